@@ -1,4 +1,4 @@
-// What the application is made of, begun in its fixed order.
+// Starts the parts of the application, in an order that matters: first what others build on, and the window last.
 
 import { join } from 'node:path'
 import { setCompareWorker } from '../services'
@@ -66,12 +66,14 @@ export async function beginApplication(window: WindowSetup, build: string): Prom
   if (isBeingUpdated()) return shell().app.exit(0)
   const data = ownData()
   const update = beginUpdate(data)
-  // The version before can open it, and takes over at once.
-  const opened = await embedServices(process.env, update.onTrial ? () => shell().app.exit(1) : undefined)
+  // When a new version on trial can't open the services' database, it ends, and the version before takes over at once.
+  const onFailure = update.onTrial ? () => shell().app.exit(1) : undefined
+  const { opened } = await embedServices(process.env, onFailure)
   setupEcosystemState()
   onSessionChange(clearAccountData)
+
   const { app } = shell()
-  app.on('ready', () => start(window, build, { ...update, data, ...opened }))
+  app.on('ready', () => start(window, build, { ...update, data, opened }))
   app.on('window-all-closed', () => {
     if (process.platform !== 'darwin') app.quit()
   })
@@ -121,7 +123,7 @@ function start(window: WindowSetup, build: string, update: Start): void {
   registerDeepLinkHandlers()
   registerTeam()
   registerUpdates(update)
-  // Not a file of the build: clients keep the path for months.
+  // This file isn't in `build`, which is another folder for each version: clients keep the path for months.
   registerMcpSupport(join(build, '../../bridge-tool/mcp-bridge.mjs'))
   registerDiagnosticsHandlers()
   registerAppHandlers()

@@ -10,7 +10,7 @@ import { loadConfig, setConfig, testModeProblems } from './core/config'
 import { initDiagnostics } from './core/diagnostics'
 import { takeNpmAway } from './core/process/npm-env'
 import { takeOwnSecrets } from './core/process/own-secrets'
-import { setShell, shell } from './core/shell'
+import { setShell } from './core/shell'
 import { showWindow, type WindowSetup } from './core/window'
 import { initDeepLinks } from './session/links/inbox'
 import { createShell } from './shell'
@@ -18,13 +18,17 @@ import { tellWithoutWindow } from './shell/dialogs/last-words'
 import { findTeamServer, settingsForLinks } from './team-server'
 
 const NAME = 'Plovin Arbenza'
+/** The exit code by which tests know that their settings are wrong. */
 const TEST_CONFIGURATION_PROBLEM = 78
 
-/** Where the build put the screens and the page script, beside this file's own folder. */
+/** The folder with all that was built: the screens, the script of their pages, and this program. */
 const build = fileURLToPath(new URL('..', import.meta.url))
 
-/** An installed version stands in a folder of its own name, beside the file that says which one is in use. */
-const installed = existsSync(join(build, '..', 'current'))
+/**
+ * Whether this version is installed, and doesn't run from its sources. Then `build` is named after the version, and beside it
+ * lies the file that says which version is in use.
+ */
+const isInstalled = existsSync(join(build, '..', 'current'))
 
 takeNpmAway()
 takeOwnSecrets()
@@ -47,53 +51,58 @@ const window: WindowSetup = {
   background: settings.testMode && process.env.PLOVIN_TEST_WINDOW !== 'visible',
 }
 
-setShell(
-  createShell({
-    name: settings.testMode ? 'plovin-arbenza-test' : NAME,
-    version: installed ? basename(build) : version,
-    packaged: installed,
-    testMode: settings.testMode,
-    background: window.background,
-    debugPort: settings.testDebugPort,
-    userDataDir: settings.userDataDir,
-    browser: settings.browser,
-    openCommand: settings.openCommand,
-    launchEnv: process.env as Record<string, string>,
-    bridgeScript: readFileSync(join(build, 'page', 'page.js'), 'utf8'),
-    firstWindow: { width: 1440, height: 900 },
-    ...(installed
-      ? { program: join(build, '..', 'plovin-arbenza') }
-      : {
-          start: {
-            command: [process.execPath, resolve(process.argv[1] ?? '')],
-            env: {
-              ...settingsForLinks(),
-              ...(settings.userDataDir && { PLOVIN_USER_DATA_DIR: resolve(settings.userDataDir) }),
-            },
-          },
-        }),
-  }),
-)
-trustSystem()
-const { app } = shell()
-const data = app.path('userData')
-try {
-  mkdirSync(data, { recursive: true, mode: 0o700 })
-  accessSync(data, constants.W_OK)
-} catch {
-  await endWith(`${app.name} keeps your data in ${data}, and may not write there.`)
-}
-initDiagnostics(join(data, 'logs'))
+/** How the application is started again, by a link for example. */
+const howToStart = isInstalled
+  ? { program: join(build, '..', 'plovin-arbenza') }
+  : {
+      start: {
+        command: [process.execPath, resolve(process.argv[1] ?? '')],
+        env: {
+          ...settingsForLinks(),
+          ...(settings.userDataDir && { PLOVIN_USER_DATA_DIR: resolve(settings.userDataDir) }),
+        },
+      },
+    }
 
-if (await initDeepLinks(() => showWindow(window)).catch(error => endWith(error.message))) {
+const desktopShell = createShell({
+  name: settings.testMode ? 'plovin-arbenza-test' : NAME,
+  version: isInstalled ? basename(build) : version,
+  packaged: isInstalled,
+  testMode: settings.testMode,
+  background: window.background,
+  debugPort: settings.testDebugPort,
+  userDataDir: settings.userDataDir,
+  browser: settings.browser,
+  openCommand: settings.openCommand,
+  launchEnv: process.env as Record<string, string>,
+  bridgeScript: readFileSync(join(build, 'page', 'page.js'), 'utf8'),
+  firstWindow: { width: 1440, height: 900 },
+  ...howToStart,
+})
+setShell(desktopShell)
+trustSystem()
+
+const { app } = desktopShell
+const userData = app.path('userData')
+try {
+  mkdirSync(userData, { recursive: true, mode: 0o700 })
+  accessSync(userData, constants.W_OK)
+} catch {
+  await endWith(`${app.name} keeps your data in ${userData}, and may not write there.`)
+}
+initDiagnostics(join(userData, 'logs'))
+
+const isFirstInstance = await initDeepLinks(() => showWindow(window)).catch(error => endWith(error.message))
+if (isFirstInstance) {
   const { beginApplication } = await import('./application')
   await beginApplication(window, build)
 } else {
   app.quit()
 }
 
+/** For a start that can't go on: says why, also to whoever has started the application with a click. */
 async function endWith(reason: string, name = app.name): Promise<never> {
   console.error(reason)
-  if (installed) await tellWithoutWindow(name, reason)
+  if (isInstalled) await tellWithoutWindow(name, reason)
   process.exit(1)
 }

@@ -59,7 +59,10 @@ export interface Config {
   retryBaseMs: number | null
   /** The local proxy that stands in front of deployed sites in test mode. */
   testProxyPort: number | null
-  /** Whether the service is asked regularly how people and AI teammates get on. Not in test mode, unless a test is about that. */
+  /**
+   * Whether the service is asked regularly how people and AI teammates get on. Not in test mode, unless a test is about
+   * that.
+   */
   watchesTeam: boolean
   /** The port through which tests drive the window. Null outside test mode. */
   testDebugPort: number | null

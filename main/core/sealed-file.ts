@@ -17,7 +17,10 @@ export async function readSealedFile(name: string): Promise<unknown> {
   return opened.ok ? opened.data : undefined
 }
 
-/** Sign-ins that couldn't be sealed, as JSON, by the names of their files. They are never on the disk, and end with the application. */
+/**
+ * Sign-ins that couldn't be sealed, as JSON, by the names of their files. They are never on the disk, and end with the
+ * application.
+ */
 const signInsUntilQuit = new Map<string, string>()
 
 /**

@@ -4,7 +4,7 @@ import type { Permission, Role } from '../../common/roles'
 
 export interface MeRecord {
   user: { id: string; email: string; displayName: string }
-  /** Null until the first person has created it. */
+  /** Null until the first person has created a workspace. */
   workspace: WorkspaceRecord | null
   membership: { id: string; role: Role; email: string; displayName: string } | null
   access: {
@@ -23,7 +23,7 @@ export interface WorkspaceRecord {
   id: string
   name: string
   kind: WorkspaceKind
-  /** Null until something about it was changed. */
+  /** When the workspace was last changed. Null: never. */
   updatedAt: string | null
   updatedBy: { displayName: string } | null
 }
@@ -62,7 +62,9 @@ export interface WorkspaceRole {
   permissions: Record<Permission, boolean>
 }
 
-/** A value that only its owner's key opens. The fields that identify the secret are sealed in with it. */
+/**
+ * The sealed value of a secret, which only its owner's key opens. The secret's name and where it belongs are sealed in with it.
+ */
 export interface SecretEnvelope {
   v: 1
   alg: 'AES-256-GCM'
@@ -90,6 +92,6 @@ export interface SecretRecord {
   updatedAt: string
   /** When the value was last set. */
   rotatedAt: string
-  /** When it was last sealed. */
+  /** When the value was last sealed anew, without being changed. */
   keyRotatedAt: string
 }

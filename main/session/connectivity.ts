@@ -11,25 +11,25 @@ import { watchRequests } from './reachability'
 
 const PROBE_TIMEOUT_MS = 6000
 const NETWORK_POLL_MS = 3000
-/** The waits before the next probe while offline; the last one repeats. */
+/** How long to wait before each new probe while offline. The last wait repeats. */
 const BACKOFF_MS = [5000, 10_000, 20_000, 30_000]
 
 let state: ConnectivityState = { online: true, since: Date.now(), nextCheckAt: null, checking: false }
 let failures = 0
-let retry: NodeJS.Timeout | undefined
+let retryTimer: NodeJS.Timeout | undefined
 let probing: Promise<ConnectivityState> | null = null
 
 export const getState = (): ConnectivityState => state
 
 export function startMonitor(): void {
-  watchRequests(heard)
-  let before = hasNetwork()
-  if (!before) settle(false)
+  watchRequests(noteRequest)
+  let hadNetwork = hasNetwork()
+  if (!hadNetwork) settle(false)
   setInterval(() => {
-    const now = hasNetwork()
-    if (now === before) return
-    before = now
-    if (now) void check()
+    const isConnected = hasNetwork()
+    if (isConnected === hadNetwork) return
+    hadNetwork = isConnected
+    if (isConnected) void check()
     else settle(false)
   }, NETWORK_POLL_MS).unref()
   shell().power.on('resume', () => void check())
@@ -40,7 +40,7 @@ export function registerConnectivityHandlers(): void {
   handle(ConnectivityChannels.check, check)
 }
 
-/** Whoever asks while a probe runs gets its outcome. */
+/** Asks the services now. Whoever calls this while a probe runs gets the outcome of that one. */
 export function check(): Promise<ConnectivityState> {
   probing ??= probeAndSettle().finally(() => {
     probing = null
@@ -57,7 +57,7 @@ async function probeAndSettle(): Promise<ConnectivityState> {
 /** Services on this computer need no network: somebody on a train goes on working. */
 const hasNetwork = () => isLoopback(config().healthUrl) || shell().system.isOnline()
 
-/** Any answer will do, also a refusal. */
+/** Whether anything answers, be it with a refusal. */
 async function isAnswered(url: string): Promise<boolean> {
   try {
     const signal = within(PROBE_TIMEOUT_MS)
@@ -69,13 +69,14 @@ async function isAnswered(url: string): Promise<boolean> {
   }
 }
 
-function heard(outcome: 'answered' | 'no_answer'): void {
+function noteRequest(outcome: 'answered' | 'no_answer'): void {
   if (outcome === 'answered' && !state.online && !probing) settle(true)
   if (outcome === 'no_answer' && state.online) void check()
 }
 
+/** Decides that the services can be reached, or that they can't: then they are asked again after a while. */
 function settle(online: boolean): void {
-  clearTimeout(retry)
+  clearTimeout(retryTimer)
   const now = Date.now()
   const since = state.online === online ? state.since : now
   if (online) {
@@ -83,10 +84,11 @@ function settle(online: boolean): void {
     publish({ online, silentServer: null, since, nextCheckAt: null, checking: false })
     return
   }
-  const wait = BACKOFF_MS[Math.min(failures++, BACKOFF_MS.length - 1)]!
-  retry = setTimeout(check, wait).unref()
+  const waitMs = BACKOFF_MS[Math.min(failures, BACKOFF_MS.length - 1)]!
+  failures++
+  retryTimer = setTimeout(check, waitMs).unref()
   const silentServer = hasNetwork() ? new URL(config().healthUrl).host : null
-  publish({ online, silentServer, since, nextCheckAt: now + wait, checking: false })
+  publish({ online, silentServer, since, nextCheckAt: now + waitMs, checking: false })
 }
 
 function publish(change: Partial<ConnectivityState>): void {

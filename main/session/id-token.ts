@@ -1,34 +1,38 @@
-// Where everything that asks the services gets its token, and hears that somebody else is signed in. Signing in
-// itself stands above the clients that need this, and hands itself in.
+// Where everything that asks the services gets its token, and hears that somebody else is signed in. This file knows nothing of
+// signing in, which uses the same clients: `setIdTokenSource` hands in where the tokens come from.
 
 import { decodeJwt } from './account/claims'
 import { listeners } from './listeners'
 import type { GetIdToken, OnSessionChange } from './session-types'
 
-let source: GetIdToken = async () => null
-const changes = listeners('Session change')
-const newcomers = listeners('Another user')
-let last: { token: string; user: unknown } | null = null
+let tokenSource: GetIdToken = async () => null
+const sessionChanges = listeners('Session change')
+const userChanges = listeners('Another user')
+/** The last token that anybody got, and whose it is. It stays after signing out. */
+let lastToken: { token: string; user: unknown } | null = null
 
-export const getIdToken: GetIdToken = async refused => {
-  const token = await source(refused)
-  if (token && token !== last?.token) notice(token)
+export const getIdToken: GetIdToken = async refusedToken => {
+  const token = await tokenSource(refusedToken)
+  if (token && token !== lastToken?.token) noteToken(token)
   return token
 }
 
-/** Before anything is sent in the name of another user than the one before; not when the same one is back. */
-export const onAnotherUser = newcomers.add
+/**
+ * Called when another user has signed in than the one before, and not when the same one is back. It comes before anything is
+ * sent in the new user's name.
+ */
+export const onAnotherUser = userChanges.add
 
-/** Known from the token itself, before any service has said who it is. Null: nobody is signed in. */
+/** The user's id, from the token itself: so it is known before any service has answered. Null: nobody is signed in. */
 export async function getAccountId(): Promise<string | null> {
   const token = await getIdToken()
   const user = token && userOf(token)
   return typeof user === 'string' && user ? user : null
 }
 
-/** The same without asking anybody, and also offline: who was signed in when it was last known. */
+/** The id of the user who was signed in last. It is also known offline, since nobody is asked. */
 export function lastAccountId(): string | null {
-  const user = last?.user
+  const user = lastToken?.user
   return typeof user === 'string' && user ? user : null
 }
 
@@ -37,17 +41,18 @@ function userOf(token: string): unknown {
   return user_id ?? sub
 }
 
-function notice(token: string): void {
-  const before = last
-  last = { token, user: userOf(token) }
-  if (before && before.user !== last.user) newcomers.tell()
+function noteToken(token: string): void {
+  const user = userOf(token)
+  const isAnotherUser = lastToken !== null && lastToken.user !== user
+  lastToken = { token, user }
+  if (isAnotherUser) userChanges.tell()
 }
 
 export function setIdTokenSource(getToken: GetIdToken): void {
-  source = getToken
+  tokenSource = getToken
 }
 
-export const onSessionChange: OnSessionChange = changes.add
+export const onSessionChange: OnSessionChange = sessionChanges.add
 
-/** After every sign-in and sign-out. */
-export const sessionChanged = (): void => changes.tell()
+/** To be called after every sign-in and sign-out. */
+export const sessionChanged = (): void => sessionChanges.tell()

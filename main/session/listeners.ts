@@ -1,17 +1,18 @@
-// Those who want to hear of something, told one after another in the order in which they came. One that fails keeps
-// nobody else from hearing it.
+// Subscriptions to an event. Listeners are called in the order in which they subscribed, and one that fails keeps no other
+// from being called.
 
 import type { Off } from '../shell/types'
 
+/** `event` names it in the log when a listener fails. */
 export function listeners<Args extends unknown[]>(event: string) {
-  const all = new Set<(...args: Args) => void>()
+  const subscribed = new Set<(...args: Args) => void>()
   return {
     add(listener: (...args: Args) => void): Off {
-      all.add(listener)
-      return () => void all.delete(listener)
+      subscribed.add(listener)
+      return () => void subscribed.delete(listener)
     },
     tell(...args: Args): void {
-      for (const listener of all) {
+      for (const listener of subscribed) {
         try {
           listener(...args)
         } catch (error) {

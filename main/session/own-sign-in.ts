@@ -1,29 +1,35 @@
-// Several people may sign in to this application on one computer. What another service has let one of them do belongs to
-// them alone.
+// Several people may sign in to this application on one computer. When one of them signs in to another service, that belongs
+// to them alone, and stands in a file of their own.
 
 import { createHash } from 'node:crypto'
 import { lastAccountId } from './id-token'
 
 interface OwnSignIn<T> {
-  /** What the name of its file ends with. */
+  /** The end of the file's name, which says whose it is. Empty for the first person on this computer. */
   whose: string
+  /** What is in the file. Null: nothing. */
   kept: T | null
-  /** Null: nobody is signed in. */
+  /** The id of the user. Null: nobody is signed in. */
   account: string | null
 }
 
 /**
- * The first person on a computer has the plain file, and whoever comes after them one of their own. Older files don't say whose
- * they are. `account`: of what was begun for somebody, who may have left since.
+ * Finds the user's own file, with what is in it. The first person on a computer has the plain file, and whoever comes after
+ * them one with an ending; the plain file says whose it is, unless it is an old one. Work that was begun for somebody names
+ * their `account`: they may have signed out since.
  */
 export async function ownSignIn<T extends { owner?: string }>(
   read: (whose: string) => Promise<T | null>,
   account = lastAccountId(),
 ): Promise<OwnSignIn<T>> {
-  const own = account && `-${createHash('sha256').update(account).digest('hex').slice(0, 16)}`
-  const kept = own ? await read(own) : null
-  if (own && kept) return { whose: own, kept, account }
-  const plain = await read('')
-  const isTheirs = plain?.owner && plain.owner !== account
-  return own && isTheirs ? { whose: own, kept: null, account } : { whose: '', kept: plain, account }
+  const ending = account && `-${createHash('sha256').update(account).digest('hex').slice(0, 16)}`
+  if (ending) {
+    const kept = await read(ending)
+    if (kept) return { whose: ending, kept, account }
+  }
+
+  const plainFile = await read('')
+  const belongsToOther = Boolean(plainFile?.owner) && plainFile?.owner !== account
+  if (ending && belongsToOther) return { whose: ending, kept: null, account }
+  return { whose: '', kept: plainFile, account }
 }

@@ -1,14 +1,14 @@
-// How requests to the services fare: every client says so here, and the connectivity monitor hears it.
+// Whether requests to the services get an answer: every client reports it here, and the connectivity monitor listens.
 
-type Hear = (outcome: 'answered' | 'no_answer') => void
+type Listener = (outcome: 'answered' | 'no_answer') => void
 
-let hear: Hear = () => {}
+let tellMonitor: Listener = () => {}
 
-export function watchRequests(listener: Hear): void {
-  hear = listener
+export function watchRequests(listener: Listener): void {
+  tellMonitor = listener
 }
 
-/** Any answer counts, also a refusal. */
-export const reportReachable = (): void => hear('answered')
+/** For any answer, also a refusal. */
+export const reportReachable = (): void => tellMonitor('answered')
 
-export const reportNetworkError = (): void => hear('no_answer')
+export const reportNetworkError = (): void => tellMonitor('no_answer')

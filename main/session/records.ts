@@ -7,9 +7,9 @@ import type { RunStatus } from '../../common/runs'
 import type { GateMode, StageKind, StageMode } from '../../common/stage-kinds'
 import type { IntegrationStatus } from '../../common/tools'
 
-export type { BacklogKind, CarryOver, GateMode, LoopTrigger, ProjectSource, RunStatus, StageKind, StageMode }
-
 import type { WayOn } from '../core/result'
+
+export type { BacklogKind, CarryOver, GateMode, LoopTrigger, ProjectSource, RunStatus, StageKind, StageMode }
 
 // ── Projects ─────────────────────────────────────────────────────────────────────────────────────────────────────
 
@@ -23,7 +23,7 @@ export interface ProjectCard {
   repository: string
   description: string | null
   state: ProjectState
-  /** One per stage: the first is stage 1. */
+  /** One for each stage, beginning with stage 1. */
   stageStatuses: StageStatus[]
   stageCount: number
   currentStage: number
@@ -49,9 +49,9 @@ export interface ProjectActivity {
   openComments: number | null
   version: string | null
   url: string | null
-  /** As the run's. */
+  /** What the run waits for from a person, as `Run.waitsFor`. */
   waitsFor?: string
-  /** The computer that works on the run, also when that has ended: an agent mends there what was found. */
+  /** The computer that works on the run, also after its end: an agent may be mending there what the run has found. */
   device?: string
 }
 
@@ -63,7 +63,7 @@ export interface Project {
   facts: {
     repository: string | null
     repositoryUrl: string | null
-    /** What the stages' work is merged into. */
+    /** The branch that the stages' work is merged into. */
     branch: string
     commit: string | null
     startDate: string
@@ -83,28 +83,30 @@ export interface Project {
   templateName: string | null
   templateVersion: number | null
   pipelineFile: PipelineFileSync | null
-  /** Not told by an older service. */
+  /** Missing in the answers of an older service. */
   source?: ProjectSource
   nextUp: { stageNumber: number; title: string; description: string | null; blockedBy: string[] } | null
 }
 
 export interface ProjectLoop {
-  /** Where an iteration after the first begins. */
+  /** The stage with which every iteration after the first begins. */
   reentryStage: number
   firstIterationStages: number[]
   carryOver: CarryOver
   trigger: LoopTrigger
   phases: LoopPhase[]
 }
+
 export interface LoopPhase {
   id: string
   name: string
   stages: number[]
   onFailure: FailureRule
 }
+
 interface FailureRule {
   action: 'return' | 'pause' | 'continue'
-  /** For "return" only. */
+  /** Where the work goes back to. Null unless the action is "return". */
   returnToStage: number | null
   maxAttempts: number | null
 }
@@ -123,7 +125,7 @@ export interface NewProjectInput {
   description?: string | null
   templateId?: string | null
   template?: 'standard'
-  /** The repository's own pipeline: it wins over the template. */
+  /** The pipeline that the repository itself has. It counts more than the template. */
   pipelineFile?: { content: string } | null
   source: {
     mode: ProjectSource
@@ -151,27 +153,27 @@ export interface Stage {
   artifactName: string
   /** The newest run, unless the stage is done or not started. */
   currentRunId: string | null
-  /** The newest run whatever the stage's status is. None before the first, nor after the stage was put back. */
+  /** The newest run, whatever the stage's status is. Null before the first one, and after the stage was put back. */
   lastRunId: string | null
   lastRunAt: string | null
   memberIds: string[]
-  /** The stage's result comes from an earlier iteration. */
+  /** Set when the stage's result comes from an earlier iteration. */
   carried: { fromIteration: number } | null
   /** Something that it was made from has changed since. */
   stale: boolean
   iteration: number | null
   loopReturn: LoopReturn | null
-  /** As its run's. Only the whole project tells. */
+  /** What its run waits for from a person, as `Run.waitsFor`. Only there when the whole project was asked for. */
   waitsFor?: string
-  /** As the project's activity has it. */
+  /** The computer that works on its run, as `ProjectActivity.device`. */
   device?: string
 }
 
 interface StageGate {
   approvedAt: string | null
-  /** A member; null with a time of approval: the gate opened by itself. */
+  /** The id of a member. Null although there is a time of approval: the gate has opened by itself. */
   approvedBy: string | null
-  /** What the stage's branch ended with by then, here and on the remote. Null: nobody has looked. */
+  /** The last commits of the stage's branch at that time, here and on the remote. Null: nobody has looked. */
   commits?: string[] | null
   satisfied: boolean
   /** Why the stage waits for a person. */
@@ -185,6 +187,7 @@ export interface LoopReturn {
   attempts: number
   maxAttempts: number
 }
+
 export interface ReturnOrigin {
   stageNumber: number
   runId: string
@@ -204,16 +207,17 @@ export interface Approval {
   selectedLogoDirection?: string | null
   confirmedAssumptions?: string[] | null
   waivedRequirements?: { requirementId: string; note: string }[] | null
-  /** What the stage's branch ended with, here and on the remote. */
+  /** The last commits of the stage's branch, here and on the remote. */
   commits?: string[]
 }
+
 export interface FeatureChoice {
   featureId: string
   included: boolean
   movedToBacklog: boolean
   name: string
   description: string
-  /** Ids of the backlog items that are done once it is released. */
+  /** Ids of the backlog items that are done once this feature is released. */
   answers?: string[]
 }
 
@@ -237,7 +241,7 @@ export interface Run {
   startedAt: string | null
   finishedAt: string | null
   durationMs: number | null
-  /** A pause is asked for; the run itself goes on being "running". */
+  /** Set when somebody has asked for a pause. The run's status stays "running". */
   pauseMode: PauseMode | null
   error: RunError | null
   cost: RunCost | null
@@ -245,16 +249,16 @@ export interface Run {
   /** Why an automatic gate holds the run for a person. */
   holdReasons: string[]
   toolInvocations: ToolInvocation[]
-  /** Who works on it. Null: nobody does, or the service is older and can't say. */
+  /** The computer that works on the run. Null: none does, or the service is older and can't say. */
   drive: RunDrive | null
-  /** What a queued or running one waits for from a person: "Your answers" */
+  /** What the run waits for from a person while it is queued or running, as "Your answers". */
   waitsFor?: string
 }
 
 export interface RunError {
   code: string | null
   message: string
-  /** Missing: an older application has told it, or an older service keeps it. */
+  /** Where the user can mend it. Missing when an older application has told the error, or an older service keeps it. */
   way?: WayOn | null
 }
 
@@ -264,28 +268,32 @@ interface RunDrive {
   /** The computer, by the id that it has given itself. */
   device: string
   memberId: string
-  /** Since that computer was last heard of. */
+  /** How long ago that computer was last heard of. */
   quietMs: number
 }
 
 export interface RunInputs {
   params: Record<string, unknown>
-  /** Loop projects: what earlier iterations have brought to production, and what waits for this one. */
+  /** In loop projects: what earlier iterations have brought to production. */
   shipped?: (ShippedFeature & { iteration: number })[]
+  /** In loop projects: what waits for this iteration. */
   backlog?: BacklogItem[]
 }
+
 export interface ShippedFeature {
   id: string
   name: string
   description: string
 }
+
 interface RunCost {
   amount: number
   currency: 'USD'
-  /** Null: nobody has counted them. */
+  /** Both numbers of tokens are null when nobody has counted them. */
   inputTokens: number | null
   outputTokens: number | null
 }
+
 interface ToolInvocation {
   id: string
   toolId: string
@@ -303,9 +311,9 @@ export interface RunChange {
   cost?: RunCost | null
   outputs?: ArtifactVersionRef[]
   holdReasons?: string[]
-  /** What a person has to do before it can begin. Counts only while nobody has taken the run. */
+  /** What a person has to do before the run can begin. It counts only until a computer begins to work on the run. */
   waitsFor?: string
-  /** As in an approval, for a gate that opens by itself. */
+  /** For a gate that opens by itself: what an `Approval` would have in these two fields. */
   featureSelection?: FeatureChoice[]
   commits?: string[]
 }
@@ -317,8 +325,9 @@ export interface RunLogChunk {
   /** Groups the lines of one tool call or deployment step. */
   toolInvocationId?: string | null
 }
+
 export interface RunLogLine extends RunLogChunk {
-  /** From 1 within the run, without gaps. */
+  /** Counts the lines of the run from 1, without gaps. */
   seq: number
 }
 
@@ -331,7 +340,7 @@ export interface RunCheck {
   /** All findings, resolved ones too. */
   findingCount: number
   durationMs: number | null
-  /** Missing: an older service can't tell. */
+  /** Missing in the answers of an older service. */
   canceled?: boolean
 }
 
@@ -351,7 +360,7 @@ export interface Artifact {
   sizeBytes: number
   approval: ArtifactApproval
   approvedAt: string | null
-  /** Null: the current version was made by hand. */
+  /** The run that has made the current version. Null: a person has made it. */
   producedByRunId: string | null
   updatedAt: string
 }
@@ -365,7 +374,7 @@ export interface ArtifactVersion {
   createdAt: string
 }
 
-/** Where to send a file's bytes. The address authorises itself, once. */
+/** Where to send a file's bytes. The address itself is the permission, for one upload. */
 export interface UploadTicket {
   uploadUrl: string
   method: string
@@ -379,9 +388,9 @@ export interface Phase {
   id: string
   number: number
   name: string
-  /** Not told by an older service. */
+  /** Missing in the answers of an older service. */
   iteration?: number
-  /** The phase that mends what later stages found; null for those of the build plan. */
+  /** "fixes" for the phase that mends what later stages have found. Null for the phases of the build plan. */
   kind: 'fixes' | null
   status: 'pending' | 'in_progress' | 'merged'
   features: string[]
@@ -413,7 +422,7 @@ export interface PhaseTask {
 export interface Iteration {
   id: string
   number: number
-  /** "closed": ended without a release. */
+  /** "closed": the iteration has ended without a release. */
   status: 'running' | 'shipped' | 'closed'
   currentStage: number
   stagesDone: number
@@ -422,7 +431,7 @@ export interface Iteration {
   features: ShippedFeature[]
   shippedAt: string | null
   targetDate: string | null
-  /** The member who has let it begin, and when. Not told by an older service. */
+  /** The member who has let it begin. Missing, like the time, in the answers of an older service. */
   startedBy?: string | null
   startedAt?: string | null
 }
@@ -458,6 +467,7 @@ export interface TemplateLoop {
   firstIterationStageIds?: string[]
   phases: TemplateLoopPhase[]
 }
+
 export interface TemplateLoopPhase {
   id: string
   name: string
@@ -527,11 +537,12 @@ export interface PlannedChange {
   effect: 'kept' | 'restart' | 'next_run' | 'applies' | 'removed' | 'blocked'
   details: ChangeDetail[]
 }
+
 export interface ChangeDetail {
   field: 'tools' | 'gate' | 'maxAttempts' | 'mode' | 'artifactName' | 'name' | 'loop'
   from?: string | number | null
   to?: string | number | null
-  /** For a change of the tools. */
+  /** These three are for a change of the tools. */
   added?: string[]
   removed?: string[]
   reordered?: boolean
@@ -545,7 +556,7 @@ export interface FileIssue {
   line: number | null
 }
 
-/** How the pipeline file of the repository stands to the project. */
+/** The pipeline file of the repository, compared with the project's own pipeline. */
 export interface FileCheck {
   status: 'missing' | 'invalid' | 'in_sync' | 'project_changed' | 'file_changed' | 'conflict'
   path: string
@@ -562,7 +573,7 @@ export interface UrgentTool {
   status: IntegrationStatus
   /** "GitHub is unreachable" */
   message: string
-  /** The same without the tool's name. Missing: an older service has told it. */
+  /** The message without the tool's name, as "is unreachable". Missing in the answers of an older service. */
   trouble?: string
 }
 

@@ -39,14 +39,14 @@ export interface AuthError {
 /** What every way to sign in ends with, and the check of a two-factor code. */
 export type SignInResult = { ok: true; state: AuthState } | { ok: false; error: AuthError }
 
-/** What was sent by mail, or why not. `retryAfterMs`: how long until a new code may be asked for. */
+/** Says that a mail was sent, or why not. `retryAfterMs`: how long until a new code may be asked for. */
 export type AuthNotice =
   { ok: true; message: string } | { ok: false; error: AuthError & { retryAfterMs?: number } }
 
 export type SsoDiscovery = { ok: true; providerId: string } | { ok: false; error: AuthError }
 
-/** `remember`: the session outlives this process. */
 export interface SignInChoice {
+  /** The user stays signed in after the application was closed. */
   remember: boolean
 }
 
@@ -60,10 +60,11 @@ export interface SsoSignIn extends SignInChoice {
 }
 
 /**
- * The token that every request to the services carries. Null: nobody is signed in, or the session has ended.
- * Rejects, with a message for the user, when it can't be renewed right now. `refused` is one that no longer counts.
+ * The token that every request to the services carries. Null: nobody is signed in, or the session has ended. Rejects, with a
+ * message for the user, when it can't be renewed right now. `refusedToken`: one that a service has refused, so that a new
+ * one is needed.
  */
-export type GetIdToken = (refused?: string) => Promise<string | null>
+export type GetIdToken = (refusedToken?: string) => Promise<string | null>
 
-/** Hears of every sign-in and sign-out, not of renewed tokens. */
+/** The listener is called after every sign-in and sign-out, and not when a token was renewed. */
 export type OnSessionChange = (listener: () => void) => Off

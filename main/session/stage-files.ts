@@ -1,4 +1,5 @@
-// What this computer keeps on disk for a stage of a project, each of its users for themselves. It goes with the project.
+// The files that this computer keeps for a stage of a project, with a folder for each of its users. When the project is
+// deleted, they are removed.
 
 import { readdirSync, readFileSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
@@ -6,37 +7,52 @@ import { shell } from '../core/shell'
 import { getProject } from './service/projects'
 import { activeUser, activeWorkspaceId, inWorkspace } from './workspace/active'
 
-/** What the service hasn't heard, what is left to do, and what agents have answered for it. The first line of each file names the workspace. */
-const FOLDERS = { outbox: 'jsonl', steps: 'json', answers: 'json' }
+/** The extensions of the files in each folder. The first line of every file names the workspace. */
+const EXTENSIONS = {
+  /** What the service hasn't been told yet. */
+  outbox: 'jsonl',
+  /** The steps that are left to do, such as a merge. */
+  steps: 'json',
+  /** What agents have answered, until all is done that follows on it. */
+  answers: 'json',
+}
 
-type Place = [folder: keyof typeof FOLDERS, projectId: string, stageNumber: number]
+type Folder = keyof typeof EXTENSIONS
 
-const folderOf = (folder: keyof typeof FOLDERS) => join(shell().app.path('userData'), folder)
-const fileName = (...[folder, projectId, stageNumber]: Place) =>
-  `${encodeURIComponent(projectId)}-${stageNumber}.${FOLDERS[folder]}`
-
+/** The name of the folder for users whose id isn't known yet. */
 const NOBODY = 'nobody'
 
-/** The file of the user who is signed in, or whose work this is. */
-export const stageFile = (...place: Place): string =>
-  join(folderOf(place[0]), encodeURIComponent(activeUser() || NOBODY), fileName(...place))
+const folderPath = (folder: Folder) => join(shell().app.path('userData'), folder)
+const fileName = (folder: Folder, projectId: string, stageNumber: number) =>
+  `${encodeURIComponent(projectId)}-${stageNumber}.${EXTENSIONS[folder]}`
 
-/** The files of everybody who uses this computer. Not all of them need to be there. */
-export const everyonesStageFiles = (...place: Place): string[] =>
-  namesIn(folderOf(place[0])).map(user => join(folderOf(place[0]), user, fileName(...place)))
+/** The file of the user whose work this is: mostly of the one who is signed in. */
+export function stageFile(folder: Folder, projectId: string, stageNumber: number): string {
+  const userFolder = encodeURIComponent(activeUser() || NOBODY)
+  return join(folderPath(folder), userFolder, fileName(folder, projectId, stageNumber))
+}
 
-/** What the service hasn't heard, with whose words they are. */
+/** The files that the users of this computer have for the stage, or would have: not all of them need to be there. */
+export const everyonesStageFiles = (folder: Folder, projectId: string, stageNumber: number): string[] =>
+  namesIn(folderPath(folder)).map(userFolder =>
+    join(folderPath(folder), userFolder, fileName(folder, projectId, stageNumber)),
+  )
+
+/** The outboxes of all users of this computer, with the id of each user. */
 export function outboxFiles(): { file: string; user: string }[] {
-  const folder = folderOf('outbox')
-  const users = namesIn(folder).filter(name => name !== NOBODY)
-  return users.flatMap(name =>
-    namesIn(join(folder, name))
-      .filter(file => file.endsWith('.jsonl'))
-      .map(file => ({ file: join(folder, name, file), user: decodeURIComponent(name) })),
+  const folder = folderPath('outbox')
+  const userFolders = namesIn(folder).filter(name => name !== NOBODY)
+  return userFolders.flatMap(userFolder =>
+    namesIn(join(folder, userFolder))
+      .filter(name => name.endsWith('.jsonl'))
+      .map(name => ({ file: join(folder, userFolder, name), user: decodeURIComponent(userFolder) })),
   )
 }
 
-/** After a project was deleted, for everybody on this computer. One that isn't there may only be in another workspace. */
+/**
+ * Removes what all users of this computer have of a project that was deleted. Files of another workspace stay: there, the
+ * project may still exist.
+ */
 export function removeStageFiles(projectId: string): void {
   const isElsewhere = (file: string) => {
     const workspace = workspaceOf(file)
@@ -51,32 +67,41 @@ export function removeStageFiles(projectId: string): void {
   }
 }
 
-/** For the projects that others have deleted. The list may be older than a project, so that the service is asked again. */
+/**
+ * Removes the files of projects that colleagues have deleted. `listedProjects` are those of the workspace. The list may be
+ * older than a new project, so the service is asked for each project that isn't on it.
+ */
 export async function removeFilesOfDeleted(
   workspaceId: string | null,
-  listed: readonly { id: string }[],
+  listedProjects: readonly { id: string }[],
 ): Promise<void> {
-  const missing = stageFiles().filter(
-    ({ file, project }) => !listed.some(({ id }) => id === project) && workspaceOf(file) === workspaceId,
+  const filesOfMissing = stageFiles().filter(
+    ({ file, project }) =>
+      !listedProjects.some(({ id }) => id === project) && workspaceOf(file) === workspaceId,
   )
-  for (const project of new Set(missing.map(({ project }) => project))) {
+  for (const project of new Set(filesOfMissing.map(({ project }) => project))) {
     await inWorkspace(workspaceId, async () => {
-      const found = await getProject(project)
-      if (!found.ok && found.error.code === 'not_found') removeStageFiles(project)
+      const answer = await getProject(project)
+      if (!answer.ok && answer.error.code === 'not_found') removeStageFiles(project)
     })
   }
 }
 
+/** All files of all users, each with the id of its project. */
 function stageFiles(): { file: string; project: string }[] {
-  return Object.keys(FOLDERS).flatMap(name => {
-    const folder = folderOf(name as keyof typeof FOLDERS)
-    return namesIn(folder).flatMap(user =>
-      namesIn(join(folder, user)).flatMap(file => {
+  const files: { file: string; project: string }[] = []
+  for (const name of Object.keys(EXTENSIONS)) {
+    const folder = folderPath(name as Folder)
+    for (const userFolder of namesIn(folder)) {
+      for (const file of namesIn(join(folder, userFolder))) {
         const [, project] = /^(.+)-\d+\.jsonl?$/.exec(file) ?? []
-        return project ? { file: join(folder, user, file), project: decodeURIComponent(project) } : []
-      }),
-    )
-  })
+        if (project) {
+          files.push({ file: join(folder, userFolder, file), project: decodeURIComponent(project) })
+        }
+      }
+    }
+  }
+  return files
 }
 
 function namesIn(folder: string): string[] {
@@ -87,10 +112,12 @@ function namesIn(folder: string): string[] {
   }
 }
 
-/** Undefined: nobody knows, and it stays. */
+/** The workspace that the file's first line names. Undefined when it can't be read. */
 function workspaceOf(file: string): unknown {
   try {
-    return JSON.parse(readFileSync(file, 'utf8').trimStart().split('\n', 1)[0] ?? '').workspaceId
+    const text = readFileSync(file, 'utf8').trimStart()
+    const firstLine = text.split('\n', 1)[0] ?? ''
+    return JSON.parse(firstLine).workspaceId
   } catch {
     return undefined
   }

@@ -14,7 +14,7 @@ export const IntegrationsChannels = channels('integrations:', {
   /** The last five checks of the connection, the newest first. */
   listChecks: ask<(toolId: string) => Result<ConnectionCheck[]>>(),
   /**
-   * Disconnects the tool for the workspace, and forgets what is kept of it on this machine; with `onlyHere`, only the latter.
+   * Disconnects the tool, and forgets what is kept of it on this machine; with `onlyHere`, only the latter.
    * Answers in a sentence what is left for the user to do.
    */
   disconnect: ask<(toolId: string, onlyHere?: boolean) => Result<string | null>>(),

@@ -36,7 +36,7 @@ export const Stage10Channels = channels('stage10:', {
   retry: ask<(projectId: string) => Result<Stage10View>>(),
   /** `shown` is the deployment whose version the user was offered. */
   rollback: ask<(projectId: string, shown: string) => Result<Stage10View>>(),
-  /** Ticks a row of the checklist. `asks` stands for what that row said, so that nothing newer is confirmed. */
+  /** Confirms what a row of the checklist warns of. `asks` stands for what it said, so that nothing newer is confirmed. */
   confirm: ask<(projectId: string, asks: string) => Result<Stage10View>>(),
   cancel: ask<(projectId: string) => Result<Stage10View>>(),
   schedule:

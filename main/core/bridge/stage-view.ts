@@ -44,8 +44,8 @@ export interface StageView {
   /** What the stage waits for from a person: "Your answers" */
   waits: string | null
   /**
-   * What a click on "Approve" would approve. The mark goes back with the click, so that nothing newer is approved. `ownCommits`: what
-   * somebody has committed on the stage's branch themselves.
+   * What a click on "Approve" would approve. The mark goes back with the click, so that nothing newer is approved.
+   * `ownCommits`: what somebody has committed on the stage's branch themselves.
    */
   approves: { what: string; mark: string; ownCommits?: OwnCommit[] } | null
 }

@@ -72,8 +72,8 @@ function source(address: string, line: number): string {
 }
 
 /**
- * Lets `CONSOLE_BURST` messages through in a time of `CONSOLE_WINDOW_MS`. When the next such time begins, it first tells how many
- * were dropped.
+ * Lets `CONSOLE_BURST` messages through in a time of `CONSOLE_WINDOW_MS`. When the next such time begins, it first tells how
+ * many were dropped.
  */
 function burstLimit(): (message: NewEvent) => NewEvent[] {
   let start = Number.NEGATIVE_INFINITY

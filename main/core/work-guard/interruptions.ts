@@ -117,7 +117,9 @@ async function takeOver(userData: string): Promise<{ ledgers: InFlightLedger[]; 
   return { ledgers, files: ofEnded.map(({ file }) => file).filter(file => file !== ownFile) }
 }
 
-/** Whether the process runs that has written the ledger. One with our own number is an earlier one: we have written none yet. */
+/**
+ * Whether the process runs that has written the ledger. One with our own number is an earlier one: we have written none yet.
+ */
 function stillRuns({ pid, startedAt }: InFlightLedger, running: RunningProcess[]): boolean {
   if (pid === process.pid) return false
   // Some systems don't tell which processes run. Then the number alone has to do.
@@ -260,8 +262,8 @@ async function closeRun(
 }
 
 /**
- * Whether nobody works on the run, although it counts as running. What another computer works on is alive, whoever has begun it,
- * and what nobody has claimed waits for a person. `notedId` is the run's id in the ledger.
+ * Whether nobody works on the run, although it counts as running. What another computer works on is alive, whoever has begun
+ * it, and what nobody has claimed waits for a person. `notedId` is the run's id in the ledger.
  */
 function isCutOff({ status, pauseMode, drive }: ServiceRun, notedId: string | null): boolean {
   if (pauseMode) return false

@@ -4,7 +4,7 @@ import { onceAtATime } from '../../core/once-at-a-time'
 import { inTime } from '../../core/time-limit'
 import type { AuthError, AuthState, SignInResult } from '../session-types'
 import { jwtExpiryMs } from './claims'
-import { errorCode, mustSpeak, recordOf } from './exchange'
+import { errorCode, recordOf, requireAnswer } from './exchange'
 import { AuthFailure, noSession, offline, RETRY_DEFAULT_MS, refused } from './failure'
 import {
   api,
@@ -19,7 +19,7 @@ import { mapUser, userFromToken } from './user'
 
 /** How long the screens are told "signed in" without asking the service again. */
 const RESOLVED_TTL_MS = 5 * 60_000
-/** Signing out works here, whether or not the service hears of it. */
+/** The service has so long to hear that somebody signs out. On this computer that works in any case. */
 const LOGOUT_MS = 5000
 
 export const ACCOUNT_DISABLED = 'This Plovin account is deactivated. Contact support to reactivate it.'
@@ -45,12 +45,12 @@ export interface Tokens {
 }
 
 /** The attempt to sign in that waits for its tokens. */
-let waiting: AbortController | null = null
+let currentAttempt: AbortController | null = null
 
-/** What is still open in the browser may be finished minutes later, by whoever sits there then. */
-function giveUpWaiting(): void {
-  waiting?.abort(overtaken())
-  waiting = null
+/** A sign-in page that is still open in the browser could be finished minutes later, by whoever sits there then. */
+function giveUpAttempt(): void {
+  currentAttempt?.abort(overtaken())
+  currentAttempt = null
 }
 
 const overtaken = () => new AuthFailure('overtaken', 'This sign-in was given up for a later one.')
@@ -64,9 +64,9 @@ export async function signIn(
   getTokens: (signal: AbortSignal) => Promise<Tokens>,
   explain: (error: unknown) => AuthError,
 ): Promise<SignInResult> {
-  giveUpWaiting()
+  giveUpAttempt()
   const attempt = new AbortController()
-  waiting = attempt
+  currentAttempt = attempt
   let session = currentSession()
   try {
     const { refreshToken, idToken, expiresAt = jwtExpiryMs(idToken) } = await getTokens(attempt.signal)
@@ -75,7 +75,7 @@ export async function signIn(
     await persistSession(session, remembered === true)
     await registerUser(session)
     const state = await resolveState(session)
-    // The window shows whom this answer names.
+    // The window shows the user that this answer names, so it must be about the current session.
     if (session !== currentSession()) throw overtaken()
     return { ok: true, state }
   } catch (error) {
@@ -92,7 +92,7 @@ async function registerUser(session: Session): Promise<void> {
   if (refusal) throw new AuthFailure(refusal.code, refusal.message)
 }
 
-/** Asks the accounts service; "authenticated" or "requires_2fa", else it fails. */
+/** Asks the accounts service who the user is. Answers "authenticated" or "requires_2fa"; everything else is a failure. */
 export async function resolveState(session: Session): Promise<AuthState> {
   const state = await readState(session)
   session.resolved = { state, at: Date.now() }
@@ -100,7 +100,7 @@ export async function resolveState(session: Session): Promise<AuthState> {
 }
 
 async function readState(session: Session): Promise<AuthState> {
-  const { status, json } = mustSpeak(await api(session, '/api/auth/me'))
+  const { status, json } = requireAnswer(await api(session, '/api/auth/me'))
   if (status === 401) throw noSession()
   if (status === 403) {
     if (errorCode(json) !== 'TWO_FACTOR_REQUIRED') throw disabled()
@@ -119,8 +119,8 @@ const disabled = () => new AuthFailure('account_disabled', ACCOUNT_DISABLED)
 
 /** What the window asks when it loads, and again after "unavailable". It never fails. */
 export function bootstrap(): Promise<AuthState> {
-  // A window that loads has forgotten what it waited for.
-  giveUpWaiting()
+  // A window that loads has forgotten that it waited for a sign-in.
+  giveUpAttempt()
   return resume()
 }
 
@@ -134,7 +134,7 @@ const resume = onceAtATime(async (): Promise<AuthState> => {
     return await resolveState(session)
   } catch (error) {
     const failure = error instanceof AuthFailure ? error : offline()
-    const { error: reason } = refused(failure)
+    const reason: AuthError = { code: failure.code, message: failure.message }
     const isDisabled = failure.code === 'account_disabled'
     if (isDisabled || failure.code === 'no_session') {
       clearSession(session)
@@ -146,7 +146,7 @@ const resume = onceAtATime(async (): Promise<AuthState> => {
 })
 
 export async function logout(): Promise<void> {
-  giveUpWaiting()
+  giveUpAttempt()
   const session = currentSession()
   await inTime(LOGOUT_MS, api(session, '/api/auth/logout', { method: 'POST' }))
   clearSession(session)

@@ -1,4 +1,4 @@
-// One request to the accounts service or to the identity service, and what its answer says when it says nothing.
+// One request to the accounts service or to the identity service, and how its answer is read.
 
 import { objectIn } from '../../../common/json'
 import { isObject } from '../../../common/texts'
@@ -19,7 +19,7 @@ export interface Answer {
   json: Body
 }
 
-/** Fails with an `AuthFailure` when no answer comes; any answer is one. */
+/** Fails with an `AuthFailure` when no answer comes. A refusal is an answer, too. */
 export async function exchange(url: string, init: RequestInit = {}): Promise<Answer> {
   try {
     const response = await fetch(url, { ...init, signal: within(LIMIT_MS) })
@@ -37,7 +37,7 @@ export const postJson = (url: string, body: Body): Promise<Answer> =>
     body: JSON.stringify(body),
   })
 
-/** Empty when it is no JSON object. */
+/** Empty when the text is no JSON object. */
 export const parseBody = (text: string): Body => objectIn(text) ?? {}
 
 export const recordOf = (value: unknown): Body => (isObject(value) ? (value as Body) : {})
@@ -47,12 +47,15 @@ export const textOf = (value: unknown): string => (typeof value === 'string' ? v
 /** The service's own code for a refusal, in capitals; empty when it gave none. */
 export const errorCode = ({ code, error }: Body): string => textOf(code ?? recordOf(error).code).toUpperCase()
 
-/** The service answers with data. A page comes from something on the way, such as the sign-in of a Wi-Fi. */
+/**
+ * Whether the answer is a web page. The service never answers with one, so it comes from something on the way, such as the
+ * sign-in of a Wi-Fi.
+ */
 export const isPage = ({ headers }: Answer): boolean =>
   /^text\/html\b/i.test(headers.get('content-type') ?? '')
 
-/** Fails when the service can't say anything right now; else its answer counts. */
-export function mustSpeak(answer: Answer): Answer {
+/** The answer, when the service itself gave it. Fails when the service can't answer right now: when it is down, or too busy. */
+export function requireAnswer(answer: Answer): Answer {
   const { status, headers } = answer
   if (status === 429) {
     const message = 'Too many requests to the Plovin sign-in service.'
@@ -66,12 +69,15 @@ export function mustSpeak(answer: Answer): Answer {
 
 /** How long an answer asks to wait, in ms and within reason. */
 function retryAfter(headers: Headers): number {
-  const after = headers.get('retry-after')?.trim() ?? ''
+  // A number of seconds, or a date.
+  const retryHeader = headers.get('retry-after')?.trim() ?? ''
+  const retryDelay = /^\d+$/.test(retryHeader)
+    ? Number(retryHeader) * 1000
+    : Date.parse(retryHeader) - Date.now()
+  // A number of seconds, or a time in seconds since the epoch.
   const reset = Number(headers.get('ratelimit-reset') ?? headers.get('x-ratelimit-reset'))
-  const delays = [
-    /^\d+$/.test(after) ? Number(after) * 1000 : Date.parse(after) - Date.now(),
-    reset > 1e9 ? reset * 1000 - Date.now() : reset * 1000,
-  ]
+  const resetDelay = reset > 1e9 ? reset * 1000 - Date.now() : reset * 1000
+  const delays = [retryDelay, resetDelay]
   const delay = delays.find(ms => ms > 0) ?? RETRY_DEFAULT_MS
   return Math.min(Math.max(delay, 1000), RETRY_MAX_MS)
 }

@@ -1,32 +1,35 @@
-// What the server says of itself before anybody is signed in: a new user has to know that they make their account by it, and
-// nobody is sent to a way of signing in that it doesn't have.
+// What the server says of itself before anybody is signed in: whether it is new, so that the first user makes an account by
+// signing in, and which ways of signing in it has.
 
 import { type Installation, SIGN_IN_WAYS, UNKNOWN_INSTALLATION } from '../../../common/installation'
 import { config } from '../../core/config'
 import { inTime } from '../../core/time-limit'
 import { exchange, recordOf } from './exchange'
 
-/** Nobody waits longer for a sign-in screen because of it. */
+/** The sign-in screen waits for the answer, but no longer than this. */
 const LIMIT_MS = 2000
 
-/** Null: it couldn't be asked. */
-export async function getInstallation(): Promise<Installation | null> {
-  const asked = exchange(`${config().accountsUrl}/api/config/installation`).then(({ ok, status, json }) => {
-    if (ok) return installationIn(recordOf(json.data))
-    if (status < 500) return UNKNOWN_INSTALLATION
-    return null
-  })
-  return inTime(LIMIT_MS, asked)
+/** Null: the server couldn't be asked. */
+export const getInstallation = (): Promise<Installation | null> => inTime(LIMIT_MS, readInstallation())
+
+async function readInstallation(): Promise<Installation | null> {
+  const { ok, status, json } = await exchange(`${config().accountsUrl}/api/config/installation`)
+  if (ok) return installationIn(recordOf(json.data))
+  // An older server doesn't know the question.
+  return status < 500 ? UNKNOWN_INSTALLATION : null
 }
 
 const NAMES = { google: 'Google', microsoft: 'Microsoft' } as const
-const EITHER = new Intl.ListFormat('en-GB', { type: 'disjunction' })
+const LIST_WITH_OR = new Intl.ListFormat('en-GB', { type: 'disjunction' })
 
-/** "email and password, Google or Microsoft": what an error may recommend, without those of the named that aren't to be had. */
-export async function passwordOr(...named: (keyof typeof NAMES)[]): Promise<string> {
+/**
+ * The ways to sign in that an error may recommend, as "email and password, Google or Microsoft". Those that this server
+ * doesn't have are left out.
+ */
+export async function passwordOr(...ways: (keyof typeof NAMES)[]): Promise<string> {
   const { signInWays } = (await getInstallation()) ?? UNKNOWN_INSTALLATION
-  const others = named.filter(way => signInWays.includes(way)).map(way => NAMES[way])
-  return EITHER.format(['email and password', ...others])
+  const availableWays = ways.filter(way => signInWays.includes(way)).map(way => NAMES[way])
+  return LIST_WITH_OR.format(['email and password', ...availableWays])
 }
 
 const installationIn = ({ isNew, signInWays }: Record<string, unknown>): Installation => ({

@@ -7,7 +7,7 @@ import { remember } from '../../core/process'
 import { readSealedFile, removeSealedFile, writeSealedFile } from '../../core/sealed-file'
 import { sessionChanged } from '../id-token'
 import type { AuthState } from '../session-types'
-import { type Answer, type Body, exchange, mustSpeak, recordOf, textOf } from './exchange'
+import { type Answer, type Body, exchange, recordOf, requireAnswer, textOf } from './exchange'
 import { AuthFailure, noSession } from './failure'
 import { getSignInSettings } from './settings'
 
@@ -24,7 +24,10 @@ export interface Session {
   resolved: { state: AuthState; at: number } | null
 }
 
-/** A token ends by two clocks: one goes on while the computer sleeps, the other can't be set back. */
+/**
+ * An ID token, and when it ends by two clocks: that of the system goes on while the computer sleeps, and that of this process
+ * can't be set back.
+ */
 interface Bearer {
   token: string
   endsAt: number
@@ -35,7 +38,7 @@ let current: Session | null = null
 
 export const currentSession = (): Session | null => current
 
-/** `expiresAt` is that of the ID token. */
+/** `expiresAt`: when the ID token ends, in ms since the epoch. */
 export function startSession(refreshToken: string, idToken: string, expiresAt: number): Session {
   current = sessionOf(refreshToken)
   current.bearer = bearerOf(idToken, expiresAt - Date.now())
@@ -52,21 +55,21 @@ export function clearSession(session: Session | null): void {
   sessionChanged()
 }
 
-let saving = Promise.resolve()
+let lastSave = Promise.resolve()
 
 /** Keeps the session for the next start when the user asked for it; else forgets an earlier one. */
-export function persistSession(session: Session, remembered: boolean): Promise<void> {
+export function persistSession(session: Session, isRemembered: boolean): Promise<void> {
   // One after the other: the file belongs to the latest session, however long an earlier one took to be sealed.
-  saving = saving.then(() => saveSession(session, remembered))
-  return saving
+  lastSave = lastSave.then(() => saveSession(session, isRemembered))
+  return lastSave
 }
 
-async function saveSession(session: Session, remembered: boolean): Promise<void> {
+async function saveSession(session: Session, isRemembered: boolean): Promise<void> {
   if (session !== current) return
-  if (!remembered) return removeFile()
+  if (!isRemembered) return removeFile()
   const saved = await writeSealedFile(SESSION_FILE, { refreshToken: session.refreshToken })
   if (!saved.ok) console.warn(`[plovin] The session won’t outlive this start. ${saved.error.message}`)
-  // Left while it was being sealed: the file must not bring the session back.
+  // The user has signed out while it was being sealed: the file must not bring the session back.
   if (session !== current) removeFile()
 }
 
@@ -90,17 +93,17 @@ function sessionOf(refreshToken: string): Session {
   return { refreshToken, bearer: null, renewing: null, resolved: null }
 }
 
-/** Never held longer than an hour: a token says when it ends by the service's clock, and ours may be wrong. */
-function bearerOf(token: string, lastsMs: number): Bearer {
+/** A token is used for an hour at most: it says when it ends by the service's clock, and ours may be wrong. */
+function bearerOf(token: string, lifetimeMs: number): Bearer {
   remember('ID token', token)
-  const lasts = Math.min(lastsMs, HOUR_MS)
-  return { token, endsAt: Date.now() + lasts, endsAtUptime: performance.now() + lasts }
+  const usedMs = Math.min(lifetimeMs, HOUR_MS)
+  return { token, endsAt: Date.now() + usedMs, endsAtUptime: performance.now() + usedMs }
 }
 
 const isFresh = ({ endsAt, endsAtUptime }: Bearer) =>
   Date.now() < endsAt - MARGIN_MS && performance.now() < endsAtUptime - MARGIN_MS
 
-/** The ID token, renewed when it is due: once, however many ask for it. */
+/** The ID token. When it is about to end it is renewed first, only once for all who ask at the same time. */
 async function getBearer(session: Session | null): Promise<string> {
   if (!session) throw new AuthFailure('no_session', 'Your session expired.')
   if (session.bearer && isFresh(session.bearer)) return session.bearer.token
@@ -114,7 +117,9 @@ export async function refreshBearer(session: Session): Promise<string> {
   const { apiKey } = await getSignInSettings()
   const address = `${config().tokenUrl}/token?key=${encodeURIComponent(apiKey)}`
   const form = { grant_type: 'refresh_token', refresh_token: session.refreshToken }
-  const { ok, json } = mustSpeak(await exchange(address, { method: 'POST', body: new URLSearchParams(form) }))
+  const { ok, json } = requireAnswer(
+    await exchange(address, { method: 'POST', body: new URLSearchParams(form) }),
+  )
   const token = textOf(json.id_token)
   if (!ok || !token) throw noSession()
   session.bearer = bearerOf(token, lifetimeMs(json.expires_in))
@@ -126,12 +131,15 @@ export async function refreshBearer(session: Session): Promise<string> {
   return token
 }
 
-/** Services give it in seconds, as a number or as text. */
+/** How long a token lasts. Services give it in seconds, as a number or as text. */
 export const lifetimeMs = (seconds: unknown): number => Number(seconds) * 1000 || HOUR_MS
 
-/** For the rest of the application: a token, null when the session has ended, or a failure that will pass. */
-export async function getIdToken(refused?: string): Promise<string | null> {
-  if (refused && current?.bearer?.token === refused) current.bearer = null
+/**
+ * For the rest of the application: a token, or null when the session has ended. Fails when it can't be renewed right now.
+ * `refusedToken`: one that a service has refused, and that must not be used again.
+ */
+export async function getIdToken(refusedToken?: string): Promise<string | null> {
+  if (refusedToken && current?.bearer?.token === refusedToken) current.bearer = null
   try {
     return await getBearer(current)
   } catch (error) {
@@ -146,16 +154,16 @@ export async function api(
   path: string,
   { method = 'GET', body }: { method?: string; body?: Body } = {},
 ): Promise<Answer> {
-  const ask = async () => {
+  const sendRequest = async () => {
     const headers = {
       authorization: `Bearer ${await getBearer(session)}`,
       'content-type': 'application/json',
     }
     return exchange(config().accountsUrl + path, { method, headers, body: body && JSON.stringify(body) })
   }
-  const answer = await ask()
+  const answer = await sendRequest()
   if (answer.status !== 401 || !session || method !== 'GET') return answer
-  // Once the service's clock is set right, tokens from before count no more, though their session does.
+  // When the service's clock was set right, it refuses tokens from before. The session still counts, and gives a new one.
   session.bearer = null
-  return ask()
+  return sendRequest()
 }

@@ -3,18 +3,19 @@
 import { config } from '../../core/config'
 import { fail, ok, type Result } from '../../core/result'
 import { getIdToken } from '../id-token'
-import { exchange, mustSpeak, recordOf } from './exchange'
+import { exchange, recordOf, requireAnswer } from './exchange'
 import { AuthFailure } from './failure'
 import { mapUser } from './user'
+
+const sessionExpired = () => fail('unauthorized', 'Your Plovin session expired. Sign in again.')
 
 export async function accountSummary(): Promise<Result<{ email: string; displayName: string }>> {
   try {
     const token = await getIdToken()
+    if (!token) return sessionExpired()
     const headers = { authorization: `Bearer ${token}` }
-    const answer = token
-      ? mustSpeak(await exchange(`${config().accountsUrl}/api/auth/me`, { headers }))
-      : null
-    if (!answer?.ok) return fail('unauthorized', 'Your Plovin session expired. Sign in again.')
+    const answer = requireAnswer(await exchange(`${config().accountsUrl}/api/auth/me`, { headers }))
+    if (!answer.ok) return sessionExpired()
     const { email, displayName } = mapUser(recordOf(answer.json.data))
     return ok({ email, displayName })
   } catch (error) {

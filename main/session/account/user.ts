@@ -24,7 +24,7 @@ export const mapUser = (profile: Body): User => ({
 const accountTypeOf = (value: unknown): User['accountType'] =>
   ACCOUNT_TYPES.includes(value) ? (value as User['accountType']) : 'standard'
 
-/** While the second factor is due, the service doesn't give the profile: the token knows who it is for. */
+/** For the time until the second factor is verified: the service doesn't give the profile yet, but the token names the user. */
 export function userFromToken(token: string): User {
   const { user_id, sub, email, name } = decodeJwt(token)
   return mapUser({ firebaseUid: user_id ?? sub, email, displayName: name, twoFactorEnabled: true })

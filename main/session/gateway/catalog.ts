@@ -28,8 +28,10 @@ export interface ModelPricing {
 
 /** The account may not use the gateway, whichever model it asks for. */
 export const ACCOUNT_REFUSED = 'account_refused'
+/** The statuses by which the gateway refuses an account. */
 const REFUSALS: ReadonlySet<number> = new Set([401, 402, 403])
 
+/** For so long the catalog isn't asked for again. */
 const CATALOG_MS = 5 * 60_000
 const REQUEST_MS = 15_000
 
@@ -39,12 +41,12 @@ onSessionChange(() => {
   catalog = null
 })
 
-/** `refresh`: what was listed a moment ago may not hold anymore. */
+/** `refresh`: asks the gateway even when the catalog was read a moment ago. */
 export async function fetchCatalog({ refresh = false } = {}): Promise<Result<GatewayModel[]>> {
   if (!refresh && catalog && Date.now() - catalog.at < CATALOG_MS) return ok(catalog.models)
   const response = await askForModels()
   if (!response.ok) return response
-  const { ok: listed, status } = response.data
+  const { ok: isListed, status } = response.data
   const body = await response.data.json().catch(() => null)
   if (REFUSALS.has(status)) {
     const reason = textOf(body?.error?.message)
@@ -53,7 +55,7 @@ export async function fetchCatalog({ refresh = false } = {}): Promise<Result<Gat
       redact(reason ?? `The Plovin Platform refused this account (HTTP ${status}).`),
     )
   }
-  if (!listed || !body) {
+  if (!isListed || !body) {
     return fail('service_unavailable', `The Plovin Platform couldn’t list its models (HTTP ${status}).`)
   }
   const rows: unknown[] = [body, body.data].find(Array.isArray) ?? []
@@ -61,7 +63,7 @@ export async function fetchCatalog({ refresh = false } = {}): Promise<Result<Gat
   return ok(catalog.models)
 }
 
-/** A key that is refused may be an old one: it is fetched again, once. */
+/** When the key is refused it may be an old one. Then it is fetched anew, and the gateway asked once more. */
 async function askForModels(refresh = false): Promise<Result<Response>> {
   const key = await gatewayKey({ refresh })
   if (!key.ok) return key
@@ -77,12 +79,13 @@ async function askForModels(refresh = false): Promise<Result<Response>> {
 }
 
 export async function modelPricing(id: string): Promise<ModelPricing | null> {
-  const listed = await fetchCatalog()
-  return (listed.ok && listed.data.find(model => model.id === id)?.pricing) || null
+  const models = await fetchCatalog()
+  return (models.ok && models.data.find(model => model.id === id)?.pricing) || null
 }
 
-export function toModel(listed: unknown): GatewayModel | null {
-  const row = (listed ?? {}) as Record<string, unknown>
+/** A model out of the gateway's list. Null when it has no id. */
+export function toModel(item: unknown): GatewayModel | null {
+  const row = (item ?? {}) as Record<string, unknown>
   const id = textOf(row.id)
   if (!id) return null
   return {
@@ -93,7 +96,7 @@ export function toModel(listed: unknown): GatewayModel | null {
     toolUse: row.supports_tool_use === true,
     toolQuality: textOf(row.tool_use_quality),
     capabilities: Array.isArray(row.capabilities)
-      ? row.capabilities.filter(each => typeof each === 'string')
+      ? row.capabilities.filter(capability => typeof capability === 'string')
       : [],
     pricing: pricingOf(row),
   }
@@ -120,9 +123,10 @@ const perMillion = (cost: unknown) =>
 
 const NOT_CHAT = /image|embed|audio|transcri|speech|tts|whisper|rerank|moderation|vision-only/i
 
-/** Those that draw logos: the first that the gateway has. */
+/** The models that can draw logos. The first one that the gateway has is used. */
 export const IMAGE_MODELS = ['gpt-image-2', 'gpt-image-1.5']
 
+/** How well a model calls tools, by the gateway's word for it. */
 const QUALITY: Readonly<Record<string, number>> = {
   excellent: 5,
   very_high: 5,
@@ -134,16 +138,20 @@ const QUALITY: Readonly<Record<string, number>> = {
   low: 1,
 }
 
-/** The best first. */
+/** The models that can write code, the best first. */
 export const codingModels = (models: readonly GatewayModel[]): GatewayModel[] =>
   models
     .filter(({ toolUse, type, id }) => toolUse && !NOT_CHAT.test(`${type ?? ''} ${id}`))
-    .sort(
-      (one, other) =>
-        qualityOf(other) - qualityOf(one) ||
-        (other.contextWindow ?? 0) - (one.contextWindow ?? 0) ||
-        (one.id < other.id ? -1 : 1),
-    )
+    .sort(byUsefulness)
+
+/** First the model that calls tools better, then the one that reads more at once, then by name. */
+function byUsefulness(one: GatewayModel, other: GatewayModel): number {
+  const qualityDifference = qualityOf(other) - qualityOf(one)
+  if (qualityDifference) return qualityDifference
+  const windowDifference = (other.contextWindow ?? 0) - (one.contextWindow ?? 0)
+  if (windowDifference) return windowDifference
+  return one.id < other.id ? -1 : 1
+}
 
 const qualityOf = ({ toolQuality }: GatewayModel) =>
   QUALITY[(toolQuality ?? '').toLowerCase().replace(/[\s-]+/g, '_')] ?? 0

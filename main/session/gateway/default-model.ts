@@ -1,5 +1,5 @@
-// The model that agents work with on the Plovin Platform: the user's own choice, else the best one. The choice is
-// everybody's who signs in on this machine.
+// The model that agents work with on the Plovin Platform: the one that the user has chosen, or else the best one. The choice
+// counts for everybody who signs in on this machine.
 
 import { fail, ok, type Result } from '../../core/result'
 import { settingsFile } from '../../core/settings-file'
@@ -7,8 +7,9 @@ import { ACCOUNT_REFUSED, codingModels, fetchCatalog, type GatewayModel } from '
 import { NO_KEY } from './key'
 
 export interface ModelChoice {
-  /** Those that can write code, the best first. */
+  /** The models that can write code, the best first. */
   models: GatewayModel[]
+  /** The id that the user has chosen. Null: the best one is used. */
   chosen: string | null
   /** The model that turns will use. */
   effective: string | null
@@ -29,30 +30,31 @@ export async function models(): Promise<ModelChoice> {
   const catalog = await fetchCatalog()
   if (!catalog.ok) {
     const { code, message } = catalog.error
-    const refused = code === ACCOUNT_REFUSED || code === NO_KEY
+    const isRefused = code === ACCOUNT_REFUSED || code === NO_KEY
     return {
       models: [],
       chosen,
       effective: chosen,
       error: message,
-      ...(refused && { refusal: { message } }),
+      ...(isRefused && { refusal: { message } }),
     }
   }
-  const coding = codingModels(catalog.data)
+  const usableModels = codingModels(catalog.data)
   const isServed = catalog.data.some(model => model.id === chosen)
   return {
-    models: coding,
+    models: usableModels,
     chosen,
-    effective: (isServed ? chosen : coding[0]?.id) ?? null,
-    error: coding.length ? null : 'The Plovin Platform has no chat model that calls tools.',
+    effective: (isServed ? chosen : usableModels[0]?.id) ?? null,
+    error: usableModels.length ? null : 'The Plovin Platform has no chat model that calls tools.',
   }
 }
 
-/** Nothing: the best one again. While the catalog can't be read, the user's word is taken for it. */
+/** An empty `model` chooses the best one again. While the catalog can't be read, any id is taken. */
 export async function setDefaultModel(model: unknown): Promise<Result<ModelChoice>> {
   const id = typeof model === 'string' ? model.trim() : ''
   const catalog = id ? await fetchCatalog() : null
-  if (catalog?.ok && !catalog.data.some(served => served.id === id)) {
+  const isUnknown = catalog?.ok && !catalog.data.some(servedModel => servedModel.id === id)
+  if (isUnknown) {
     return fail('validation_failed', `The Plovin Platform doesn’t serve “${id}”.`)
   }
   try {

@@ -1,4 +1,5 @@
-// The signed-in user's keys: to the model gateway, and to the secrets of their vault. A server may give one for both.
+// The signed-in user's keys: one to the model gateway, and one to the secrets of their vault. Some servers give a single key
+// for both.
 
 import { KEY_LOST } from '../../../common/refusals'
 import { config } from '../../core/config'
@@ -7,60 +8,69 @@ import { fail, ok, type Result } from '../../core/result'
 import { getIdToken, onSessionChange } from '../id-token'
 import { exchange } from '../service/client'
 
-/** The account has none, and gets none by asking again. */
+/** The error code for an account without a key. Asking again doesn't help. */
 export const NO_KEY = 'no_gateway_key'
 
 interface Keys {
   gateway: string
-  /** Stays the same when the other has to be replaced: nothing else opens what was sealed under it. */
+  /** Opens the user's own secrets. It never changes, even when the gateway's key is replaced: nothing else opens them. */
   vault: string
-  /** The same for the secrets of a team. Null as long as the user runs no stages in it. */
+  /** Opens the secrets of the team. Null while the user runs no stages in it; missing where the server knows no teams. */
   team?: string | null
 }
 
-let keys: Keys | null = null
-/** Changes with the session: a key that arrives late must not pass for the next user's. */
-let session = Symbol()
+let cachedKeys: Keys | null = null
+/** Another one for each session: a key that arrives late must not pass for the next user's. */
+let currentSession = Symbol()
 
 onSessionChange(() => {
-  keys = null
-  session = Symbol()
+  cachedKeys = null
+  currentSession = Symbol()
 })
 
-/** OpenAI's interface. */
+/** Where the gateway has OpenAI's interface. */
 export const gatewayUrl = (): string => `${config().accountsUrl}/v1`
 
-/** Anthropic's interface, whose clients add the path themselves. */
+/** Where the gateway has Anthropic's interface. Its clients add the path themselves. */
 export const anthropicOrigin = (): string => config().accountsUrl
 
-export const cachedGatewayKey = (): string | null => keys?.gateway ?? null
+export const cachedGatewayKey = (): string | null => cachedKeys?.gateway ?? null
 
-/** After the gateway has refused it: the next caller asks for it again. */
+/** For a key that the gateway has refused: the next caller fetches a new one. */
 export function forgetGatewayKey(): void {
-  keys = null
+  cachedKeys = null
 }
 
 export async function gatewayKey(options?: { refresh: boolean }): Promise<Result<string>> {
-  const known = await userKeys(options)
-  return known.ok ? ok(known.data.gateway) : known
+  const keys = await userKeys(options)
+  return keys.ok ? ok(keys.data.gateway) : keys
 }
 
-/** The first seals new secrets. The user's own still opens what they had sealed before the team had one. */
+/**
+ * The keys that open secrets. The first one seals new secrets: in a team, that is the team's. The user's own still opens
+ * what they had sealed before the team had a key.
+ */
 export async function vaultKeys(): Promise<Result<string[]>> {
-  const known = await userKeys({ refresh: keys?.team === null })
-  return known.ok ? ok([known.data.team, known.data.vault].filter(key => typeof key === 'string')) : known
+  // Somebody who ran no stages in the team may do so by now.
+  const keys = await userKeys({ refresh: cachedKeys?.team === null })
+  if (!keys.ok) return keys
+  const { team, vault } = keys.data
+  return ok([team, vault].filter(key => typeof key === 'string'))
 }
 
 async function userKeys({ refresh = false } = {}): Promise<Result<Keys>> {
-  if (keys && !refresh) return ok(keys)
-  const asked = session
-  const fetched = await fetchKeys()
-  if (asked !== session) return signedOut()
-  if (fetched.ok) keys = fetched.data
-  return fetched
+  if (cachedKeys && !refresh) return ok(cachedKeys)
+  const sessionOfRequest = currentSession
+  const keys = await fetchKeys()
+  if (sessionOfRequest !== currentSession) return signedOut()
+  if (keys.ok) cachedKeys = keys.data
+  return keys
 }
 
-/** For keys that can never be read on this computer again: new ones, which open nothing that the old one sealed. */
+/**
+ * Makes new keys in place of those that can never be read on this computer again. They open nothing that the old ones
+ * sealed.
+ */
 export async function newKeys(): Promise<Result<unknown>> {
   forgetGatewayKey()
   return fetchKeys('POST')
@@ -76,6 +86,7 @@ async function fetchKeys(method = 'GET'): Promise<Result<Keys>> {
     return fail('network_error', (error as Error).message || 'Couldn’t reach the Plovin Platform.')
   }
   if (!token) return signedOut()
+
   const headers = { authorization: `Bearer ${token}` }
   const answer = await exchange(`${config().accountsUrl}/api/auth/litellm-token`, { method, headers })
   if (!answer.ok) return fail('network_error', 'Couldn’t reach the Plovin Platform.')
@@ -85,24 +96,26 @@ async function fetchKeys(method = 'GET'): Promise<Result<Keys>> {
     return fail(NO_KEY, message)
   }
   const body = (await answer.data.json().catch(() => null)) as KeyAnswer | null
-  const issued = body?.data?.token
-  if (!answer.data.ok || typeof issued !== 'string' || !issued) {
+  const vault = textOf(body?.data?.token)
+  if (!answer.data.ok || !vault) {
     const reason = body?.error?.message || body?.message || `The Plovin Platform answered ${status}.`
     const isLost = body?.error?.code === KEY_LOST
     return fail(isLost ? KEY_LOST : 'service_unavailable', redact(String(reason)))
   }
-  const gateway = body?.data?.gatewayToken
-  const team = body?.data?.teamToken
-  const fetched: Keys = {
-    vault: issued,
-    gateway: typeof gateway === 'string' && gateway ? gateway : issued,
-    ...(team !== undefined && { team: typeof team === 'string' && team ? team : null }),
+
+  const teamToken = body?.data?.teamToken
+  const keys: Keys = {
+    vault,
+    gateway: textOf(body?.data?.gatewayToken) ?? vault,
+    ...(teamToken !== undefined && { team: textOf(teamToken) }),
   }
-  for (const key of Object.values(fetched)) {
+  for (const key of Object.values(keys)) {
     if (key) remember('Plovin Platform key', key)
   }
-  return ok(fetched)
+  return ok(keys)
 }
+
+const textOf = (value: unknown) => (typeof value === 'string' && value ? value : null)
 
 interface KeyAnswer {
   data?: { token?: unknown; gatewayToken?: unknown; teamToken?: unknown }

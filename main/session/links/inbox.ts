@@ -8,6 +8,7 @@ import { LINK_SCHEME } from '../../core/ecosystem'
 import { shell } from '../../core/shell'
 import { type DeepLink, type InviteLink, parseDeepLink, type RunLink } from './parse'
 
+/** The last link of each kind that no window has taken yet. */
 const pending: { invite: InviteLink | null; run: RunLink | null } = { invite: null, run: null }
 let showWindow: () => unknown = () => {}
 
@@ -56,7 +57,7 @@ function receive(raw: string): boolean {
   return true
 }
 
-/** A window that isn't there yet asks for it when it starts. */
+/** Keeps the link for a window that isn't there yet, and tells those that are. */
 function keep(parsed: DeepLink): void {
   if (parsed.kind === 'invite') {
     pending.invite = parsed.link
@@ -71,10 +72,10 @@ async function bringForward(kind?: DeepLink['kind']): Promise<void> {
   try {
     await showWindow()
   } catch (error) {
-    const what = kind
+    const failure = kind
       ? `Couldn’t hand the ${kind} link to the window yet`
       : 'Couldn’t bring the window forward'
-    log(`${what}: ${(error as Error).message}`)
+    log(`${failure}: ${(error as Error).message}`)
   }
 }
 
@@ -86,8 +87,8 @@ const linkInArgv = (argv: readonly unknown[]): string | undefined =>
 
 async function registerProtocol(): Promise<void> {
   try {
-    const taken = await shell().app.registerScheme(LINK_SCHEME)
-    if (!taken) log(`the system didn’t make this app the handler of ${LINK_SCHEME}: links.`)
+    const isRegistered = await shell().app.registerScheme(LINK_SCHEME)
+    if (!isRegistered) log(`the system didn’t make this app the handler of ${LINK_SCHEME}: links.`)
   } catch (error) {
     log(`couldn’t register the ${LINK_SCHEME}: scheme: ${(error as Error).message}`)
   }

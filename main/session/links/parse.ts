@@ -37,7 +37,7 @@ export function parseDeepLink(raw: unknown): ParsedLink {
   return refused('unknown deep link')
 }
 
-/** The address, or why it is none of ours. */
+/** The address, or a text that says why it is none of ours. */
 function asUrl(raw: unknown): URL | string {
   if (typeof raw !== 'string' || !raw) return 'not a string'
   if (raw.length > MAX_LENGTH) return 'too long'
@@ -71,12 +71,13 @@ function parseRun(path: string, query: Query): ParsedLink {
   return { ok: true, kind: 'run', link: { runId, workspaceId } }
 }
 
+/** The value of a name that stands in the query exactly once. */
 function single(query: Query, name: string): string | null {
   const [value, ...more] = query.get(name) ?? []
   return value === undefined || more.length ? null : value
 }
 
-/** Not as a form is read: a "+" in an address stays one. */
+/** `URLSearchParams` won't do: it reads a "+" as a blank, and an e-mail address may have one. */
 function queryValues(search: string): Query {
   const values: Query = new Map()
   for (const piece of search.replace(/^\?/, '').split('&').filter(Boolean)) {
@@ -93,7 +94,6 @@ function queryValues(search: string): Query {
 
 function isPlainEmail(text: string): boolean {
   const [local = '', domain = '', ...more] = text.split('@')
-  return (
-    text.length <= 254 && !more.length && local.length <= 64 && LOCAL_PART.test(local) && DOMAIN.test(domain)
-  )
+  if (more.length || text.length > 254 || local.length > 64) return false
+  return LOCAL_PART.test(local) && DOMAIN.test(domain)
 }

@@ -2,9 +2,6 @@
 // sent in that order for as long as it takes. So neither a crash nor a night offline loses a line of what a stage did.
 
 import { createHash, randomUUID } from 'node:crypto'
-import { appendFileSync, mkdirSync, readFileSync, rmSync } from 'node:fs'
-import { dirname } from 'node:path'
-import { flushSoon, replaceFile } from '../../../common/node/replace-file'
 import { mayPass } from '../../core/may-pass'
 import { withoutSecrets } from '../../core/process'
 import type { Result } from '../../core/result'
@@ -16,26 +13,12 @@ import { activeDrive, inDrive } from '../service/drive'
 import { appendRunLogs } from '../service/runs'
 import { everyonesStageFiles, outboxFiles, stageFile } from '../stage-files'
 import { activeUser, activeWorkspaceId, inWorkspace, signedInUser } from '../workspace/active'
+import { type Entry, type Fact, readEntries, storedEntries } from './stored-entries'
 
-/** One request that must arrive. */
-export interface Fact {
-  method: 'POST' | 'PUT' | 'PATCH' | 'DELETE'
-  path: string
-  body?: unknown
-}
-
-interface Entry {
-  /** A copy of it does nothing more. */
-  key: string
-  workspaceId: string | null
-  /** In whose name it is sent: that of the work on a run, or of nobody. */
-  drive: string | null
-  fact?: Fact
-  log?: { run: string; chunks: RunLogChunk[] }
-}
+export type { Fact }
 
 export interface Outbox {
-  /** Lines for the log of a run. */
+  /** Adds lines to the log of a run. */
   log(run: string, chunks: RunLogChunk[]): void
   post(fact: Fact): void
   /** Sends what waits. It ends when everything has arrived, or at the first failure: later tries follow by themselves. */
@@ -53,31 +36,30 @@ const MOST_BYTES = 512 * 1024
 const FIRST_WAIT_MS = 1000
 const LONGEST_WAIT_MS = 60_000
 
-/** Until the user has signed in again. Whatever else the service says no to, it will say no to again. */
+/** Refusals that pass once the user has signed in again. To whatever else the service says no, it will say no again. */
 const SIGNED_OUT = ['unauthorized', 'two_factor_required']
 
-const boxes = new Map<string, ReturnType<typeof open>>()
+const boxesByFile = new Map<string, ReturnType<typeof openBox>>()
 
-/** The outbox of the user who is signed in. */
-export function outboxOf(projectId: string, stageNumber: number): Outbox {
-  const place = stageFile('outbox', projectId, stageNumber)
-  const box = boxes.get(place) ?? open(place, activeUser())
-  boxes.set(place, box)
+function boxOf(file: string, user: string | null) {
+  const box = boxesByFile.get(file) ?? openBox(file, user)
+  boxesByFile.set(file, box)
   return box
 }
 
-/** What an earlier process couldn't tell any more arrives also when nobody opens its stage. */
+/** The outbox of the user who is signed in. */
+export const outboxOf = (projectId: string, stageNumber: number): Outbox =>
+  boxOf(stageFile('outbox', projectId, stageNumber), activeUser())
+
+/** Sends what an earlier process couldn't tell any more, also when nobody opens its stage. */
 export function sendLeft(): void {
-  for (const { file, user } of outboxFiles()) {
-    const box = boxes.get(file) ?? open(file, user)
-    boxes.set(file, box)
-    box.wake()
-  }
+  for (const { file, user } of outboxFiles()) boxOf(file, user).wake()
 }
 
 /**
- * For a run that an earlier process has left behind: its end may be written down, and the service take it for running still.
- * "open": it can't be told now. "signed_out": nobody knows yet whether it may be told.
+ * For a run that an earlier process has left behind. How it has ended may be written down here, while the service still
+ * takes it for running: then the service is told now. "told": nothing of it is left to tell. "open": the service can't be
+ * told now. "signed_out": nobody is signed in, so that nobody knows whether it may be told.
  */
 export async function tellEnd({
   runId,
@@ -88,137 +70,140 @@ export async function tellEnd({
   projectId: string
   stage: number
 }): Promise<'told' | 'open' | 'signed_out'> {
-  const run = runId && path`/runs/${runId}`
-  const isEnd = ({ fact }: Entry) =>
-    fact?.path === run
-      ? typeof (fact?.body as { status?: unknown } | undefined)?.status === 'string'
-      : // Its work is over, and it waits for a person.
-        fact?.method === 'DELETE' && fact.path.startsWith(`${run}/drive`)
-  const holding = () =>
-    run ? everyonesStageFiles('outbox', projectId, stage).filter(file => read(file).some(isEnd)) : []
-  const own = stageFile('outbox', projectId, stage)
-  if (holding().includes(own)) await outboxOf(projectId, stage).flush()
-  const left = holding()
-  if (left.includes(own)) return 'open'
-  // Who is somebody else may never come back to tell it.
-  return left.length && !signedInUser() ? 'signed_out' : 'told'
+  if (!runId) return 'told'
+  const filesWithEnd = () =>
+    everyonesStageFiles('outbox', projectId, stage).filter(file =>
+      readEntries(file).some(entry => isEndOfRun(entry, runId)),
+    )
+  const ownFile = stageFile('outbox', projectId, stage)
+  if (filesWithEnd().includes(ownFile)) await outboxOf(projectId, stage).flush()
+
+  const untoldFiles = filesWithEnd()
+  if (untoldFiles.includes(ownFile)) return 'open'
+  // What is left belongs to other users of this computer. They may never come back to tell it, so nobody waits for them.
+  return untoldFiles.length && !signedInUser() ? 'signed_out' : 'told'
 }
 
-/** Somebody else's words are not sent in the name of who is signed in now. */
+/** Whether the entry gives the run its last status, or says that the work on it is over, and that it waits for a person. */
+function isEndOfRun({ fact }: Entry, runId: string): boolean {
+  if (!fact) return false
+  const runPath = path`/runs/${runId}`
+  if (fact.path === runPath) {
+    return typeof (fact.body as { status?: unknown } | undefined)?.status === 'string'
+  }
+  return fact.method === 'DELETE' && fact.path.startsWith(`${runPath}/drive`)
+}
+
+/** Whoever has signed in now may be the one whose entries wait. */
 onSessionChange(() => {
-  for (const box of boxes.values()) box.wake()
+  for (const box of boxesByFile.values()) box.wake()
 })
 
-function open(file: string, user: string | null) {
-  let entries = read(file)
+/** `user`: in whose name the entries are sent, and in nobody else's. */
+function openBox(file: string, user: string | null) {
+  const entries = storedEntries(file)
   let count = 0
   let sending: Promise<boolean> | null = null
   let waitMs = FIRST_WAIT_MS
-  let timer: NodeJS.Timeout | undefined
-  const waiting = new Set<() => void>()
+  let retryTimer: NodeJS.Timeout | undefined
+  /** Called once everything has arrived. */
+  const deliveryListeners = new Set<() => void>()
   let mostBytes = MOST_BYTES
-  /** They may have arrived. Only the same lines have the same key, so these stay among themselves. */
-  let unanswered: Entry[] | null = null
-  /** A full disk may have kept lines out of the file: then no others can be counted in it. */
-  let isWhole = true
+  /**
+   * Entries that were sent without an answer, and may have arrived. They are sent again exactly as they were, since only the
+   * same lines have the same key.
+   */
+  let unansweredBatch: Entry[] | null = null
 
-  function add(entry: Pick<Entry, 'fact' | 'log'>): void {
-    const whole = {
-      key: randomUUID(),
-      workspaceId: activeWorkspaceId(),
-      drive: activeDrive(),
-      ...entry,
-    }
-    entries.push(whole)
+  const hasEntries = () => entries.all().length > 0
+
+  function add(content: Pick<Entry, 'fact' | 'log'>): void {
     count++
-    isWhole = keep(file, whole) && isWhole
-    if (!timer) void send()
+    entries.add({ key: randomUUID(), workspaceId: activeWorkspaceId(), drive: activeDrive(), ...content })
+    if (!retryTimer) void send()
   }
 
   /** True: everything has arrived. */
   function send(): Promise<boolean> {
-    clearTimeout(timer)
-    timer = undefined
+    clearTimeout(retryTimer)
+    retryTimer = undefined
     sending ??= sendAll().finally(() => {
       sending = null
-      if (entries.length) later()
+      if (hasEntries()) sendLater()
     })
     return sending
   }
 
-  function later(): void {
-    clearTimeout(timer)
-    timer = setTimeout(() => void send(), waitMs).unref()
+  function sendLater(): void {
+    clearTimeout(retryTimer)
+    retryTimer = setTimeout(() => void send(), waitMs).unref()
     waitMs = Math.min(2 * waitMs, LONGEST_WAIT_MS)
   }
 
   async function sendAll(): Promise<boolean> {
-    while (entries.length) {
+    while (hasEntries()) {
       if (signedInUser() !== user) return false
-      const batch: Entry[] = unanswered ?? firstOf(entries, mostBytes)
-      unanswered = batch
+      const batch: Entry[] = unansweredBatch ?? firstBatch(entries.all(), mostBytes)
+      unansweredBatch = batch
       const answer = await deliver(batch)
       if (!answer.ok && mayPass(answer.error, SIGNED_OUT)) return false
-      unanswered = null
+
+      unansweredBatch = null
       if (!answer.ok && answer.error.code === TOO_LARGE && makeSmaller(batch)) continue
       if (!answer.ok) console.warn('[plovin] The service refuses for good:', answer.error.message)
       waitMs = FIRST_WAIT_MS
-      entries = entries.slice(batch.length)
-      if (entries.length) {
-        note({ told: batch.length })
-      } else {
-        forget(file)
-        isWhole = true
-      }
+      entries.removeOldest(batch.length)
     }
-    for (const tell of waiting) tell()
-    waiting.clear()
+    for (const tell of deliveryListeners) tell()
+    deliveryListeners.clear()
     return true
   }
 
-  /** What has become of the oldest entries. */
-  function note(line: Told | typeof HALVED): void {
-    isWhole = isWhole ? keep(file, line) : keepAnew(file, entries)
-  }
-
-  /** False: one line alone is too large. */
+  /** Has the next batch be smaller than this one. False: it is a single line, and can't be. */
   function makeSmaller(batch: Entry[]): boolean {
     if (batch.length === 1) {
-      if ((batch[0]?.log?.chunks.length ?? 0) < 2) return false
-      halve(entries)
-      note(HALVED)
+      const lineCount = batch[0]?.log?.chunks.length ?? 0
+      if (lineCount < 2) return false
+      entries.halveOldest()
     }
     mostBytes = Math.min(mostBytes, bytesOf(batch) / 2)
     return true
   }
 
   const box: Outbox = {
+    // Not redacted: what a log keeps was redacted when it was made.
     log: (run, chunks) => add({ log: { run, chunks } }),
-    // Words for people; what a log keeps was redacted when it was made.
     post: fact => add({ fact: JSON.parse(JSON.stringify(fact, withoutSecrets)) }),
     async flush() {
-      if (entries.length) await send()
+      if (hasEntries()) await send()
     },
     async delivered(signal) {
-      if (!entries.length) return
-      const arrived = new Promise<void>(resolve => waiting.add(resolve))
+      if (!hasEntries()) return
+      const delivery = new Promise<void>(resolve => deliveryListeners.add(resolve))
       void send()
-      await unlessAborted(signal, arrived)
+      await unlessAborted(signal, delivery)
     },
-    unsent: () => entries.flatMap(({ log }) => log ?? []),
+    unsent: () => entries.all().flatMap(({ log }) => log ?? []),
     count: () => count,
   }
-  return { ...box, wake: () => void (entries.length && send()) }
+  return {
+    ...box,
+    wake() {
+      if (hasEntries()) void send()
+    },
+  }
 }
 
-/** The lines of one run travel together. */
-function firstOf(entries: readonly Entry[], mostBytes: number): Entry[] {
+/** The entries that are sent together: a single request, or as many lines for the same run as `mostBytes` allows. */
+function firstBatch(entries: readonly Entry[], mostBytes: number): Entry[] {
   const [first] = entries as [Entry]
   if (!first.log) return [first]
   let size = 0
   const end = entries.findIndex((entry, index) => {
     const { log, workspaceId, drive } = entry
-    if (log?.run !== first.log?.run || workspaceId !== first.workspaceId || drive !== first.drive) return true
+    const belongsToFirst =
+      log?.run === first.log?.run && workspaceId === first.workspaceId && drive === first.drive
+    if (!belongsToFirst) return true
     size += bytesOf([entry])
     return index > 0 && size > mostBytes
   })
@@ -226,20 +211,6 @@ function firstOf(entries: readonly Entry[], mostBytes: number): Entry[] {
 }
 
 const bytesOf = (entries: readonly Entry[]) => Buffer.byteLength(JSON.stringify(entries))
-
-/** Makes two entries of the first one, whose lines are too many for one request. */
-function halve(entries: Entry[]): void {
-  const [entry] = entries
-  if (!entry?.log) return
-  const { run, chunks } = entry.log
-  const middle = Math.ceil(chunks.length / 2)
-  const halves = [chunks.slice(0, middle), chunks.slice(middle)]
-  entries.splice(
-    0,
-    1,
-    ...halves.map((chunks, half) => ({ ...entry, key: `${entry.key}/${half}`, log: { run, chunks } })),
-  )
-}
 
 function deliver(batch: readonly Entry[]): Promise<Result<unknown>> {
   const [{ key, workspaceId, drive, fact, log }] = batch as [Entry]
@@ -252,67 +223,4 @@ function deliver(batch: readonly Entry[]): Promise<Result<unknown>> {
       return appendRunLogs(log?.run ?? '', chunks, keys.digest('hex'))
     }),
   )
-}
-
-/** So many of the oldest entries have arrived. */
-interface Told {
-  told: number
-}
-
-/** The oldest entry is two from here on. */
-const HALVED = { halved: true }
-
-/** What a crash has cut off ends where the next line begins. */
-const written = (line: Entry | Told | typeof HALVED) => `\n${JSON.stringify(line)}`
-
-/** False: the disk is full. */
-function keep(file: string, line: Entry | Told | typeof HALVED): boolean {
-  return isKept(() => {
-    mkdirSync(dirname(file), { recursive: true, mode: 0o700 })
-    appendFileSync(file, written(line), { mode: 0o600 })
-    flushSoon(file)
-  })
-}
-
-const keepAnew = (file: string, entries: readonly Entry[]): boolean =>
-  isKept(() => replaceFile(file, entries.map(written).join(''), { mode: 0o600 }))
-
-function isKept(write: () => void): boolean {
-  try {
-    write()
-    return true
-  } catch (error) {
-    console.error('[plovin] What the service must hear can’t be kept:', error)
-    return false
-  }
-}
-
-function forget(file: string): void {
-  try {
-    rmSync(file, { force: true })
-    flushSoon(file)
-  } catch (error) {
-    console.error('[plovin] What the service has heard can’t be crossed out:', error)
-  }
-}
-
-function read(file: string): Entry[] {
-  let text: string
-  try {
-    text = readFileSync(file, 'utf8')
-  } catch {
-    return []
-  }
-  const entries: Entry[] = []
-  for (const json of text.split('\n')) {
-    try {
-      const line: Entry | Told | typeof HALVED = JSON.parse(json)
-      if ('told' in line) entries.splice(0, line.told)
-      else if ('halved' in line) halve(entries)
-      else entries.push(line)
-    } catch {
-      // An empty line, or one that a crash has cut off: passed over.
-    }
-  }
-  return entries
 }

@@ -24,20 +24,22 @@ export const createArtifact = (
   call<Artifact>(
     'POST',
     path`/projects/${projectId}/artifacts`,
-    // By its name the stages find it again.
+    // The stages find it again by its name, so that must not be redacted.
     { ...body, fileName: exact(body.fileName) },
     idempotent(),
   )
 
-/** With the tag of the content that it was made from, a version never replaces one that somebody made meanwhile. */
+/**
+ * `ifMatch`: the tag of the content that the new version was made from. With it, a version that somebody else has made
+ * meanwhile isn't replaced. `key`: what `idempotent` has given, for a version that may be sent again.
+ */
 export const createArtifactVersion = (
   id: string,
   body: {
-    /** Null: made by hand. */
+    /** Null: a person has made it. */
     producedByRunId: string | null
     note?: string | null
   } & Content,
-  /** `key`: of `idempotent`, for a version that may be sent again. */
   { ifMatch, key = idempotent() }: { ifMatch?: string | null; key?: Record<string, string> } = {},
 ) =>
   call<Artifact>('POST', path`/artifacts/${id}/versions`, body, {

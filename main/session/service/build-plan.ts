@@ -7,6 +7,7 @@ export type PlannedPhase = Pick<Phase, 'number' | 'name' | 'weeks' | 'features' 
 
 export const listPhases = (projectId: string) => call<Phase[]>('GET', path`/projects/${projectId}/phases`)
 
+/** The phases of earlier iterations. */
 export const listEarlierPhases = (projectId: string) =>
   call<Phase[]>('GET', path`/projects/${projectId}/phases?earlier=1`)
 
@@ -22,7 +23,7 @@ export const updatePhase = (id: string, change: Partial<PlannedPhase & Pick<Phas
 export const approvePhase = (projectId: string, id: string) =>
   call<Phase>('POST', path`/projects/${projectId}/phases/${id}/approve`, undefined, idempotent())
 
-/** A phase has each task once, also when the first answer was lost. */
+/** The key keeps a phase from getting a task twice, when the first answer was lost and the request is sent again. */
 export const createTask = (phaseId: string, body: Pick<PhaseTask, 'externalId' | 'name' | 'status'>) =>
   call<PhaseTask>(
     'POST',

@@ -24,7 +24,7 @@ export interface Answer<T> {
   meta: Record<string, unknown> | null
 }
 
-/** What an answer is about, with the workspace that the request named. */
+/** The response, with the workspace that the request was made in. */
 interface Reply {
   response: Response
   workspaceId: string | null
@@ -34,13 +34,15 @@ export const TOO_LARGE = 'payload_too_large'
 
 function unreachable(error?: unknown) {
   const certificate = certificateProblem(error)
-  const why = certificate ? ` (${certificate}).` : '. Check the connection.'
-  return fail('network_error', `Couldn’t reach the Pipeline API${why}`)
+  const message = certificate
+    ? `Couldn’t reach the Pipeline API (${certificate}).`
+    : 'Couldn’t reach the Pipeline API. Check the connection.'
+  return fail('network_error', message)
 }
 
 let readGate: (() => Promise<void>) | null = null
 
-/** Holds back the reads of `call` until the gate lets them through. */
+/** Holds back the reads of `call` until the gate resolves. */
 export function gateReads(gate: (() => Promise<void>) | null): void {
   readGate = gate
 }
@@ -55,12 +57,12 @@ export async function call<T>(
   const workspaceId = activeWorkspaceId()
   if (method === 'GET') await readGate?.()
   const answer = await sendTo<T>(workspaceId, method, path, body, headers)
-  // What was deleted may be what had arrived: sent once more, it is meant.
-  if (method === 'DELETE' && answer.ok) unanswered.clear()
+  // What `callOnce` has created without an answer may be what was deleted now. Sent again, it is to be created anew.
+  if (method === 'DELETE' && answer.ok) unansweredKeys.clear()
   return answer.ok ? ok(answer.data.data) : answer
 }
 
-/** For what reads on from page to page, and for what the gate itself waits for. */
+/** A request that the gate doesn't hold back, since the gate itself waits for it. Also gives what pages need to read on. */
 export const send = <T>(method: string, path: string, body?: unknown): Promise<Result<Answer<T>>> =>
   sendTo(activeWorkspaceId(), method, path, body)
 
@@ -75,30 +77,35 @@ export async function sendTo<T>(
   if (!reply.ok) return reply
   const text = await readBody(reply.data.response, response => response.text())
   if (!text.ok) return text
+
   // A page that something on the way has sent in place of the service is no success, whatever its status says.
   const envelope = reply.data.response.ok && parseEnvelope(text.data)
   if (!envelope || !isAnswer(envelope)) return refusal(reply.data, text.data)
   return ok({ data: (envelope.data ?? null) as T, meta: envelope.meta ?? null })
 }
 
-/** One exchange, whatever the form of its answer. */
+/**
+ * One request in the name of the user, whatever the form of its answer. `refusedToken`: the first try was refused with this
+ * token, and this is the second.
+ */
 export async function request(
   method: string,
   path: string,
   options: { body?: unknown; headers?: Headers; workspaceId?: string | null } = {},
-  refused?: string,
+  refusedToken?: string,
 ): Promise<Result<Reply>> {
   const { body, workspaceId = activeWorkspaceId() } = options
   let token: string | null
   try {
-    token = await getIdToken(refused)
+    token = await getIdToken(refusedToken)
   } catch (error) {
     return error instanceof Error && error.message ? fail('network_error', error.message) : unreachable()
   }
   if (!token) sessionEnded()
-  if (!token || activeUser() !== signedInUser()) {
-    return fail('unauthorized', 'Your session expired. Sign in again.')
-  }
+  // Work of a user who has signed out meanwhile must not go on in the name of the next one.
+  const isOfOtherUser = activeUser() !== signedInUser()
+  if (!token || isOfOtherUser) return fail('unauthorized', 'Your session expired. Sign in again.')
+
   const drive = method === 'GET' ? null : activeDrive()
   const headers: Headers = {
     authorization: `Bearer ${token}`,
@@ -109,31 +116,33 @@ export async function request(
   }
   const response = await exchange(config().pipelineApiUrl + path, {
     method,
-    // What answers elsewhere, such as a proxy's sign-in, has changed nothing.
+    // A change isn't sent on: what answers elsewhere, such as a proxy's sign-in page, would look like a success.
     redirect: method === 'GET' ? 'follow' : 'manual',
     headers,
     body: body === undefined ? undefined : JSON.stringify(body, withoutSecrets),
   })
   if (!response.ok) return response
-  // The token may be over, and its session not.
-  if (response.data.status === 401 && !refused) {
+
+  // The token may have ended although the session goes on: then there is a new one.
+  if (response.data.status === 401 && !refusedToken) {
     return request(method, path, { ...options, workspaceId }, token)
   }
-  const asked = headers['x-workspace-id'] ?? null
-  roleTold(response.data.headers.get('x-role'), asked)
-  return ok({ response: response.data, workspaceId: asked })
+  const sentWorkspaceId = headers['x-workspace-id'] ?? null
+  roleTold(response.data.headers.get('x-role'), sentWorkspaceId)
+  return ok({ response: response.data, workspaceId: sentWorkspaceId })
 }
 
-/** A network that was left may swallow requests, and everything behind them waits. */
+/** When the computer has left a network, requests may get no answer at all, and everything behind them would wait. */
 const LONGEST_WAIT_MS = 60_000
-/** Bytes in a millisecond. */
-const SLOWEST = 10
+/** In bytes a millisecond. A long text may take as long as it needs at this speed. */
+const SLOWEST_UPLOAD = 10
 
-/** Any answer shows that the service can be reached, also a refusal. Files take as long as they take. */
+/** Sends a request, and reports whether anything has answered. Files have no time limit. */
 export async function exchange(url: string, init: RequestInit): Promise<Result<Response>> {
   const limit = new AbortController()
   const { body } = init
-  const waitMs = LONGEST_WAIT_MS + (typeof body === 'string' ? body.length / SLOWEST : 0)
+  const uploadMs = typeof body === 'string' ? body.length / SLOWEST_UPLOAD : 0
+  const waitMs = LONGEST_WAIT_MS + uploadMs
   const timer = body instanceof Blob ? undefined : setTimeout(() => limit.abort(), waitMs)
   try {
     const response = await fetch(url, { ...init, signal: limit.signal })
@@ -147,7 +156,7 @@ export async function exchange(url: string, init: RequestInit): Promise<Result<R
   }
 }
 
-/** The connection may still break while the answer comes in. */
+/** Reads the body of an answer. The connection may still break meanwhile, which is a failure like any other. */
 export async function readBody<T>(
   response: Response,
   read: (response: Response) => Promise<T>,
@@ -160,19 +169,22 @@ export async function readBody<T>(
   }
 }
 
-/** For requests that create something: a copy of the request creates nothing more. */
+/** Headers for requests that create something: when the request arrives twice, only the first one creates anything. */
 export const idempotent = (): Headers => ({ 'idempotency-key': randomUUID() })
 
-/** Nobody knows whether it has arrived: a proxy answers in place of a service that has just gone. */
+/**
+ * Whether a failed request may have reached the service all the same. That also holds for an internal error: a proxy answers
+ * with one in place of a service that has just gone.
+ */
 export const mayHaveArrived = ({ code }: Failure): boolean =>
   code === 'network_error' || code === 'internal_error'
 
-/** The keys of what was sent and never answered. */
-const unanswered = new Map<string, string>()
+/** The keys of requests that may have arrived without an answer, by their fingerprints. */
+const unansweredKeys = new Map<string, string>()
 
 /**
- * For what a person sends, and sends again when no answer came: the same once more creates nothing more. It gets the
- * answer that was lost.
+ * For a request that a person sends again when no answer came. The second one has the same key as the first, so it creates
+ * nothing more, and gets the answer that was lost.
  */
 export async function callOnce<T>(
   method: string,
@@ -181,10 +193,10 @@ export async function callOnce<T>(
   headers?: Headers,
 ): Promise<Result<T>> {
   const request = fingerprint([activeUser(), activeWorkspaceId(), method, path, body, headers])
-  const key = unanswered.get(request) ?? randomUUID()
-  unanswered.set(request, key)
+  const key = unansweredKeys.get(request) ?? randomUUID()
+  unansweredKeys.set(request, key)
   const answer = await call<T>(method, path, body, { 'idempotency-key': key, ...headers })
-  if (answer.ok || !mayHaveArrived(answer.error)) unanswered.delete(request)
+  if (answer.ok || !mayHaveArrived(answer.error)) unansweredKeys.delete(request)
   return answer
 }
 
@@ -197,28 +209,33 @@ interface Envelope {
   error?: { code?: unknown; message?: unknown; data?: unknown }
 }
 
-/** Nothing at all is an answer too, of a deletion for one. Null: this is no answer of the service. */
+/** An empty text is an answer, too, for example to a deletion. Null: this text isn't from the service. */
 const parseEnvelope = (text: string): Envelope | null => (text ? objectIn<Envelope>(text) : {})
 
 /** An object that speaks of other things comes from something on the way, such as a proxy that wants a sign-in. */
 const isAnswer = (envelope: Envelope): boolean =>
   'data' in envelope || Object.keys(envelope).every(key => key === 'meta')
 
-/** The service's own code and sentence, as far as it gave them. It may quote what it keeps. */
+/**
+ * A refusal as a result, with the service's own code and sentence, or else with these defaults. Others who need to know of
+ * it are told: that the session has ended, that the user was removed, or that the work on a run was taken over.
+ */
 export function refusal(
   { response, workspaceId }: Reply,
   text: string,
-  otherwise = `The Pipeline API answered with an error (${response.status}).`,
+  defaultMessage = `The Pipeline API answered with an error (${response.status}).`,
   // A proxy refuses what is too large with a page of its own: the service never got it.
-  otherwiseCode = response.status === 413 ? TOO_LARGE : 'internal_error',
+  defaultCode = response.status === 413 ? TOO_LARGE : 'internal_error',
 ): Result<never> {
+  // The service may quote what it keeps, with secrets in it.
   const body = parseEnvelope(redact(text))
-  const code = textOr(body?.error?.code, otherwiseCode)
-  const message = textOr(body?.error?.message, otherwise)
+  const code = textOr(body?.error?.code, defaultCode)
+  const message = textOr(body?.error?.message, defaultMessage)
   if (response.status === 403 && code === ACCESS_DENIED) accessDenied(workspaceId)
   if (response.status === 401 && code === 'unauthorized') sessionEnded()
-  const told = body?.data ?? body?.error?.data
-  const details = isObject(told) ? told : undefined
+
+  const data = body?.data ?? body?.error?.data
+  const details = isObject(data) ? data : undefined
   const isRemoved = details?.reason === NOT_A_MEMBER
   if (isRemoved) removed(workspaceId)
   if (isRemoved || code === TAKEN_OVER) driveLost()
@@ -228,6 +245,6 @@ export function refusal(
 
 const textOr = (value: unknown, fallback: string) => (typeof value === 'string' && value ? value : fallback)
 
-/** Puts ids into a path, so that none can lead to another route. */
+/** Makes a path, as path`/runs/${id}`. The parts are encoded, so that no id can lead to another route. */
 export const path = (texts: TemplateStringsArray, ...parts: (string | number)[]): string =>
   String.raw({ raw: texts }, ...parts.map(part => encodeURIComponent(part).replace(/^\.{0,2}$/, '-')))

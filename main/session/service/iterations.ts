@@ -1,6 +1,6 @@
 // The iterations of loop projects, and the backlog that feeds them.
 
-import type { BacklogItem, Iteration } from '../records'
+import type { BacklogItem, Iteration, Project } from '../records'
 import { call, idempotent, path } from './client'
 import { orGone, orNoLoops } from './older-service'
 import { projectResult } from './project-results'
@@ -13,8 +13,10 @@ export const updateIteration = (projectId: string, number: number, change: { tar
     targetDate: change?.targetDate ?? null,
   })
 
-export const startIteration = (projectId: string, force = false) =>
-  projectResult(orNoLoops(call('POST', path`/projects/${projectId}/iterations`, { force }, idempotent())))
+export function startIteration(projectId: string, force = false) {
+  const answer = call<Project>('POST', path`/projects/${projectId}/iterations`, { force }, idempotent())
+  return projectResult(orNoLoops(answer))
+}
 
 export const listBacklog = (projectId: string) =>
   orNoLoops(call<BacklogItem[]>('GET', path`/projects/${projectId}/backlog`))

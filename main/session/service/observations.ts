@@ -1,4 +1,4 @@
-// Lets one observer see the projects and stages that are read anyway, so that notices need few reads of their own.
+// Shows an observer all projects and stages that anybody reads from the service. So notices need few reads of their own.
 
 import type { Result } from '../../core/result'
 import type { Project, ProjectCard, Stage } from '../records'
@@ -17,7 +17,7 @@ export function observeStages(next: Observer | null): void {
   observer = next
 }
 
-/** The observer never changes what it sees, and its trouble is its own. */
+/** A failure of the observer is written to the log, and disturbs nobody. */
 export function tell(observation: StageObservation): void {
   try {
     observer?.(observation)
@@ -26,6 +26,7 @@ export function tell(observation: StageObservation): void {
   }
 }
 
+/** Shows the observer what was read, and hands it on. */
 export async function withObservation<T>(
   pending: Promise<Result<T>>,
   observation: (data: T) => StageObservation,

@@ -3,20 +3,21 @@
 import { fail, inIntegrations, ok, type Result, type WayOn } from '../../core/result'
 
 /**
- * Other refusals with this code are about a record that doesn't exist. Services from before `missing` tell the two apart only by
- * how their sentence begins.
+ * Whether the service doesn't know the route at all. Other refusals with this code are about a record that doesn't exist.
+ * Older services have no `missing`: there, only the beginning of the sentence tells the two apart.
  */
 export const isMissingRoute = (result: Result<unknown>): boolean =>
   !result.ok &&
   result.error.code === 'not_found' &&
   (result.error.data?.missing === 'route' || result.error.message.startsWith('Route '))
 
-/** Older services say only in their sentence where it can be mended that a stage didn't start. */
+/** Where a refusal can be mended, for older services, which say that only in words. */
 export function wayInWords(code: string, message: string): WayOn | undefined {
   if (code === 'integration_unreachable') return inIntegrations()
   return message.startsWith('The pipeline is paused.') ? { open: 'pipeline' } : undefined
 }
 
+/** Makes a function that gives a request's missing route this failure. */
 const needs =
   (code: string, message: string) =>
   async <T>(pending: Promise<Result<T>>): Promise<Result<T>> => {
@@ -41,8 +42,12 @@ export const orNoVersions = needs(
   'The Pipeline API doesn’t version pipelines in the repository yet.',
 )
 
-/** For a deletion: what isn't there any more is deleted. An earlier try may have done it, and its answer got lost. */
+/**
+ * For a deletion: it also counts as done when the record isn't there any more. An earlier try may have deleted it, and its
+ * answer got lost.
+ */
 export async function orGone<T>(deletion: Promise<Result<T>>): Promise<Result<T | null>> {
   const answer = await deletion
-  return !answer.ok && answer.error.code === 'not_found' && !isMissingRoute(answer) ? ok(null) : answer
+  const isGone = !answer.ok && answer.error.code === 'not_found' && !isMissingRoute(answer)
+  return isGone ? ok(null) : answer
 }

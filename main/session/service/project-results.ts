@@ -9,16 +9,17 @@ import type { PipelineTemplate, Project, Stage } from '../records'
 import { call, path } from './client'
 import { tell } from './observations'
 
-/** How long a template counts as read. */
+/** For so long a template isn't read again. */
 const TEMPLATE_MS = 60_000
 
-const templates = new Map<string, { at: number; template: Promise<PipelineTemplate | null> }>()
-const iterations = new Map<string, number>()
+const templatesById = new Map<string, { readAt: number; template: Promise<PipelineTemplate | null> }>()
+const iterationsByProject = new Map<string, number>()
 const newIterations = listeners<[projectId: string, iteration: number]>('New iteration')
 
 /** Hears of projects whose iteration has gone up since they were last read. */
 export const onIterationChange = newIterations.add
 
+/** For every answer with a project: completes the stages' modes, and tells all who want to know of it. */
 export async function projectResult(pending: Promise<Result<Project>>): Promise<Result<Project>> {
   const result = await pending
   if (!result.ok || !result.data) return result
@@ -28,48 +29,55 @@ export async function projectResult(pending: Promise<Result<Project>>): Promise<
   return ok(project)
 }
 
+/** Gives the stages of a template the modes that an older service doesn't send. */
 export const withModes = (template: PipelineTemplate): PipelineTemplate => ({
   ...template,
   stages: (template.stages ?? []).map(stage => ({ ...stage, mode: modeOf(stage) })),
 })
 
 export function rememberTemplate(template: PipelineTemplate): void {
-  templates.set(template.id, { at: Date.now(), template: Promise.resolve(withModes(template)) })
+  templatesById.set(template.id, { readAt: Date.now(), template: Promise.resolve(withModes(template)) })
 }
 
-/** The n-th stage of a kind works like the n-th of that kind in the template. */
+/**
+ * Modes that an older service doesn't send come from the template: the second stage of a kind has that of the second one
+ * there.
+ */
 async function withStageModes(project: Project): Promise<Project> {
-  if (!project.templateId || !Array.isArray(project.stages) || project.stages.every(isSettled)) return project
+  if (!project.templateId || !Array.isArray(project.stages) || project.stages.every(needsNoMode)) {
+    return project
+  }
   const template = await templateOf(project.templateId)
-  const met = new Map<string, number>()
+  const countByKind = new Map<string, number>()
   const stages = project.stages.map(stage => {
-    const nth = met.get(stage.kind) ?? 0
-    met.set(stage.kind, nth + 1)
+    const index = countByKind.get(stage.kind) ?? 0
+    countByKind.set(stage.kind, index + 1)
     if (stage.mode !== undefined) return stage
-    const model = template?.stages.filter(other => other.kind === stage.kind)[nth]
-    return { ...stage, mode: model?.mode ?? null }
+    const templateStage = template?.stages.filter(other => other.kind === stage.kind)[index]
+    return { ...stage, mode: templateStage?.mode ?? null }
   })
   return { ...project, stages }
 }
 
-const isSettled = (stage: Stage) =>
+/** The stage has its mode, or is of a kind without modes. */
+const needsNoMode = (stage: Stage) =>
   stage.mode !== undefined || !stage.kind || !traitsOf(stage.kind)?.modes.length
 
-/** Those who ask at the same time share one read. A template that can't be read counts as none for as long. */
+/** Null: the template can't be read. That isn't tried again at once, either. All who ask at the same time share one request. */
 function templateOf(id: string): Promise<PipelineTemplate | null> {
-  const known = templates.get(id)
-  if (known && Date.now() - known.at <= TEMPLATE_MS) return known.template
-  const template = call<PipelineTemplate>('GET', path`/templates/${id}`).then(read =>
-    read.ok ? withModes(read.data) : null,
+  const cached = templatesById.get(id)
+  if (cached && Date.now() - cached.readAt <= TEMPLATE_MS) return cached.template
+  const template = call<PipelineTemplate>('GET', path`/templates/${id}`).then(answer =>
+    answer.ok ? withModes(answer.data) : null,
   )
-  templates.set(id, { at: Date.now(), template })
+  templatesById.set(id, { readAt: Date.now(), template })
   return template
 }
 
 function noteIteration(project: Project): void {
   const { id } = project
   const iteration = project.iteration ?? 1
-  const before = iterations.get(id)
-  iterations.set(id, iteration)
-  if (before !== undefined && iteration > before) newIterations.tell(id, iteration)
+  const lastIteration = iterationsByProject.get(id)
+  iterationsByProject.set(id, iteration)
+  if (lastIteration !== undefined && iteration > lastIteration) newIterations.tell(id, iteration)
 }

@@ -9,6 +9,7 @@ import type {
   IntegrationsSummary,
   NewProjectInput,
   PipelineFileSync,
+  Project,
   ProjectCard,
   Stage,
   TemplatePlan,
@@ -23,17 +24,20 @@ import { projectResult } from './project-results'
 export const listProjects = () =>
   withObservation(call<ProjectCard[]>('GET', '/projects'), cards => ({ kind: 'cards', cards }))
 
-/** Others clone by the repository's name and address, so these arrive as they are, but for a password. */
+/**
+ * Colleagues clone by the repository's name and address. So these are sent exactly as they are, without a password that
+ * stands in the address.
+ */
 export function createProject({ source, pipelineFile, ...input }: NewProjectInput) {
   const body = {
     ...input,
     ...(pipelineFile && { pipelineFile: { content: exact(pipelineFile.content) } }),
-    source: { ...source, ...exactly(source) },
+    source: { ...source, ...exactRepository(source) },
   }
   return projectResult(callOnce('POST', '/projects', body))
 }
 
-const exactly = ({
+const exactRepository = ({
   repositoryName,
   repositoryUrl,
 }: Pick<NewProjectInput['source'], 'repositoryName' | 'repositoryUrl'>) => ({
@@ -48,7 +52,7 @@ export const updateProject = (
   change: {
     name?: string
     description?: string | null
-    /** What the stages' work is merged into. */
+    /** The branch that the stages' work is merged into. */
     branch?: string
     repository?: Pick<NewProjectInput['source'], 'repositoryName' | 'repositoryUrl'>
   },
@@ -57,7 +61,7 @@ export const updateProject = (
     call('PATCH', path`/projects/${id}`, {
       ...change,
       ...(change.branch && { branch: exact(change.branch) }),
-      ...(change.repository && { repository: exactly(change.repository) }),
+      ...(change.repository && { repository: exactRepository(change.repository) }),
     }),
   )
 
@@ -84,50 +88,40 @@ export const getStages = (projectId: string) =>
     stages,
   }))
 
-export const approveStage = (projectId: string, stage: number, approval: Approval) =>
-  withObservation(
-    call<Stage>('POST', path`/projects/${projectId}/stages/${stage}/approve`, approval),
-    approved => ({
-      kind: 'approved',
-      projectId,
-      stage: approved,
-    }),
-  )
+export function approveStage(projectId: string, stageNumber: number, approval: Approval) {
+  const answer = call<Stage>('POST', path`/projects/${projectId}/stages/${stageNumber}/approve`, approval)
+  return withObservation(answer, stage => ({ kind: 'approved', projectId, stage }))
+}
 
 // ── Template and pipeline file ───────────────────────────────────────────────────────────────────────────────────
 
-/** What the template's newest version would change. Null: nothing to keep step with. */
+/** What the template's newest version would change in the project. Null: the project follows no template. */
 export async function getTemplateSync(projectId: string): Promise<Result<TemplatePlan | null>> {
   const plan = await call<TemplatePlan | null>('GET', path`/projects/${projectId}/template-sync`)
   return isMissingRoute(plan) ? ok(null) : plan
 }
 
-export const applyTemplateSync = (projectId: string, templateVersion: number) =>
-  projectResult(
-    call('POST', path`/projects/${projectId}/template-sync`, {
-      templateVersion: Math.round(templateVersion),
-    }),
-  )
+export function applyTemplateSync(projectId: string, templateVersion: number) {
+  const body = { templateVersion: Math.round(templateVersion) }
+  return projectResult(call('POST', path`/projects/${projectId}/template-sync`, body))
+}
 
-export const getTemplateSwitch = (projectId: string, templateId: string | null) =>
-  orNoTemplateSwitch(
-    call<TemplatePlan>(
-      'GET',
-      `${path`/projects/${projectId}/template-switch`}?${new URLSearchParams({ templateId: templateId ?? '' })}`,
-    ),
-  )
+/** What would change in the project if it followed another template. */
+export function getTemplateSwitch(projectId: string, templateId: string | null) {
+  const query = new URLSearchParams({ templateId: templateId ?? '' })
+  const route = path`/projects/${projectId}/template-switch`
+  return orNoTemplateSwitch(call<TemplatePlan>('GET', `${route}?${query}`))
+}
 
-export const applyTemplateSwitch = (projectId: string, templateId: string | null, templateVersion: number) =>
-  projectResult(
-    orNoTemplateSwitch(
-      call('POST', path`/projects/${projectId}/template-switch`, {
-        templateId: templateId ?? '',
-        templateVersion: Math.round(templateVersion),
-      }),
-    ),
-  )
+export function applyTemplateSwitch(projectId: string, templateId: string | null, templateVersion: number) {
+  const body = { templateId: templateId ?? '', templateVersion: Math.round(templateVersion) }
+  const answer = call<Project>('POST', path`/projects/${projectId}/template-switch`, body)
+  return projectResult(orNoTemplateSwitch(answer))
+}
 
-/** `content` is compared with the file in the repository, so it arrives as it is there; null: there is no such file. */
+/**
+ * `content`: the file as it is in the repository. It is compared, and so sent exactly as it is. Null: there is no such file.
+ */
 export const checkPipelineFile = (projectId: string, content: string | null, commit: string | null) =>
   orNoVersions(
     call<FileCheck>('POST', path`/projects/${projectId}/pipeline-file/check`, {
@@ -136,16 +130,16 @@ export const checkPipelineFile = (projectId: string, content: string | null, com
     }),
   )
 
-export const applyPipelineFile = (
+export function applyPipelineFile(
   projectId: string,
   file: { content: string; digest: string; commit: string | null },
-) =>
-  projectResult(
-    orNoVersions(
-      call('POST', path`/projects/${projectId}/pipeline-file`, { ...file, content: exact(file.content) }),
-    ),
-  )
+) {
+  const body = { ...file, content: exact(file.content) }
+  const answer = call<Project>('POST', path`/projects/${projectId}/pipeline-file`, body)
+  return projectResult(orNoVersions(answer))
+}
 
+/** Tells the service that the project's pipeline was written to the repository. */
 export const pipelineFileWritten = (projectId: string, digest: string, commit: string | null) =>
   orNoVersions(
     call<{ pipelineFile: PipelineFileSync }>('POST', path`/projects/${projectId}/pipeline-file/written`, {

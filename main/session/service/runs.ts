@@ -15,9 +15,9 @@ export const startRun = (
   body: {
     trigger: Run['trigger']
     teammateId?: string
-    /** With a teammate: the stage's newest run as it is known here. When there is another one by now, nothing begins. */
+    /** For an AI teammate: the stage's newest run as it is known here. When there is another one by now, nothing begins. */
     afterRunId?: string | null
-    /** This computer works on the run from its start. */
+    /** The id of this computer, when it works on the run from its start. */
     device?: string
     inputs?: Pick<Run['inputs'], 'params'>
   },
@@ -35,11 +35,14 @@ export const resumeRun = (id: string) => call<Run>('POST', path`/runs/${id}/resu
 
 // ── Who works on a run ───────────────────────────────────────────────────────────────────────────────────────────
 
-/** What the work on a run calls itself in its requests: see drive.ts. */
+/** The claim that the work on a run names in its requests: see drive.ts. */
 export const driveMark = ({ id, drive }: Pick<Run, 'id' | 'drive'>): string | null =>
   drive ? `${id}:${drive.number}` : null
 
-/** A run that another computer works on stays theirs (`conflict`), unless it is taken over. */
+/**
+ * Claims a run for this computer. While another one works on it, that is refused (`conflict`), unless `takeOver` is set.
+ * `mends`: an agent is to mend what the ended run has found.
+ */
 export const claimDrive = (runId: string, claim: { device: string; takeOver?: boolean; mends?: boolean }) =>
   inDrive(null, () => call<Run>('POST', path`/runs/${runId}/drive`, claim))
 
@@ -48,28 +51,31 @@ export const MAY_ONLY_LOOK = newFailure(
   'An admin has changed your role: you can look at stages, but no longer run them. The work on this computer has stopped.',
 )
 
-function toldWhy<T>(answer: Result<T>): Result<T> {
+/** Tells the work on the run that it has to stop, when the user may only look at stages by now. */
+function withRoleCheck<T>(answer: Result<T>): Result<T> {
   if (!answer.ok && answer.error.code === 'forbidden') driveLost(MAY_ONLY_LOOK)
   return answer
 }
 
 /**
- * Refused once the run was canceled or taken over (`taken_over`), its member may only look by now, or somebody has deleted its
- * project.
+ * Tells the service that this computer still works on the run. That is refused when the run was canceled or taken over
+ * (`taken_over`), when the user may only look at stages by now, and when somebody has deleted the project.
  */
 export async function keepDrive(runId: string): Promise<Result<null>> {
-  const kept = toldWhy(await call<null>('PUT', path`/runs/${runId}/drive`))
-  if (!kept.ok && kept.error.code === 'not_found' && !isMissingRoute(kept)) driveLost()
-  return kept
+  const answer = withRoleCheck(await call<null>('PUT', path`/runs/${runId}/drive`))
+  const isDeleted = !answer.ok && answer.error.code === 'not_found' && !isMissingRoute(answer)
+  if (isDeleted) driveLost()
+  return answer
 }
 
 /**
- * `waitsFor`: what a person has to do before the run goes on. Refused, whatever the work has written last was refused as well: nothing
- * else may have told it.
+ * Tells the service that this computer doesn't work on the run any more. `waitsFor`: what a person has to do before the run
+ * goes on. When this is refused, what the work has written last was refused as well, and perhaps nothing else has told so.
  */
 export const endDrive = async (runId: string, waitsFor: string | null = null): Promise<Result<Run>> =>
-  toldWhy(await call<Run>('DELETE', driveEnd(runId, waitsFor)))
+  withRoleCheck(await call<Run>('DELETE', driveEnd(runId, waitsFor)))
 
+/** The path of that request. */
 export const driveEnd = (runId: string, waitsFor: string | null): string =>
   path`/runs/${runId}/drive` + (waitsFor ? path`?waitsFor=${waitsFor}` : '')
 
@@ -108,18 +114,18 @@ export interface RunPage {
   nextCursor: string | null
 }
 
-/** One page of all runs. What the query says wrongly, it doesn't say. */
+/** One page of all runs. Invalid parts of the query are left out. */
 export async function listRuns(query: RunQuery = {}): Promise<Result<RunPage>> {
   const limit = Number.isInteger(query.limit) ? Math.min(Math.max(Number(query.limit), 1), 100) : 50
-  const asked = new URLSearchParams({ limit: String(limit) })
-  if (isText(query.projectId)) asked.set('projectId', query.projectId)
-  if (isPositive(query.stage)) asked.set('stage', String(query.stage))
-  if (isPositive(query.iteration)) asked.set('iteration', String(query.iteration))
+  const params = new URLSearchParams({ limit: String(limit) })
+  if (isText(query.projectId)) params.set('projectId', query.projectId)
+  if (isPositive(query.stage)) params.set('stage', String(query.stage))
+  if (isPositive(query.iteration)) params.set('iteration', String(query.iteration))
   for (const status of Array.isArray(query.status) ? query.status : []) {
-    if (RUN_STATUSES.includes(status)) asked.append('status', status)
+    if (RUN_STATUSES.includes(status)) params.append('status', status)
   }
-  if (isText(query.cursor)) asked.set('cursor', query.cursor)
-  const page = await send<Run[] | null>('GET', `/runs?${asked}`)
+  if (isText(query.cursor)) params.set('cursor', query.cursor)
+  const page = await send<Run[] | null>('GET', `/runs?${params}`)
   return page.ok ? ok({ runs: page.data.data ?? [], nextCursor: nextCursor(page.data) }) : page
 }
 
@@ -129,15 +135,16 @@ const isText = (value: unknown): value is string => typeof value === 'string' &&
 
 // ── Logs ─────────────────────────────────────────────────────────────────────────────────────────────────────────
 
-/** Logs grow long, and what stages rebuild from them must not lack its end: few large pages, up to the last. */
+/** In lines. Stages rebuild their record from the whole log, which may be long: so it is read in few large pages. */
 const LOG_PAGE = '10000'
+/** So many lines are shown to people who follow a log. */
 const SHOWN_LINES = 400
 
-/** What the application writes for itself to read again. Its values were redacted when it was made. */
+/** Whether the application has written the line for itself to read again. Such lines were redacted when they were made. */
 const isEvent = ({ stream, text }: Pick<RunLogChunk, 'stream' | 'text'>) =>
   stream === 'system' && /^plovin:(?:event|git|deploy) /.test(text)
 
-/** With a key, the same lines are taken once, however often they are sent. */
+/** With a key, the service adds the lines only once, however often they are sent. */
 export const appendRunLogs = (runId: string, chunks: readonly RunLogChunk[], key?: string) =>
   call<{ lastSeq: number }>(
     'POST',
@@ -152,19 +159,19 @@ export async function getRunLogs(
 ): Promise<Result<{ lines: RunLogLine[]; truncated: boolean }>> {
   // A service that doesn't know `tail` sends everything, from which the end is kept.
   const lines = await readLog(runId, { tail: String(SHOWN_LINES) }, SHOWN_LINES)
-  return lines.ok
-    ? ok({ lines: lines.data.map(beginningOf), truncated: (lines.data[0]?.seq ?? 1) > 1 })
-    : lines
+  if (!lines.ok) return lines
+  const firstSeq = lines.data[0]?.seq ?? 1
+  return ok({ lines: lines.data.map(beginningOf), truncated: firstSeq > 1 })
 }
 
-/** A line may hold a whole drawing, which would keep the window busy. */
+/** In characters. A line may hold a whole drawing, which would keep the window busy. */
 const LONGEST_SHOWN = 4000
 const beginningOf = (line: RunLogLine): RunLogLine =>
   line.text.length > LONGEST_SHOWN ? { ...line, text: `${line.text.slice(0, LONGEST_SHOWN)}…` } : line
 
 export const getAllRunLogs = (runId: string): Promise<Result<RunLogLine[]>> => readLog(runId)
 
-/** To the end, from the line behind this one on. */
+/** All lines that follow the one with this number. */
 export const getRunLogsAfter = (
   runId: string,
   seq: number,

@@ -14,30 +14,33 @@ export interface TaggedContent {
 
 export async function getArtifactContentTagged(artifactId: string): Promise<Result<TaggedContent>> {
   const headers = { accept: 'text/markdown, text/plain;q=0.9, application/json;q=0.5' }
-  const read = await download(path`/artifacts/${artifactId}/content`, headers)
-  if (!read.ok) return read
-  const { bytes, response } = read.data
+  const downloaded = await download(path`/artifacts/${artifactId}/content`, headers)
+  if (!downloaded.ok) return downloaded
+  const { bytes, response } = downloaded.data
   const text = new TextDecoder().decode(bytes)
   const isJson = response.headers.get('content-type')?.includes('application/json')
   const content = (isJson ? wrappedText(text) : null) ?? text
   return ok({ content, etag: response.headers.get('etag') })
 }
 
-/** To parse a longer one takes a while, and it is most likely a design. */
-const LONG = 1024 * 1024
+/** In characters. JSON that is longer takes a while to parse, and is most likely a design, not an envelope. */
+const LONG_JSON = 1024 * 1024
 
-/** A service may answer with the text inside its usual envelope. */
+/** Some services answer with the text inside their usual envelope, as {"data": "…"}. Null: this is no such answer. */
 function wrappedText(json: string): string | null {
-  if (json.length > LONG && !/"data"\s*:\s*"/.test(json.slice(0, 1000))) return null
-  return textOf(objectIn(json)?.data)
+  const mayBeEnvelope = json.length <= LONG_JSON || /"data"\s*:\s*"/.test(json.slice(0, 1000))
+  return mayBeEnvelope ? textOf(objectIn(json)?.data) : null
 }
 
 export async function getBytes(path: string): Promise<Result<Uint8Array>> {
-  const read = await download(path)
-  return read.ok ? ok(read.data.bytes) : read
+  const downloaded = await download(path)
+  return downloaded.ok ? ok(downloaded.data.bytes) : downloaded
 }
 
-/** The bytes as they come in, for files that needn't be held here. Reading them fails in words for the user. */
+/**
+ * The bytes as they come in, for files that are too large to be held here. When reading them fails, the error's message is
+ * for the user.
+ */
 export async function streamBytes(path: string): Promise<Result<AsyncIterable<Uint8Array>>> {
   const reply = await request('GET', path)
   if (!reply.ok) return reply
@@ -71,35 +74,40 @@ async function download(path: string, headers?: Record<string, string>) {
   return ok({ bytes: body.data, response })
 }
 
-/** A web page that the service keeps has a tag or a disposition. Any other comes from something on the way. */
-const isContent = ({ ok, headers }: Response): boolean =>
-  ok &&
-  (headers.has('etag') ||
-    headers.has('content-disposition') ||
-    !/^text\/html\b/i.test(headers.get('content-type') ?? ''))
+/**
+ * Whether the answer is the content that was asked for. A web page is that only when it has a tag or a disposition, which
+ * the service gives to what it keeps. Any other page comes from something on the way.
+ */
+function isContent({ ok, headers }: Response): boolean {
+  if (!ok) return false
+  const isPage = /^text\/html\b/i.test(headers.get('content-type') ?? '')
+  return !isPage || headers.has('etag') || headers.has('content-disposition')
+}
 
-/** Gives the id by which a new artifact or version names the uploaded file, or whatever else the route is for. */
+/** Uploads a file. Answers the id by which a new artifact, a new version or a message then names it. */
 export async function uploadBlob(
   fileName: string,
   contentType: string,
   content: Uint8Array | string,
   { route = '/artifacts/uploads', failure = 'The upload failed', code = 'internal_error' } = {},
 ): Promise<Result<string>> {
-  // Whole, it would be copied several times while everything else stands still.
+  // In pieces: a large content would be copied several times while everything else stands still.
   const pieces: Blob[] = []
   for await (const piece of redactedInTurns(content)) {
     pieces.push(new Blob([piece as Uint8Array<ArrayBuffer>]))
   }
   const body = new Blob(pieces)
-  const asked = { fileName, contentType, sizeBytes: body.size }
-  const ticket = await call<UploadTicket & { fileId?: string }>('POST', route, asked)
+  const file = { fileName, contentType, sizeBytes: body.size }
+  const ticket = await call<UploadTicket & { fileId?: string }>('POST', route, file)
   if (!ticket.ok) return ticket
+
   const { uploadUrl, method = 'PUT', headers = { 'content-type': contentType } } = ticket.data
-  // The address authorises itself: whoever keeps the files learns nothing of who we are.
-  const sent = await exchange(uploadUrl, { method, headers, body })
-  if (!sent.ok) return sent
-  if (sent.data.ok) return ok(ticket.data.fileId ?? ticket.data.blobId)
-  const reason = await readBody(sent.data, response => response.text())
-  const reply = { response: sent.data, workspaceId: null }
-  return reason.ok ? refusal(reply, reason.data, `${failure} (${sent.data.status}).`, code) : reason
+  // Without a token: the address itself is the permission, and whoever keeps the files needn't learn who we are.
+  const answer = await exchange(uploadUrl, { method, headers, body })
+  if (!answer.ok) return answer
+  const response = answer.data
+  if (response.ok) return ok(ticket.data.fileId ?? ticket.data.blobId)
+  const reason = await readBody(response, refused => refused.text())
+  if (!reason.ok) return reason
+  return refusal({ response, workspaceId: null }, reason.data, `${failure} (${response.status}).`, code)
 }

@@ -1,4 +1,5 @@
-// Signing in with an outside account, in the user's own browser: a page of ours there opens the provider's window.
+// Signing in with an account of Google, Microsoft or the user's company. It happens in the user's own browser, where a page
+// of ours opens the provider's window.
 
 import { config } from '../../core/config'
 import { signIn, type Tokens } from '../account/account'
@@ -27,12 +28,12 @@ export const signInWithSso = (input: SsoSignIn): Promise<SignInResult> =>
 function signInThroughBrowser(
   provider: BrowserProvider,
   input: SignInChoice,
-  fallback: string,
+  defaultMessage: string,
 ): Promise<SignInResult> {
   return signIn(
     recordOf(input).remember,
     async givenUp => runBrowserSignInFlow(await getSignInSettings(), provider, givenUp),
-    error => ({ code: `${provider.kind}_failed`, message: (error as Error).message || fallback }),
+    error => ({ code: `${provider.kind}_failed`, message: (error as Error).message || defaultMessage }),
   )
 }
 

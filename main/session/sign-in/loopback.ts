@@ -19,23 +19,24 @@ export interface BrowserFlow {
   /** How messages name it: "sign-in". */
   name: string
   /**
-   * The page that the browser is sent to, and others by their paths. Whatever answers gives `state` back: no foreign
-   * page can know it, and no tab of an earlier attempt.
+   * The page that the browser is sent to. Whatever sends an answer back has to name `state`: no foreign page can know it,
+   * and no tab of an earlier attempt.
    */
   start(address: string, state: string): string
+  /** Other pages, by their paths. */
   pages?: Record<string, string>
-  /** Throws, with a message for the user, when this is no sign-in. */
-  read(sent: Body): Tokens
+  /** Reads the tokens out of an answer. Throws, with a message for the user, when the sign-in has failed. */
+  read(answer: Body): Tokens
 }
 
 interface Reply {
   status: number
   page?: string
-  /** What the attempt ends with. */
+  /** Set when the attempt is over with this request. */
   outcome?: Tokens | Error
 }
 
-/** `givenUp` ends it with its own reason. */
+/** Sends the user's browser to the flow's first page, and waits for the tokens. `givenUp` ends that, with its own reason. */
 export async function askBrowser(
   flow: BrowserFlow,
   givenUp: AbortSignal,
@@ -47,16 +48,16 @@ export async function askBrowser(
     server.listen(0, '127.0.0.1')
     await once(server, 'listening')
     const host = `127.0.0.1:${(server.address() as AddressInfo).port}`
-    // Others on this computer find the port, and the first page tells what an answer is accepted by.
-    const start = `/${randomBytes(24).toString('base64url')}`
-    const replyTo = repliesOf(flow, host, start)
+    // Other users of this computer can find the port. The first page has `state` in it, so nobody may guess its path.
+    const startPath = `/${randomBytes(24).toString('base64url')}`
+    const replyTo = repliesOf(flow, host, startPath)
     return await new Promise((resolve, reject) => {
       server.on('error', reject)
       server.on('request', async (request, response) => {
         const reply = await replyTo(request)
         if (!reply) return response.destroy()
         const { status, page, outcome } = reply
-        // The browser hears how it went before the server goes away.
+        // Only now, since the server goes away with the attempt: first the browser gets its answer.
         response.on('close', () => {
           if (outcome instanceof Error) reject(outcome)
           else if (outcome) resolve(outcome)
@@ -74,7 +75,7 @@ export async function askBrowser(
       givenUp.addEventListener('abort', () => reject(givenUp.reason))
       givenUp.throwIfAborted()
       shell()
-        .system.openAddress(`http://${host}${start}`, { secret: true })
+        .system.openAddress(`http://${host}${startPath}`, { secret: true })
         .catch(() => reject(new Error('We couldn’t open your browser.')))
     })
   } finally {
@@ -83,15 +84,16 @@ export async function askBrowser(
   }
 }
 
-/** What to say to each request; null for one that is too long to be read. */
-function repliesOf(flow: BrowserFlow, host: string, start: string) {
+/** The function that it answers replies to a request; with null when the request is too long to be read. */
+function repliesOf(flow: BrowserFlow, host: string, startPath: string) {
   const state = randomBytes(24).toString('base64url')
-  const shown = new Map(Object.entries({ ...flow.pages, [start]: flow.start(`http://${host}`, state) }))
+  const startPage = flow.start(`http://${host}`, state)
+  const pagesByPath = new Map(Object.entries({ ...flow.pages, [startPath]: startPage }))
 
   return async (request: IncomingMessage): Promise<Reply | null> => {
     const path = request.url?.split('?', 1)[0] ?? ''
-    const page = shown.get(path)
-    // Under a name of its own for this computer, a foreign page could read ours.
+    const page = pagesByPath.get(path)
+    // A foreign site can have a name that leads to this computer. Under that name, its pages could read ours.
     if (request.headers.host !== host) return { status: 404 }
     if (request.method === 'GET' && page) return { status: 200, page }
     if (request.method !== 'POST' || (!page && path !== '/callback')) return { status: 404 }
@@ -99,13 +101,13 @@ function repliesOf(flow: BrowserFlow, host: string, start: string) {
     const body = await bodyOf(request)
     if (body === null) return null
     const isForm = request.headers['content-type']?.startsWith('application/x-www-form-urlencoded')
-    const sent = isForm ? Object.fromEntries(new URLSearchParams(body)) : parseBody(body)
-    if (sent.state !== state) return { status: 403 }
-    const outcome = outcomeOf(() => flow.read(sent))
+    const answer: Body = isForm ? Object.fromEntries(new URLSearchParams(body)) : parseBody(body)
+    if (answer.state !== state) return { status: 403 }
+    const outcome = outcomeOf(() => flow.read(answer))
     const isFailure = outcome instanceof Error
     return {
-      // Who reports a failure has done their part.
-      status: isFailure && !sent.error ? 400 : 200,
+      // A page that reports a failure of the sign-in has sent a valid answer.
+      status: isFailure && !answer.error ? 400 : 200,
       page: isForm ? notePage(isFailure ? CLOSE_TAB : `Signed in. ${CLOSE_TAB}`) : undefined,
       outcome,
     }
@@ -120,6 +122,7 @@ function outcomeOf(read: () => Tokens): Tokens | Error {
   }
 }
 
+/** Null when the body is too long, and when it breaks off. */
 async function bodyOf(request: IncomingMessage): Promise<string | null> {
   let text = ''
   try {

@@ -60,7 +60,10 @@ const page = (title: string, body: string, script = '') => `<!doctype html>
   </body>
 </html>`
 
-/** Opens the provider's own window with the web sign-in library that `library` leads to. `usualWays`: of those with an account. */
+/**
+ * The page that opens the provider's own window, with the web sign-in library at the address `library`. `usualWays`: the
+ * ways to sign in that it recommends to people who have an account already, as "email and password or Google".
+ */
 export function buildAuthPageHtml(
   settings: SignInSettings,
   { kind, providerId }: BrowserProvider,
@@ -69,6 +72,7 @@ export function buildAuthPageHtml(
   state: string,
 ): string {
   const { heading, account, opening, icon } = COPY[kind]
+  const data = dataOf({ settings, kind, providerId, library, opening, usualWays, state })
   return page(
     'Sign in · Plovin Arbenza',
     `<main>
@@ -77,14 +81,15 @@ export function buildAuthPageHtml(
       <button autofocus>${icon}<span>${heading}</span></button>
       <p role="alert"></p>
     </main>
-    <script type="application/json" id="data">${dataOf({ settings, kind, providerId, library, opening, usualWays, state })}</script>`,
+    <script type="application/json" id="data">${data}</script>`,
     signInScript,
   )
 }
 
-/** A "<" in the data could end the element that holds it. */
+/** The data as JSON for a script element. A "<" in it could end that element. */
 const dataOf = (value: unknown) => JSON.stringify(value).replaceAll('<', '\\u003c')
 
+/** A page with nothing but a sentence. */
 export const notePage = (text: string, script?: string): string =>
   page('Plovin Arbenza', `<p class="note" role="status">${text}</p>`, script)
 

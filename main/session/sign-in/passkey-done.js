@@ -1,14 +1,15 @@
-// Runs where the account portal sends the browser back to: it hands what stands in the address to the application.
+// Runs on the page that the account portal sends the browser back to, with the outcome of the sign-in in its address. It
+// hands the outcome to the application.
 
-const sent = new URLSearchParams(location.hash.slice(1))
-// First of all: the address holds the keys to the account.
+const outcome = new URLSearchParams(location.hash.slice(1))
+// Before anything else, since the address has the keys to the account in it.
 history.replaceState(null, '', location.pathname)
 
-const say = text => {
+const showMessage = text => {
   document.querySelector('p').textContent = text
 }
 
-async function hand(answer) {
+async function sendToApplication(answer) {
   const { ok } = await fetch('/callback', {
     method: 'POST',
     headers: { 'content-type': 'application/json' },
@@ -17,12 +18,12 @@ async function hand(answer) {
   if (!ok) throw new Error('The application didn’t take it.')
 }
 
-const error = sent.get('error')
+const error = outcome.get('error')
 try {
-  const firebaseUser = JSON.parse(sent.get('firebaseUser') ?? 'null') ?? undefined
-  await hand({ error, firebaseIdToken: sent.get('firebaseIdToken'), firebaseUser })
-  say(error ? 'You can close this tab.' : 'Signed in. You can close this tab.')
+  const firebaseUser = JSON.parse(outcome.get('firebaseUser') ?? 'null') ?? undefined
+  await sendToApplication({ error, firebaseIdToken: outcome.get('firebaseIdToken'), firebaseUser })
+  showMessage(error ? 'You can close this tab.' : 'Signed in. You can close this tab.')
 } catch {
-  await hand({ error: 'callback_failed' }).catch(() => {})
-  say('Could not return to the app. Close this tab and try again.')
+  await sendToApplication({ error: 'callback_failed' }).catch(() => {})
+  showMessage('Could not return to the app. Close this tab and try again.')
 }

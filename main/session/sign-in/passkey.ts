@@ -34,8 +34,8 @@ async function runDesktopPasskeyFlow(portal: string, givenUp: AbortSignal): Prom
 }
 
 /**
- * The last two ask for the answer as a form, which leaves nothing in the browser's history. A portal that doesn't know
- * them puts it into the address.
+ * With `response_mode` and `state`, the portal sends its answer as a form, which leaves nothing in the browser's history. A
+ * portal that doesn't know these two puts the answer into the address.
  */
 function portalAddress(portal: string, callback: string, state: string): string {
   const query = new URLSearchParams({ callback, response_mode: 'form_post', state })
@@ -46,7 +46,7 @@ function tokensFromPasskeyCallback({ error, firebaseIdToken, firebaseUser }: Bod
   if (error === 'cancelled') throw new Cancelled('Passkey confirmation was cancelled.')
   if (error === 'callback_failed') throw new Error('Could not return the passkey sign-in to the app.')
   if (error) throw new Error(textOf(error))
-  // A form has the record as text.
+  // In a form, the record is a text.
   const user = typeof firebaseUser === 'string' ? parseBody(firebaseUser) : recordOf(firebaseUser)
   const tokens = {
     idToken: textOf(firebaseIdToken),

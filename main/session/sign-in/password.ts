@@ -1,4 +1,4 @@
-// Signing in with email and password, and asking for the mail that lets its reader choose a new one.
+// Signing in with email and password, and asking for a mail with which a forgotten password can be replaced.
 
 import { config } from '../../core/config'
 import { OS } from '../../core/platform'
@@ -58,21 +58,23 @@ async function passwordSignIn(email: string, password: string): Promise<Tokens> 
   }
 }
 
-/** The service writes "CODE" or "CODE : why". */
+/** The failure that the service's text stands for. It is "CODE" or "CODE : why". */
 function signInProblem(text: string): AuthFailure {
-  const { code, message } = REFUSALS[text.split(':', 1)[0]!.trim().toUpperCase()] ?? FAILED
+  const refusalCode = text.split(':', 1)[0]!.trim().toUpperCase()
+  const { code, message } = REFUSALS[refusalCode] ?? FAILED
   return new AuthFailure(code, message)
 }
 
 export async function sendPasswordReset(input: string): Promise<AuthNotice> {
   const email = textOf(input).trim()
-  const answer = await postJson(config().passwordResetUrl, { email }).catch((why: AuthFailure) => why)
+  const answer = await postJson(config().passwordResetUrl, { email }).catch((failure: AuthFailure) => failure)
   if (answer instanceof AuthFailure) return refused(answer)
   if (errorCode(answer.json) === 'NO_BROWSER') {
     return refused({ ...NOT_MAILED, message: textOf(recordOf(answer.json.error).message) })
   }
   if (!answer.ok || isPage(answer)) return refused(RESET_REFUSALS[answer.status] ?? NOT_MAILED)
-  // The services on this computer send no mail: they open the link.
+
+  // The services on this computer send no mail: they open the link in the browser.
   const { opened, byMail } = recordOf(answer.json.data)
   if (opened === true) {
     return { ok: true, message: 'Choose a new password in your browser: its page is open for 30 minutes.' }
@@ -83,12 +85,13 @@ export async function sendPasswordReset(input: string): Promise<AuthNotice> {
       message: `Nobody has an account or an invite as ${email} on ${OS.thisDevice}.`,
     })
   }
-  const way =
+
+  const nextStep =
     byMail === false
       ? 'whoever runs your team’s server has a link for you now: it sends no e-mail, so ask them.'
       : 'the instructions are on their way.'
   return {
     ok: true,
-    message: `If there’s an account for ${email}, ${way} The reset link is valid for 30 minutes.`,
+    message: `If there’s an account for ${email}, ${nextStep} The reset link is valid for 30 minutes.`,
   }
 }

@@ -37,7 +37,7 @@ const PROBLEMS = {
   'auth/unauthorized-domain': NOT_AVAILABLE,
 }
 
-// Loaded ahead: browsers open the provider's window only right after the click.
+// Loaded before the click: browsers open the provider's window only right after it.
 const loading = load()
 const isLoaded = loading.then(
   () => true,

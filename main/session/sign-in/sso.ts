@@ -9,9 +9,9 @@ import type { AuthError, SsoDiscovery } from '../session-types'
 const EMAIL_PATTERN = /^[^\s@]+@[^\s@]+\.[^\s@]+$/
 
 const INVALID: AuthError = { code: 'invalid_email', message: 'Enter a valid work email.' }
-const notConfigured = (others: string): AuthError => ({
+const notConfigured = (otherWays: string): AuthError => ({
   code: 'sso_not_configured',
-  message: `We couldn’t find SSO for this email’s domain. Sign in with ${others}, or contact your company’s admin.`,
+  message: `We couldn’t find SSO for this email’s domain. Sign in with ${otherWays}, or contact your company’s admin.`,
 })
 const UNKNOWN: AuthError = {
   code: 'sso_unavailable',
@@ -27,7 +27,7 @@ export async function discoverSso(input: string): Promise<SsoDiscovery> {
   const email = textOf(input).trim()
   if (!EMAIL_PATTERN.test(email)) return refused(INVALID)
   const address = `${config().accountsUrl}/api/auth/sso/discover`
-  const answer = await postJson(address, { email }).catch((why: AuthFailure) => why)
+  const answer = await postJson(address, { email }).catch((failure: AuthFailure) => failure)
   if (answer instanceof AuthFailure) return refused(answer)
   const { status, json } = answer
   const providerId = textOf(recordOf(json.data).providerId)

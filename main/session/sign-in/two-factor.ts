@@ -37,14 +37,14 @@ async function twoFactorSend(path: string): Promise<AuthNotice> {
   return { ok: true, message: 'We sent a 6-digit code to your email.' }
 }
 
-/** In the header, or in the words of the message: "Wait 12 s", "12s". */
+/** How long to wait for a new code, by the answer's header or the words of its message, as "Wait 12 s" or "12s". */
 function codeCooldownMs({ headers, json }: Answer): number {
   const header = headers.get('retry-after')?.trim() ?? ''
   const seconds = /^\d+$/.test(header) ? header : /(\d+)\s*s\b/.exec(textOf(json.message))?.[1]
   return seconds === undefined ? RESEND_COOLDOWN_MS : Number(seconds) * 1000
 }
 
-/** Whatever happens, the session stays: the user may try again. */
+/** Checks the code. When that fails the session stays, so that the user can try again. */
 export async function twoFactorVerify(code: string): Promise<SignInResult> {
   const session = currentSession()
   try {

@@ -1,5 +1,5 @@
-// Seals a secret so that only the user who sealed it can open it, on any of their devices. What the secret is called
-// and where it belongs is sealed in with it: an envelope that is moved elsewhere doesn't open there.
+// Seals a secret so that only the user who sealed it can open it, on any of their devices. The secret's name and where it
+// belongs are sealed in with it, so that an envelope that is moved elsewhere doesn't open there.
 
 import { createCipheriv, createDecipheriv, hkdfSync, randomBytes } from 'node:crypto'
 import { keyIdOf } from '../../../common/node/vault-key-id'
@@ -7,32 +7,38 @@ import type { SecretEnvelope, SecretRecord } from '../account-records'
 
 export type Identity = Pick<SecretRecord, 'name' | 'scope' | 'projectId'>
 
-/** Other installations of the same user open the envelopes: these texts never change. */
+/**
+ * These texts go into every envelope. They never change, since other installations of the same user open the envelopes, too.
+ */
 const WRAPPING_KEY = 'plovin-arbenza/vault/wrapping-key/v1'
 const SECRET = 'plovin-arbenza/secret/v1'
 
 const CIPHER = 'aes-256-gcm'
-const TAG = { authTagLength: 16 }
+const CIPHER_OPTIONS = { authTagLength: 16 }
 
-export function seal(value: string, gatewayKey: string, identity: Identity): SecretEnvelope {
-  const about = aboutOf(identity)
+/**
+ * The value is encrypted with a random key of its own, the data key. That key is encrypted in turn, with one that is derived
+ * from the user's key.
+ */
+export function seal(value: string, userKey: string, identity: Identity): SecretEnvelope {
+  const identityBytes = bytesOf(identity)
   const dataKey = randomBytes(32)
   const salt = randomBytes(16)
   try {
-    const content = encrypt(Buffer.from(value), dataKey, about)
-    const wrapped = encrypt(dataKey, derive(gatewayKey, salt, WRAPPING_KEY, 32), about)
+    const content = encrypt(Buffer.from(value), dataKey, identityBytes)
+    const wrappedKey = encrypt(dataKey, wrappingKeyOf(userKey, salt), identityBytes)
     return {
       v: 1,
       alg: 'AES-256-GCM',
       kdf: 'HKDF-SHA256',
-      keyId: keyIdOf(gatewayKey),
+      keyId: keyIdOf(userKey),
       salt: salt.toString('base64'),
       iv: content.iv,
       tag: content.tag,
       ciphertext: content.text,
-      wrapIv: wrapped.iv,
-      wrapTag: wrapped.tag,
-      wrappedKey: wrapped.text,
+      wrapIv: wrappedKey.iv,
+      wrapTag: wrappedKey.tag,
+      wrappedKey: wrappedKey.text,
     }
   } finally {
     dataKey.fill(0)
@@ -40,35 +46,38 @@ export function seal(value: string, gatewayKey: string, identity: Identity): Sec
 }
 
 /** Throws when the key or the identity is another one, and when the envelope is damaged. */
-export function open(envelope: SecretEnvelope, gatewayKey: string, identity: Identity): string {
-  const { v, alg, kdf, iv, tag, ciphertext, wrapIv, wrapTag, wrappedKey } = envelope
-  if (v !== 1 || alg !== 'AES-256-GCM' || kdf !== 'HKDF-SHA256') throw new Error('Unknown envelope format.')
-  const about = aboutOf(identity)
-  const wrappingKey = derive(gatewayKey, Buffer.from(envelope.salt, 'base64'), WRAPPING_KEY, 32)
-  const dataKey = decrypt({ iv: wrapIv, tag: wrapTag, text: wrappedKey }, wrappingKey, about)
+export function open(envelope: SecretEnvelope, userKey: string, identity: Identity): string {
+  const { v: version, alg, kdf, salt, iv, tag, ciphertext, wrapIv, wrapTag, wrappedKey } = envelope
+  const isKnownFormat = version === 1 && alg === 'AES-256-GCM' && kdf === 'HKDF-SHA256'
+  if (!isKnownFormat) throw new Error('Unknown envelope format.')
+
+  const identityBytes = bytesOf(identity)
+  const wrappingKey = wrappingKeyOf(userKey, Buffer.from(salt, 'base64'))
+  const dataKey = decrypt({ iv: wrapIv, tag: wrapTag, text: wrappedKey }, wrappingKey, identityBytes)
   try {
-    return decrypt({ iv, tag, text: ciphertext }, dataKey, about).toString()
+    return decrypt({ iv, tag, text: ciphertext }, dataKey, identityBytes).toString()
   } finally {
     dataKey.fill(0)
   }
 }
 
-const aboutOf = ({ scope, projectId, name }: Identity) =>
+const bytesOf = ({ scope, projectId, name }: Identity) =>
   Buffer.from([SECRET, scope, scope === 'project' ? projectId : '', name].join(':'))
 
-const derive = (gatewayKey: string, salt: Uint8Array, purpose: string, bytes: number) =>
-  Buffer.from(hkdfSync('sha256', gatewayKey, salt, purpose, bytes))
+const wrappingKeyOf = (userKey: string, salt: Uint8Array) =>
+  Buffer.from(hkdfSync('sha256', userKey, salt, WRAPPING_KEY, 32))
 
-/** All in base64. */
-interface Sealed {
+/** All fields are in base64. */
+interface Encrypted {
   iv: string
   tag: string
   text: string
 }
 
-function encrypt(plain: Uint8Array, key: Uint8Array, about: Uint8Array): Sealed {
+/** `identity` isn't in the result, and yet nobody can decrypt that without it. */
+function encrypt(plain: Uint8Array, key: Uint8Array, identity: Uint8Array): Encrypted {
   const iv = randomBytes(12)
-  const cipher = createCipheriv(CIPHER, key, iv, TAG).setAAD(about)
+  const cipher = createCipheriv(CIPHER, key, iv, CIPHER_OPTIONS).setAAD(identity)
   const text = Buffer.concat([cipher.update(plain), cipher.final()])
   return {
     iv: iv.toString('base64'),
@@ -77,8 +86,8 @@ function encrypt(plain: Uint8Array, key: Uint8Array, about: Uint8Array): Sealed 
   }
 }
 
-function decrypt({ iv, tag, text }: Sealed, key: Uint8Array, about: Uint8Array): Buffer {
-  const cipher = createDecipheriv(CIPHER, key, Buffer.from(iv, 'base64'), TAG)
-  cipher.setAAD(about).setAuthTag(Buffer.from(tag, 'base64'))
-  return Buffer.concat([cipher.update(text, 'base64'), cipher.final()])
+function decrypt({ iv, tag, text }: Encrypted, key: Uint8Array, identity: Uint8Array): Buffer {
+  const decipher = createDecipheriv(CIPHER, key, Buffer.from(iv, 'base64'), CIPHER_OPTIONS)
+  decipher.setAAD(identity).setAuthTag(Buffer.from(tag, 'base64'))
+  return Buffer.concat([decipher.update(text, 'base64'), decipher.final()])
 }

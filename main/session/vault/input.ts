@@ -11,16 +11,16 @@ export interface NewSecret extends Identity {
   value: string
 }
 
-/** Without stages, they stay as they are. */
+/** A new value for a secret. Without `stages`, the same stages read it as before. */
 export type NewValue = Pick<NewSecret, 'value'> & Partial<Pick<NewSecret, 'stages'>>
 
 const MAX_BYTES = 32 * 1024
 const NAME = /^[A-Z][A-Z0-9_]{1,127}$/
-/** What the stages' tools themselves depend on. */
+/** Variables that the stages' tools themselves depend on. */
 const RESERVED =
   /^(?:(?:PLOVIN|NPM_CONFIG|DYLD|LD|GIT)_.*|PATH|HOME|USER|LOGNAME|SHELL|PWD|OLDPWD|TMPDIR|LANG|TERM|NODE_OPTIONS|NODE_PATH|CI)$/
 
-type Rule = [broken: boolean, message: string]
+type Rule = [isBroken: boolean, message: string]
 
 export function readNewSecret(input: Partial<NewSecret> | null): Result<NewSecret> {
   const name = String(input?.name ?? '').trim()
@@ -46,15 +46,18 @@ export function readNewValue(input: Partial<NewValue> | null): Result<NewValue> 
   return accept({ value, stages }, [...valueRules(value), stagesRule(stages)])
 }
 
-function accept<T>(read: T, rules: Rule[]): Result<T> {
-  const broken = rules.find(([isBroken]) => isBroken)
-  return broken ? fail('validation_failed', broken[1]) : ok(read)
+/** The input, or what the first rule that it breaks says. */
+function accept<T>(input: T, rules: Rule[]): Result<T> {
+  const brokenRule = rules.find(([isBroken]) => isBroken)
+  if (!brokenRule) return ok(input)
+  const [, message] = brokenRule
+  return fail('validation_failed', message)
 }
 
 const textOf = (value: unknown) => (typeof value === 'string' ? value : '')
 
-function stagesOf(given: unknown): number[] {
-  const numbers = Array.isArray(given) ? given.filter(stage => Number.isInteger(stage)) : []
+function stagesOf(input: unknown): number[] {
+  const numbers = Array.isArray(input) ? input.filter(stage => Number.isInteger(stage)) : []
   return [...new Set(numbers)]
     .filter(stage => stage >= 1 && stage <= MOST_SECRET_STAGES)
     .sort((one, other) => one - other)
@@ -62,7 +65,7 @@ function stagesOf(given: unknown): number[] {
 
 const stagesRule = (stages?: number[]): Rule => [stages?.length === 0, 'Choose the stages that read it.']
 
-/** Blanks around it don't count: what is left must be long enough to be found again wherever it is printed. */
+/** Blanks around the value don't count: without them, it must be long enough to be found again wherever it is printed. */
 const valueRules = (value: string): Rule[] => [
   [!value.trim(), 'Enter the value.'],
   [

@@ -13,11 +13,14 @@ export interface UserKey {
   keyId: string
 }
 
-/** With a project, those that its stages may read. */
+/** All secrets of the workspace, or those that the stages of a project may read. */
 export const listSecrets = (projectId?: string) =>
   call<SecretRecord[]>('GET', projectId ? `/secrets?${new URLSearchParams({ projectId })}` : '/secrets')
 
-/** What opens secrets for the signed-in user. The first one seals new values: in a team, everybody who runs stages has it. */
+/**
+ * The keys that open secrets for the signed-in user. New values are sealed with the first one: in a team, everybody who runs
+ * stages has that.
+ */
 export async function userKeys(): Promise<Result<UserKey[]>> {
   const keys = await vaultKeys()
   if (keys.ok) return ok(keys.data.map(key => ({ key, keyId: keyIdOf(key) })))
@@ -28,6 +31,6 @@ export async function userKeys(): Promise<Result<UserKey[]>> {
   )
 }
 
-/** The one that opens this secret, if any does. */
+/** The key that opens this secret. Undefined: none of them does. */
 export const keyOf = ({ envelope }: SecretRecord, keys: UserKey[]): UserKey | undefined =>
   keys.find(({ keyId }) => keyId === envelope.keyId)

@@ -30,41 +30,51 @@ export function registerVaultHandlers(): void {
 }
 
 /**
- * The services of one computer keep everybody's key beside the secrets, closed by the system's key store. Without one, whoever
- * reads the folder reads the secrets.
+ * Why no secrets may be added now; null when they may. Services that run on this computer keep everybody's key beside the
+ * secrets, and only the system's key store protects it. Without that, whoever reads the folder could read the secrets.
  */
-async function whyNotSafe(asked: Promise<Result<MeRecord>>): Promise<string | null> {
-  const me = await asked
+async function whyNotSafe(readingMe: Promise<Result<MeRecord>>): Promise<string | null> {
+  const me = await readingMe
   const { keyStore } = shell()
   if (!me.ok || !me.data?.onOwnComputer || (await keyStore.available())) return null
   return `New secrets can’t be kept: ${keyStore.isLocked() ? OS.lockedKeychain : OS.noKeychain} first.`
 }
 
 export async function state(): Promise<Result<VaultState>> {
-  const asked = call<MeRecord>('GET', '/me')
-  const [listed, keys, me, unsafe] = await Promise.all([listSecrets(), userKeys(), asked, whyNotSafe(asked)])
+  const readingMe = call<MeRecord>('GET', '/me')
+  const [listed, keys, me, notSafe] = await Promise.all([
+    listSecrets(),
+    userKeys(),
+    readingMe,
+    whyNotSafe(readingMe),
+  ])
   if (!listed.ok) return listed
   const canManage = me.ok && me.data?.permissions?.canManageSecrets === true
   const secrets = keys.ok && canManage ? await freshlySealed(listed.data, keys.data) : listed.data
   return ok({
     secrets: secrets.map(secret => {
-      const { envelope, ...shown } = secret
-      return { ...shown, usable: keys.ok && envelope.ciphertext ? !!keyOf(secret, keys.data) : null }
+      const { envelope, ...fields } = secret
+      const canTell = keys.ok && Boolean(envelope.ciphertext)
+      return { ...fields, usable: canTell ? keyOf(secret, keys.data) !== undefined : null }
     }),
     rotationDays: ROTATION_DAYS,
     keyRotationDays: KEY_ROTATION_DAYS,
-    keyError: keys.ok ? unsafe : keys.error.message,
+    keyError: keys.ok ? notSafe : keys.error.message,
     ...(!keys.ok && keys.error.code === KEY_LOST && { keyLost: true }),
     canManage,
   })
 }
 
-/** Seals the user's own secrets anew when it was long ago. It can wait: trouble with it keeps nobody from the list. */
+/**
+ * The secrets, after those that the user can open were sealed anew, if that was long ago. When it fails, the list is shown
+ * all the same: the next time will do.
+ */
 async function freshlySealed(secrets: SecretRecord[], keys: UserKey[]): Promise<SecretRecord[]> {
-  const own = ownOf(secrets, keys)
-  const oldest = Math.min(...own.map(secret => Date.parse(secret.keyRotatedAt)))
-  if (!own.length || !(Date.now() - oldest > KEY_ROTATION_DAYS * DAY_MS)) return secrets
-  const rewrapped = await rewrap(own, keys)
+  const ownSecrets = ownOf(secrets, keys)
+  const oldestSealing = Math.min(...ownSecrets.map(secret => Date.parse(secret.keyRotatedAt)))
+  const isDue = ownSecrets.length > 0 && Date.now() - oldestSealing > KEY_ROTATION_DAYS * DAY_MS
+  if (!isDue) return secrets
+  const rewrapped = await rewrap(ownSecrets, keys)
   const listed = rewrapped.ok ? await listSecrets() : rewrapped
   return listed.ok ? listed.data : secrets
 }
@@ -82,21 +92,23 @@ export async function rotate(id: string, input: Partial<NewValue> | null): Promi
   const { value, stages } = read.data
   const listed = await listSecrets()
   if (!listed.ok) return listed
-  const secret = listed.data.find(known => known.id === id)
+  const secret = listed.data.find(other => other.id === id)
   if (!secret) return fail('not_found', 'Secret not found.')
   return store(value, secret, envelope => call('PUT', path`/secrets/${id}/value`, { envelope, stages }))
 }
 
+/** Seals the value, and has `send` bring it to the service. */
 async function store(
   value: string,
   identity: Identity,
   send: (envelope: SecretEnvelope) => Promise<Result<unknown>>,
 ): Promise<Result<VaultState>> {
-  const unsafe = await whyNotSafe(call('GET', '/me'))
-  if (unsafe) return fail('key_store_unavailable', unsafe)
+  const notSafe = await whyNotSafe(call('GET', '/me'))
+  if (notSafe) return fail('key_store_unavailable', notSafe)
   const keys = await userKeys()
   if (!keys.ok) return keys
-  const stored = await send(seal(value, keys.data[0]!.key, identity))
+  const [sealingKey] = keys.data
+  const stored = await send(seal(value, sealingKey!.key, identity))
   if (!stored.ok) return stored
   hide(identity.name, value)
   return state()
@@ -114,19 +126,20 @@ export async function rotateMasterKey(): Promise<Result<VaultState>> {
   if (!listed.ok) return listed
   const rewrapped = await rewrap(ownOf(listed.data, keys.data), keys.data)
   if (!rewrapped.ok) return rewrapped
-  const now = await state()
-  return now.ok ? ok({ ...now.data, rotated: rewrapped.data }) : now
+  const newState = await state()
+  return newState.ok ? ok({ ...newState.data, rotated: rewrapped.data }) : newState
 }
 
-/** With a new key in place of a lost one. The secrets from before stay listed, until they get their values again. */
+/** Makes a new key in place of one that is lost. The secrets stay listed, and can be used again once they get new values. */
 export async function beginAnew(): Promise<Result<VaultState>> {
   const key = await newKeys()
   return key.ok ? state() : key
 }
 
+/** The secrets that one of the keys opens. */
 const ownOf = (secrets: SecretRecord[], keys: UserKey[]) => secrets.filter(secret => keyOf(secret, keys))
 
-/** All of them or none, and each for whom it was: gives how many. */
+/** Seals all of the secrets anew, or none of them, each with the key that it had. Answers how many there were. */
 async function rewrap(secrets: SecretRecord[], keys: UserKey[]): Promise<Result<number>> {
   if (!secrets.length) return ok(0)
   let items: { id: string; envelope: SecretEnvelope; rotatedAt: string }[]

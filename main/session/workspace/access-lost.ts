@@ -7,35 +7,42 @@ import * as choices from './choices'
 
 const losses = listeners<[workspaceId: string]>('Lost access to a workspace')
 const removals = listeners<[workspaceId: string]>('Removed from a workspace')
-let quiet = 0
+/** How many calls of `quietly` are under way. */
+let quietCalls = 0
 
+/** Called when the selected workspace can't be used any more. */
 export const onAccessLost = losses.add
 
-/** Tells of every request that is refused for it, whichever workspace the user looks at. */
+/**
+ * Called for every request that is refused since the user was removed from its workspace, whichever workspace is selected.
+ */
 export const onRemoved = removals.add
 export const removed = (workspaceId: string | null): void => {
   if (workspaceId) removals.tell(workspaceId)
 }
 
-/** For what deals with a refusal itself: nobody else is told of it meanwhile. */
+/** For callers that deal with a lost workspace themselves: the listeners of `onAccessLost` aren't called meanwhile. */
 export async function quietly<T>(run: () => Promise<T>): Promise<T> {
-  quiet++
+  quietCalls++
   try {
     return await run()
   } finally {
-    quiet--
+    quietCalls--
   }
 }
 
-/** A workspace that was used beside the selected one may refuse without consequences. */
+/** The service has refused a request in this workspace. That has no consequences when another workspace is selected. */
 export function accessDenied(workspaceId: string | null): void {
   if (!workspaceId || workspaceId !== selectedWorkspaceId()) return
   choices.clear(undefined, workspaceId)
-  if (!quiet) losses.tell(workspaceId)
+  if (!quietCalls) losses.tell(workspaceId)
 }
 
-/** A new password ends every session, and so does the user on another computer. The window checks, and asks for a sign-in. */
+/**
+ * The user's session has ended, as after a new password, or by the user on another computer. The window is told: it asks the
+ * service, and then the user to sign in.
+ */
 export function sessionEnded(): void {
   const workspaceId = selectedWorkspaceId()
-  if (workspaceId && !quiet) losses.tell(workspaceId)
+  if (workspaceId && !quietCalls) losses.tell(workspaceId)
 }

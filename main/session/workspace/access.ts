@@ -22,12 +22,12 @@ import { readMe } from './membership'
 export type WorkspaceAccess =
   | { status: 'ready' | 'setup_required'; me: MeRecord }
   /**
-   * With the workspaces that are there but can't be opened, when there are any, and the name of the one that the user was a member
-   * of until somebody took them out.
+   * The user has no workspace to work in. `workspaces`: those that they are a member of and can't open. `removedFrom`: the
+   * name of the workspace that somebody has removed them from.
    */
   | { status: 'invitation_required'; workspaces?: WorkspaceSummary[]; removedFrom?: string }
 
-/** Leaves the workspace that is still in effect, and gives what returns to it. */
+/** Leaves the selected workspace. The function that it answers comes back to it. */
 type Leave = () => Promise<() => void>
 
 let leave: Leave = async () => () => {}
@@ -37,10 +37,10 @@ export function onWorkspaceSwitch(next: Leave): void {
   leave = next
 }
 
-/** While there is still somebody signed in to leave it. */
+/** To be called before signing out, since only a signed-in user can tell that they leave. */
 export const leaveWorkspace = async (): Promise<void> => void (await leave())
 
-/** The selected workspace, else the user's last choice, else the one that the service names. */
+/** The workspace to work in: the selected one, or else the user's last choice, or else the one that the service names. */
 export const resolve = (): Promise<Result<WorkspaceAccess>> =>
   quietly(async () => toAccess(await currentMe()))
 
@@ -56,13 +56,13 @@ export async function list(): Promise<Result<WorkspaceSummary[]>> {
   return ok(summaries((listed.data as { workspaces?: unknown } | null)?.workspaces ?? listed.data))
 }
 
-/** One after the other: what was chosen last holds, whichever is answered last. */
-let switches: Promise<unknown> = Promise.resolve()
+let lastSwitch: Promise<unknown> = Promise.resolve()
 
+/** Switches to a workspace. One switch begins when the last one has ended, so that the user's last choice counts. */
 export function select(workspaceId: unknown): Promise<Result<WorkspaceAccess>> {
-  const selected = switches.then(() => selectNow(workspaceId))
-  switches = selected.catch(() => {})
-  return selected
+  const access = lastSwitch.then(() => selectNow(workspaceId))
+  lastSwitch = access.catch(() => {})
+  return access
 }
 
 async function selectNow(workspaceId: unknown): Promise<Result<WorkspaceAccess>> {
@@ -90,16 +90,20 @@ const stillRunning = (work: WorkItem[]) =>
     ? `${describeWork(work[0]!)} is still running in this workspace. Wait for it to finish or stop it, then switch workspaces.`
     : `${work.length} pipeline stages are still running in this workspace. Wait for them to finish or stop them, then switch workspaces.`
 
+/** Who the user is in the workspace to work in, which becomes the selected one. */
 async function currentMe(): Promise<Result<MeRecord>> {
-  const asked = selection()
-  const read = await readNormal()
-  const me = read.ok ? ok(await withLastChoice(read.data)) : read
-  // A switch or another user came in between, or the workspace was refused: the answer is about what was before.
-  if (selection() !== asked) return currentMe()
+  const selectionBefore = selection()
+  const answer = await readNormal()
+  const me = answer.ok ? ok(await withLastChoice(answer.data)) : answer
+  // The user has switched, another one has signed in, or the workspace was refused: the answer is about what was before.
+  if (selection() !== selectionBefore) return currentMe()
   return me.ok ? ok(hold(me.data)) : me
 }
 
-/** Only for a user who has just come: later the selected workspace is the choice. */
+/**
+ * For a user who has just signed in: their record in the workspace that they chose the last time, if that can be opened.
+ * Later, the selected workspace is their choice.
+ */
 async function withLastChoice(me: MeRecord): Promise<MeRecord> {
   const userId = me.user?.id
   const choice = userId && userId !== activeUser() ? choices.get(userId) : null
@@ -116,6 +120,7 @@ async function readNormal(): Promise<Result<MeRecord>> {
   return me.ok ? ok(normal(me.data)) : me
 }
 
+/** Makes the record's workspace the selected one. */
 function hold(me: MeRecord): MeRecord {
   const userId = me.user?.id
   if (userId && me.workspace) choices.set(userId, me.workspace.id)
@@ -129,24 +134,25 @@ async function toAccess(me: Result<MeRecord>): Promise<Result<WorkspaceAccess>> 
     return ok({ status, me: me.data })
   }
   if (me.error.code !== 'workspace_invitation_required') return me
-  const named = summaries(me.error.data?.workspaces)
-  const listed = named.length ? ok(named) : await list()
+  const workspacesInError = summaries(me.error.data?.workspaces)
+  const listed = workspacesInError.length ? ok(workspacesInError) : await list()
   const workspaces = listed.ok && listed.data.length ? listed.data : undefined
   const removedFrom = textOf(me.error.data?.removedFrom) ?? undefined
   return ok({ status: 'invitation_required', workspaces, removedFrom })
 }
 
+/** The record with a valid list of workspaces, whatever the service has sent. */
 const normal = (me: MeRecord): MeRecord => ({
   ...me,
-  workspaces: summaries(me.workspaces).map(each =>
-    me.workspace ? { ...each, isCurrent: each.id === me.workspace.id } : each,
+  workspaces: summaries(me.workspaces).map(summary =>
+    me.workspace ? { ...summary, isCurrent: summary.id === me.workspace.id } : summary,
   ),
 })
 
-function summaries(listed: unknown): WorkspaceSummary[] {
-  if (!Array.isArray(listed)) return []
-  return listed
-    .filter(each => isWorkspaceId(each?.id))
+function summaries(list: unknown): WorkspaceSummary[] {
+  if (!Array.isArray(list)) return []
+  return list
+    .filter(item => isWorkspaceId(item?.id))
     .map(({ id, name, kind, role, isOwner, isCurrent, available, reason }) => ({
       id,
       name: textOf(name) ?? 'Workspace',

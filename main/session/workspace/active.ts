@@ -8,7 +8,7 @@ const scope = new AsyncLocalStorage<Selection>()
 
 interface Selection {
   workspaceId: string | null
-  /** For whom it is selected. */
+  /** The user who has selected it. */
   userId: string | null
 }
 
@@ -24,22 +24,25 @@ export const isWorkspaceId = (value: unknown): value is string =>
 export const inWorkspace = <T>(workspaceId: string | null | undefined, run: () => T): T =>
   scope.run({ workspaceId: isWorkspaceId(workspaceId) ? workspaceId : null, userId: activeUser() }, run)
 
-/** Work that outlives its request notes this when it begins, and makes its later calls `inWorkspace` with it. */
+/**
+ * The workspace that the caller works in. Work that goes on after its request notes this when it begins, and makes its later
+ * calls `inWorkspace` with it.
+ */
 export const activeWorkspaceId = (): string | null =>
   scope.getStore()?.workspaceId ?? chosenWorkspace.workspaceId
 
 export const selectedWorkspaceId = (): string | null => chosenWorkspace.workspaceId
 
-/** Whose work this is; outside of any, who is signed in. */
+/** The user whose work the caller belongs to; outside of any work, the one who is signed in. */
 export const activeUser = (): string | null => scope.getStore()?.userId ?? chosenWorkspace.userId
 
-/** Null until the service has said who it is. */
+/** Null when nobody is signed in, and until the service has said who it is. */
 export const signedInUser = (): string | null => chosenWorkspace.userId
 
-/** Another one after every change, so that who waits for an answer can tell whether it still counts. */
+/** Another object after every change, so that code that has waited for an answer can tell whether the answer still counts. */
 export const selection = (): Readonly<Selection> => chosenWorkspace
 
-/** Without a user id, the user stays who they are. */
+/** Selects a workspace. Without `userId`, it is for the same user as before. */
 export function holdWorkspace(workspaceId: string | null, userId?: string): void {
   const next = {
     workspaceId: isWorkspaceId(workspaceId) ? workspaceId : null,
@@ -50,7 +53,7 @@ export function holdWorkspace(workspaceId: string | null, userId?: string): void
   }
 }
 
-/** After a change of session: the next user starts with their own choice. */
+/** For a change of session: the next user starts with their own choice. */
 export function forgetActiveWorkspace(): void {
   chosenWorkspace = { workspaceId: null, userId: null }
 }

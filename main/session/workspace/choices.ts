@@ -12,7 +12,7 @@ export function get(userId: string): string | null {
   return isWorkspaceId(workspaceId) ? workspaceId : null
 }
 
-/** The workspace becomes the selected one, too. */
+/** Keeps the user's choice, and selects the workspace. */
 export function set(userId: string, workspaceId: string): void {
   if (!userId || !isWorkspaceId(workspaceId)) return
   holdWorkspace(workspaceId, userId)
@@ -20,7 +20,7 @@ export function set(userId: string, workspaceId: string): void {
   write({ ...file.read(), [userId]: { workspaceId, updatedAt: new Date().toISOString() } })
 }
 
-/** The workspace is no longer selected and no longer the user's choice. With `only`, another one stays. */
+/** Selects no workspace, and forgets the user's choice. With `only`, that is done only if it is this workspace. */
 export function clear(userId = activeUser(), only?: string): void {
   if (!only || selectedWorkspaceId() === only) holdWorkspace(null)
   if (!userId) return

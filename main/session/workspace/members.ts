@@ -23,24 +23,18 @@ export const members = () => readPages<WorkspaceMember>('/workspace/members', { 
 
 export const roles = () => call<WorkspaceRole[]>('GET', '/workspace/roles')
 
-/** Several addresses at once, each on its own: those before a refused one stay invited. */
+/** Invites several addresses, one after the other. When one is refused, those before it stay invited. */
 export async function invite(addresses: string, role: unknown): Promise<Result<WorkspaceMember[]>> {
   if (!isRole(role)) return invalid('Pick a role for the invite.')
-  const emails = [
-    ...new Set(
-      addresses
-        .toLowerCase()
-        .split(/[\s,;]+/)
-        .filter(Boolean),
-    ),
-  ]
+  const words = addresses.toLowerCase().split(/[\s,;]+/)
+  const emails = [...new Set(words.filter(Boolean))]
   if (!emails.length) return invalid('Enter at least one e-mail address.')
-  const wrong = emails.find(email => !EMAIL.test(email))
-  if (wrong) return invalid(`“${wrong}” isn’t an e-mail address.`)
+  const invalidEmail = emails.find(email => !EMAIL.test(email))
+  if (invalidEmail) return invalid(`“${invalidEmail}” isn’t an e-mail address.`)
 
   const invited: WorkspaceMember[] = []
   for (const email of emails) {
-    // The vault may keep the same address, as the login of a mail server.
+    // Not redacted: the vault may have the same address, as the login of a mail server.
     const body = { email: exact(email), role }
     const answer = await call<WorkspaceMember>('POST', '/workspace/members', body, idempotent())
     if (!answer.ok) {
@@ -64,5 +58,6 @@ export const remove = (memberId: string) => orGone(call<null>('DELETE', path`/wo
 export const resend = (memberId: string) =>
   call<WorkspaceMember>('POST', path`/workspace/members/${memberId}/resend`)
 
+/** The text of an invitation, to be passed on by hand. */
 export const letter = (memberId: string) =>
   call<{ text: string }>('POST', path`/workspace/members/${memberId}/letter`)

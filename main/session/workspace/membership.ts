@@ -1,5 +1,5 @@
-// Who the user is among the members of a workspace, and what they may do there. In what others wrote and were given, it tells the
-// user's own.
+// Who the user is among the members of a workspace, and what they may do there. By the member id, the user's own comments,
+// runs and tasks are known from those of others.
 
 import { type Permission, permissionsOf } from '../../../common/roles'
 import { ok, type Result } from '../../core/result'
@@ -8,7 +8,7 @@ import { call } from '../service/client'
 import { activeUser, activeWorkspaceId } from './active'
 import { roleTold } from './role'
 
-/** By user and workspace. */
+/** Member ids, by the ids of user and workspace. */
 const memberIds = new Map<string, string>()
 
 const keyOf = (userId: string | null | undefined, workspaceId: string | null | undefined) =>
@@ -28,13 +28,13 @@ export async function readMe(): Promise<Result<MeRecord>> {
     : ok({ ...me.data, permissions: permissionsOf(membership?.role ?? 'product_builder') })
 }
 
-/** In the workspace that the caller works in. Null: nobody can tell now. */
+/** Whether the user may do this in the workspace that the caller works in. Null: the service can't be asked now. */
 export async function may(permission: Permission): Promise<boolean | null> {
   const me = await readMe()
   return me.ok ? me.data.permissions[permission] : null
 }
 
-/** In the workspace that the caller works in. Null: nobody can tell now. */
+/** The user's member id in the workspace that the caller works in. Null: the service can't be asked now. */
 export async function ownMemberId(): Promise<string | null> {
   const id = memberIds.get(keyOf(activeUser(), activeWorkspaceId()))
   if (id) return id

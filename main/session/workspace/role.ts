@@ -1,5 +1,5 @@
-// The user's role in their workspaces, as every answer of the services names it. The window hears when the one in the
-// selected workspace has become another.
+// The user's role in their workspaces, which every answer of the services names. The window is told when the role in the
+// selected workspace has changed.
 
 import { listeners } from '../listeners'
 import { activeUser, selectedWorkspaceId } from './active'
@@ -7,10 +7,10 @@ import { activeUser, selectedWorkspaceId } from './active'
 const changes = listeners<[]>('Another role')
 export const onRoleChanged = changes.add
 
-/** By user and workspace. */
+/** Roles, by the ids of user and workspace. */
 const roles = new Map<string, string>()
 
-/** `role` is missing in the answers of older services. */
+/** Notes the role that an answer has named. Older services name none. */
 export function roleTold(
   role: string | null | undefined,
   workspaceId: string | null | undefined,
@@ -18,7 +18,8 @@ export function roleTold(
 ): void {
   if (!role || !workspaceId || !userId) return
   const key = `${userId} ${workspaceId}`
-  const before = roles.get(key)
+  const lastRole = roles.get(key)
   roles.set(key, role)
-  if (before && before !== role && workspaceId === selectedWorkspaceId()) changes.tell()
+  const hasChanged = lastRole !== undefined && lastRole !== role
+  if (hasChanged && workspaceId === selectedWorkspaceId()) changes.tell()
 }

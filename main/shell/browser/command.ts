@@ -76,7 +76,9 @@ export function browserArguments(command: BrowserCommand): string[] {
   ]
 }
 
-/** A browser from a snap may write to no hidden folder of the home folder, and to nothing outside: it has a place of its own. */
+/**
+ * A browser from a snap may write to no hidden folder of the home folder, and to nothing outside: it has a place of its own.
+ */
 export function profileFolder(userData: string, program: string, home = homedir()): string {
   const snap = process.platform === 'linux' && snapOf(program)
   if (!snap) return join(userData, 'browser')

@@ -31,7 +31,7 @@ export function createPages(options: PagesOptions): Pages {
   /** Targets that the user has opened in the browser itself, such as a new tab. */
   const emptyWindows = new Set<string>()
 
-  const isLast = () => pagesByTarget.size === 0 && expectedPages.size === 0
+  const hasNoPage = () => pagesByTarget.size === 0 && expectedPages.size === 0
 
   function attached(connection: Connection, event: Protocol.Target.AttachedToTargetEvent): void {
     const { sessionId, targetInfo } = event
@@ -50,13 +50,13 @@ export function createPages(options: PagesOptions): Pages {
     // Whoever clicks a link with a key held wants its address, but not the start page of an empty window.
     if (url.startsWith('chrome:')) emptyWindows.add(targetId)
     connection.tell('Target.closeTarget', { targetId })
-    if (isLast()) options.openedAlone()
+    if (hasNoPage()) options.openedAlone()
   }
 
   function remove(page: OpenPage, crash: Crash | null): void {
     if (!pagesByTarget.delete(page.target)) return
     page.isOpen = false
-    if (isLast()) options.lastClosed()
+    if (hasNoPage()) options.lastClosed()
     page.closed(crash)
   }
 

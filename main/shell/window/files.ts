@@ -2,7 +2,9 @@
 
 import { readFile, realpath } from 'node:fs/promises'
 import { extname, join, sep } from 'node:path'
+import { ORIGIN } from '../browser/origin'
 import type { Answer } from '../browser/page'
+import type { WindowOptions } from '../types'
 
 const CONTENT_TYPES: Record<string, string> = {
   '.html': 'text/html; charset=utf-8',
@@ -68,8 +70,18 @@ export async function serveFile(folder: string, path: string): Promise<Answer> {
   }
 }
 
+/** The screens' own page, when it is asked for at this address. Null: the address is another one. */
+export function ownDocument(
+  url: string,
+  { files, devServer }: Pick<WindowOptions, 'files' | 'devServer'>,
+): Promise<Answer> | null {
+  if (devServer && url.startsWith(devServer)) return developmentPage(url)
+  if (url.split(/[?#]/)[0] === `${ORIGIN}/index.html`) return serveFile(files, 'index.html')
+  return null
+}
+
 /** The development server's page, with as much of the policy as its way of working allows. */
-export async function developmentPage(url: string): Promise<Answer> {
+async function developmentPage(url: string): Promise<Answer> {
   try {
     const response = await fetch(url, { headers: { accept: 'text/html' } })
     const type = response.headers.get('content-type') ?? 'text/html'

@@ -4,6 +4,7 @@
 import { randomUUID } from 'node:crypto'
 import type { Protocol } from 'devtools-protocol'
 import { type BridgeDesk, parseFromPage } from '../bridge'
+import type { Session } from '../browser/connection'
 import { ORIGIN } from '../browser/origin'
 import type { Answer, Page } from '../browser/page'
 import type { ShellWindow } from '../types'
@@ -118,45 +119,27 @@ export function createTalk(context: TalkContext): Talk {
   }
 
   function deliver(message: ToPage, receiver: Load): void {
-    if (!page || receiver !== load || !receiver.shellWorld) return
+    const { shellWorld } = receiver
+    if (!page || receiver !== load || !shellWorld) return
+    const { session } = page
+    const post = (detail: string) => dispatch(session, shellWorld, names.inbox, detail)
     const text = JSON.stringify(message)
     if (text.length <= LETTER_LENGTH) {
-      post(text, receiver.shellWorld)
+      post(text)
       return
     }
 
     const letter: Letter = { letter: randomUUID(), id: 'id' in message ? message.id : undefined }
-    post(JSON.stringify(letter), receiver.shellWorld)
+    post(JSON.stringify(letter))
     // While the text is packed, the page is on its way to fetch it.
     letters.put(letter.letter, text)
   }
 
-  function post(detail: string, shellWorld: number): void {
-    page?.session.tell('Runtime.callFunctionOn', {
-      executionContextId: shellWorld,
-      functionDeclaration: 'function (type, detail) { dispatchEvent(new CustomEvent(type, { detail })) }',
-      arguments: [{ value: names.inbox }, { value: detail }],
-      silent: true,
-    })
-  }
-
-  /** Runs a script in the shell's world. `byValue`: the result itself comes back, and not just a reference to it. */
-  async function run(
-    script: string,
-    { byValue }: { byValue: boolean },
-  ): Promise<Protocol.Runtime.RemoteObject> {
+  /** Runs a script in the shell's world, as soon as that is there. */
+  async function run(script: string, options: RunOptions): Promise<Protocol.Runtime.RemoteObject> {
     if (!load.shellWorld) await new Promise<void>(resolve => waitingScripts.add(resolve))
     if (!page) throw new Error('The window has no page.')
-    const { result, exceptionDetails } = await page.session.send('Runtime.evaluate', {
-      expression: script,
-      contextId: load.shellWorld,
-      awaitPromise: true,
-      returnByValue: byValue,
-      // Some of what scripts do is only allowed after a click, such as writing to the clipboard.
-      userGesture: true,
-    })
-    if (exceptionDetails) throw new Error(exceptionDetails.exception?.description ?? exceptionDetails.text)
-    return result
+    return evaluateIn(page.session, load.shellWorld, script, options)
   }
 
   return {
@@ -201,6 +184,39 @@ async function installScripts(
       worldName: SHELL_WORLD,
     }),
   ])
+}
+
+/** Tells the page an event, which the page's side of the bridge listens to. */
+function dispatch(session: Session, shellWorld: number, eventName: string, detail: string): void {
+  session.tell('Runtime.callFunctionOn', {
+    executionContextId: shellWorld,
+    functionDeclaration: 'function (type, detail) { dispatchEvent(new CustomEvent(type, { detail })) }',
+    arguments: [{ value: eventName }, { value: detail }],
+    silent: true,
+  })
+}
+
+interface RunOptions {
+  /** The script's result itself comes back, and not just a reference to it. */
+  byValue: boolean
+}
+
+async function evaluateIn(
+  session: Session,
+  world: number | undefined,
+  script: string,
+  { byValue }: RunOptions,
+): Promise<Protocol.Runtime.RemoteObject> {
+  const { result, exceptionDetails } = await session.send('Runtime.evaluate', {
+    expression: script,
+    contextId: world,
+    awaitPromise: true,
+    returnByValue: byValue,
+    // Some of what scripts do is only allowed after a click, such as writing to the clipboard.
+    userGesture: true,
+  })
+  if (exceptionDetails) throw new Error(exceptionDetails.exception?.description ?? exceptionDetails.text)
+  return result
 }
 
 /** The paths of the files in a list that the page holds. */
