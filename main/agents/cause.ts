@@ -16,12 +16,15 @@ export function withCause(result: AgentTurnResult): AgentTurnResult {
   const name = toolName(toolId)
   if (why === 'over_limit') {
     const isCodex = toolId === 'chatgpt' && via === 'same_agent'
-    const other = isCodex ? 'the Plovin Platform' : runsOn(result, providerPlan().primary)
-    const limit = `${name} is over its usage limit${until ? ` until ${formatReset(until)}` : ''}`
-    const way = result.way ?? inIntegrations(toolId)
-    return { ...result, error: `${limit}, and ${other} couldn’t take over: ${error}`, way }
+    const substitute = isCodex ? 'the Plovin Platform' : runsOn(result, providerPlan().primary)
+    const limitEnd = until ? ` until ${formatReset(until)}` : ''
+    return {
+      ...result,
+      error: `${name} is over its usage limit${limitEnd}, and ${substitute} couldn’t take over: ${error}`,
+      way: result.way ?? inIntegrations(toolId),
+    }
   }
-  // An agent that has begun can do its work.
+  // An agent that has begun isn't kept away by what it is missing: its own error says what went wrong.
   if (model) return result
   const state = why === 'not_installed' ? 'installed' : 'connected'
   const cause = `${name} isn’t ${state}, and ${NOBODY_ELSE}: connect it in Integrations.`

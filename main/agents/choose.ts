@@ -40,11 +40,11 @@ export async function ownAgent(sessionId: string | null, env: Env): Promise<Agen
   return claude?.auth.state === 'signed_in' ? { engine: 'claude_code', reason: null } : choice
 }
 
-/** For a new conversation. */
+/** The agent of a new conversation. */
 export const resolveAgent = async (env: Env, tools: readonly string[] = []): Promise<AgentChoice> =>
   choiceOf(agentFor(tools, await agentsHere(env)))
 
-/** With what the user is told of it. */
+/** The picked agent, with what the user is told when it isn't whom they would expect. */
 export function choiceOf(pick: AgentPick): AgentChoice {
   const { engine, insteadOf } = pick
   if (!insteadOf) return { ...pick, reason: null }
@@ -63,6 +63,6 @@ const viaOf = (engine: AgentPick['engine'], limited: string): AgentChoice['via']
   return undefined
 }
 
-/** A turn that has failed may have left its conversation in any state. */
+/** The conversation to go on with. None after a failed turn, which may have left it in any state. */
 export const resumeSession = (sessionId: string | null, lastTurnOk?: boolean): string | null =>
   lastTurnOk === false ? null : sessionId

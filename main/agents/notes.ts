@@ -14,7 +14,10 @@ export function showNotes(
   }
 }
 
-/** Gives the turn to run. What cannot even begin says no word of who goes on with it. */
+/**
+ * The same turn, which shows the lines before the first thing that the agent does. A turn that can't even begin shows none: they would
+ * name an agent that does nothing.
+ */
 export function notedOnceItRuns<Turn extends Pick<TurnOptions, 'onBlock' | 'onEvent'>>(
   lines: readonly (string | null | undefined)[],
   turn: Turn,

@@ -1,4 +1,4 @@
-// How the coding agents and the models behind them are called.
+// What people are told that the coding agents and the models behind them are called.
 
 import type { ModelProvider } from '../../common/connections'
 import { TOOL_NAMES } from '../../common/tools'

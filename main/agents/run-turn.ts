@@ -54,7 +54,7 @@ export async function runAgentTurn(options: AgentTurnOptions): Promise<AgentTurn
   }
 }
 
-/** As they are called in Integrations: the program, and whose models it ran on. */
+/** The ids under Integrations of the program that ran, and of whoever gave it the models. */
 const enginesOf = ({ engine, plovin }: AgentChoice): string[] => {
   if (engine === 'opencode') return [engine, providerPlan().primary]
   return plovin ? [engine, 'plovin_platform'] : [engine]
@@ -69,16 +69,17 @@ const integrationOf = (tool: string): string | null => {
 /** Writing a line costs more than everything else that a block takes, so of a flood only the beginning is logged. */
 const LOGGED_A_SECOND = 50
 
+/** Notes in the log what the turn shows, and in `tools` which integrations it uses. */
 function logged(options: AgentTurnOptions, log: TurnLog, tools: Set<string>): AgentTurnOptions {
-  let second = 0
-  let count = 0
+  let countedSecond = 0
+  let blocksInSecond = 0
   return {
     ...options,
     onBlock(block) {
-      const now = Math.floor(performance.now() / 1000)
-      count = now === second ? count + 1 : 1
-      second = now
-      if (count <= LOGGED_A_SECOND) log.block(block)
+      const second = Math.floor(performance.now() / 1000)
+      blocksInSecond = second === countedSecond ? blocksInSecond + 1 : 1
+      countedSecond = second
+      if (blocksInSecond <= LOGGED_A_SECOND) log.block(block)
       const tool = block.kind === 'tool' && integrationOf(block.name)
       if (tool) tools.add(tool)
       options.onBlock?.(block)
@@ -92,11 +93,13 @@ function logged(options: AgentTurnOptions, log: TurnLog, tools: Set<string>): Ag
 
 const MAY_WRITE = /\b(?:Write|Edit|Bash)\b/
 
+/** What the agent that takes over is told when the first one may have changed files. */
 const HALF_DONE =
   'Another agent began with this just now and had to stop in the middle. Its partial work is in the working tree: check git status and git diff, and continue from it.'
 
-async function turnOnAgent(asked: AgentTurnOptions): Promise<AgentTurnResult> {
-  const options = await withinRepository(await asTeammate(asked))
+/** Runs the turn on the agent that it was given or that is chosen for it, and on the next one when a usage limit ends it. */
+async function turnOnAgent(turnOptions: AgentTurnOptions): Promise<AgentTurnResult> {
+  const options = await withinRepository(await asTeammate(turnOptions))
   const { agent, notes = [], record, onTakeOver: _, ...turn } = options
   const choice = agent ?? (await chooseAgent(turn.sessionId, turn.env))
   const subscription = subscriptionOf(choice)
@@ -105,53 +108,61 @@ async function turnOnAgent(asked: AgentTurnOptions): Promise<AgentTurnResult> {
   }
 
   const startedAt = Date.now()
-  const said: string[] = []
-  let hasWorked = false
-  const shown = notedOnceItRuns([choice.reason, ...notes], turn)
-  const heard: typeof turn = {
-    ...shown,
-    onSay: noted(turn.onSay, said),
+  const userMessages: string[] = []
+  let hasUsedTools = false
+  const withNotes = notedOnceItRuns([choice.reason, ...notes], turn)
+  const watched: typeof turn = {
+    ...withNotes,
+    onSay: notingMessages(turn.onSay, userMessages),
     onBlock(block) {
-      hasWorked ||= block.kind === 'tool'
-      shown.onBlock?.(block)
+      hasUsedTools ||= block.kind === 'tool'
+      withNotes.onBlock?.(block)
     },
   }
-  const result = await runOn(choice, knowsSession(choice, turn.sessionId) ? heard : beginAnew(heard))
+  const result = await runOn(choice, knowsSession(choice, turn.sessionId) ? watched : beginAnew(watched))
   if (record) recordTurn(record, { engine: choice.engine, result, startedAt })
+
   if (subscription && result.code === 'quota' && !turn.signal?.aborted) {
     rememberHarnessLimit(subscription, result.error)
-    const mayHaveLeft = hasWorked && MAY_WRITE.test(turn.tools ?? 'Write')
-    const anew = [turn.anew ?? turn.prompt, ...said, ...(mayHaveLeft ? [HALF_DONE] : [])].join('\n\n')
-    const taken = await continueOnHarness(subscription, { ...options, anew })
+    const mayHaveChangedFiles = hasUsedTools && MAY_WRITE.test(turn.tools ?? 'Write')
+    const prompt = [turn.anew ?? turn.prompt, ...userMessages, ...(mayHaveChangedFiles ? [HALF_DONE] : [])]
+    const next = await continueOnHarness(subscription, { ...options, anew: prompt.join('\n\n') })
     return {
-      ...taken,
-      costUsd: result.costUsd + taken.costUsd,
-      durationMs: result.durationMs + taken.durationMs,
+      ...next,
+      costUsd: result.costUsd + next.costUsd,
+      durationMs: result.durationMs + next.durationMs,
     }
   }
+
   const ended = { ...result, ...choice }
   noteSignIn(ended)
   return withCause(ended)
 }
 
-/** The user's own account that the turn would use up. */
+/** The user's own subscription that the turn would use up. Null: the turn runs on others' models. */
 const subscriptionOf = ({ engine, plovin }: AgentChoice): LimitedProduct | null =>
   engine === 'opencode' || plovin ? null : engine
 
-/** What the user says while one agent works, the next one has to know. */
-const noted = (onSay: TurnOptions['onSay'], said: string[]): TurnOptions['onSay'] =>
-  onSay &&
-  (say =>
-    onSay(
-      say &&
-        (text => {
-          const isHeard = say(text)
-          if (isHeard) said.push(text)
-          return isHeard
-        }),
-    ))
+/** Keeps what the user says while the agent works: another agent that takes over has to know it. */
+function notingMessages(onSay: TurnOptions['onSay'], messages: string[]): TurnOptions['onSay'] {
+  if (!onSay) return undefined
+  return say => {
+    if (!say) {
+      onSay(null)
+      return
+    }
+    onSay(text => {
+      const isHeard = say(text)
+      if (isHeard) messages.push(text)
+      return isHeard
+    })
+  }
+}
 
-/** Claude Code and Gemini CLI name their sessions alike, and find out themselves. */
+/**
+ * Whether the agent can go on with the conversation. A session's name tells only whether it is OpenCode's: Claude Code and Gemini CLI
+ * name theirs alike, and find out themselves.
+ */
 const knowsSession = ({ engine }: AgentChoice, sessionId: string | null): boolean =>
   sessionId === null || isOpenCodeSession(sessionId) === (engine === 'opencode')
 
@@ -161,6 +172,7 @@ function runOn({ engine, plovin }: AgentChoice, turn: TurnOptions): Promise<Turn
   return plovin ? runClaudePlovinTurn(turn) : runClaudeTurn(turn)
 }
 
+/** Keeps the agent away from links that lead out of the repository, and tells the user which. */
 async function withinRepository(options: AgentTurnOptions): Promise<AgentTurnOptions> {
   const links = await linksOut(options.cwd, options.env)
   if (!links.length) return options
@@ -181,8 +193,8 @@ async function asTeammate(options: AgentTurnOptions): Promise<AgentTurnOptions> 
   }
 }
 
-/** What a teammate brings along into every turn. */
+/** The part of the system prompt that makes an agent this teammate: how they work, and what they can do. */
 export function personaOf({ prompt, skills }: Teammate): string {
-  const known = skills.map(({ name, body }) => `### ${name}\n${body}`).join('\n\n')
-  return [prompt.trim(), known && `## Skills\n\n${known}`].filter(Boolean).join('\n\n')
+  const skillTexts = skills.map(({ name, body }) => `### ${name}\n${body}`).join('\n\n')
+  return [prompt.trim(), skillTexts && `## Skills\n\n${skillTexts}`].filter(Boolean).join('\n\n')
 }

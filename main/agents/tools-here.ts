@@ -23,7 +23,7 @@ const PROGRAMS = { claude_code: 'claude', opencode: 'opencode', gemini: 'gemini'
 /** The gateway may take long to say that it is away. Until it is known, nobody waits for what it has. */
 const MODELS_WAIT_MS = 1500
 
-/** What an agent is chosen by. */
+/** All that an agent is chosen by: connections, programs, sign-ins and usage limits. */
 export async function agentsHere(env: Env): Promise<ToolsHere> {
   const [statuses, ...programs] = await Promise.all([
     workspaceStatuses(),
@@ -52,7 +52,7 @@ export async function workspaceStatuses(): Promise<ReadonlyMap<string, Integrati
   return new Map(answer.data.map(({ toolId, status }) => [toolId, status]))
 }
 
-/** What a whole stage can be told by, too. */
+/** More than `agentsHere`: also what tells whether a whole stage can be done here, as design tools and models for pictures. */
 export async function toolsHere(env: Env): Promise<ToolsHere> {
   await soon(lookForSignIns(env))
   const platform = platformModels()
@@ -74,7 +74,7 @@ export async function toolsHere(env: Env): Promise<ToolsHere> {
   return here
 }
 
-/** Somebody may have signed in to them in a terminal. */
+/** Agents that have said that they are signed out are asked again: somebody may have signed in to them in a terminal. */
 const lookForSignIns = (env: Env) =>
   Promise.all(
     Object.keys(PROGRAMS)
@@ -85,13 +85,14 @@ const lookForSignIns = (env: Env) =>
       }),
   )
 
+/** Undefined when the answer takes too long. */
 const soon = <T>(answer: Promise<T>): Promise<T | undefined> =>
   Promise.race([answer, wait(MODELS_WAIT_MS, undefined, { ref: false })])
 
-/** The commands that a conversation about a premise begins with. */
+/** The VASK commands that a conversation about a premise begins with. */
 const COMMANDS = ['start', 'spec']
 
-/** OpenCode is given them by the program when a stage begins. */
+/** The agents that have the VASK commands. OpenCode is given them by the `vask` program when a stage begins. */
 async function agentsWithVask(env: Env): Promise<AgentEngine[]> {
   const [program, ...files] = await Promise.all([which('vask', env), ...COMMANDS.map(vaskCommandFile)])
   const isInOpenCode = (name: string) => existsSync(join(opencodeFolder(env), 'commands', `vask-${name}.md`))
@@ -110,7 +111,7 @@ async function platformModels(): Promise<ToolHere['models']> {
   return { chat: effective !== null, images: catalog.data.some(({ id }) => IMAGE_MODELS.includes(id)) }
 }
 
-/** Undefined: nobody knows. */
+/** Whether OpenCode has a model to chat with, on whichever provider. Undefined: nobody knows. */
 async function openCodeChats(platform: ReturnType<typeof platformModels>): Promise<boolean | undefined> {
   const chats = await Promise.all(
     providerPlan().order.map(async provider =>

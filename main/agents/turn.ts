@@ -10,7 +10,7 @@ export type { AgentEngine } from '../core/bridge/agent-labels'
 export interface AgentChoice extends AgentPick {
   /** A line for the user: why it isn't the agent that they would expect, and what runs in its place. */
   reason: string | null
-  /** The first half of it. */
+  /** The first half of `reason`: why it isn't the agent that they would expect. */
   why?: string
   /** Only after a usage limit: who took over. */
   via?: 'opencode' | 'same_agent'
@@ -82,12 +82,12 @@ export interface TurnUsage {
 }
 
 export interface TurnResult {
-  /** Exactly when there is no error. */
+  /** True exactly when `error` is null. */
   ok: boolean
   sessionId: string | null
   /** As people are shown it: "OpenCode · qwen3". */
   model: string | null
-  /** What the agent said, without its helpers. */
+  /** What the agent itself said; what its helpers said is left out. */
   text: string
   costUsd: number
   /** The model has no known price. */
@@ -95,7 +95,7 @@ export interface TurnResult {
   durationMs: number
   /** One line; "Stopped." when the caller has stopped it. */
   error: string | null
-  /** What is decided by: a `FailureKind`, "refused" for a key, "session_gone" … */
+  /** The error for the program: a `FailureKind`, "refused" for a key, "session_gone" … */
   code: string | null
   way: WayOn | null
   usage?: TurnUsage
