@@ -1,5 +1,5 @@
-// Operations on projects and runs that take more than a request to the service: this computer has logins, files and work that
-// belong to them.
+// Operations on projects and runs that take more than a request to the service: this computer has logins, files and
+// work that belong to them.
 
 import { parseGitUrl } from '../../common/repositories'
 import { kindOf } from '../../common/stage-kinds'
@@ -18,7 +18,10 @@ import { driverOf, haltStages } from './stage-drivers'
 
 const text = (value: unknown) => String(value ?? '')
 
-/** Creates a project. A password in the repository's address stays on this computer, since everybody in the workspace can read the address. */
+/**
+ * Creates a project. A password in the repository's address stays on this computer, since everybody in the workspace
+ * can read the address.
+ */
 export async function createProject(input: NewProjectInput): Promise<Result<Project>> {
   const address = await keepLogin(text(input?.source?.repositoryUrl))
   if (!address.ok) return address

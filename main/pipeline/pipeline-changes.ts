@@ -1,4 +1,5 @@
-// Tells when a project's pipeline and the pipeline file in its repository may differ. Whoever keeps the two in step listens here.
+// Tells when a project's pipeline and the pipeline file in its repository may differ. Whoever keeps the two in step
+// listens here.
 
 type Listener = (projectId: string) => void
 

@@ -1,5 +1,5 @@
-// The records of comments on artifacts, and of metrics: what the work of agents and people has cost. The pipeline service keeps
-// them.
+// The records of comments on artifacts, and of metrics: what the work of agents and people has cost. The pipeline
+// service keeps them.
 
 import type { MetricsPeriod, ReportFormat, ReportKind } from '../../common/metrics'
 

@@ -24,8 +24,8 @@ export const kindOf = (code: string | null | undefined): FailureKind =>
 const LONGEST_MESSAGE = 500
 
 /**
- * Sets the proposed run running. Where there is none, or it was closed, a new one is started. A run that somebody else has begun meanwhile
- * stays theirs, and the answer is the service's `conflict`.
+ * Sets the proposed run running. Where there is none, or it was closed, a new one is started. A run that somebody else
+ * has begun meanwhile stays theirs, and the answer is the service's `conflict`.
  */
 export async function claimRun(
   proposed: Run | null | undefined,
@@ -41,8 +41,9 @@ export async function claimRun(
 }
 
 /**
- * As `claimRun`, and this computer claims the run as well: `run.drive` has the number of its claim. A run that another computer works on
- * stays theirs (`conflict`), unless `takeOver` is set. An older service knows no claims, and leaves `run.drive` out.
+ * As `claimRun`, and this computer claims the run as well: `run.drive` has the number of its claim. A run that another
+ * computer works on stays theirs (`conflict`), unless `takeOver` is set. An older service knows no claims, and leaves
+ * `run.drive` out.
  */
 export async function driveRun(
   proposed: Run | null | undefined,
@@ -84,8 +85,9 @@ export function closedRun(run: Pick<Run, 'startedAt'>, failure: Failure, started
 }
 
 /**
- * A queued run that can be claimed, so that no new one has to be started. Null: there is none. `latest` is the newest run as the service has
- * it now, and `known` the newest one that the stage knew. Once there is a plan, only a run that is new to the stage counts.
+ * A queued run that can be claimed, so that no new one has to be started. Null: there is none. `latest` is the newest
+ * run as the service has it now, and `known` the newest one that the stage knew. Once there is a plan, only a run that
+ * is new to the stage counts.
  */
 export const queuedToClaim = (
   latest: Run | null | undefined,

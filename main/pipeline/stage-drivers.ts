@@ -1,6 +1,6 @@
-// The table of all stages. Each kind of stage has a driver, which does what its screen and the application ask of it. The
-// drivers are registered here when the application starts. From then on they answer their channels, show their views, and take
-// part in what concerns all stages, as quitting.
+// The table of all stages. Each kind of stage has a driver, which does what its screen and the application ask of it.
+// The drivers are registered here when the application starts. From then on they answer their channels, show their
+// views, and take part in what concerns all stages, as quitting.
 
 import { kindOf, STAGE_KINDS } from '../../common/stage-kinds'
 import { type Answer, handle } from '../core/bridge/handlers'
@@ -74,8 +74,8 @@ export interface CommonDriver<View extends StageView = StageView> {
   /** All work under way on this computer. */
   running(): WorkItem[]
   /**
-   * Merges what the stage was approved with into the base branch, also when the approval was given on another computer. Answers in a sentence
-   * what that computer alone has. Null: nothing is missing.
+   * Merges what the stage was approved with into the base branch, also when the approval was given on another computer.
+   * Answers in a sentence what that computer alone has. Null: nothing is missing.
    */
   mergeApproved?(projectId: string): Promise<string | null>
   /** Checks whether this computer could go on with the stage, before it takes the run over from another one. */
@@ -83,15 +83,21 @@ export interface CommonDriver<View extends StageView = StageView> {
   /** Stops all work when the application quits, without waiting for its end. */
   cancelAll(): void
   /**
-   * Stops all work and forgets all projects, since somebody else uses this computer now. With an id, only those of that workspace: the user
-   * was taken out of it.
+   * Stops all work and forgets all projects, since somebody else uses this computer now. With an id, only those of that
+   * workspace: the user was taken out of it.
    */
   leave(workspaceId?: string): void
   /** Takes the one listener that hears every new view. */
   onState(listener: (view: View) => void): void
-  /** Begins the stage without a click, when its turn has come or a later stage has sent the work back. Missing: it can't begin by itself. */
+  /**
+   * Begins the stage without a click, when its turn has come or a later stage has sent the work back. Missing: it can't
+   * begin by itself.
+   */
   begin?(projectId: string): Promise<Result<unknown>>
-  /** On its screen, a person first says what they want. So it begins by itself only when the pipeline goes on without anybody. */
+  /**
+   * On its screen, a person first says what they want. So it begins by itself only when the pipeline goes on without
+   * anybody.
+   */
   asksFirst?: true
   /** Approves what the mark stands for, or answers that it has changed. */
   approveShown?(projectId: string, mark: string, approval?: ShownApproval): Promise<Result<unknown>>
@@ -167,8 +173,8 @@ export const mergeApprovedStage = async (projectId: string, stage: Pick<Stage, '
 }
 
 /**
- * Merges the approved stages before this one, so that it begins with their newest state. Answers in sentences what is missing here, because
- * another computer alone has it.
+ * Merges the approved stages before this one, so that it begins with their newest state. Answers in sentences what is
+ * missing here, because another computer alone has it.
  */
 export async function mergeEarlierStages({ id, stages }: Project, number: number): Promise<string[]> {
   const missing: string[] = []

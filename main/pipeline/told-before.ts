@@ -1,5 +1,5 @@
-// Earlier versions have stored failures as a text alone, in runs and in files on this computer. Here their texts tell which code
-// they would have today, and where the user can mend them. New failures have both from the beginning.
+// Earlier versions have stored failures as a text alone, in runs and in files on this computer. Here their texts tell
+// which code they would have today, and where the user can mend them. New failures have both from the beginning.
 
 import { type Failure, inIntegrations, newFailure, type WayOn } from '../core/result'
 import type { Run } from '../session/records'

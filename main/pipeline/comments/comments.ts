@@ -1,4 +1,5 @@
-// Answers the screens about comments on artifacts. A comment can also be sent to the stage's agent as a request for a change.
+// Answers the screens about comments on artifacts. A comment can also be sent to the stage's agent as a request for a
+// change.
 
 import { setTimeout as sleep } from 'node:timers/promises'
 import { CommentsChannels } from '../../core/bridge/comments'

@@ -113,8 +113,8 @@ const stageFolder = (number: number, stage: Stage | undefined) =>
   `${pad2(number)}-${nameSlug(stage?.name ?? '', 'stage')}`
 
 /**
- * Saves one artifact, and answers what went wrong. Null: nothing. `takenPaths` has the files that were saved before: of two artifacts with
- * the same name, each gets its own.
+ * Saves one artifact, and answers what went wrong. Null: nothing. `takenPaths` has the files that were saved before: of
+ * two artifacts with the same name, each gets its own.
  */
 async function saveInto(folder: string, artifact: Artifact, takenPaths: Set<string>): Promise<string | null> {
   const name = safeName(artifact.fileName, artifact.id)

@@ -3,8 +3,8 @@
 import { basename } from 'node:path/posix'
 
 /**
- * Signs that Windows, macOS or Linux refuses, and those that turn the direction of writing: with them, the name of a program can look like
- * that of a picture.
+ * Signs that Windows, macOS or Linux refuses, and those that turn the direction of writing: with them, the name of a
+ * program can look like that of a picture.
  */
 const FORBIDDEN = /[<>:"|?*\p{Cc}\p{Bidi_Control}]/gu
 

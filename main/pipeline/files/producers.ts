@@ -21,7 +21,10 @@ export interface ArtifactProducer {
 /** By "artifact:version". Who has made a version never changes, so it is asked only once. */
 const producersByVersion = new Map<string, ArtifactProducer>()
 
-/** Answers the producers by artifact id. Those that can't be read now are left out, and are asked for again the next time. */
+/**
+ * Answers the producers by artifact id. Those that can't be read now are left out, and are asked for again the next
+ * time.
+ */
 export async function artifactProducers(
   projectId: string,
   artifactIds: string[],
@@ -62,8 +65,8 @@ async function producerOf(artifact: Artifact, engineOf: typeof runEngine): Promi
 }
 
 /**
- * The run that has made the newest version. Null: a person has. Undefined: that can't be read now. With the artifact itself, the service
- * sends only who has made the first version.
+ * The run that has made the newest version. Null: a person has. Undefined: that can't be read now. With the artifact
+ * itself, the service sends only who has made the first version.
  */
 async function producingRunOf({
   id,

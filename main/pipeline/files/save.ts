@@ -1,5 +1,5 @@
-// Saves content to a file that the user has chosen. The file gets its name only once it is complete, so a download that breaks
-// off leaves the earlier file as it was.
+// Saves content to a file that the user has chosen. The file gets its name only once it is complete, so a download that
+// breaks off leaves the earlier file as it was.
 
 import { randomUUID } from 'node:crypto'
 import { open, rm, writeFile } from 'node:fs/promises'
@@ -20,8 +20,8 @@ interface SaveQuestion {
 }
 
 /**
- * Asks the user where to save, and fetches the content only then. Answers the path, with "~" for the home folder. Null: the user has closed
- * the dialog.
+ * Asks the user where to save, and fetches the content only then. Answers the path, with "~" for the home folder. Null:
+ * the user has closed the dialog.
  */
 export async function saveAs(
   over: ShellWindow,

@@ -1,6 +1,6 @@
-// Reads the pipeline file on a project's base branch, and commits new versions of it there. That works whichever branch is checked
-// out. A new version is pushed before any local branch moves, so one that the remote refuses leaves no trace. Where the branch can
-// only be changed by pull requests, the version waits in one.
+// Reads the pipeline file on a project's base branch, and commits new versions of it there. That works whichever branch
+// is checked out. A new version is pushed before any local branch moves, so one that the remote refuses leaves no
+// trace. Where the branch can only be changed by pull requests, the version waits in one.
 
 import { rm } from 'node:fs/promises'
 import { join } from 'node:path'
@@ -136,7 +136,10 @@ export const findWaitingProposal = (
   })
 
 interface NewestTip {
-  /** The branch's newest commit: the one here, or the remote's when that has commits that are missing here. Null: there is no such branch. */
+  /**
+   * The branch's newest commit: the one here, or the remote's when that has commits that are missing here. Null: there
+   * is no such branch.
+   */
   tip: string | null
   /** Both sides have commits that the other one lacks. */
   hasDiverged: boolean
@@ -164,7 +167,8 @@ async function commitToBuildOn(handle: CheckoutHandle, base: string, project: Gi
     )
   }
 
-  // People may have commits on the branch that nobody has approved. Those mustn't be pushed along, so the remote's tip is built on.
+  // People may have commits on the branch that nobody has approved. Those mustn't be pushed along, so the remote's tip
+  // is built on.
   const { remote } = await tipsOf(handle, base)
   if (remote && (await plumbing.unapprovedCommits(handle, base, project)).length) {
     const mayUseRemote = hasDiverged || (await blobAt(handle, remote)) === (await blobAt(handle, tip))
@@ -186,8 +190,8 @@ async function commitToBuildOn(handle: CheckoutHandle, base: string, project: Gi
 }
 
 /**
- * Whether the file in the work tree has changes that aren't committed. One that git ignores counts as well, since it would keep the new
- * version from being checked out.
+ * Whether the file in the work tree has changes that aren't committed. One that git ignores counts as well, since it
+ * would keep the new version from being checked out.
  */
 async function isEdited(handle: CheckoutHandle): Promise<boolean> {
   const args = ['status', '--porcelain', '--ignored', '--untracked-files=all', '--', PIPELINE_FILE_PATH]
@@ -195,8 +199,8 @@ async function isEdited(handle: CheckoutHandle): Promise<boolean> {
 }
 
 /**
- * Makes a commit with the new version, and answers its id. It is built in an index of its own, so that neither the user's files nor what they
- * have staged are touched.
+ * Makes a commit with the new version, and answers its id. It is built in an index of its own, so that neither the
+ * user's files nor what they have staged are touched.
  */
 async function commitOn(
   handle: CheckoutHandle,
@@ -219,8 +223,8 @@ async function commitOn(
 }
 
 /**
- * Pushes the commit to the base branch. "late": the remote has got another commit meanwhile. "protected": the branch can only be changed by
- * pull requests. Throws when the remote refuses for any other reason.
+ * Pushes the commit to the base branch. "late": the remote has got another commit meanwhile. "protected": the branch
+ * can only be changed by pull requests. Throws when the remote refuses for any other reason.
  */
 async function pushCommit(
   handle: CheckoutHandle,

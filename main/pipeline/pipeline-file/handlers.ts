@@ -43,7 +43,10 @@ async function fileState(projectId: string, refresh: boolean): Promise<Result<Pi
   return ok(isFresh && wasCompared && !refresh ? last : await syncNow(projectId))
 }
 
-/** Changes the project's pipeline to what the file says. `digest` stands for the file that the user has reviewed: no other is applied. */
+/**
+ * Changes the project's pipeline to what the file says. `digest` stands for the file that the user has reviewed: no
+ * other is applied.
+ */
 async function applyFile(projectId: string, digest: string): Promise<Result<Project>> {
   if (!projectId || !digest) return fail('validation_failed', 'Review the pipeline file first.')
   const checkout = await findCheckout(projectId)

@@ -1,5 +1,5 @@
-// Decides when a project is compared with its pipeline file. That is done shortly after either may have changed, and for each project
-// only once at a time.
+// Decides when a project is compared with its pipeline file. That is done shortly after either may have changed, and
+// for each project only once at a time.
 
 import { activeWorkspaceId, inDrive, inWorkspace } from '../../session'
 import type { PipelineFileState } from './records'
@@ -30,8 +30,9 @@ export function scheduleSync(projectId: string, delay = DELAY_MS): void {
 }
 
 /**
- * Compares as soon as the running comparison has ended. It never fails: the state tells what went wrong. Whoever asks while a comparison runs
- * may know of newer changes, so they all share the next one. `fileToReplace` always gets a comparison of its own.
+ * Compares as soon as the running comparison has ended. It never fails: the state tells what went wrong. Whoever asks
+ * while a comparison runs may know of newer changes, so they all share the next one. `fileToReplace` always gets a
+ * comparison of its own.
  */
 export function syncNow(projectId: string, fileToReplace?: SeenFile): Promise<PipelineFileState> {
   const previous = newestComparisons.get(projectId)
@@ -39,7 +40,8 @@ export function syncNow(projectId: string, fileToReplace?: SeenFile): Promise<Pi
   const workspaceId = activeWorkspaceId()
   function compare() {
     job.hasBegun = true
-    // A stage's work has often led to this. When that work has lost its run, the service would refuse its requests, but not these.
+    // A stage's work has often led to this. When that work has lost its run, the service would refuse its requests, but
+    // not these.
     return inWorkspace(workspaceId, () => inDrive(null, () => runSync(projectId, fileToReplace)))
   }
   const job: Comparison = {

@@ -1,5 +1,5 @@
-// Some base branches can only be changed by pull requests. There, a new version of the pipeline file gets a pull request of its own,
-// apart from the stages' documents, since people may need longer to look at those.
+// Some base branches can only be changed by pull requests. There, a new version of the pipeline file gets a pull
+// request of its own, apart from the stages' documents, since people may need longer to look at those.
 
 import { redact } from '../../core/process'
 import type { Result } from '../../core/result'
@@ -49,8 +49,8 @@ function dataOf<T>(result: Result<T>, action: string): T {
 }
 
 /**
- * The pull request with this content that isn't merged. A closed one counts as well: somebody has turned the change down, and isn't asked
- * again.
+ * The pull request with this content that isn't merged. A closed one counts as well: somebody has turned the change
+ * down, and isn't asked again.
  */
 export async function findProposal(
   handle: CheckoutHandle,

@@ -1,5 +1,5 @@
-// Compares a project's pipeline with the pipeline file in its repository. When the project has changed, the file is written anew.
-// When somebody has edited the file, that waits for the user's decision.
+// Compares a project's pipeline with the pipeline file in its repository. When the project has changed, the file is
+// written anew. When somebody has edited the file, that waits for the user's decision.
 
 import { PIPELINE_FILE_PATH } from '../../../common/pipelines'
 import { type Checkout, findCheckout, isReadOnly } from '../../git'
@@ -102,7 +102,10 @@ function stateOf(
   }
 }
 
-/** Whether the project's pipeline has to be written into the file. A file that somebody has edited is only replaced on the user's word. */
+/**
+ * Whether the project's pipeline has to be written into the file. A file that somebody has edited is only replaced on
+ * the user's word.
+ */
 function isToBeWritten(
   { status, canWrite }: PipelineFileState,
   { blob }: BaseFile,
@@ -133,7 +136,10 @@ const withProposalState = (state: PipelineFileState, { isOpen, number, url }: Pr
         error: `${state.base} changes by pull requests alone, and #${number}, which brings this project’s pipeline, was closed. Reopen it on GitHub and merge it.`,
       }
 
-/** Writes the project's pipeline into the file. Null: one of them has changed meanwhile, and they have to be compared again. */
+/**
+ * Writes the project's pipeline into the file. Null: one of them has changed meanwhile, and they have to be compared
+ * again.
+ */
 async function writeFile(
   state: PipelineFileState,
   project: Project,
@@ -143,7 +149,8 @@ async function writeFile(
 ): Promise<PipelineFileState | null> {
   publish({ ...state, busy: `Writing ${PIPELINE_FILE_PATH} on ${file.base}…` })
   const written = await writeBaseFile(project, checkout, { content, digest, expected: file.blob })
-  // The pipeline service isn't told yet. Otherwise the old file, which stays until the merge, would look to everybody like an edit.
+  // The pipeline service isn't told yet. Otherwise the old file, which stays until the merge, would look to everybody
+  // like an edit.
   if (written.status === 'proposed') return publish(withProposalState(state, written.proposal))
   if (written.status !== 'written') return null
   const noted = await pipelineFileWritten(project.id, digest, written.commit)

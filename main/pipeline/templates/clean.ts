@@ -1,5 +1,5 @@
-// Turns what the template editor sends into what the pipeline service takes. Whatever can't be chosen is replaced by the usual
-// value, and the mode of a stage becomes a part of its id.
+// Turns what the template editor sends into what the pipeline service takes. Whatever can't be chosen is replaced by
+// the usual value, and the mode of a stage becomes a part of its id.
 
 import { randomUUID } from 'node:crypto'
 import {

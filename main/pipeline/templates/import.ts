@@ -1,5 +1,5 @@
-// Reads a template from the text of a YAML file. The pipeline service does the reading, since it knows the form of these files. It
-// stores nothing.
+// Reads a template from the text of a YAML file. The pipeline service does the reading, since it knows the form of
+// these files. It stores nothing.
 
 import { validMode } from '../../../common/stage-modes'
 import { fail, ok, type Result } from '../../core/result'

@@ -1,5 +1,5 @@
-// Answers the screens about the workspace's templates: the pipelines that new projects are made from. The pipeline service keeps
-// them.
+// Answers the screens about the workspace's templates: the pipelines that new projects are made from. The pipeline
+// service keeps them.
 
 import { nameSlug } from '../../../common/texts'
 import { handle } from '../../core/bridge/handlers'

@@ -1,5 +1,5 @@
-// Counts how long people look at the stages. The screens report every few seconds. Their reports are added up here, and sent to
-// the service once a minute.
+// Counts how long people look at the stages. The screens report every few seconds. Their reports are added up here, and
+// sent to the service once a minute.
 
 import { MOST_STAGES } from '../../../common/pipelines'
 import { device } from '../../core/device'

@@ -1,5 +1,5 @@
-// Records for the project's metrics: what agents' turns have cost, where people had to help, and how long the build plan expects
-// the stages to take.
+// Records for the project's metrics: what agents' turns have cost, where people had to help, and how long the build
+// plan expects the stages to take.
 
 import type { Result } from '../../core/result'
 import { inTime } from '../../core/time-limit'

@@ -1,5 +1,5 @@
-// Sends records of usage to the pipeline service. They only count work, so the work never waits for them, and never fails when
-// they do.
+// Sends records of usage to the pipeline service. They only count work, so the work never waits for them, and never
+// fails when they do.
 
 import type { Result } from '../../core/result'
 import { call, idempotent, isMissingRoute } from '../../session'

@@ -55,7 +55,7 @@ export function failureOf(record: StageRecord): {
   return { error: message, failure: code === INTERRUPTED ? code : kindOf(code), way: wayOf(failure) }
 }
 
-// ── For stages that list all that the agent said and did ───────────────────────────────────────────────────────────────────────────────
+// ── For stages that list all that the agent said and did ─────────────────────────────────────────────────────────
 
 export interface WithActivity extends WithAgent {
   /** What the agent said and did, by the number of the run. */

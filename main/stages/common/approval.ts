@@ -118,7 +118,10 @@ interface SeenApproval {
   ownCommits: OwnCommit[]
 }
 
-/** Notes in the repository which commits are approved, and tells the service. The note is taken back when the service refuses. */
+/**
+ * Notes in the repository which commits are approved, and tells the service. The note is taken back when the service
+ * refuses.
+ */
 async function sendApproval<K extends StageKind, R extends StageRecord>(
   store: StageStore<K, R>,
   record: R,
@@ -174,8 +177,8 @@ async function filesToWrite<K extends StageKind, R extends StageRecord>(store: S
 }
 
 /**
- * Merges and pushes the work of an approved stage where that is still to be done: the application has ended before it, or the stage was
- * approved on a computer without the repository or the network.
+ * Merges and pushes the work of an approved stage where that is still to be done: the application has ended before it,
+ * or the stage was approved on a computer without the repository or the network.
  */
 export async function takeUpMerge<K extends StageKind, R extends StageRecord>(
   store: StageStore<K, R>,

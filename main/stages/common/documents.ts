@@ -23,8 +23,8 @@ export async function digestOfLong(content: string | Uint8Array): Promise<string
 }
 
 /**
- * A text that changes whenever the file is written. Compared before and after an agent's turn, it tells whether the agent has written the
- * file. Null: there is no file.
+ * A text that changes whenever the file is written. Compared before and after an agent's turn, it tells whether the
+ * agent has written the file. Null: there is no file.
  */
 export const stampOf = (path: string): Promise<string | null> =>
   stat(path, { bigint: true }).then(
@@ -104,8 +104,8 @@ export async function fileOf(
 }
 
 /**
- * Whether a text of the repository and the content of an artifact are the same document. The artifact has marks in place of secrets, as
- * "[redacted token]", and any text may stand in their place in the repository.
+ * Whether a text of the repository and the content of an artifact are the same document. The artifact has marks in
+ * place of secrets, as "[redacted token]", and any text may stand in their place in the repository.
  */
 export function isCopy(content: string, text: string): boolean {
   const [start = '', ...laterPieces] = content.split(/\[redacted [^\]\n]+\]/)

@@ -31,8 +31,8 @@ export interface Drive extends Job {
   /** The environment for the stage's programs. */
   env: Env
   /**
-   * Throws when the run was canceled or taken over. To be asked before anything that the service doesn't see: a commit, a message to
-   * others, a change on a host. `needsAnswer` also throws when the service can't be asked.
+   * Throws when the run was canceled or taken over. To be asked before anything that the service doesn't see: a commit,
+   * a message to others, a change on a host. `needsAnswer` also throws when the service can't be asked.
    */
   check(options?: { needsAnswer?: boolean }): Promise<void>
   /** The time, in milliseconds, at which the service last confirmed that the run is ours. */

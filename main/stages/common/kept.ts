@@ -1,5 +1,5 @@
-// Files in which this computer keeps a stage's unfinished work: what the user has asked for, and what agents have answered. So
-// nothing of it is lost when the application ends before the work is done.
+// Files in which this computer keeps a stage's unfinished work: what the user has asked for, and what agents have
+// answered. So nothing of it is lost when the application ends before the work is done.
 
 import { mkdirSync, readFileSync, rmSync } from 'node:fs'
 import { dirname } from 'node:path'

@@ -1,5 +1,5 @@
-// The form of the lines in a run's log: "plovin:event {…}". A stage writes there what has happened, and reads it again after a
-// restart.
+// The form of the lines in a run's log: "plovin:event {…}". A stage writes there what has happened, and reads it again
+// after a restart.
 
 import type { TrackerLine } from '../../../common/agent-lines'
 import { objectIn } from '../../../common/json'
@@ -47,7 +47,10 @@ export const line = {
   user: (text: string) => chunk('system', 'user', redact(text)),
   assistant: (text: string) => chunk('stdout', 'assistant', redact(text)),
   tool: (text: string) => chunk('stdout', 'tool', redact(text)),
-  /** Something that the stage reads again. Values in which nothing may be hidden, as names of files, are marked with `asItIs`. */
+  /**
+   * Something that the stage reads again. Values in which nothing may be hidden, as names of files, are marked with
+   * `asItIs`.
+   */
   event: <Event extends Pick<LogEvent, 'type'>>(event: Event) =>
     chunk('system', 'event', JSON.stringify(event, withoutSecrets)),
   /** What a program's terminal shows. By the key, the lines of one terminal can be read alone. */

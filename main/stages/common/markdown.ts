@@ -3,8 +3,9 @@
 import { visibleText } from './text'
 
 /**
- * Escapes a text so that Markdown shows it letter by letter, in one line. That also goes for the cell of a table. A sign without a meaning
- * where it stands, as "_" in "expect_text", isn't escaped, so that people can read the file itself as well.
+ * Escapes a text so that Markdown shows it letter by letter, in one line. That also goes for the cell of a table. A
+ * sign without a meaning where it stands, as "_" in "expect_text", isn't escaped, so that people can read the file
+ * itself as well.
  */
 export const literal = (text: string): string =>
   visibleText(text)

@@ -7,7 +7,10 @@ import type { TurnEvent } from '../../agents'
 /** Tools that change nothing. */
 const LOOKING_TOOLS = /^(?:Read|Grep|Glob|LS|WebFetch|WebSearch|(?:Task|Todo)\w*)$/
 
-/** Whether the agent begins to use such a tool. Its success doesn't matter: a command that fails may have written something before. */
+/**
+ * Whether the agent begins to use such a tool. Its success doesn't matter: a command that fails may have written
+ * something before.
+ */
 export const doesMoreThanLook = ({ type, message }: TurnEvent): boolean =>
   type === 'assistant' &&
   listOf(fieldsOf(message).content)

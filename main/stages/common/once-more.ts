@@ -24,15 +24,18 @@ export interface SecondAttempt {
   conversation: Conversation
 }
 
-/** The prompts of the first attempt, or of the second. When the conversation is lost by then, the agent gets the whole task again. */
+/**
+ * The prompts of the first attempt, or of the second. When the conversation is lost by then, the agent gets the whole
+ * task again.
+ */
 export const promptsOf = (wholeTask: string, second: SecondAttempt | null): Pick<Ask, 'prompt' | 'anew'> =>
   second ? { prompt: second.prompt, anew: wholeTask } : { prompt: wholeTask }
 
 const HOW_TO_MEND = 'Write it again, whole, in the form that was asked for, and change nothing else about it.'
 
 /**
- * Runs a turn and reads what it has made. `ask` gets null for the first attempt. It may hand the answer to `onAnswer` before the turn has
- * quite ended, and then the answer is read there.
+ * Runs a turn and reads what it has made. `ask` gets null for the first attempt. It may hand the answer to `onAnswer`
+ * before the turn has quite ended, and then the answer is read there.
  */
 export async function askAndRead<Said extends Pick<Answer, 'sessionId' | 'model'>, T>(
   ask: (second: SecondAttempt | null, onAnswer: (answer: Said) => Promise<void>) => Promise<Said>,

@@ -1,5 +1,6 @@
-// Keeps an agent's answer on disk until all that follows on it is done: commits, uploads, lines of the log. The user has paid for
-// it. When the application is killed in between, whoever asks the same question again gets that answer at once.
+// Keeps an agent's answer on disk until all that follows on it is done: commits, uploads, lines of the log. The user
+// has paid for it. When the application is killed in between, whoever asks the same question again gets that answer at
+// once.
 
 import { createHash } from 'node:crypto'
 import type { AgentTurnResult } from '../../agents'
@@ -18,8 +19,8 @@ interface PaidAnswer {
 interface AnswersOnDisk {
   answers: PaidAnswer[]
   /**
-   * What lay in the folder after the newest answer of an agent that may change it: the id of a tree in the repository. Null: no such agent
-   * has answered.
+   * What lay in the folder after the newest answer of an agent that may change it: the id of a tree in the repository.
+   * Null: no such agent has answered.
    */
   files: string | null
 }
@@ -55,7 +56,10 @@ function writeAnswers(record: StageRecord, { earlier, own, files }: Answers): vo
 }
 
 interface Options {
-  /** The folder, when the agent may change it: its answer is of use only as long as the files that it has written are there. */
+  /**
+   * The folder, when the agent may change it: its answer is of use only as long as the files that it has written are
+   * there.
+   */
   tree?: Pick<Tree, 'snapshot' | 'hasWorkOf'> | null
   /** Hears an answer that was paid for before. */
   onPaidAnswer?(answer: AgentTurnResult): void

@@ -1,5 +1,5 @@
-// Whether this computer could go on with a stage. That is asked before it takes a run over from another one: otherwise the work
-// might stand still on both.
+// Whether this computer could go on with a stage. That is asked before it takes a run over from another one: otherwise
+// the work might stand still on both.
 
 import { lackText, mendOf, type WhoCan, whoCan } from '../../../common/who-can'
 import { toolsHere } from '../../agents'
@@ -20,7 +20,10 @@ export async function readyHere(projectId: string): Promise<Result<Checkout>> {
   return ensured.ok ? ok(ensured.checkout) : fail('not_ready', ensured.message, { way: ensured.way })
 }
 
-/** Who does the stage's work on this computer. Refused where nobody can, since a run that was begun all the same would fail. */
+/**
+ * Who does the stage's work on this computer. Refused where nobody can, since a run that was begun all the same would
+ * fail.
+ */
 export async function whoCanHere(stage: Stage): Promise<Result<WhoCan>> {
   const can = whoCan(stage, await toolsHere(await getShellEnv()))
   const [lack] = can.lacks

@@ -41,7 +41,10 @@ export interface StageRecord {
   working: Work | null
   /** Stops the main work. */
   controller: AbortController | null
-  /** While something is saved or approved. It keeps others out as the main work does, but the screens don't show it as work. */
+  /**
+   * While something is saved or approved. It keeps others out as the main work does, but the screens don't show it as
+   * work.
+   */
   isLocked: boolean
   /** Work that goes on beside the main work, by its name: a chat, a diagnosis. */
   sideWork: Map<string, SideWork>
@@ -80,8 +83,9 @@ export function elsewhereOf(record: Pick<StageRecord, 'runs'>): Run['drive'] {
 export const newestRun = ({ runs }: Pick<StageRecord, 'runs'>): Run | null => runs.at(-1) ?? null
 
 /**
- * The stage's file, or null when an earlier iteration has made it: the stage has no result of its own yet then. The newest version may
- * come from another stage, where people have asked their AI teammates to change the file. It is the stage's own all the same.
+ * The stage's file, or null when an earlier iteration has made it: the stage has no result of its own yet then. The
+ * newest version may come from another stage, where people have asked their AI teammates to change the file. It is the
+ * stage's own all the same.
  */
 export const ownFile = ({ runs }: Pick<StageRecord, 'runs'>, artifact: Artifact | null): Artifact | null => {
   const makerId = artifact?.producedByRunId
@@ -91,8 +95,8 @@ export const ownFile = ({ runs }: Pick<StageRecord, 'runs'>, artifact: Artifact 
 }
 
 /**
- * The stage whose result this one goes on with: the one of that kind, or a stage between the two that still has to be approved. Where no
- * stage of that kind stands before this one, it is the one right before.
+ * The stage whose result this one goes on with: the one of that kind, or a stage between the two that still has to be
+ * approved. Where no stage of that kind stands before this one, it is the one right before.
  */
 export function upstreamOf(
   { project, stage }: Pick<StageRecord, 'project' | 'stage'>,

@@ -50,7 +50,10 @@ export interface RequirementCheck {
   note: string | null
 }
 
-/** A finding whose snippet may still be missing. It gets the line of code that it names then. Null: there is none to show. */
+/**
+ * A finding whose snippet may still be missing. It gets the line of code that it names then. Null: there is none to
+ * show.
+ */
 export interface Found extends Omit<NewFinding, 'snippet'> {
   snippet?: string | null
 }

@@ -1,5 +1,5 @@
-// Repeats an agent's turn that has failed for a passing reason, as a network that was away. It waits longer each time, and says
-// so before it waits.
+// Repeats an agent's turn that has failed for a passing reason, as a network that was away. It waits longer each time,
+// and says so before it waits.
 
 import { retry } from '../../core/retry'
 import { isTransient, MAX_ATTEMPTS, reasonAlone, retryDelayMs, waitText } from '../../integrations'

@@ -15,7 +15,10 @@ export async function refusedDeployer(): Promise<Result<never> | null> {
   return me.data.permissions.canDeploy ? null : refusedReviewer()
 }
 
-/** For an agent that changes the code without claiming a run: its commit needs nothing but git, so nobody else would refuse it. */
+/**
+ * For an agent that changes the code without claiming a run: its commit needs nothing but git, so nobody else would
+ * refuse it.
+ */
 export async function refuseReviewers(): Promise<void> {
   if ((await may('canDeploy')) === false) throw new Error(ONLY_LOOKS)
 }

@@ -88,8 +88,8 @@ export async function completeRun<K extends StageKind, R extends StageRecord>(
 ): Promise<void> {
   const wasStopped = record.controller?.signal.aborted === true
 
-  // Whoever reviews the run reads its log, and an automatic gate acts at once: the whole log has to be there first. Work that
-  // can't be stopped any more doesn't wait for it: when the service is away, the next request says so.
+  // Whoever reviews the run reads its log, and an automatic gate acts at once: the whole log has to be there first.
+  // Work that can't be stopped any more doesn't wait for it: when the service is away, the next request says so.
   if (record.controller && !wasStopped) await store.delivered(record, record.controller.signal)
   else await tellSoon(store, record)
 
@@ -136,8 +136,9 @@ export async function completeRun<K extends StageKind, R extends StageRecord>(
 }
 
 /**
- * Ends a run after a failure or a stop. The service hears of it even if it can't be reached now. Work that couldn't even begin
- * (`hasBegun: false`) leaves the stage as if nobody had asked for it, so that it can still be taken out of the pipeline.
+ * Ends a run after a failure or a stop. The service hears of it even if it can't be reached now. Work that couldn't
+ * even begin (`hasBegun: false`) leaves the stage as if nobody had asked for it, so that it can still be taken out of
+ * the pipeline.
  */
 export async function closeFailedRun<K extends StageKind, R extends StageRecord>(
   store: StageStore<K, R>,

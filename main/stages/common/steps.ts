@@ -1,6 +1,6 @@
-// A step is something that the user has asked a stage for, as "write the SPEC anew". An agent does it in a run of the stage. The
-// step is kept on disk until it is done. So whatever fails in between, the application, the agent or the service, the user's
-// words are still there, and one click goes on where the run's log ends.
+// A step is something that the user has asked a stage for, as "write the SPEC anew". An agent does it in a run of the
+// stage. The step is kept on disk until it is done. So whatever fails in between, the application, the agent or the
+// service, the user's words are still there, and one click goes on where the run's log ends.
 
 import type { Work } from '../../core/bridge/stage-view'
 import type { StageViews } from '../../core/bridge/stage-views'
@@ -22,15 +22,21 @@ export interface StepDriver<K extends StageKind, R extends Authored> {
   store: StageStore<K, R>
   /** Whether the step may be done in the run that is open already. Otherwise it gets a run of its own. */
   fits(record: R, step: Step): boolean
-  /** Does the step, in the checkout and on the stage's branch. The record says what is left to do: the step may have been cut off before. */
+  /**
+   * Does the step, in the checkout and on the stage's branch. The record says what is left to do: the step may have
+   * been cut off before.
+   */
   work(record: R, drive: Drive, tree: Tree): Promise<void>
-  /** Called when the user has stopped the step. True: the stage has a result to review all the same, and the step counts as done. */
+  /**
+   * Called when the user has stopped the step. True: the stage has a result to review all the same, and the step counts
+   * as done.
+   */
   stopped?(record: R, run: Run): Promise<boolean>
 }
 
 /**
- * A step with what the user has just said. An earlier step that failed may have left words that no agent has heard: they are said with it.
- * Words that the user has repeated are said once.
+ * A step with what the user has just said. An earlier step that failed may have left words that no agent has heard:
+ * they are said with it. Words that the user has repeated are said once.
  */
 export const newStep = (
   record: Authored,
@@ -48,8 +54,8 @@ export const newStep = (
 })
 
 /**
- * Begins the step, or goes on with it. When nobody has asked for it (`isAsked: false`), a step that can't even begin is dropped without a
- * word.
+ * Begins the step, or goes on with it. When nobody has asked for it (`isAsked: false`), a step that can't even begin is
+ * dropped without a word.
  */
 export function takeStep<K extends StageKind, R extends Authored>(
   driver: StepDriver<K, R>,
@@ -115,8 +121,8 @@ const hasEndedSince = (step: Step, { number, status }: Run): boolean =>
   number > step.after && (status === 'needs_review' || status === 'done')
 
 /**
- * Another computer has taken the step's run over, or has begun the next one, and nobody works on it at the moment. Its log tells what is left
- * to do.
+ * Another computer has taken the step's run over, or has begun the next one, and nobody works on it at the moment. Its
+ * log tells what is left to do.
  */
 const hasMovedOn = ({ run }: Step, newest: Run | null): boolean =>
   run !== null && newest?.status === 'running' && newest.number >= run && newest.drive === null

@@ -192,7 +192,10 @@ export async function refreshRecord<K extends StageKind, R extends StageRecord>(
   return project
 }
 
-/** Asks the service for the stage's runs: those of the current iteration, or all if it was carried over from an earlier one. */
+/**
+ * Asks the service for the stage's runs: those of the current iteration, or all if it was carried over from an earlier
+ * one.
+ */
 export const runsOf = (project: Project, stage: Stage): Promise<Result<Run[]>> =>
   listStageRuns(project.id, stage.number, runsIteration(project, stage))
 

@@ -112,7 +112,10 @@ const worksOf = ({ working, sideWork }: StageRecord): Work[] => [
   ...[...sideWork.values()].map(({ work }) => work),
 ]
 
-/** The record's work as the work guard lists it. Only the main work names a run, or null as long as it is about to begin one. */
+/**
+ * The record's work as the work guard lists it. Only the main work names a run, or null as long as it is about to begin
+ * one.
+ */
 const workItemsOf = (record: StageRecord): WorkItem[] =>
   worksOf(record)
     .filter(({ harmless }) => !harmless)

@@ -21,11 +21,14 @@ export interface StageSpec<K extends StageKind, R extends StageRecord> {
   /** Why nothing can be changed while work goes on: "The feature list is still being built." */
   busy: string
 
-  // ── Reading a record, in this order ──────────────────────────────────────────────────────────────────────────────
+  // ── Reading a record, in this order ────────────────────────────────────────────────────────────────────────────
 
   /** The stage's own fields, before anything is known. */
   blank(): Omit<R, keyof StageRecord>
-  /** Puts into the record what the stage needs of the project and its artifacts. Called again whenever they are read again. */
+  /**
+   * Puts into the record what the stage needs of the project and its artifacts. Called again whenever they are read
+   * again.
+   */
   takeArtifacts(record: R, artifacts: Artifact[]): void
   /** Reads what is in neither the artifacts nor the log. */
   load?(record: R): Promise<Result<unknown>>
@@ -38,7 +41,7 @@ export interface StageSpec<K extends StageKind, R extends StageRecord> {
   /** Ends what `onLoaded` has begun. */
   onDropped?(record: R): void
 
-  // ── Reading it again ─────────────────────────────────────────────────────────────────────────────────────────────
+  // ── Reading it again ───────────────────────────────────────────────────────────────────────────────────────────
 
   /** Text that changes when the record has to be read again. Without it, any activity of the project is a reason. */
   activityOf?(project: Project): string
@@ -49,7 +52,7 @@ export interface StageSpec<K extends StageKind, R extends StageRecord> {
   /** Reads again, after work, what others may have changed meanwhile and `takeArtifacts` isn't told. */
   refresh?(record: R): Promise<unknown>
 
-  // ── Showing it ───────────────────────────────────────────────────────────────────────────────────────────────────
+  // ── Showing it ─────────────────────────────────────────────────────────────────────────────────────────────────
 
   /** The screens get this, and never the record itself. */
   view(record: R): OwnView<K>
@@ -60,11 +63,11 @@ export interface StageSpec<K extends StageKind, R extends StageRecord> {
   /** The ends of the terminals that this process knows, by name. `peek` gives them to the support tools. */
   localLogs?(record: R): Record<string, unknown[]>
 
-  // ── Approving it ─────────────────────────────────────────────────────────────────────────────────────────────────
+  // ── Approving it ───────────────────────────────────────────────────────────────────────────────────────────────
 
   /**
-   * What a click on "Approve" would approve: its name, and all that belongs to it as ids, numbers and digests. Null: nothing is up
-   * for approval. It is asked for each view, so it has to be quick.
+   * What a click on "Approve" would approve: its name, and all that belongs to it as ids, numbers and digests. Null:
+   * nothing is up for approval. It is asked for each view, so it has to be quick.
    */
   approves?(record: R): { what: string; pieces: unknown } | null
   /** The phase that is up for approval, where each phase has a branch of its own. */
@@ -83,9 +86,12 @@ export interface ReloadOption {
 }
 
 export interface StageStore<K extends StageKind, R extends StageRecord> {
-  // ── Finding a record ─────────────────────────────────────────────────────────────────────────────────────────────
+  // ── Finding a record ───────────────────────────────────────────────────────────────────────────────────────────
 
-  /** The project's record, read again if it is outdated. It stays as it is while it is in use or the service can't be reached. */
+  /**
+   * The project's record, read again if it is outdated. It stays as it is while it is in use or the service can't be
+   * reached.
+   */
   recordOf(projectId: string, options?: ReloadOption): Promise<Result<R>>
   /** Does something with the record that may also be done while the stage works. */
   use<T>(
@@ -104,7 +110,7 @@ export interface StageStore<K extends StageKind, R extends StageRecord> {
   /** Looks for what somebody has committed on the stage's branch themselves. It asks the remote, too, unless told not to. */
   seeOwnCommits(record: R, options?: { fetches?: boolean }): Promise<void>
 
-  // ── Showing it ───────────────────────────────────────────────────────────────────────────────────────────────────
+  // ── Showing it ─────────────────────────────────────────────────────────────────────────────────────────────────
 
   /** The answer of an operation: the view of the record. */
   reply(record: R): Result<StageViews[K]>
@@ -113,7 +119,7 @@ export interface StageStore<K extends StageKind, R extends StageRecord> {
   /** Sends the view when work has ended. A record that was to be forgotten meanwhile is let go. */
   showAfterWork(record: R): void
 
-  // ── What the stage says of itself ────────────────────────────────────────────────────────────────────────────────
+  // ── What the stage says of itself ──────────────────────────────────────────────────────────────────────────────
 
   /** What is up for approval, and the mark that an approval has to send along. */
   approves(record: R): StageView['approves']
@@ -122,7 +128,7 @@ export interface StageStore<K extends StageKind, R extends StageRecord> {
   approvedFiles(record: R): Promise<StageFile[]>
   checkedCode(record: R): string | null
 
-  // ── The log ──────────────────────────────────────────────────────────────────────────────────────────────────────
+  // ── The log ────────────────────────────────────────────────────────────────────────────────────────────────────
 
   /** Folds the lines into the record at once, and sends them to the run's log. It never fails and never waits. */
   log(record: R, run: Run, lines: readonly RunLogChunk[]): void

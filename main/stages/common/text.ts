@@ -19,8 +19,8 @@ export const oneLine = (value: unknown, longest: number): string =>
     : ''
 
 /**
- * For a text that others have written: takes out control characters, and those that aren't seen themselves but turn around or hide what
- * stands beside them.
+ * For a text that others have written: takes out control characters, and those that aren't seen themselves but turn
+ * around or hide what stands beside them.
  */
 export const visibleText = (text: string): string =>
   text.replace(/[\u200e\u200f\u202a-\u202e\u2066-\u2069]|[^\P{Cc}\t\n\r]/gu, '')
@@ -32,8 +32,8 @@ export const slug = (text: string, fallback: string, longest: number): string =>
 const LONGEST_ID = 48
 
 /**
- * Makes an id of a name: "Log in" is "log-in". A name without a Latin letter or a digit gets an id from its hash, as "feature-1a2b3c". A
- * number would change when others come and go.
+ * Makes an id of a name: "Log in" is "log-in". A name without a Latin letter or a digit gets an id from its hash, as
+ * "feature-1a2b3c". A number would change when others come and go.
  */
 export const idOf = (name: string, kind = 'feature'): string =>
   slug(name, '', LONGEST_ID) || `${kind}-${createHash('sha256').update(name).digest('hex').slice(0, 6)}`
@@ -46,12 +46,15 @@ export function uniqueId(base: string, taken: ReadonlySet<string>): string {
 }
 
 /**
- * "14:03:59", for the lines of a terminal. Programs may print a hundred thousand of them, and the functions that word times for
- * people are too slow for that.
+ * "14:03:59", for the lines of a terminal. Programs may print a hundred thousand of them, and the functions that word
+ * times for people are too slow for that.
  */
 export const clock = (time = new Date()): string => time.toTimeString().slice(0, 8)
 
-/** A sentence about these commits for whoever is about to approve: the approval merges them as well. Without commits, an empty list. */
+/**
+ * A sentence about these commits for whoever is about to approve: the approval merges them as well. Without commits, an
+ * empty list.
+ */
 export function ownWorkIn([newest, ...others]: readonly OwnCommit[]): string[] {
   if (!newest) return []
   const more = others.length ? ` and ${plural(others.length, 'other commit')}` : ''
@@ -60,8 +63,8 @@ export function ownWorkIn([newest, ...others]: readonly OwnCommit[]): string[] {
 }
 
 /**
- * Makes a function that reads a record, out of one reader for each field. When a reader answers undefined, the field can't be read, and
- * the whole record is null. With `partial`, only the fields that are there are read.
+ * Makes a function that reads a record, out of one reader for each field. When a reader answers undefined, the field
+ * can't be read, and the whole record is null. With `partial`, only the fields that are there are read.
  */
 export function fieldsReader<Fields>(
   readers: {

@@ -112,21 +112,21 @@ export interface Ask {
   /** What is shown until the agent does something. Without it: "Claude is thinking…" */
   activity?: (agent: ChosenAgent) => string
   /**
-   * The paths that the agent may change. Whatever else changes in the folder meanwhile is put into a git stash. With [] the agent may only
-   * look: as long as it does no more than that, changes are taken for the user's and stay.
+   * The paths that the agent may change. Whatever else changes in the folder meanwhile is put into a git stash. With []
+   * the agent may only look: as long as it does no more than that, changes are taken for the user's and stay.
    */
   writes?: readonly string[]
   onBlock?(block: TurnBlock): void
   onEvent?(event: TurnEvent): void
   /**
-   * Called before the folder is checked for changes, which takes a while: an answer that is stored here isn't lost when the application is
-   * killed meanwhile.
+   * Called before the folder is checked for changes, which takes a while: an answer that is stored here isn't lost when
+   * the application is killed meanwhile.
    */
   onAnswer?(answer: AgentTurnResult): void | Promise<void>
   onSay?(say: ((text: string) => boolean) | null): void
   /**
-   * All that the answer depends on. With it, the answer is kept on disk until it has been used, and isn't paid for twice when the
-   * application is killed before that.
+   * All that the answer depends on. With it, the answer is kept on disk until it has been used, and isn't paid for
+   * twice when the application is killed before that.
    */
   question?: unknown
   /** The last commit when the question was first asked. Without it, the present one counts. */

@@ -23,7 +23,10 @@ export interface Job {
   say(activity: string): void
   /** Has something done when the work is over, whichever way it has ended. At the end of the application it isn't done. */
   atEnd(lastStep: LastStep): void
-  /** Ends the work because another computer has the run now, or somebody has canceled it. `why`: what the user is to be told. */
+  /**
+   * Ends the work because another computer has the run now, or somebody has canceled it. `why`: what the user is to be
+   * told.
+   */
   lose(why?: Failure): void
 }
 
@@ -69,8 +72,8 @@ const ACTIVITY_MS = 100
 export const SOON_MS = 5000
 
 /**
- * Begins work that goes on by itself: the answer already shows the stage at work. With a `sideName`, it is side work, which neither waits
- * for the main work nor keeps it from beginning.
+ * Begins work that goes on by itself: the answer already shows the stage at work. With a `sideName`, it is side work,
+ * which neither waits for the main work nor keeps it from beginning.
  */
 export function start<K extends StageKind, R extends StageRecord>(
   store: StageStore<K, R>,

@@ -1,5 +1,5 @@
-// Begins other stages, whatever their kind: the next one after an automatic gate, one that work was sent back to, or one that
-// an AI teammate is on.
+// Begins other stages, whatever their kind: the next one after an automatic gate, one that work was sent back to, or
+// one that an AI teammate is on.
 
 import { AsyncLocalStorage } from 'node:async_hooks'
 import { stageAfter } from '../../../common/iterations'
@@ -61,8 +61,8 @@ async function tellHeldUp(projectId: string, asked: Stage, failure: Failure | nu
 }
 
 /**
- * For everybody else's lists, which would take the run for one that is about to begin. The first word stays: two computers that are
- * set up differently would contradict each other for ever.
+ * For everybody else's lists, which would take the run for one that is about to begin. The first word stays: two
+ * computers that are set up differently would contradict each other for ever.
  */
 export async function noteWait(stage: Stage, run: Run, waitsFor: string): Promise<void> {
   if (run.status !== 'queued' || run.waitsFor || whoseTurn({ ...stage, status: 'queued' }).who === 'person') {
@@ -89,7 +89,7 @@ export async function startReturnedStages({ id, stages }: Staged): Promise<void>
   for (const stage of waiting) await startStage({ id }, stage)
 }
 
-// ── In one run ─────────────────────────────────────────────────────────────────────────────────────────────────────
+// ── In one run ───────────────────────────────────────────────────────────────────────────────────────────────────
 
 interface Taking {
   runId: string | null

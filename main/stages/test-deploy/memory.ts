@@ -4,7 +4,7 @@ import type { DeploySetup } from '../../../common/deploy-setup'
 import type { ComposeModel } from '../../deploy/compose/model'
 import type { DeployStepKey } from '../../deploy/records'
 import type { IntegrationRecord } from '../../integrations/records'
-import type { Production } from '../common/deploying/lacks'
+import type { ProductionSetup } from '../common/deploying/lacks'
 import type { DeployingRecord } from '../common/deploying/record'
 import type { DeployFacts, DeploymentIndexEntry, Diagnosis, LoggedEvent, PhaseRequest } from './records'
 
@@ -23,7 +23,7 @@ export interface Stage08Memory extends DeployingRecord {
   events: LoggedEvent[]
   setup: DeploySetup | null
   /** Production's own setup. Null: there is none on this computer. */
-  production: Production | null
+  production: ProductionSetup | null
   facts: DeployFacts
   /**
    * The version that answers at the test address, which is null when nothing answers. The field itself is null when nobody

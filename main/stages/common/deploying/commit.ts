@@ -1,4 +1,4 @@
-// The code that is deployed: the repository as it is now, and the newest commit of its base branch.
+// Finds the code that is to be deployed: the project's repository, and the newest commit of its base branch.
 
 import type { Env } from '../../../core/platform'
 import { Failed, newFailure } from '../../../core/result'
@@ -7,6 +7,7 @@ import { type Checkout, ensureCheckout, lockedGit, newestOfBase, plumbing } from
 import type { Project } from '../../../session/records'
 import { repositoryOf } from '../record'
 
+/** The project's checkout. The repository is cloned if needed. */
 export async function openRepository(
   project: Project,
   { env, signal }: { env: Env; signal: AbortSignal },
@@ -18,7 +19,7 @@ export async function openRepository(
   return ensured.checkout
 }
 
-/** Without the newest state there is nothing to deploy: last week's would pass for it. */
+/** Fetches the newest commits. When that fails, nothing can be deployed: an old version would pass for the newest one. */
 export async function fetchNewest(checkout: Checkout, signal: AbortSignal): Promise<void> {
   signal.throwIfAborted()
   const fetched = lockedGit(checkout, async handle => {

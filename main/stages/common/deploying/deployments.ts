@@ -1,4 +1,4 @@
-// What can be told of an environment's deployments without knowing which environment it is.
+// Small questions about deployments, whichever environment they go to.
 
 import { deployRouteOf, ROUTE_STEPS } from '../../../../common/deployments'
 import type { Result } from '../../../core/result'
@@ -7,30 +7,40 @@ import type { DeployPlan } from '../../../deploy/steps/records'
 import { STEP_META } from '../../../deploy/steps/table'
 import type { StageRecord } from '../record'
 
-/** The way that the stage takes now. An older deployment may have taken another one. */
+/**
+ * How the stage deploys now: with Docker, on Vercel, or with GitHub Actions. An older deployment may have taken another
+ * route.
+ */
 export const stageRoute = ({ stage }: Pick<StageRecord, 'stage'>): DeployRoute => deployRouteOf(stage.tools)
 
-/** Those that this version of the application knows. `route`: for a stage that has never deployed. */
+/**
+ * The steps of a deployment. One of a newer version may have steps that this version doesn't know: they are left out.
+ * Without a deployment, they are those of the route.
+ */
 export function stepKeysOf(deployment: Deployment | null, route: DeployRoute): DeployStepKey[] {
-  const known = deployment?.steps.map(({ key }) => key).filter(key => Object.hasOwn(STEP_META, key)) ?? []
-  return known.length ? known : [...ROUTE_STEPS[route]]
+  const knownKeys = deployment?.steps.map(({ key }) => key).filter(key => Object.hasOwn(STEP_META, key)) ?? []
+  return knownKeys.length ? knownKeys : [...ROUTE_STEPS[route]]
 }
 
-/** The newest first. */
-export const passed = ({ deployments }: { deployments: readonly Deployment[] }): Deployment[] =>
+/** The one that has ended last comes first. */
+export const succeededDeployments = ({ deployments }: { deployments: readonly Deployment[] }): Deployment[] =>
   deployments
     .filter(({ result }) => result === 'succeeded')
     .sort((one, other) => endOf(other).localeCompare(endOf(one)))
 
+/** When the deployment has ended, or else when it was made. */
 export const endOf = ({ finishedAt, createdAt }: Deployment): string => finishedAt ?? createdAt
 
-/** The address was moved to it, and may have been put back since. */
+/** Whether the address was ever moved to the deployment. It may lead elsewhere by now. */
 export const hadAddress = ({ steps }: Pick<Deployment, 'steps'>): boolean =>
   steps.some(
     ({ key, status }) => status === 'succeeded' && (key === 'configure_proxy' || key === 'vercel_domain'),
   )
 
-/** What a workflow deploys stays, whatever becomes of the deployment that has started it or waited for it. */
+/**
+ * Whether a workflow of GitHub Actions was started for the deployment. What that deploys stays, even if the deployment
+ * here fails.
+ */
 export const hasWorkflowRun = (plan: Pick<DeployPlan, 'githubActions'> | null | undefined): boolean =>
   Boolean(plan?.githubActions?.runId || plan?.githubActions?.runsBefore)
 
@@ -38,11 +48,11 @@ export const hasWorkflowRun = (plan: Pick<DeployPlan, 'githubActions'> | null | 
 export const hasAddress = (deployment: Deployment): boolean =>
   deployment.result === 'in_progress' && hadAddress(deployment)
 
-/** Null: it is none, or only the beginning of one. */
+/** The commit id, if it is a whole one. Null: there is none, or only the beginning of one. */
 export const wholeCommit = (commit: string | null | undefined): string | null =>
   commit && /^[\da-f]{40}$/i.test(commit) ? commit : null
 
-/** In ms; null while the step goes on, or where it never began. */
+/** In milliseconds. Null: the step goes on, or never began. */
 export function durationOf(step: DeployStep | undefined): number | null {
   const ms = Date.parse(step?.finishedAt ?? '') - Date.parse(step?.startedAt ?? '')
   return Number.isNaN(ms) ? null : Math.max(0, ms)
@@ -54,8 +64,8 @@ export const ROUTE_WORDS: Record<DeployRoute, string> = {
   github_actions: 'with GitHub Actions',
 }
 
-/** For what a deployment can't begin without. */
-export function must<T>(result: Result<T>, what: string): T {
-  if (!result.ok) throw new Error(`Couldn’t ${what}: ${result.error.message}`)
+/** For what a deployment can't go on without. `action` goes on with "Couldn’t …": "read the setup" */
+export function dataOrThrow<T>(result: Result<T>, action: string): T {
+  if (!result.ok) throw new Error(`Couldn’t ${action}: ${result.error.message}`)
   return result.data
 }

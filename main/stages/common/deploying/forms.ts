@@ -1,8 +1,9 @@
-// The forms of what records of deployments name. Others may have written them, and what stands there goes into commands for a host.
+// The allowed forms of names and addresses in the records of deployments. Anybody in the team may have written such a
+// record, and what stands there goes into commands for a host. So it must not be able to say anything else there.
 
 import { z } from 'zod'
 
-/** Hosts may have a name of their own in this computer's settings. */
+/** A host name or an IP address, or a name that this computer's settings for SSH give to a host. */
 export const Place = z.string().regex(/^[A-Za-z\d:][\w.:-]{0,252}$/)
 export const Port = z.int().min(1).max(65_535)
 export const HostPorts = z.array(z.object({ container: Port, host: Port })).max(10)

@@ -1,4 +1,5 @@
-// A deployment on its way, whichever stage deploys: its steps are told to the screen, the run's log and the service.
+// A journey is a deployment on its way, to the test environment or to production. Here its steps are changed, and told
+// to the screen, to the run's log and to the service.
 
 import { keepConnected } from '../../../connectors'
 import type { Env } from '../../../core/platform'
@@ -15,42 +16,46 @@ import type { Job } from '../work'
 import { stageRoute } from './deployments'
 import type { DeployingRecord } from './record'
 
-/** So many of each step, for a support session. */
+/** So many lines of each step are given to a support session. */
 const SUPPORT_LINES = 200
 
 export const endsOfLogs = ({ lines }: Pick<DeployingRecord, 'lines'>): Record<string, StepLine[]> =>
-  Object.fromEntries([...lines].map(([key, said]) => [key, said.slice(-SUPPORT_LINES)]))
+  Object.fromEntries([...lines].map(([key, stepLines]) => [key, stepLines.slice(-SUPPORT_LINES)]))
 
-/** What a deployment asks of its stage's store. */
-interface Teller {
+/** What a deployment needs of its stage's store. */
+interface JourneyStore {
   emit(record: DeployingRecord, withinMs?: number): void
   post(record: DeployingRecord, fact: Fact): void
 }
 
-/** The run that a deployment is told in. `Event` is what its stage writes there. */
+/** The run whose log tells of the deployment. `Event` is what the stage writes there. */
 export interface DeployingRun<Event> extends Job {
   run: Run
   /** The environment that the stage's programs run in. */
   env: Env
-  /** The run isn't the stage's own, or tells of an earlier deployment, and stays as it is. */
+  /**
+   * The run is another stage's, or tells of an earlier deployment. The work hasn't claimed it (see signs.ts), and
+   * leaves its status as it is.
+   */
   isBorrowed: boolean
-  /** Ends the work when the run was canceled or taken over. */
+  /** Throws when the run was canceled or taken over. */
   check(): Promise<void>
-  /** When the service has last said that the run is this computer's. */
+  /** The time, in milliseconds, at which the service last confirmed that the run is this computer's. */
   heardAt?(): number
   /**
-   * For a borrowed run: somebody has gone on with the same deployment elsewhere, while this computer slept, say. Nothing of it is to be
-   * undone here.
+   * For a borrowed run: whether somebody has gone on with the same deployment on another computer, perhaps while this
+   * one slept. Then nothing of it may be undone here.
    */
   isTaken?(): Promise<boolean>
+  /** Writes an event into the run's log. */
   tell(event: Event): void
-  /** To be called once it is known what is deployed: from then on others see who is at it. */
+  /** To be called once there is a deployment. From then on, others see which computer works on it. */
   begins(deploymentId: string): void
 }
 
 export interface Journey {
   record: DeployingRecord
-  store: Teller
+  store: JourneyStore
   run: Pick<
     DeployingRun<never>,
     'signal' | 'say' | 'run' | 'isBorrowed' | 'check' | 'heardAt' | 'isTaken' | 'lose'
@@ -60,7 +65,10 @@ export interface Journey {
   mask(text: string): string
 }
 
-/** All its commands to the host go through one login, which doesn't wait until the run is ours. */
+/**
+ * Logs in to the host once for all commands of the deployment. That begins at once, while the run is still being
+ * claimed.
+ */
 export async function stayConnected(
   record: Pick<DeployingRecord, 'stage' | 'host'>,
   job: Pick<Job, 'atEnd'>,
@@ -72,13 +80,16 @@ export async function stayConnected(
 
 // ── Steps ────────────────────────────────────────────────────────────────────────────────────────────────────────
 
+/** What went wrong with a step. */
 export interface Problem {
   message: string
+  /** What may have caused it, in sentences. */
   causes: readonly string[]
-  /** The tool to blame; null: none is. */
+  /** The tool that has failed. Null: none has. */
   toolId: string | null
+  /** The tool didn't answer. */
   unreachable: boolean
-  /** What the step has begun may go on all the same. */
+  /** What the step has begun may go on all the same, as the run of a workflow. */
   goesOn?: boolean
   latencyMs?: number
   way?: WayOn
@@ -86,7 +97,7 @@ export interface Problem {
   status?: number | null
 }
 
-/** What went wrong with a step, or outside of all of them. */
+/** Makes a problem of an error. `key` is the step in which it came up. Null: it came up outside of all steps. */
 export function problemOf(error: unknown, key: DeployStepKey | null): Problem {
   const { causes = [], failure = {} } = error instanceof StepError ? error : {}
   const {
@@ -102,6 +113,7 @@ export function problemOf(error: unknown, key: DeployStepKey | null): Problem {
   return { message, causes, toolId, unreachable, goesOn, latencyMs, way, code, status }
 }
 
+/** Changes a step in the record. */
 export function putStep(
   record: Pick<DeployingRecord, 'deployments'>,
   deploymentId: string,
@@ -121,7 +133,7 @@ export function putStep(
 export const stepsOf = ({ record, context }: Pick<Journey, 'record' | 'context'>): DeployStep[] =>
   record.deployments.find(({ id }) => id === context.deployment.id)?.steps ?? []
 
-/** Here at once, and in the service as soon as it can be reached. */
+/** Gives a step a new status: in the record at once, and in the service as soon as that can be reached. */
 export function setStep(
   { record, store, context, mask }: Journey,
   key: DeployStepKey,
@@ -141,13 +153,13 @@ export function setStep(
   })
 }
 
-/** What goes on beside the steps. */
-export function say({ record, store }: Pick<Journey, 'record' | 'store'>, activity: string): void {
+/** Shows what is done while no step runs. */
+export function showActivity({ record, store }: Pick<Journey, 'record' | 'store'>, activity: string): void {
   if (record.working) record.working = { ...record.working, activity, step: null }
   store.emit(record)
 }
 
-/** Ends the step that failed, which is answered, and those behind it that nobody will do. */
+/** Marks the step that has failed, and skips those behind it. Answers the failed step. Null: all steps were over. */
 export function endSteps(journey: Journey, problem: Problem): DeployStepKey | null {
   const steps = stepsOf(journey)
   const failed =
@@ -159,34 +171,36 @@ export function endSteps(journey: Journey, problem: Problem): DeployStepKey | nu
   return failed?.key ?? null
 }
 
-// ── Their words ──────────────────────────────────────────────────────────────────────────────────────────────────
+// ── The steps' lines ─────────────────────────────────────────────────────────────────────────────────────────────
 
-const WRITTEN_MS = 2500
-/** So many of a step's log are kept in memory. */
+/** How often new lines are written into the run's log. */
+const FLUSH_MS = 2500
+/** So many lines of each step are kept in memory. */
 export const KEPT_LINES = 600
-/** Products print whole pages in one line; each is sent to the screen with every change. */
+/** In characters. Products may print whole pages in one line, and the screen is sent all lines with every change. */
 const LONGEST_LINE = 2000
 
-/** Shows what a step says, and why it fails, and has it written every few seconds. */
+/** Does the work of a step. Its lines are shown at once, and written into the run's log every few seconds. */
 export async function withStepLog<T>(
   { record, store, run, mask }: Pick<Journey, 'record' | 'store' | 'run' | 'mask'>,
   key: DeployStepKey,
   write: (lines: readonly StepLine[]) => void,
   work: (add: StepContext['add']) => Promise<T>,
 ): Promise<T> {
-  let waiting: StepLine[] = []
+  let unwritten: StepLine[] = []
   record.lines.set(key, [])
   const add = (text: string, level: LineLevel = 'info') => {
     const line = { t: clock(), level, text: shortened(visibleText(mask(text)), LONGEST_LINE) }
-    waiting.push(line)
+    unwritten.push(line)
     record.lines.set(key, [...(record.lines.get(key) ?? []), line].slice(-KEPT_LINES))
     store.emit(record)
   }
   const flush = () => {
-    write(waiting)
-    waiting = []
+    write(unwritten)
+    unwritten = []
   }
-  const timer = setInterval(flush, WRITTEN_MS).unref()
+
+  const timer = setInterval(flush, FLUSH_MS).unref()
   try {
     return await work(add)
   } catch (error) {

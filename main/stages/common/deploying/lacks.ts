@@ -1,29 +1,30 @@
-// What a version has on the test environment, and wouldn't have in production. There its container runs alone, with the variables and
-// the hosts of production's setup: whatever a compose file gives it, or starts beside it, serves tests.
+// Finds out what a version has on the test environment, and wouldn't have in production. In production its container
+// runs alone, with the variables and hosts of production's own setup. What the compose file gives it, or starts beside
+// it, is there for tests only.
 
 import type { DeploySetup } from '../../../../common/deploy-setup'
 import type { Tested } from '../../../deploy/records'
 
-/** All that it gives its container besides the image. */
-export type Production = Pick<DeploySetup, 'env' | 'extraHosts'>
+/** All that production's setup gives the container besides the image. */
+export type ProductionSetup = Pick<DeploySetup, 'env' | 'extraHosts'>
 
 export interface Lacks {
-  /** By name, each with the place that production has it from. */
+  /** What would be missing, by name, and where production would have to get it from. */
   missing: { what: string; from: 'setup' | 'image' }[]
-  /** Variables that production has too, but that lead to one of the other services. */
+  /** Variables that production has, but that lead to a service of the compose file, which it hasn't. */
   astray: { name: string; service: string }[]
 }
 
-export function lacksOf({ env, extraHosts = [] }: Production, { given, services = [] }: Tested): Lacks {
+export function lacksOf({ env, extraHosts = [] }: ProductionSetup, { given, services = [] }: Tested): Lacks {
   const hosts = new Set(extraHosts.map(entry => entry.split(':')[0] ?? ''))
   const { variables = [], hosts: names = [], mounts = [], settings = [] } = given ?? {}
-  const asked = [
+  const fromSetup = [
     ...variables.filter(name => !Object.hasOwn(env, name)),
     ...names.filter(name => !hosts.has(name)).map(name => `the host ${name}`),
   ]
   return {
     missing: [
-      ...asked.map(what => ({ what, from: 'setup' as const })),
+      ...fromSetup.map(what => ({ what, from: 'setup' as const })),
       ...[...mounts, ...settings.map(what => `its ${what}`)].map(what => ({ what, from: 'image' as const })),
     ],
     astray: Object.entries(env).flatMap(([name, value]) => {
@@ -34,22 +35,28 @@ export function lacksOf({ env, extraHosts = [] }: Production, { given, services 
 }
 
 /**
- * Services are often called after their program, and so are users, passwords and drivers: "DB_PASS=postgres" leads nowhere, and
- * whoever releases would have to confirm it.
+ * Names of variables that hold a host. Services are often called after their program, and so are users and passwords:
+ * "DB_PASS=postgres" leads to no service, and mustn't be taken for one that does.
  */
 const NAMES_HOST =
   /(?:(?<!v)host|host_?name|server|broker|node|address|addr|endpoint|ur[il]|upstream|proxy|master|seed)(?:e?s)?$/i
 
-/** What stands before a host, or behind it: "postgres://database/shop", "a:9092,b:9092", "tcp(database:3306)", "Server=database;Port=5432" */
+/**
+ * A host within a value, by what stands before or behind it: "postgres://database/shop", "a:9092,b:9092",
+ * "tcp(database:3306)", "Server=database;Port=5432"
+ */
 const HOSTS = /(?<=:\/\/|,|\b(?:host|server|data source)\s*=\s*(?:tcp:)?)[\w.-]+|(?<![\w.-])[\w.-]+(?=:\d)/gi
 
-const leadsTo = (name: string, value: string, service: string): boolean =>
-  /^[\w.,;\s-]*$/.test(value)
-    ? NAMES_HOST.test(name) && value.split(/[,;\s]+/).includes(service)
-    : value
-        .replace(/:\/\/[^/@?]*@/g, '://')
-        .match(HOSTS)
-        ?.includes(service) === true
+/**
+ * Whether the variable leads to the service: by its name when the value is a plain word, else by an address in the
+ * value.
+ */
+function leadsTo(name: string, value: string, service: string): boolean {
+  const isPlainWords = /^[\w.,;\s-]*$/.test(value)
+  if (isPlainWords) return NAMES_HOST.test(name) && value.split(/[,;\s]+/).includes(service)
+  const withoutLogin = value.replace(/:\/\/[^/@?]*@/g, '://')
+  return withoutLogin.match(HOSTS)?.includes(service) === true
+}
 
 /** "DATABASE_URL, REDIS_URL lead to “database”, “cache” of the compose file" */
 export function astrayText(astray: Lacks['astray']): string {

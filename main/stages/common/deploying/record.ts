@@ -1,4 +1,4 @@
-// What every stage that deploys remembers of its environment, beside what all stages remember.
+// What the two stages that deploy remember of their environment, beside what all stages remember.
 
 import type { SshHost } from '../../../../common/connections'
 import type { Work } from '../../../core/bridge/stage-view'
@@ -8,21 +8,25 @@ import type { StageRecord } from '../record'
 
 export interface DeployingRecord extends StageRecord {
   working: (Work & { step: DeployStepKey | null }) | null
-  /** The stage that must be approved before. */
+  /** The stage whose result is deployed. It must be approved before. */
   upstream: Stage | null
-  /** Those to the stage's environment, the newest first. */
+  /** All deployments to the stage's environment. The newest comes first. */
   deployments: Deployment[]
   environment: EnvironmentRecord | null
-  /** This computer knows the way to the host, which can't be asked all the same. */
+  /** What runs on the host can't be told now, though this computer knows how to reach it. */
   isUnseen: boolean
-  /** The newest deployment's, as far as this process knows them. */
+  /** The newest deployment's lines, by step, as far as this process knows them. */
   lines: Map<DeployStepKey, StepLine[]>
+  /** The host to deploy to. Null: the user hasn't set one up on this computer. */
   host: SshHost | null
-  /** Why the setup can't be read: its key store is locked. There is one, and nothing may replace it. */
+  /**
+   * Why the setup can't be read, as when the system's key store is locked. There is a setup then, and nothing may
+   * replace it.
+   */
   setupProblem: string | null
 }
 
-/** Before anything is known. */
+/** The fields before anything is known. */
 export const nothingDeployed = (): Omit<DeployingRecord, keyof StageRecord> => ({
   upstream: null,
   deployments: [],

@@ -1,4 +1,6 @@
-// Another computer that deploys in a run that isn't its own to claim: it leaves signs in the run's log, which tell the others.
+// Some deployments are told in a run that they can't claim: the preview of a phase, and a rollback. Instead of a claim,
+// their computer leaves a sign in the run's log every few seconds. By these signs, other computers see that it is at
+// work.
 
 import { device } from '../../../core/device'
 import type { Result } from '../../../core/result'
@@ -13,81 +15,95 @@ import { ANSWER_MS } from './ours'
 
 interface Sign {
   deploymentId: string
+  /** The computer that has left the sign. */
   device: string
+  /** When that computer has begun to work on the deployment. */
   since: string
-  /** The computer doesn't work on it any more. */
+  /** The computer doesn't work on the deployment any more. */
   over: boolean
 }
 
 const SIGN_MS = 15_000
+/** Without a sign for so long, the other computer counts as gone. */
 const SILENT_MS = 4 * SIGN_MS
 
-/** `sign` is the newest of whoever began last. */
+/** The other computer that works on the newest deployment. `sign` is the one that `withEvent` has kept. Null: none does. */
 export function signedElsewhere(
   sign: (Sign & { ts: string }) | null,
   newest: Deployment | undefined,
 ): Run['drive'] {
   if (!sign || sign.over || sign.device === device() || newest?.result !== 'in_progress') return null
   const quietMs = Math.max(0, Date.now() - Date.parse(sign.ts))
-  // The application there has ended the hard way, or sleeps: anybody may go on.
+  // The application there was killed, or the computer sleeps: anybody may go on.
   if (quietMs > SILENT_MS) return null
   return { number: 0, device: sign.device, memberId: newest.triggeredBy ?? '', quietMs }
 }
 
-interface Signed {
+interface SignedRunParts {
+  /** Writes a sign into the run's log. */
   tell(sign: Sign): void
-  /** Ends when the others can read it. */
+  /** Ends when the service has the sign, so that others can read it. */
   delivered(): Promise<unknown>
-  /** Where the others leave theirs. */
+  /** Reads the log in which the other computers leave their signs. */
   readLog(deploymentId: string): Promise<Result<RunLogLine[]>>
   eventIn(line: LogLine): { type: string } | null
 }
 
-/** What a run that its computer claims would tell by itself. */
-export function signedRun(record: StageRecord, job: Job, { tell, delivered, readLog, eventIn }: Signed) {
+/** For a run that this computer hasn't claimed: the signs in its log do what a claim would do. */
+export function signedRun(
+  record: StageRecord,
+  job: Job,
+  { tell, delivered, readLog, eventIn }: SignedRunParts,
+) {
   const since = new Date().toISOString()
-  let deployment = ''
-  /** Whether somebody has begun with the deployment elsewhere since. Null: that can't be asked now. */
-  const isBegunElsewhere = async () => {
-    const log = await readLog(deployment)
+  /** Empty until it is known what is deployed. */
+  let ownDeploymentId = ''
+  /** The time, in milliseconds, of the last question to the service that was answered. */
+  let heardAt = Date.now()
+
+  /** Whether another computer has begun to work on the deployment after this one. Null: that can't be asked now. */
+  const hasBegunElsewhere = async () => {
+    const log = await readLog(ownDeploymentId)
     if (!log.ok) return null
     return log.data.some(({ text, ts }) => {
       const line = parseLine(text, '', 0, ts)
       const event = line && (eventIn(line) as (Sign & { type: string }) | null)
-      return event?.type === 'sign' && event.deploymentId === deployment && event.since > since
+      return event?.type === 'sign' && event.deploymentId === ownDeploymentId && event.since > since
     })
   }
-  let heardAt = Date.now()
+
   const isTaken = async () => {
-    // The computer may sleep before it reads the answer.
-    const asked = Date.now()
-    const taken = deployment ? await inTime(ANSWER_MS, isBegunElsewhere()) : null
-    if (taken !== null) heardAt = asked
-    return taken === true
+    // The time of the question counts: the computer may sleep before it reads the answer.
+    const askedAt = Date.now()
+    const hasBegun = ownDeploymentId ? await inTime(ANSWER_MS, hasBegunElsewhere()) : null
+    if (hasBegun !== null) heardAt = askedAt
+    return hasBegun === true
   }
-  const look = async () => {
+
+  const loseIfTaken = async () => {
     if (await isTaken()) job.lose()
     if ((await may('canDeploy')) === false) job.lose(MAY_ONLY_LOOK)
   }
+
   return {
     isTaken,
     heardAt: () => heardAt,
     begins(deploymentId: string) {
-      deployment = deploymentId
-      const sign = (sign: Sign) => {
+      ownDeploymentId = deploymentId
+      const tellAndLook = (sign: Sign) => {
         tell(sign)
-        if (!sign.over) void look()
+        if (!sign.over) void loseIfTaken()
       }
-      leaveSigns(record, job, { deploymentId, since }, sign, delivered)
+      leaveSigns(record, job, { deploymentId, since }, tellAndLook, delivered)
     },
     async check() {
-      await look()
+      await loseIfTaken()
       job.signal.throwIfAborted()
     },
   }
 }
 
-/** As long as the work lasts. */
+/** Leaves a sign every few seconds for as long as the work lasts, and a last one at its end. */
 function leaveSigns(
   record: StageRecord,
   job: Pick<Job, 'atEnd'>,
@@ -95,24 +111,30 @@ function leaveSigns(
   tell: (sign: Sign) => void,
   delivered: () => Promise<unknown>,
 ): void {
-  const sign = (over: boolean) => tell({ deploymentId, device: device(), since, over })
-  sign(false)
-  const timer = setInterval(() => (isInUse(record) ? sign(false) : clearInterval(timer)), SIGN_MS).unref()
+  const leaveSign = ({ over }: Pick<Sign, 'over'>) => tell({ deploymentId, device: device(), since, over })
+  leaveSign({ over: false })
+  const timer = setInterval(() => {
+    if (isInUse(record)) leaveSign({ over: false })
+    else clearInterval(timer)
+  }, SIGN_MS).unref()
   job.atEnd(async () => {
     clearInterval(timer)
-    sign(true)
+    leaveSign({ over: true })
     await delivered()
   })
 }
 
-/** What the logs tell, by its times, with the one sign that counts. */
+/**
+ * Puts an event among those that were read before, in the order of their times. Of all signs only one is kept: the
+ * newest of the computer that has begun last.
+ */
 export function withEvent<E extends { ts: string; type: string }>(events: readonly E[], event: E): E[] {
-  const before = events.findLastIndex(({ ts }) => ts <= event.ts)
-  const all = events.toSpliced(before + 1, 0, event)
+  const lastEarlier = events.findLastIndex(({ ts }) => ts <= event.ts)
+  const all = events.toSpliced(lastEarlier + 1, 0, event)
   if (event.type !== 'sign') return all
-  // Only one sign tells anything: the newest of who began last.
+
   const sinceOf = (each: E) => ('since' in each && each.type === 'sign' ? String(each.since) : '')
-  const since = all.map(sinceOf).sort().at(-1)
-  const newest = all.findLast(each => each.type === 'sign' && sinceOf(each) === since)
-  return all.filter(each => each.type !== 'sign' || each === newest)
+  const latestSince = all.map(sinceOf).sort().at(-1)
+  const newestSign = all.findLast(each => each.type === 'sign' && sinceOf(each) === latestSince)
+  return all.filter(each => each.type !== 'sign' || each === newestSign)
 }

@@ -1,4 +1,4 @@
-// One step of a deployment, whichever stage deploys, from the question whose it is to its end.
+// Runs one step of a deployment, and tells everybody how it has gone.
 
 import type { DeployStepKey, StepLine } from '../../../deploy/records'
 import type { StepContext, StepResult } from '../../../deploy/steps/records'
@@ -11,7 +11,7 @@ interface StepWork {
   /** "Smoke test the production URL" */
   label: string
   work(add: StepContext['add']): Promise<StepResult>
-  /** Has what the step says written into the run's log. */
+  /** Writes lines of the step into the run's log. */
   write(lines: readonly StepLine[]): void
 }
 
@@ -28,11 +28,12 @@ export async function runStep(
 ): Promise<StepEnd> {
   const { record, store, run, mask } = journey
   await mustBeOurs(journey)
+
   if (record.working) record.working = { ...record.working, activity: `${label}…`, step: key }
   setStep(journey, key, 'running')
   store.emit(record)
   const { skipped, detail, fact, used } = await withStepLog(journey, key, write, work)
-  // From the end of the last step on, nothing can be canceled any more.
+  // Once the last step has ended, the deployment counts as done and can't be canceled any more.
   if (key === stepsOf(journey).at(-1)?.key) run.signal.throwIfAborted()
   const status = skipped ? 'skipped' : 'succeeded'
   setStep(journey, key, status)
@@ -40,7 +41,7 @@ export async function runStep(
   return { status, detail: mask(detail), fact: fact && { ...fact, value: mask(fact.value) } }
 }
 
-/** Ends the step that failed, which is answered, and those behind it. The tool to blame is marked. */
+/** Marks the step that has failed, as `endSteps` does. When a tool didn't answer, Integrations shows that, too. */
 export function failSteps(journey: Journey, problem: Problem): DeployStepKey | null {
   const { toolId, unreachable, message, latencyMs = 0 } = problem
   if (unreachable && toolId) void markUnreachable(toolId, message, latencyMs).catch(() => {})

@@ -1,5 +1,5 @@
-// Projects with a deployment that must be looked at should the application end before it has: its next start does so, whether
-// anybody opens the project or not.
+// Notes on disk which projects have a deployment under way. When the application ends before the deployment, its next
+// start looks after it, whether anybody opens the project or not.
 
 import type { Result } from '../../../core/result'
 import { settingsFile } from '../../../core/settings-file'
@@ -11,23 +11,25 @@ interface Unfinished {
   userId: string | null
 }
 
+/** How often to see whether the project's user has signed in. */
 const LOOK_MS = 1000
-/** After a service that couldn't be reached. */
+/** When the service couldn't be reached, the next attempt comes after this time. */
 const AGAIN_MS = 15_000
-/** Nobody here can do anything about it any more. */
+/** Codes that say that the project is none of this user's business any more. */
 const GONE = ['not_found', 'forbidden']
 
-/** `name` is the file's in the user-data folder. */
+/** `name` is the name of the file in the user-data folder. */
 export function unfinishedDeployments(name: string) {
   const file = settingsFile<Record<string, Unfinished>>(name)
 
   return {
+    /** Notes that the project has a deployment under way, or has none any more. */
     note(
       { project, workspaceId }: Pick<StageRecord, 'project' | 'workspaceId'>,
       isUnfinished: boolean,
     ): void {
-      const { [project.id]: known, ...others } = file.read()
-      if (isUnfinished === Boolean(known)) return
+      const { [project.id]: noted, ...others } = file.read()
+      if (isUnfinished === Boolean(noted)) return
       const all = isUnfinished ? { ...others, [project.id]: { workspaceId, userId: activeUser() } } : others
       try {
         file.write(all)
@@ -36,19 +38,22 @@ export function unfinishedDeployments(name: string) {
       }
     },
 
-    /** Once, at start-up. `look` is called for each project as soon as its user is there, until it has an answer. */
+    /**
+     * Called once, when the application starts. It calls `look` for each noted project as soon as the project's user is
+     * signed in, and again until that has an answer.
+     */
     lookAt(look: (projectId: string) => Promise<Result<unknown>>): void {
-      const waiting = new Map(Object.entries(file.read() as Record<string, Unfinished>))
-      if (!waiting.size) return
+      const unseen = new Map(Object.entries(file.read() as Record<string, Unfinished>))
+      if (!unseen.size) return
       const lookNow = async (id: string, project: Unfinished) => {
         const looked = await inWorkspace(project.workspaceId, () => look(id)).catch(() => null)
         if (looked?.ok || (looked && GONE.includes(looked.error.code))) return
-        setTimeout(() => waiting.set(id, project), AGAIN_MS).unref()
+        setTimeout(() => unseen.set(id, project), AGAIN_MS).unref()
       }
       setInterval(() => {
-        for (const [id, project] of waiting) {
+        for (const [id, project] of unseen) {
           if (project.userId !== activeUser()) continue
-          waiting.delete(id)
+          unseen.delete(id)
           void lookNow(id, project)
         }
       }, LOOK_MS).unref()

@@ -1,5 +1,6 @@
-// Stage 02 turns the approved SPEC into the features of a release. An agent writes a list of them, the user edits it, and the
-// result is written into the features document (PRODUCT.md). Here stand the stage's store, and what a run of it does.
+// Stage 02 turns the approved SPEC into the features of a release. An agent writes a list of them, the user edits it,
+// and the result is written into the features document (PRODUCT.md). Here stand the stage's store, and what a run of it
+// does.
 
 import { join } from 'node:path'
 import { plural } from '../../../../common/amounts'
@@ -249,7 +250,10 @@ export function productFiles(
   return content === null ? [] : [{ path: productPath(record), content }]
 }
 
-/** Uploads the features document, unless it was already uploaded as it is now. `note` says in the list of versions what is new. */
+/**
+ * Uploads the features document, unless it was already uploaded as it is now. `note` says in the list of versions what
+ * is new.
+ */
 export async function saveProduct(record: Stage02Memory, run: Run, note: string): Promise<void> {
   const content = productOf(record)
   if (content === null) return

@@ -1,4 +1,5 @@
-// Rules of the feature list: how the user's edits change what the agent has written, and what earlier iterations mean for it.
+// Rules of the feature list: how the user's edits change what the agent has written, and what earlier iterations mean
+// for it.
 
 import type { BacklogItem } from '../../../session/records'
 import type { DecidedFeature, Feature, FeatureDecision, ShippedFeature } from './records'
@@ -9,8 +10,8 @@ export type AcceptedDecision =
   | (Extract<FeatureDecision, { kind: 'add' }> & { featureId: string })
 
 /**
- * Applies the user's edits to the agent's list, oldest first. When an agent writes a new list, the earlier edits are applied to that one
- * as well.
+ * Applies the user's edits to the agent's list, oldest first. When an agent writes a new list, the earlier edits are
+ * applied to that one as well.
  */
 export function applyDecisions(
   agentFeatures: readonly Feature[],
@@ -46,7 +47,10 @@ export function applyDecisions(
   return [...features.values()]
 }
 
-/** Ids that new features can't have: those of shipped ones. A feature that went back to the backlog may return under its id. */
+/**
+ * Ids that new features can't have: those of shipped ones. A feature that went back to the backlog may return under its
+ * id.
+ */
 export function reservedIds(
   shipped: readonly ShippedFeature[],
   backlog: readonly BacklogItem[],

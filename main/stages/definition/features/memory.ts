@@ -86,7 +86,7 @@ export function takeArtifacts(record: Stage02Memory, artifacts: Artifact[]): voi
   record.product = featuresDocument(artifacts, record.stage) ?? record.product
 }
 
-// ── What the log's lines mean ──────────────────────────────────────────────────────────────────────────────────────────────────────
+// ── What the log's lines mean ────────────────────────────────────────────────────────────────────────────────────
 
 export function fold(record: Stage02Memory, line: LogLine): void {
   const event = eventOf(line)
@@ -125,7 +125,10 @@ export function phaseOf(record: Stage02Memory): Stage02Phase {
   return record.agentFeatures.length ? 'review' : 'not_started'
 }
 
-/** The number of the project's iteration. Null in the first one, and for a stage whose result comes from an earlier iteration. */
+/**
+ * The number of the project's iteration. Null in the first one, and for a stage whose result comes from an earlier
+ * iteration.
+ */
 export const iterationOf = ({ project, stage }: StageRecord): number | null =>
   !stage.carried && Number.isInteger(project.iteration) && project.iteration > 1 ? project.iteration : null
 
@@ -152,15 +155,18 @@ export const inputsOf = (record: Stage02Memory): Stage02Inputs =>
 /** The name of the features document, also before there is one: "PRODUCT.md" */
 export const docName = (record: Stage02Memory): string => featuresDocTitle(record.product, record.stage)
 
-/** The same name for the repository. One that leads out of the folder, as "../x.md", isn't used: anybody may have uploaded the document. */
+/**
+ * The same name for the repository. One that leads out of the folder, as "../x.md", isn't used: anybody may have
+ * uploaded the document.
+ */
 export function docFileName(record: Stage02Memory): string {
   const leadsOut = /[\\/]|\.\./.test(docName(record))
   return leadsOut ? featuresDocName(record.stage) : docName(record)
 }
 
 /**
- * Reads the features that earlier iterations have released, as the service sends them. Each one names its iteration, unless all are from
- * the same one.
+ * Reads the features that earlier iterations have released, as the service sends them. Each one names its iteration,
+ * unless all are from the same one.
  */
 export const readShipped = (features: unknown, iteration?: number): ShippedFeature[] =>
   (Array.isArray(features) ? features : []).flatMap(feature => {

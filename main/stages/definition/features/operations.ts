@@ -1,5 +1,5 @@
-// What can be asked of stage 02: to generate the feature list, to edit it, and to approve it. The user does so on the stage's
-// screen, an AI teammate or another assistant without it.
+// What can be asked of stage 02: to generate the feature list, to edit it, and to approve it. The user does so on the
+// stage's screen, an AI teammate or another assistant without it.
 
 import { givenText } from '../../../../common/json'
 import { fail, ok, type Result } from '../../../core/result'
@@ -181,8 +181,8 @@ async function approvalOf(record: Stage02Memory, run: Run): Promise<Result<Appro
 }
 
 /**
- * The text of a version that somebody has uploaded: that version is the one that is approved, so it must be the one that is merged.
- * Undefined: the newest version is the stage's own.
+ * The text of a version that somebody has uploaded: that version is the one that is approved, so it must be the one
+ * that is merged. Undefined: the newest version is the stage's own.
  */
 async function approvedText(record: Stage02Memory): Promise<string | undefined> {
   if (!record.product || record.product.checksum === record.savedChecksum) return undefined

@@ -1,5 +1,6 @@
-// Writes the features document. People read it, and later stages read the scope of the release from it (product-features.ts):
-// they look for its headings, the lines with the priority and the table, so these have to keep their form.
+// Writes the features document. People read it, and later stages read the scope of the release from it
+// (product-features.ts): they look for its headings, the lines with the priority and the table, so these have to keep
+// their form.
 
 import { plural } from '../../../../common/amounts'
 import { PRIORITIES, PRIORITY_LABEL } from '../../../../common/features'
@@ -10,7 +11,10 @@ import { cell, table } from '../../common/markdown'
 import { deltaOf } from './list'
 import type { DecidedFeature, ShippedFeature, Stage02Inputs } from './records'
 
-/** The features document among the artifacts. It may have another name than the template gives it, when it is older than that. */
+/**
+ * The features document among the artifacts. It may have another name than the template gives it, when it is older than
+ * that.
+ */
 export function featuresDocument(artifacts: readonly Artifact[], stage: Stage): Artifact | null {
   const documents = current(artifacts, stage.number).filter(({ fileName }) => /\.md$/i.test(fileName))
   return documents.find(({ fileName }) => fileName === featuresDocName(stage)) ?? documents[0] ?? null

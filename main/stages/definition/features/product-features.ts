@@ -10,7 +10,10 @@ const LONGEST_DESCRIPTION = 300
 /** "| 1 | Check-in | Must | … |" */
 const SCOPE_ROW = /^\|\s*\d+\s*\|(.*)\|\s*$/
 
-/** The features in scope, in the order of the document. They are read from its section "Features", or else from its table. */
+/**
+ * The features in scope, in the order of the document. They are read from its section "Features", or else from its
+ * table.
+ */
 export function parseProductFeatures(text: string): ProductFeature[] {
   const lines = text.split('\n')
   const features = withIds(featuresInBlocks(lines))
@@ -32,8 +35,8 @@ function withIds(found: readonly FoundFeature[]): ProductFeature[] {
 }
 
 /**
- * What the document says of each feature in scope, by its name: description and acceptance criteria, but not how the work is planned. The
- * text is empty where the document has only a table.
+ * What the document says of each feature in scope, by its name: description and acceptance criteria, but not how the
+ * work is planned. The text is empty where the document has only a table.
  */
 export function parseFeatureTexts(text: string): Map<string, string> {
   const texts = new Map(parseProductFeatures(text).map(({ name }) => [name, '']))

@@ -1,5 +1,5 @@
-// The prompts for stage 02's agent. It writes the feature list of a first release, or what a later iteration adds to a product
-// that is live already.
+// The prompts for stage 02's agent. It writes the feature list of a first release, or what a later iteration adds to a
+// product that is live already.
 
 import type { BacklogItem } from '../../../session/records'
 import { fence } from '../../common/text'
@@ -16,7 +16,10 @@ const PROTOCOL = [
   '- Then reply with one or two sentences summarizing the list (features per priority, anything notable).',
 ]
 
-/** `laterIteration` is the number of the iteration when the product is live already (see `deltaOf`). Null: this is the first release. */
+/**
+ * `laterIteration` is the number of the iteration when the product is live already (see `deltaOf`). Null: this is the
+ * first release.
+ */
 export function featuresProtocol(laterIteration: number | null): string {
   if (laterIteration === null) return PROTOCOL.join('\n')
   const live = `- This is iteration ${laterIteration} of a loop pipeline: the product is already live with the features of the earlier iterations. The list holds only what iteration ${laterIteration} adds; never list a shipped feature again.`

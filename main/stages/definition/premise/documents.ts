@@ -1,5 +1,5 @@
-// The two documents of stage 01 are files in the checkout and artifacts in the pipeline service. Here new versions are brought
-// from one to the other: from the agent to the service, and from people and other computers to the checkout.
+// The two documents of stage 01 are files in the checkout and artifacts in the pipeline service. Here new versions are
+// brought from one to the other: from the agent to the service, and from people and other computers to the checkout.
 
 import { commitFiles, readStageFile } from '../../../git'
 import type { Run } from '../../../session/records'
@@ -33,7 +33,10 @@ export const artifactEvent = (
   ...countWords(content),
 })
 
-/** The document's text in the checkout. Null: there is none, or only the empty file or the zeros that a power cut leaves behind. */
+/**
+ * The document's text in the checkout. Null: there is none, or only the empty file or the zeros that a power cut leaves
+ * behind.
+ */
 async function readFromCheckout(record: Stage01Memory, file: DocumentName): Promise<string | null> {
   const text = await readStageFile(targetOf(record), documentPath(file))
   return text?.replaceAll('\0', '').trim() ? text : null
@@ -56,7 +59,8 @@ export async function uploadChangedDocuments(
   run: Run,
 ): Promise<{ file: DocumentName; content: string }[]> {
   const changed = []
-  // The user may have talked the agent into writing the SPEC early. It stays in the checkout until the brainstorm is approved.
+  // The user may have talked the agent into writing the SPEC early. It stays in the checkout until the brainstorm is
+  // approved.
   const isTooEarlyForSpec = phaseOf(record) === 'brainstorm_review'
   for (const file of DOCUMENTS) {
     if (isTooEarlyForSpec && file === 'SPEC.md') continue
@@ -65,8 +69,8 @@ export async function uploadChangedDocuments(
 
     const artifact = latestArtifact(record, file)
     const isStored = artifact?.checksum === digestOf(content)
-    // A text that is stored but not in the log comes from an earlier iteration: then it isn't new. Or a run of this one has stored it
-    // and was cut off before it could write that into the log: then the log gets it now.
+    // A text that is stored but not in the log comes from an earlier iteration: then it isn't new. Or a run of this one
+    // has stored it and was cut off before it could write that into the log: then the log gets it now.
     if (isStored && !record.runs.some(({ id }) => id === artifact.producedByRunId)) continue
 
     const version = { file, content, note: `Run #${run.number}`, run }
@@ -79,9 +83,9 @@ export async function uploadChangedDocuments(
 }
 
 /**
- * Brings versions into the checkout that were made elsewhere: by hand, by an upload, on another computer. A text in the checkout that was
- * never uploaded stays, for the agent to go on with. Only `forApproval` replaces it too: what is merged must be what the user has read.
- * The replaced text can still be found in the branch's history.
+ * Brings versions into the checkout that were made elsewhere: by hand, by an upload, on another computer. A text in the
+ * checkout that was never uploaded stays, for the agent to go on with. Only `forApproval` replaces it too: what is
+ * merged must be what the user has read. The replaced text can still be found in the branch's history.
  */
 export async function updateCheckout(record: Stage01Memory, { forApproval = false } = {}): Promise<void> {
   if (!record.checkout) return

@@ -1,5 +1,5 @@
-// Stage 01 takes the user from a premise to a SPEC. An agent asks questions and writes brainstorm.md. Once that is approved, it
-// asks again and writes SPEC.md. Here stand the stage's store, and what a run of it does.
+// Stage 01 takes the user from a premise to a SPEC. An agent asks questions and writes brainstorm.md. Once that is
+// approved, it asks again and writes SPEC.md. Here stand the stage's store, and what a run of it does.
 
 import { resumeSession } from '../../../agents'
 import { commitFiles, type StageFile, type Tree } from '../../../git'

@@ -1,5 +1,5 @@
-// The user's own edits of the documents of stage 01. The new version is stored in the pipeline service first, and then brought
-// into the checkout.
+// The user's own edits of the documents of stage 01. The new version is stored in the pipeline service first, and then
+// brought into the checkout.
 
 import { OS } from '../../../core/platform'
 import { exact } from '../../../core/process'

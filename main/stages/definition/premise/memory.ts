@@ -31,7 +31,10 @@ export interface Stage01Memory extends Authored {
   /** Undefined: there was no turn yet. */
   lastTurnOk: boolean | undefined
   brainstormApproved: boolean
-  /** The id of the entry with which the user has approved the brainstorm. Others may have the same text without meaning that. */
+  /**
+   * The id of the entry with which the user has approved the brainstorm. Others may have the same text without meaning
+   * that.
+   */
   brainstormApprovalId: string | null
   /** The digests of all versions of a document that were uploaded, oldest first. */
   uploadedDigests: Record<DocumentName, string[]>
@@ -61,7 +64,7 @@ export function takeArtifacts(record: Stage01Memory, artifacts: Artifact[]): voi
   record.artifacts = current(artifacts, record.stage.number)
 }
 
-// ── What the log's lines mean ──────────────────────────────────────────────────────────────────────────────────────────────────────
+// ── What the log's lines mean ────────────────────────────────────────────────────────────────────────────────────
 
 export function fold(record: Stage01Memory, line: LogLine): void {
   const event = eventOf(line)
@@ -165,7 +168,8 @@ const hasUnheardEntries = ({ entries, heardCount }: Stage01Memory) =>
 export function runFailure(record: Stage01Memory): Failure | null {
   const run = newestRun(record)
   if (isBusy(record) || isStageDone(record.stage)) return null
-  // The run stays open while the stage waits for answers. But when the answers are there and no agent has heard them, the work was cut off.
+  // The run stays open while the stage waits for answers. But when the answers are there and no agent has heard them,
+  // the work was cut off.
   const mayBeCutOff = run?.status === 'running' && hasUnheardEntries(record)
   const interruption = mayBeCutOff ? interruptionOf(record.runs) : null
   if (interruption) return interruption

@@ -1,5 +1,5 @@
-// What can be asked of stage 01: to begin the conversation, to reply, to change and approve the documents. The user does so on
-// the stage's screen, an AI teammate or another assistant without it.
+// What can be asked of stage 01: to begin the conversation, to reply, to change and approve the documents. The user
+// does so on the stage's screen, an AI teammate or another assistant without it.
 
 import { givenText } from '../../../../common/json'
 import { OS } from '../../../core/platform'
@@ -35,8 +35,8 @@ type Answer = Promise<Result<Stage01View>>
 const NOT_NOW = fail('invalid_state', 'This action isn’t available at this point of the stage.')
 
 /**
- * Tells the agent what the user has said, when the stage is in one of these phases. All that this computer needs for it is checked first:
- * the run may be a colleague's, and must not be taken over by a computer that can't go on with it.
+ * Tells the agent what the user has said, when the stage is in one of these phases. All that this computer needs for it
+ * is checked first: the run may be a colleague's, and must not be taken over by a computer that can't go on with it.
  */
 async function tellAgent(
   projectId: string,
@@ -181,7 +181,10 @@ async function approvalOf(record: Stage01Memory): Promise<Result<Approval | null
   return ok({ artifactVersions: versionsOf(record) })
 }
 
-/** The run that still has to be handed over for review. When it was stopped before that, a new one takes its place. Null: there is none. */
+/**
+ * The run that still has to be handed over for review. When it was stopped before that, a new one takes its place.
+ * Null: there is none.
+ */
 async function runToReview(record: Stage01Memory): Promise<Run | null> {
   const run = newestRun(record)
   if (!stoppedBeforeReview(record)) return run && isOpen(run) ? run : null

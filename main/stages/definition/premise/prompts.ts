@@ -82,8 +82,9 @@ const changeRequest = (text: string): string =>
   `Change request for .vask/specs/SPEC.md: ${text}\n\nApply it to the SPEC (edit the file in place) and summarize what changed.`
 
 /**
- * All that the user has said and the agent hasn't heard yet. Null: it has heard everything. A new session knows nothing of the earlier
- * ones (`isResumed: false`), so it is told again what was said since the last entry that an agent can begin with.
+ * All that the user has said and the agent hasn't heard yet. Null: it has heard everything. A new session knows nothing
+ * of the earlier ones (`isResumed: false`), so it is told again what was said since the last entry that an agent can
+ * begin with.
  */
 export function promptOf(record: Stage01Memory, { isResumed }: { isResumed: boolean }): string | null {
   const messages = record.entries.flatMap((entry, index) => {
@@ -111,7 +112,10 @@ const textOf = (entry: ConversationEntry): string | null => {
   return null
 }
 
-/** The command that the agent gets for an entry that it can begin with. Null: the entry only goes on with the conversation. */
+/**
+ * The command that the agent gets for an entry that it can begin with. Null: the entry only goes on with the
+ * conversation.
+ */
 function commandFor(record: Stage01Memory, entry: ConversationEntry): string | null {
   if (entry.kind !== 'user') return null
   const run = record.runs.find(({ number }) => number === entry.runNumber)

@@ -4,7 +4,7 @@ import { CONFIRM_WORD, ROUTE_STEPS } from '../../../../common/deployments'
 import { ROLLBACK_DAYS } from '../../../core/bridge/release'
 import type { Deployment, DeployStepKey, ReleaseOptions } from '../../../deploy/records'
 import { createDeployment, finishDeployment, retryDeployment, rollback } from '../../../deploy/service'
-import { must, stageRoute } from '../../common/deploying/deployments'
+import { dataOrThrow, stageRoute } from '../../common/deploying/deployments'
 import type { Stage10Memory } from '../memory'
 import { putDeployment } from '../record/deployments'
 import { isLocked } from '../record/phase'
@@ -52,7 +52,7 @@ const CHOICES: Record<ReleaseMode, (record: Stage10Memory, wanted: Wanted) => Pr
     const origin = record.entries[failed.rollbackTargetDeploymentId ?? '']
     const known = record.entries[failed.id] ?? (origin && entryBack(origin, failed.id, placeNow(record)))
     if (!known) throw new Error('The release was cut off before it had begun: deploy anew.')
-    const deployment = must(
+    const deployment = dataOrThrow(
       await retryDeployment(failed.id, retryFrom(failed, known.plan.vercel?.projectId)),
       'retry the deployment',
     )
@@ -68,7 +68,7 @@ const CHOICES: Record<ReleaseMode, (record: Stage10Memory, wanted: Wanted) => Pr
       throw new Error(`There’s no earlier release to roll back to (the last ${ROLLBACK_DAYS} days).`)
     }
     const place = placeNow(record)
-    const deployment = must(await rollback(record.project.id, 'production', target.id), 'roll back')
+    const deployment = dataOrThrow(await rollback(record.project.id, 'production', target.id), 'roll back')
     putDeployment(record, deployment)
     return { deployment, entry: entryBack(known, deployment.id, place), mode: 'rollback' }
   },

@@ -9,7 +9,7 @@ import { keepChanges, undoChanges } from '../../../deploy/way-back/undo'
 import { isStageDone } from '../../../pipeline'
 import { approveStage, getRun, patchRun, path } from '../../../session'
 import type { Problem } from '../../common/deploying/journey'
-import { say } from '../../common/deploying/journey'
+import { showActivity } from '../../common/deploying/journey'
 import { isOvertaken } from '../../common/deploying/ours'
 import { CANCELED_BY_USER, closeFailedRun, completeRun, putRun, tellSoon } from '../../common/runs'
 import { isMendable, reportFailure } from '../../test-deploy'
@@ -42,7 +42,7 @@ export function finishDeployment(record: Stage10Memory, id: string, result: 'suc
 export async function succeed(journey: Journey, confirmed: string | null): Promise<void> {
   const { record, run, context } = journey
   const { plan } = context
-  say(journey, 'Telling the pipeline service…')
+  showActivity(journey, 'Telling the pipeline service…')
   const known = record.deployments.find(({ id }) => id === context.deployment.id)
   await takeNumber(journey)
   if (known?.result !== 'succeeded') finishDeployment(record, context.deployment.id, 'succeeded')
@@ -60,7 +60,7 @@ export async function succeed(journey: Journey, confirmed: string | null): Promi
   const isSaid = run.isBorrowed || (await approve(journey, confirmed))
   await tellSoon(store, record)
   if (left && isBack) {
-    say(journey, `Stopping ${left.version}…`)
+    showActivity(journey, `Stopping ${left.version}…`)
     await runStops()
   }
   noteUnfinished(record, !isSaid)
@@ -111,7 +111,7 @@ export const BY_TYPING = `by typing ${CONFIRM_WORD}`
 /** Without a problem, it was canceled. */
 export async function fail(journey: Journey, problem?: Problem): Promise<void> {
   const { record, run, mask } = journey
-  say(journey, 'Putting production back…')
+  showActivity(journey, 'Putting production back…')
   // Visitors come first: the record of it can wait.
   await putBack(journey)
   if (problem) failSteps(journey, problem)

@@ -9,7 +9,7 @@ import { type Checkout, findCheckout, inWorkTree, lockedGit, plumbing } from '..
 import { call, may, path } from '../../../session'
 import { READS_ONLY } from '../../build'
 import { fetchNewest, hasCommit } from '../../common/deploying/commit'
-import { passed } from '../../common/deploying/deployments'
+import { succeededDeployments } from '../../common/deploying/deployments'
 import { askOnce } from '../../common/paid'
 import { newestRun, workNow } from '../../common/record'
 import { refusedDeployer } from '../../common/reviewers'
@@ -129,7 +129,7 @@ async function draft(
 
 /** The drafted version may have gone out without its notes: it gets their number all the same. */
 function nameReleased(record: Stage10Memory, version: string): void {
-  const deployment = passed(record).find(each => versionOf(record, each) === version)
+  const deployment = succeededDeployments(record).find(each => versionOf(record, each) === version)
   const entry = deployment && record.entries[deployment.id]
   const called = entry?.called === null ? nameByNotes(record, version) : null
   if (!entry || !called) return

@@ -24,7 +24,7 @@ import { presenceScript } from '../../../deploy/host/ask-docker'
 import { imageToRun } from '../../../deploy/host/passed'
 import type { DeployPlan } from '../../../deploy/steps/records'
 import { tail } from '../../../deploy/steps/text'
-import { passed } from '../../common/deploying/deployments'
+import { succeededDeployments } from '../../common/deploying/deployments'
 import type { Live, Stage10Memory } from '../memory'
 import { hostnameOf, liveNow } from '../record/live'
 import { nameOf } from '../record/versions'
@@ -46,7 +46,7 @@ export async function dockerChecks(record: Stage10Memory, env: Env): Promise<Che
   const live = await liveNow(record)
   const { stored_data = untold(record), served_throughout, address_free } = record.local
   // Where that can't be told now, what was found last still holds.
-  const isKnown = live !== null || !passed(record).length
+  const isKnown = live !== null || !succeededDeployments(record).length
   const [image, cloudflare, route, rollback, stored, alone, free] = await Promise.all([
     imageCheck(record, env),
     cloudflareItem(hostnameOf(record)),

@@ -1,7 +1,7 @@
 // Whether the live version has stored something where the next one wouldn't find it.
 
 import { placesOf, shownFiles, writtenOutside } from '../../../deploy/host/written'
-import { passed } from '../../common/deploying/deployments'
+import { succeededDeployments } from '../../common/deploying/deployments'
 import type { Live, Stage10Memory } from '../memory'
 import { contextFor } from '../record/live'
 import { calledOf, nameOf } from '../record/versions'
@@ -12,10 +12,10 @@ import { testedContainer } from './as-tested'
 export async function storedCheck(record: Stage10Memory, live: Live | null): Promise<LocalCheck | null> {
   if (!record.host || !record.image) return null
   const context = await contextFor(record)
-  const isFirst = !live?.container && !passed(record).length
+  const isFirst = !live?.container && !succeededDeployments(record).length
   const tested = isFirst ? await testedContainer(record, context) : null
   // One that has ended still has what it has stored.
-  const [last] = passed(record)
+  const [last] = succeededDeployments(record)
   const container = live?.container ?? tested?.name ?? (last && record.entries[last.id]?.plan.container)
   if (!container) return null
   const files = await writtenOutside(context, container)
@@ -34,7 +34,7 @@ export async function storedCheck(record: Stage10Memory, live: Live | null): Pro
 
 /** While nobody can tell, and nothing was found before. Undefined: no release on a host may have stored anything. */
 export function untold(record: Stage10Memory): LocalCheck | undefined {
-  const [last] = passed(record)
+  const [last] = succeededDeployments(record)
   if (!record.host || last?.route !== 'docker') return undefined
   const version = calledOf(record, last)
   const detail = `${record.host.host} can’t tell now whether ${version} has stored something in its container, and the next one would start without that: check again in a moment.`

@@ -7,8 +7,8 @@ import { type HostContext, hostContext, listContainers } from '../../../deploy/h
 import { guardAddress } from '../../../deploy/publish/guard'
 import { withVercel } from '../../../deploy/vercel/client'
 import { deploymentAt } from '../../../deploy/vercel/deployments'
-import { passed } from '../../common/deploying/deployments'
-import { looks } from '../../common/deploying/looks'
+import { succeededDeployments } from '../../common/deploying/deployments'
+import { liveLooks } from '../../common/deploying/looks'
 import type { Live, Stage10Memory } from '../memory'
 import { troubleOf } from './on-host/health'
 import { versionOf } from './versions'
@@ -25,12 +25,12 @@ export const hostnameOf = ({ config, deployments, entries }: Stage10Memory): str
 
 /** Where visitors have the live version, also while the setup already names another address for the next one. */
 export const addressNow = (record: Stage10Memory): string | null =>
-  passed(record)
+  succeededDeployments(record)
     .map(({ id }) => record.entries[id]?.config.hostname)
     .find(Boolean) ?? hostnameOf(record)
 
-const { readLive, isLooking, underWay } = looks<Live, Stage10Memory>(async (record, signal) => {
-  const route = (passed(record)[0] ?? record.deployments[0])?.route
+const { readLive, isLooking, underWay } = liveLooks<Live, Stage10Memory>(async (record, signal) => {
+  const route = (succeededDeployments(record)[0] ?? record.deployments[0])?.route
   const hostname = addressNow(record)
   if (!route || !hostname || route === 'github_actions') return null
   return route === 'vercel' ? liveOnVercel(record, hostname, signal) : liveOnHost(record, hostname, signal)
@@ -47,7 +47,9 @@ export async function liveNow(record: Stage10Memory): Promise<Live | null> {
 
 /** Whether there is anything to ask, and a way to it. */
 export const canAskHost = async (record: Stage10Memory): Promise<boolean> =>
-  passed(record)[0]?.route === 'docker' && record.host !== null && (await readProxyLogin()) !== null
+  succeededDeployments(record)[0]?.route === 'docker' &&
+  record.host !== null &&
+  (await readProxyLogin()) !== null
 
 export const contextFor = (record: Stage10Memory, signal = within(PATIENT_MS)): Promise<HostContext> =>
   hostContext('production', record, signal)

@@ -10,7 +10,7 @@ import { portPair } from '../../../deploy/steps/names'
 import type { IntegrationRecord } from '../../../integrations/records'
 import { call, getRunLogsAfter, getRunLogsWhere, inWorkspace, outboxOf } from '../../../session'
 import type { RunLogChunk } from '../../../session/records'
-import { endOf, passed, stageRoute } from '../../common/deploying/deployments'
+import { endOf, stageRoute, succeededDeployments } from '../../common/deploying/deployments'
 import { nothingDeployed } from '../../common/deploying/record'
 import { parseLine, terminalIn } from '../../common/log'
 import { newestRun, type StageRecord } from '../../common/record'
@@ -220,7 +220,7 @@ async function readChannel(record: Stage10Memory): Promise<void> {
 
 /** The newest, what is live, and what a rollback may bring back: a version may have gone out several times. */
 function toldOf(record: Stage10Memory): Deployment[] {
-  const released = passed(record)
+  const released = succeededDeployments(record)
   const newest = new Map(released.toReversed().map(deployment => [versionOf(record, deployment), deployment]))
   const versions = released.filter(deployment => newest.get(versionOf(record, deployment)) === deployment)
   const end = released[0] && endOf(released[0])

@@ -2,7 +2,7 @@
 
 import type { Deployment } from '../../../deploy/records'
 import { imageName, slugOf, vercelProjectIn } from '../../../deploy/steps/names'
-import { passed, wholeCommit } from '../../common/deploying/deployments'
+import { succeededDeployments, wholeCommit } from '../../common/deploying/deployments'
 import { type Deployed, whatWasDeployed } from '../../test-deploy'
 import type { Stage10Memory } from '../memory'
 import type { ReleaseImage } from '../records'
@@ -19,7 +19,7 @@ export async function readImage(
   record: Known,
   deployments: readonly Deployment[],
 ): Promise<ReleaseImage | null> {
-  const [newest] = passed({ deployments })
+  const [newest] = succeededDeployments({ deployments })
   if (!newest || newest.source) return null
   return imageOf(record, newest, await whatWasDeployed(record.project.id, newest))
 }

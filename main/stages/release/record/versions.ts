@@ -3,7 +3,7 @@
 import { isAnothers, type NamedRelease, releaseName } from '../../../../common/release-names'
 import { ROLLBACK_DAYS } from '../../../core/bridge/release'
 import type { Deployment } from '../../../deploy/records'
-import { endOf, hasAddress, passed } from '../../common/deploying/deployments'
+import { endOf, hasAddress, succeededDeployments } from '../../common/deploying/deployments'
 import type { Stage10Memory } from '../memory'
 import type { ReleaseEntry } from '../records'
 
@@ -19,7 +19,7 @@ export const versionOf = (
 
 /** Null: nothing answers, or something that no release has made. The records have a say only while the address can't be asked. */
 export function liveDeployment(record: Known): Deployment | null {
-  const all = passed(record)
+  const all = succeededDeployments(record)
   if (!record.live) return record.deployments.slice(0, 1).find(hasAddress) ?? all[0] ?? null
   const { version, container } = record.live
   if (version === null) return null
@@ -41,7 +41,7 @@ export function liveVersion(record: Known): string | null {
 /** The notes went out with the version before: what is new in the next one, they don't tell. */
 export function hasOldNotes(record: Pick<Stage10Memory, 'deployments' | 'entries' | 'notes'>): boolean {
   // Those for the next one may be written already when the live one goes out once more.
-  const last = passed(record).find(
+  const last = succeededDeployments(record).find(
     ({ id, rollbackTargetDeploymentId }) => !rollbackTargetDeploymentId && !record.entries[id]?.redeploy,
   )
   return Boolean(record.notes && last && record.notes.updatedAt < last.createdAt)
@@ -126,7 +126,7 @@ export const keptUntil = (record: Known, deployment: Deployment): string =>
 export function rollbackTarget(record: Known): Deployment | null {
   const live = liveDeployment(record)
   const version = liveVersion(record)
-  const all = passed(record)
+  const all = succeededDeployments(record)
   const route = (live ?? all[0])?.route
   if (!route || route === 'github_actions') return null
   const since = live && originOf(record, live).createdAt

@@ -2,7 +2,7 @@
 
 import { ROLLBACK_DAYS } from '../../../core/bridge/release'
 import type { Deployment } from '../../../deploy/records'
-import { hadAddress, hasWorkflowRun, passed } from '../../common/deploying/deployments'
+import { hadAddress, hasWorkflowRun, succeededDeployments } from '../../common/deploying/deployments'
 import type { Stage10Memory } from '../memory'
 import { lastEvent, stepEvent } from '../record/fold'
 import { liveVersion, nameOf, versionOf, wayBack } from '../record/versions'
@@ -73,7 +73,9 @@ function meanwhile(record: Stage10Memory, newest: Deployment): string {
   if (hasWorkflowRun(record.entries[newest.id]?.plan)) {
     return `What the workflow has deployed by then stays: see what ${address} shows.`
   }
-  if (record.live?.version === null && passed(record).length) return `Nothing answers at ${address}.`
+  if (record.live?.version === null && succeededDeployments(record).length) {
+    return `Nothing answers at ${address}.`
+  }
   if (record.live && liveNow === itsVersion) return `${address} shows ${version}.`
   const entry = record.entries[newest.id]
   // Migrations may have been the first to need its data.

@@ -14,8 +14,14 @@ import {
 import { StepError } from '../../../deploy/steps/errors'
 import type { Checkout } from '../../../git'
 import { hasCommit, newestCommit } from '../../common/deploying/commit'
-import { must, ROUTE_WORDS, stageRoute, stepKeysOf, wholeCommit } from '../../common/deploying/deployments'
-import { isWaiting } from '../../common/deploying/ours'
+import {
+  dataOrThrow,
+  ROUTE_WORDS,
+  stageRoute,
+  stepKeysOf,
+  wholeCommit,
+} from '../../common/deploying/deployments'
+import { isNotBegun } from '../../common/deploying/ours'
 import type { Stage08Memory } from '../memory'
 import { putDeployment } from '../record/deployments'
 import { planOf } from '../record/fold'
@@ -48,7 +54,7 @@ const CHOICES: Record<DriveMode, Choose> = {
   start: startNewest,
   async resume(record) {
     const [deployment] = record.deployments
-    if (deployment?.result !== 'in_progress' || isWaiting(deployment)) {
+    if (deployment?.result !== 'in_progress' || isNotBegun(deployment)) {
       throw new Error('There’s no interrupted deployment to resume.')
     }
     const firstStep = nextStep(record, deployment)
@@ -57,7 +63,10 @@ const CHOICES: Record<DriveMode, Choose> = {
     // Steps that have passed are done again when their result was put back since, or when their part of the setup has changed.
     for (const { key, status } of deployment.steps.slice(firstIndex)) {
       if (status === 'pending') continue
-      const step = must(await updateStep(deployment.id, key, { status: 'pending' }), 'resume the deployment')
+      const step = dataOrThrow(
+        await updateStep(deployment.id, key, { status: 'pending' }),
+        'resume the deployment',
+      )
       const steps = record.deployments[0]?.steps.map(each => (each.key === key ? step : each)) ?? []
       putDeployment(record, { ...deployment, steps })
     }
@@ -80,7 +89,7 @@ const CHOICES: Record<DriveMode, Choose> = {
       throw new Error('The latest deployment didn’t fail: there’s nothing to retry.')
     }
 
-    const retried = must(await retryDeployment(deployment.id, firstStep), 'retry the deployment')
+    const retried = dataOrThrow(await retryDeployment(deployment.id, firstStep), 'retry the deployment')
     return {
       deployment: retried,
       sha: commitOf(record, deployment) ?? wholeCommit(planOf(record)?.sha),
@@ -89,7 +98,7 @@ const CHOICES: Record<DriveMode, Choose> = {
   },
   async rollback(record, _, target) {
     if (!target) throw new Error('There’s no earlier passing deployment to roll back to.')
-    const deployment = must(await rollback(record.project.id, 'test', target.id), 'roll back')
+    const deployment = dataOrThrow(await rollback(record.project.id, 'test', target.id), 'roll back')
     // The runs are those of the old deployment: the new one gets its own.
     const { runIds, ...versionFacts } = record.index[target.id] ?? {}
     const entry = { version: versionOf(record, target), ...versionFacts }
@@ -107,16 +116,19 @@ async function startNewest(record: Stage08Memory, checkout: Checkout): Promise<C
 
   // When testing is approved, the service makes a deployment by itself. It waits without a version until somebody begins with it.
   const [newest] = record.deployments
-  if (newest && isWaiting(newest)) {
+  if (newest && isNotBegun(newest)) {
     if (newest.route === route) {
-      const deployment = must(await nameDeployment(newest.id, version), 'name the deployment')
+      const deployment = dataOrThrow(await nameDeployment(newest.id, version), 'name the deployment')
       return { deployment, sha: commit }
     }
     await finishDeployment(newest.id, 'failed')
   }
 
   const created = await createDeployment(project.id, { environment: 'test', route, ...version })
-  return { deployment: await requireRoute(record, must(created, 'create the deployment')), sha: commit }
+  return {
+    deployment: await requireRoute(record, dataOrThrow(created, 'create the deployment')),
+    sha: commit,
+  }
 }
 
 async function startPhase(record: Stage08Memory, checkout: Checkout): Promise<ChosenDeployment> {
@@ -139,7 +151,7 @@ async function startPhase(record: Stage08Memory, checkout: Checkout): Promise<Ch
     commit: sha,
     source: { kind: 'phase', stageNumber, phaseId: id, phaseNumber: number, phaseName: name },
   })
-  const deployment = await requireRoute(record, must(created, 'create the deployment'))
+  const deployment = await requireRoute(record, dataOrThrow(created, 'create the deployment'))
   rememberDeployment(record, deployment.id, { phase: { id, number, name } })
   return { deployment, sha }
 }

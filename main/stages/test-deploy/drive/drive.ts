@@ -10,7 +10,7 @@ import type { Checkout } from '../../../git'
 import { isStageDone, mergeEarlierStages } from '../../../pipeline'
 import { path } from '../../../session'
 import { fetchNewest, hasCommit, openRepository } from '../../common/deploying/commit'
-import { type EarlyEnds, endEarly, isWaiting } from '../../common/deploying/ours'
+import { type EarlyEnds, endEarly, isNotBegun } from '../../common/deploying/ours'
 import { workNow } from '../../common/record'
 import { start } from '../../common/work'
 import { returnedTo, startNextStage } from '../../starters'
@@ -185,7 +185,7 @@ async function endEarlierDeployment(
 ): Promise<void> {
   const [earlier] = record.deployments
   const plan = planOf(record)
-  if (!earlier || earlier.result === 'succeeded' || isWaiting(earlier)) return
+  if (!earlier || earlier.result === 'succeeded' || isNotBegun(earlier)) return
   if (!plan) {
     // The deployment was cut off before it had a plan: there is nothing to put back.
     if (earlier.result === 'in_progress') await finishDeployment(earlier.id, 'failed')

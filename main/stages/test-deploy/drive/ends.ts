@@ -11,7 +11,7 @@ import { keepChanges, undoChanges } from '../../../deploy/way-back/undo'
 import { path } from '../../../session'
 import type { Run } from '../../../session/records'
 import type { Problem } from '../../common/deploying/journey'
-import { say } from '../../common/deploying/journey'
+import { showActivity } from '../../common/deploying/journey'
 import { isOvertaken } from '../../common/deploying/ours'
 import { closeFailedRun, putRun, tellSoon } from '../../common/runs'
 import { QUITTING } from '../../common/work'
@@ -36,7 +36,7 @@ export async function succeed(journey: Journey): Promise<void> {
   const { record, run, context } = journey
   const { id, route } = context.deployment
   if (!isHosted(route)) {
-    say(journey, 'Tidying up the test host…')
+    showActivity(journey, 'Tidying up the test host…')
     const removed = await cleanUp(context)
     if (Object.values(removed).some(({ length }) => length)) {
       run.tell({ type: 'cleanup', deploymentId: id, ...removed })
@@ -52,7 +52,7 @@ export async function succeed(journey: Journey): Promise<void> {
   // Sent right behind the deployment's result, so that nobody finds one of them without the other.
   if (!run.isBorrowed) finishRun(journey)
 
-  say(journey, 'Telling the pipeline service…')
+  showActivity(journey, 'Telling the pipeline service…')
   await store.delivered(record, run.signal).catch(() => {})
   // A user who cancels now only stops waiting for a service that is away. If it does answer, it must hear of the result before
   // the stage is read again.
@@ -105,7 +105,7 @@ export async function fail(journey: Journey, problem = CANCELED): Promise<void> 
   const { record, run, mask } = journey
   const isCanceled = problem === CANCELED
   failSteps(journey, problem, isCanceled)
-  say(journey, 'Putting back what was changed…')
+  showActivity(journey, 'Putting back what was changed…')
   await putBack(journey)
   finishDeployment(journey, 'failed')
   if (run.isBorrowed) {

@@ -6,7 +6,7 @@ import { Failed } from '../../../core/result'
 import { COMPOSE_FILES } from '../../../deploy/compose/facts'
 import type { Deployment } from '../../../deploy/records'
 import type { Checkout } from '../../../git'
-import { passed } from '../../common/deploying/deployments'
+import { succeededDeployments } from '../../common/deploying/deployments'
 import type { Stage08Memory } from '../memory'
 import { whatWasDeployed } from '../record/deployed'
 import { saveSetup } from '../setup/store'
@@ -29,7 +29,7 @@ export async function decideCompose(
 ): Promise<void> {
   const { project, setup } = record
   if (!setup || setup.compose !== undefined) return
-  const [last] = passed(record)
+  const [last] = succeededDeployments(record)
   const choice = last
     ? await composeDeployedBefore(project.id, last)
     : await composeInCommit(checkout, commit)

@@ -8,8 +8,8 @@ import { onHost } from '../../../deploy/host/on-host'
 import { probeScript } from '../../../deploy/host/until-it-answers'
 import { withVercel } from '../../../deploy/vercel/client'
 import { deploymentAt } from '../../../deploy/vercel/deployments'
-import { passed } from '../../common/deploying/deployments'
-import { looks } from '../../common/deploying/looks'
+import { succeededDeployments } from '../../common/deploying/deployments'
+import { liveLooks } from '../../common/deploying/looks'
 import type { Stage08Memory } from '../memory'
 import { planOf } from './fold'
 import { versionOf } from './versions'
@@ -19,16 +19,16 @@ type Live = NonNullable<Stage08Memory['live']>
 /** Time limit where a decision depends on the answer: a busy host may be slow. */
 export const PATIENT_MS = 20_000
 
-export const { readLive, isLooking } = looks<Live, Stage08Memory>(async (record, signal) => {
+export const { readLive, isLooking } = liveLooks<Live, Stage08Memory>(async (record, signal) => {
   const [newest] = record.deployments
-  const route = (passed(record)[0] ?? newest)?.route
+  const route = (succeededDeployments(record)[0] ?? newest)?.route
   if (!newest || !record.setup?.hostname || route === 'github_actions') return null
   return route === 'vercel' ? liveOnVercel(record, signal) : liveOnHost(record, signal)
 })
 
 /** Whether something was deployed to the test host, and this computer can ask for it. */
 export const canAskHost = async (record: Stage08Memory): Promise<boolean> =>
-  passed(record)[0]?.route === 'docker' &&
+  succeededDeployments(record)[0]?.route === 'docker' &&
   Boolean(record.host && record.setup?.hostname) &&
   (await readProxyLogin()) !== null
 

@@ -7,7 +7,7 @@ import type { Undone } from '../../../deploy/way-back/records'
 import { githubRepo } from '../../../git'
 import { isStageDone } from '../../../pipeline'
 import { stageRoute, stepKeysOf } from '../../common/deploying/deployments'
-import { isWaiting } from '../../common/deploying/ours'
+import { isNotBegun } from '../../common/deploying/ours'
 import { pad2, repositoryOf } from '../../common/record'
 import type { Stage08Memory } from '../memory'
 import type { Stage08Phase } from '../records'
@@ -25,13 +25,14 @@ export function phaseOf(record: Stage08Memory): Stage08Phase {
   if (isWorking) return 'running'
 
   // A deployment that was begun after the approval and hasn't passed needs attention, although the stage is done.
-  const isOpen = deployment && ['failed', 'in_progress'].includes(deployment.result) && !isWaiting(deployment)
+  const isOpen =
+    deployment && ['failed', 'in_progress'].includes(deployment.result) && !isNotBegun(deployment)
   if (isStageDone(record.stage) && !isOpen) return 'approved'
 
   // The setup is kept on one computer. What another computer has deployed can be looked at and approved without it.
-  if ((!deployment || isWaiting(deployment)) && setupMissing(record)) return 'setup'
+  if ((!deployment || isNotBegun(deployment)) && setupMissing(record)) return 'setup'
   if (!deployment) return 'idle'
-  if (deployment.result === 'in_progress') return isWaiting(deployment) ? 'waiting' : 'interrupted'
+  if (deployment.result === 'in_progress') return isNotBegun(deployment) ? 'waiting' : 'interrupted'
   if (deployment.result === 'failed') return 'failed'
   return deployment.result === 'succeeded' ? 'live' : 'idle'
 }

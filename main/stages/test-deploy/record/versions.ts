@@ -2,7 +2,7 @@
 // bring back.
 
 import type { Deployment } from '../../../deploy/records'
-import { endOf, hasAddress, passed, wholeCommit } from '../../common/deploying/deployments'
+import { endOf, hasAddress, succeededDeployments, wholeCommit } from '../../common/deploying/deployments'
 import type { Stage08Memory } from '../memory'
 
 type VersionFacts = Pick<Stage08Memory, 'deployments' | 'index' | 'live'>
@@ -29,7 +29,7 @@ export const commitOf = (
  * should answer by the records. Null: nothing answers.
  */
 export function liveDeployment(record: VersionFacts): Deployment | null {
-  const passedDeployments = passed(record)
+  const passedDeployments = succeededDeployments(record)
   if (!record.live) {
     const [newest] = record.deployments
     if (newest && hasAddress(newest)) return newest
@@ -52,7 +52,7 @@ export function rollbackTargets(record: VersionFacts): Deployment[] {
   const live = liveDeployment(record)
   const listedVersions = new Set(live && [versionOf(record, live)])
   const rolledBack = record.deployments.filter(({ result }) => result === 'rolled_back')
-  return [...passed(record), ...rolledBack]
+  return [...succeededDeployments(record), ...rolledBack]
     .filter(deployment => {
       const version = versionOf(record, deployment)
       return !listedVersions.has(version) && listedVersions.add(version)

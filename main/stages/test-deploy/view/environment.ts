@@ -2,8 +2,8 @@
 
 import { siteOrigin } from '../../../core/config'
 import type { DeployPlan, StepResult } from '../../../deploy/steps/records'
-import { passed } from '../../common/deploying/deployments'
-import { isWaiting } from '../../common/deploying/ours'
+import { succeededDeployments } from '../../common/deploying/deployments'
+import { isNotBegun } from '../../common/deploying/ours'
 import type { Stage08Memory } from '../memory'
 import { planOf } from '../record/fold'
 import { phaseOf } from '../record/phase'
@@ -33,7 +33,7 @@ export function environmentOf(record: Stage08Memory): Environment {
   return {
     hostname: setup?.hostname || newestParts.hostname,
     // Until a deployment has passed, there is nothing to look at.
-    url: live || passed(record).length ? pick(newestParts.url, environment?.url ?? null) : null,
+    url: live || succeededDeployments(record).length ? pick(newestParts.url, environment?.url ?? null) : null,
     live: live && { version: versionOf(record, live), at: live.finishedAt },
     pending: pendingOf(record, live?.id),
     host: pick(newestParts.host, environment?.host ?? null),
@@ -85,7 +85,7 @@ function pendingOf(record: Stage08Memory, liveId: string | undefined): Environme
   if (newest.result === 'failed') return { version, state: 'not routed', tone: 'danger' }
   if (newest.result === 'succeeded') return null
   if (phaseOf(record) === 'running') return { version, state: 'deploying', tone: 'default' }
-  return isWaiting(newest)
+  return isNotBegun(newest)
     ? { version, state: 'waiting', tone: 'default' }
     : { version, state: 'interrupted', tone: 'warning' }
 }

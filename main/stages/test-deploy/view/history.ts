@@ -2,7 +2,7 @@
 
 import type { Deployment } from '../../../deploy/records'
 import { endOf } from '../../common/deploying/deployments'
-import { isWaiting } from '../../common/deploying/ours'
+import { isNotBegun } from '../../common/deploying/ours'
 import type { Stage08Memory } from '../memory'
 import { phaseOfDeployment } from '../record/deployments'
 import { phaseOf } from '../record/phase'
@@ -26,7 +26,7 @@ export function recentOf(record: Stage08Memory): Stage08View['recent'] {
   const phase = phaseOf(record)
   const stateOf = (deployment: Deployment): Stage08View['recent'][number]['state'] => {
     const begins = phase === 'running' && deployment.id === record.deployments[0]?.id
-    if (deployment.result === 'in_progress') return isWaiting(deployment) && !begins ? 'waiting' : 'running'
+    if (deployment.result === 'in_progress') return isNotBegun(deployment) && !begins ? 'waiting' : 'running'
     if (deployment.result !== 'succeeded') return deployment.result
     return deployment.id === live?.id ? 'live' : 'replaced'
   }
@@ -48,7 +48,7 @@ export function phaseDeploysOf(record: Stage08Memory): PhaseDeploy[] {
   const stateOf = (deployment: Deployment): PhaseDeploy['state'] => {
     if (deployment.result === 'in_progress') {
       if (deployment.id === newest?.id && phase === 'running') return 'running'
-      return isWaiting(deployment) ? 'waiting' : 'interrupted'
+      return isNotBegun(deployment) ? 'waiting' : 'interrupted'
     }
     if (deployment.result === 'failed') return 'failed'
     return deployment.id === live?.id ? 'live' : 'replaced'

@@ -9,9 +9,9 @@ import { isStageDone } from '../../../pipeline'
 import {
   hadAddress,
   hasWorkflowRun,
-  passed,
   stageRoute,
   stepKeysOf,
+  succeededDeployments,
 } from '../../common/deploying/deployments'
 import { newestRun, pad2 } from '../../common/record'
 import type { Stage08Memory } from '../memory'
@@ -36,7 +36,8 @@ function placeOf(record: Stage08Memory, deployment: Deployment): { number: numbe
 }
 
 /** Whether something was deployed, and nothing answers at the address now. */
-const isDown = (record: Stage08Memory): boolean => record.live?.version === null && passed(record).length > 0
+const isDown = (record: Stage08Memory): boolean =>
+  record.live?.version === null && succeededDeployments(record).length > 0
 
 const addressOf = (record: Stage08Memory): string => record.setup?.hostname || 'the test address'
 

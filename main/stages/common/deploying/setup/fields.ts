@@ -1,5 +1,5 @@
-// The fields of a product's deployment setup, each declared once: what is read, shown, compared with what runs and brought to
-// production goes through this table, so that a new field is forgotten nowhere.
+// The table of all fields in a product's deployment setup. For each field it says how it is read, shown, compared with
+// what runs, and taken to production. All of that is done by this table, so a new field can't be forgotten anywhere.
 
 import { z } from 'zod'
 import type { DeploySetup } from '../../../../../common/deploy-setup'
@@ -26,35 +26,45 @@ import { portsOf } from './ports'
 import type { PlainFields, SetupInput, SetupView } from './records'
 
 type Name = keyof DeploySetup
-type Some = Partial<DeploySetup>
-/** What a deployment is made of. "service": what a hosting service builds. */
+type PartialSetup = Partial<DeploySetup>
+/** What a deployment is made of. A hosting service has a part of its own, "service", in place of "build" and "container". */
 type Part = 'build' | 'service' | 'container' | 'proxy' | 'dns' | 'smoke'
 
 interface Field<Of extends Name> {
-  /** Out of what a dialog or an agent sends; what that leaves out keeps its value. Throws a sentence for the dialog. */
-  read(sent: SetupInput, stored: DeploySetup | null, isHosted: boolean): DeploySetup[Of]
-  /** To people and agents: never a variable's value. */
-  show: Of extends keyof PlainFields ? 'plain' : (setup: DeploySetup) => Partial<SetupView>
-  /** In the form of an agent's answer: what it suggests must be of this kind. Null: it suggests none, or the conversation asks for it. */
-  agents: string | number | boolean | string[] | null
-  /** The parts that are done again for another value, and what counts there. */
-  marks: { [In in Part]?: (value: DeploySetup[Of], setup: Some) => readonly unknown[] }
   /**
-   * A form: releases go out with it. It stands in their entries, for the way back, and anybody of the team can have written those.
-   * "making": only making a version needs it, as the test environment has it. Null: production works it out by itself.
+   * Reads the field from what a dialog or an agent sends. When it was left out, it keeps its stored value. Throws a
+   * `SetupError` with a sentence for the dialog.
+   */
+  read(sent: SetupInput, stored: DeploySetup | null, isHosted: boolean): DeploySetup[Of]
+  /** How people and agents see it. They never see a variable's value. */
+  show: Of extends keyof PlainFields ? 'plain' : (setup: DeploySetup) => Partial<SetupView>
+  /**
+   * An example of what an agent may suggest for the field, which also shows its type. Null: agents don't suggest it in
+   * this way.
+   */
+  agents: string | number | boolean | string[] | null
+  /**
+   * The parts of the deployment that depend on the field, each with the values that count there. When one of them
+   * changes, the part is made anew.
+   */
+  marks: { [In in Part]?: (value: DeploySetup[Of], setup: PartialSetup) => readonly unknown[] }
+  /**
+   * What the field is for in production. A form: releases are deployed with it. It is kept in their records for a
+   * rollback, and is checked when it is read from there, since anybody in the team may have written it. "making": it is
+   * only needed to build a version. Null: production doesn't take it from the test environment.
    */
   production: z.ZodType<DeploySetup[Of]> | 'making' | null
 }
 
-/** What runs was marked before there was the field: as long as it isn't set, that mark must stay. */
+/** For fields that came later. Without a value they don't count, so that what runs since before keeps its mark. */
 const ifSet = (value?: string | readonly unknown[] | null) => (value?.length ? [value] : [])
-/** For the first fields, which are in every mark. */
+/** For fields that were there from the beginning. They count even without a value. */
 const always = (value: unknown) => [value]
 const digest = (env: DeploySetup['env']) => [
   slowDigest(Object.entries(env).sort(([one], [other]) => one.localeCompare(other))),
 ]
 
-/** Marks are made in this order. */
+/** Their order must stay, since marks are made in it. */
 const FIELDS = {
   hostname: {
     read: hostnameOf,
@@ -64,7 +74,7 @@ const FIELDS = {
     production: Place,
   },
   containerPort: {
-    read: (...given) => portsOf(...given).containerPort,
+    read: (...input) => portsOf(...input).containerPort,
     show: 'plain',
     agents: 3000,
     marks: { container: always },
@@ -97,7 +107,7 @@ const FIELDS = {
     read: variablesOf,
     show: ({ env }) => ({ envKeys: Object.keys(env) }),
     agents: null,
-    // A hosting service builds the variables in.
+    // A hosting service builds the values into the product.
     marks: { service: digest, container: digest },
     production: null,
   },
@@ -108,7 +118,7 @@ const FIELDS = {
     production: null,
     show: ({ derived = [], env }) => ({ derivedKeys: derived.filter(name => Object.hasOwn(env, name)) }),
   },
-  // Only whoever saves a setup knows what it replaces.
+  // Secrets that were replaced. `keepFormer` adds them when a setup is saved.
   former: { read: () => undefined, show: () => ({}), agents: null, marks: {}, production: null },
   compose: {
     read: composeOf,
@@ -122,7 +132,7 @@ const FIELDS = {
     production: null,
   },
   ports: {
-    read: (...given) => portsOf(...given).ports,
+    read: (...input) => portsOf(...input).ports,
     show: ({ ports = [] }) => ({ ports }),
     agents: null,
     marks: { container: ifSet },
@@ -152,55 +162,67 @@ const FIELDS = {
   },
 } satisfies { [Of in Name]-?: Field<Of> }
 
-const ALL = Object.entries(FIELDS) as [Name, Field<Name>][]
+const ALL_FIELDS = Object.entries(FIELDS) as [Name, Field<Name>][]
 
-const part = <T>(fields: typeof ALL, made: (name: Name, field: Field<Name>) => unknown): T =>
-  Object.fromEntries(fields.map(([name, field]) => [name, made(name, field)])) as T
+/** Makes a record with these fields. */
+const pickFields = <T>(
+  fields: typeof ALL_FIELDS,
+  makeValue: (name: Name, field: Field<Name>) => unknown,
+): T => Object.fromEntries(fields.map(([name, field]) => [name, makeValue(name, field)])) as T
 
+/** Makes a setup of what a dialog or an agent has sent. */
 export const setupFrom = (sent: SetupInput, stored: DeploySetup | null, route: DeployRoute): DeploySetup =>
-  part(ALL, (_, { read }) => read(sent, stored, route !== 'docker'))
+  pickFields(ALL_FIELDS, (_, { read }) => read(sent, stored, route !== 'docker'))
 
 export const viewSetup = (setup: DeploySetup): SetupView =>
   Object.assign(
     {},
-    ...ALL.map(([name, { show }]) => (show === 'plain' ? { [name]: setup[name] } : show(setup))),
+    ...ALL_FIELDS.map(([name, { show }]) => (show === 'plain' ? { [name]: setup[name] } : show(setup))),
   )
 
-const FOR_AGENTS = ALL.filter(([, { agents }]) => agents !== null)
-type ForAgents = {
+const SUGGESTED_FIELDS = ALL_FIELDS.filter(([, { agents }]) => agents !== null)
+/** The names of the fields that agents may suggest. */
+type AgentFieldNames = {
   [Of in keyof typeof FIELDS]: (typeof FIELDS)[Of]['agents'] extends null ? never : Of
 }[keyof typeof FIELDS]
-/** What agents may suggest, with an example each. */
-export type AgentFields = { [Of in ForAgents]: (typeof FIELDS)[Of]['agents'] }
-export const AGENT_FIELDS = part<AgentFields>(FOR_AGENTS, (_, { agents }) => agents)
+/** The fields that agents may suggest, with an example for each. */
+export type AgentFields = { [Of in AgentFieldNames]: (typeof FIELDS)[Of]['agents'] }
+export const AGENT_FIELDS = pickFields<AgentFields>(SUGGESTED_FIELDS, (_, { agents }) => agents)
 
-/** Whatever has another mark is done again. */
+/**
+ * A digest of all that one part of the deployment depends on. When it is another one than that of what runs, the part
+ * is made anew.
+ */
 export const markOf = (setup: DeploySetup, part: Part): string =>
-  shortHash(ALL.flatMap(([name, { marks }]) => marks[part]?.(setup[name], setup) ?? []))
+  shortHash(ALL_FIELDS.flatMap(([name, { marks }]) => marks[part]?.(setup[name], setup) ?? []))
 
 // ── Production ───────────────────────────────────────────────────────────────────────────────────────────────────
 
-type Goes<How> = {
+/** The names of the fields whose `production` has this type. */
+type FieldsWith<How> = {
   [Of in keyof typeof FIELDS]: (typeof FIELDS)[Of]['production'] extends How ? Of : never
 }[keyof typeof FIELDS]
-/** What a release goes out with. */
-export type ReleasedSetup = Pick<DeploySetup, Goes<z.ZodType>>
+/** The part of a setup that a release is deployed with. */
+export type ReleasedSetup = Pick<DeploySetup, FieldsWith<z.ZodType>>
 
-const RELEASED = ALL.filter(([, { production }]) => production instanceof z.ZodType)
-const MAKING = ALL.filter(([, { production }]) => production === 'making')
+const RELEASED_FIELDS = ALL_FIELDS.filter(([, { production }]) => production instanceof z.ZodType)
+const MAKING_FIELDS = ALL_FIELDS.filter(([, { production }]) => production === 'making')
 
-export const releasedPart = (setup: Some): ReleasedSetup => part(RELEASED, name => setup[name])
-export const makingPart = (setup: Some): Pick<DeploySetup, Goes<'making'>> =>
-  part(MAKING, name => setup[name])
+export const releasedPart = (setup: PartialSetup): ReleasedSetup =>
+  pickFields(RELEASED_FIELDS, name => setup[name])
+export const makingPart = (setup: PartialSetup): Pick<DeploySetup, FieldsWith<'making'>> =>
+  pickFields(MAKING_FIELDS, name => setup[name])
 
-export const RELEASED_FORMS = part<{ [Of in Goes<z.ZodType>]: (typeof FIELDS)[Of]['production'] }>(
-  RELEASED,
-  (_, { production }) => production,
-)
+/** The forms that the fields must have in the record of a release. */
+export const RELEASED_FORMS = pickFields<{
+  [Of in FieldsWith<z.ZodType>]: (typeof FIELDS)[Of]['production']
+}>(RELEASED_FIELDS, (_, { production }) => production)
 
-/** For which the container of a release would be another one, apart from its variables. */
-export const changedForContainer = (...setups: [before: ReleasedSetup, now: ReleasedSetup]): Name[] =>
-  RELEASED.flatMap(([name, { marks }]) => {
-    const [before, now] = setups.map((setup: Some) => shortHash(marks.container?.(setup[name], setup) ?? []))
-    return before === now ? [] : name
-  })
+/** The fields in which the two setups need another container. Variables aren't among them. */
+export function changedForContainer(oldSetup: ReleasedSetup, newSetup: ReleasedSetup): Name[] {
+  const containerMark = (setup: PartialSetup, [name, { marks }]: (typeof RELEASED_FIELDS)[number]) =>
+    shortHash(marks.container?.(setup[name], setup) ?? [])
+  return RELEASED_FIELDS.filter(
+    field => containerMark(oldSetup, field) !== containerMark(newSetup, field),
+  ).map(([name]) => name)
+}

@@ -1,5 +1,5 @@
-// Reads the fields of a deployment's setup out of what its dialogs and the agents send. What they leave out keeps its value; what
-// can't be is refused with a sentence, which the dialog shows.
+// Reads the fields of a deployment's setup from what its dialogs and the agents send. A field that they leave out keeps
+// its stored value. A value that can't be used is refused with a sentence, which the dialog shows.
 
 import type { DeploySetup } from '../../../../../common/deploy-setup'
 import { parseExtraHosts } from '../../../../deploy/compose/extra-hosts'
@@ -7,7 +7,7 @@ import { SetupError } from '../../../../deploy/compose/ports'
 import { isObject } from '../../text'
 import { isHostname, placeOf, typedText } from './places'
 import type { SetupInput } from './records'
-import { isOneLine, isVariableName, limited, parseEnv } from './variables'
+import { checkCount, isOneLine, isVariableName, parseEnv } from './variables'
 
 const MOST_SMOKE_PATHS = 10
 
@@ -52,16 +52,18 @@ export function smokePathsOf({ smokePaths }: SetupInput, stored: Stored): readon
 // ── Building ─────────────────────────────────────────────────────────────────────────────────────────────────────
 
 export const dockerfileOf = ({ dockerfile }: SetupInput, stored: Stored): string | null =>
-  dockerfile === undefined ? (stored?.dockerfile ?? null) : fileOf(dockerfile, 'The Dockerfile path')
+  dockerfile === undefined
+    ? (stored?.dockerfile ?? null)
+    : repositoryPathOf(dockerfile, 'The Dockerfile path')
 
 export const buildOnOf = ({ buildOn }: SetupInput, stored: Stored): 'host' | 'local' =>
   [buildOn, stored?.buildOn].find(place => place === 'local' || place === 'host') ?? 'host'
 
-/** A path in the repository. */
-function fileOf(typed: unknown, what: string): string | null {
+/** A path in the repository. Null: none is given. `name` begins the sentence of a refusal: "The Dockerfile path" */
+function repositoryPathOf(typed: unknown, name: string): string | null {
   const path = typedText(typed).replace(/^\.\//, '')
   if (/^(?:[/\\]|[a-z]:)/i.test(path) || path.split(/[/\\]/).includes('..')) {
-    throw new SetupError(`${what} is relative to the repository.`)
+    throw new SetupError(`${name} is relative to the repository.`)
   }
   return path || null
 }
@@ -71,7 +73,7 @@ export function composeOf(
   stored: Stored,
 ): DeploySetup['compose'] {
   if (composeFile === undefined && composeService === undefined) return stored?.compose
-  const file = fileOf(
+  const file = repositoryPathOf(
     composeFile === undefined ? (stored?.compose?.file ?? null) : composeFile,
     'The compose file path',
   )
@@ -91,17 +93,20 @@ export function composeOf(
 
 export function variablesOf({ env, envMerge }: SetupInput, stored: Stored): Record<string, string> {
   if (typeof env !== 'string' && !isObject(env)) return { ...stored?.env }
-  const given = typeof env === 'string' ? parseEnv(env) : env
-  for (const [name, value] of Object.entries(given)) {
+  const variables = typeof env === 'string' ? parseEnv(env) : env
+  for (const [name, value] of Object.entries(variables)) {
     if (!isVariableName(name)) throw new SetupError('A variable’s name has letters, digits and “_” only.')
     if (typeof value !== 'string' || !isOneLine(value)) {
       throw new SetupError(`${name}: values must fit on one line.`)
     }
   }
-  return limited(envMerge ? { ...stored?.env, ...given } : { ...given })
+  return checkCount(envMerge ? { ...stored?.env, ...variables } : { ...variables })
 }
 
-/** What the user has changed isn't the application's any more. */
+/**
+ * Names of the variables that the application has worked out itself. One that the user changes isn't among them any
+ * more.
+ */
 export function derivedOf(sent: SetupInput, stored: Stored): string[] {
   const env = variablesOf(sent, stored)
   return (stored?.derived ?? []).filter(name => name in env && env[name] === stored?.env[name])
@@ -109,13 +114,13 @@ export function derivedOf(sent: SetupInput, stored: Stored): string[] {
 
 // ── Where a service hosts the product ────────────────────────────────────────────────────────────────────────────
 
-const given = (typed: string | null | undefined, stored: string | null | undefined): string | null =>
+const typedOrStored = (typed: string | null | undefined, stored: string | null | undefined): string | null =>
   (typed === undefined ? stored : typedText(typed)) || null
 
 export function vercelOf({ vercelTeam, vercelProject }: SetupInput, stored: Stored): DeploySetup['vercel'] {
   if (vercelTeam === undefined && vercelProject === undefined) return stored?.vercel
-  const team = given(vercelTeam, stored?.vercel?.team)
-  const project = given(vercelProject, stored?.vercel?.project)?.toLowerCase() ?? null
+  const team = typedOrStored(vercelTeam, stored?.vercel?.team)
+  const project = typedOrStored(vercelProject, stored?.vercel?.project)?.toLowerCase() ?? null
   if (team && !/^[\w-]{1,100}$/.test(team)) throw new SetupError('Pick the Vercel team from the list.')
   if (project && !/^[a-z\d](?:[a-z\d._-]{0,98}[a-z\d])?$/.test(project)) {
     throw new SetupError(

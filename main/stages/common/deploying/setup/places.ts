@@ -1,4 +1,4 @@
-// Host names and addresses as people type them into the setup of an environment.
+// Reads host names and addresses as people type them into the setup of an environment.
 
 import { isIP } from 'node:net'
 import { SetupError } from '../../../../deploy/compose/ports'
@@ -11,7 +11,7 @@ export const typedText = (value: unknown): string => (value === null ? '' : Stri
 
 export const isHostname = (name: string): boolean => name.length <= LONGEST_HOST && HOST.test(name)
 
-/** Null: none is given. */
+/** Reads a host name or an IP address. Null: none is given. `field` is the name of the field in the dialog. */
 export function placeOf(typed: unknown, stored: string | null | undefined, field: string): string | null {
   if (typed === undefined) return stored ?? null
   const place = typedText(typed).toLowerCase().replace(/\.$/, '')

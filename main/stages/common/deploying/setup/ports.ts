@@ -1,4 +1,4 @@
-// The port that the application listens on, and those that the host publishes for it.
+// Reads the port that the product listens on, and the ports of the host that lead to it.
 
 import type { DeploySetup, HostPort } from '../../../../../common/deploy-setup'
 import { parseHostPorts } from '../../../../deploy/compose/host-ports'
@@ -13,7 +13,7 @@ import {
 import type { SetupInput } from './records'
 
 const DEFAULT_PORT = 3000
-const HOST_TOO =
+const HOST_PORT_MISSING =
   'Ports: give the first row (the app’s) a host port too — the other ports are published only next to a fixed one.'
 
 export function portsOf(
@@ -22,21 +22,22 @@ export function portsOf(
   isHosted: boolean,
 ): Ports {
   if (ports) {
-    const given = rowsOf(ports, HOST_TOO)
-    if (given) return given
+    const typedPorts = rowsOf(ports, HOST_PORT_MISSING)
+    if (typedPorts) return typedPorts
   }
   const port = containerPort === undefined && stored ? stored.containerPort : portOf(containerPort)
   if (!port && !isHosted) throw new SetupError(`The container port is a number from 1 to ${LAST_PORT}.`)
-  const own = port || stored?.containerPort || DEFAULT_PORT
-  return { containerPort: own, ports: publishedFor(own) }
+  const ownPort = port || stored?.containerPort || DEFAULT_PORT
+  return { containerPort: ownPort, ports: publishedFor(ownPort) }
 
+  /** The rows of published ports. The first one belongs to the product's own port, and follows when that changes. */
   function publishedFor(container: number): readonly HostPort[] {
     if (ports !== undefined) return []
     if (hostPorts !== undefined) {
       const [host] = parseHostPorts(hostPorts) ?? []
       return host ? [{ container, host }] : []
     }
-    const [first, ...others] = stored?.ports ?? []
-    return first ? parsePorts([{ ...first, container }, ...others]) : []
+    const [ownRow, ...otherRows] = stored?.ports ?? []
+    return ownRow ? parsePorts([{ ...ownRow, container }, ...otherRows]) : []
   }
 }

@@ -1,8 +1,8 @@
-// The setup of a test environment: what its form sends, and what it is shown.
+// The records of an environment's setup: what its dialogs send, and what they are shown.
 
 import type { DeploySetup, HostPort } from '../../../../../common/deploy-setup'
 
-/** These fields are shown as they are. */
+/** The fields that are shown as they are stored. */
 export type PlainFields = Omit<
   DeploySetup,
   'ports' | 'extraHosts' | 'compose' | 'env' | 'derived' | 'former' | 'vercel' | 'githubActions'
@@ -13,13 +13,13 @@ export interface SetupInput extends Partial<Omit<PlainFields, 'containerPort'>> 
   containerPort?: number | string | null
   /** The application's own port first: "3000→8080, 5432:5432", or rows. Empty: chosen automatically. */
   ports?: string | readonly { container: number | string; host: number | string }[] | null
-  /** What older callers send: the application's own port on the host. */
+  /** The host's port for the application, as older callers send it. */
   hostPorts?: unknown
   composeFile?: string | null
   composeService?: string | null
-  /** Lines "NAME=value"; within the application, names with their values. */
+  /** The variables as lines "NAME=value", or as names with their values. */
   env?: string | Readonly<Record<string, string>>
-  /** The variables are laid over what is set, instead of replacing it. */
+  /** The variables are added to those that are set, instead of replacing them all. */
   envMerge?: boolean
   extraHosts?: string | readonly string[] | null
   vercelTeam?: string | null
@@ -27,13 +27,13 @@ export interface SetupInput extends Partial<Omit<PlainFields, 'containerPort'>> 
   githubActionsWorkflow?: string | null
 }
 
-/** Without any variable's value. */
+/** The setup as people and agents are shown it: it has no variable's value. */
 export interface SetupView extends PlainFields {
-  /** Undefined: never decided. Null: no compose file. */
+  /** Undefined: the user hasn't decided yet. Null: the product is deployed without a compose file. */
   composeFile?: string | null
   composeService: string | null
   envKeys: string[]
-  /** Those that the application has worked out itself. */
+  /** Names of the variables that the application has worked out itself. */
   derivedKeys: string[]
   ports: readonly HostPort[]
   extraHosts: readonly string[]

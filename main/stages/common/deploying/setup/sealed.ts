@@ -1,5 +1,5 @@
-// The setup of an environment, sealed on this computer: nobody else's computer deploys with it, and the values of its variables
-// never leave it but for the host.
+// Keeps the setup of an environment on this computer, encrypted. No other computer gets it, and the values of its
+// variables are sent to the host alone.
 
 import type { HostPort } from '../../../../../common/deploy-setup'
 import { fail, ok, type Result } from '../../../../core/result'
@@ -9,16 +9,17 @@ import { serialized } from '../../../../git'
 import { isObject } from '../../text'
 import { keepFormer, type Secretive } from './secrets'
 
-interface Kind<S> {
-  /** "setup" */
+interface SetupKind<S> {
+  /** What messages call it: "setup" */
   name: string
+  /** The file of a project in the user-data folder. */
   fileOf(projectId: string): string
-  /** Makes a setup of what an earlier version may have written. */
+  /** Makes a whole setup of what is stored: an earlier version may have written it. */
   complete(stored: Record<string, unknown>): S
 }
 
-export function sealedSetups<S extends Secretive>({ name, fileOf, complete }: Kind<S>) {
-  /** Fails when there is one that can't be opened now: that is not the same as none. */
+export function sealedSetups<S extends Secretive>({ name, fileOf, complete }: SetupKind<S>) {
+  /** Null: there is no setup. When there is one that can't be opened now, this fails. */
   async function read(projectId: string): Promise<Result<S | null>> {
     const opened = await openSealedFile(fileOf(projectId))
     if (opened.ok) return ok(isObject(opened.data) ? complete(opened.data) : null)
@@ -26,7 +27,10 @@ export function sealedSetups<S extends Secretive>({ name, fileOf, complete }: Ki
     return fail(code, `The ${name} can’t be opened: ${message}`)
   }
 
-  /** One after the other: the agent and the user may both be at it. */
+  /**
+   * Changes the setup. `work` gets the stored one and answers the new one, or throws a `SetupError` to refuse. Changes
+   * are made one after the other, since the agent and the user may both make some at once.
+   */
   const change = <C extends S | null>(projectId: string, work: (stored: S | null) => C): Promise<Result<C>> =>
     serialized(fileOf(projectId), async () => {
       const stored = await read(projectId)
@@ -46,7 +50,7 @@ export function sealedSetups<S extends Secretive>({ name, fileOf, complete }: Ki
   return { read, change }
 }
 
-/** Empty when they can't be read. */
+/** The ports of a stored setup. Empty when they can't be read. */
 export function storedPorts(stored: unknown): readonly HostPort[] {
   try {
     return Array.isArray(stored) ? parsePorts(stored) : []

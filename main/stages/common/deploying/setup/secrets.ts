@@ -1,5 +1,4 @@
-// Which of the setup's values are secret, and one way to take them out of everything that is logged, shown, sent or given to an
-// agent.
+// Decides which values of a setup are secret, and hides them in everything that is logged, shown, sent or given to an agent.
 
 import type { DeploySetup } from '../../../../../common/deploy-setup'
 import { decoded } from '../../../../../common/texts'
@@ -8,42 +7,46 @@ import { isCredential, isPublic } from './names'
 
 export const MASK = '«secret»'
 
+/** In characters. Shorter values aren't hidden, since they stand in half of all lines of a log. */
 const SHORTEST = 8
-/** The same for a credential: a shorter one would hide half of every log. */
+/** The same for values that are surely a credential, by the variable's name. */
 const SHORTEST_CREDENTIAL = 4
 
+/** Values that are never secret. */
 const WORDS = new Set(
   'true false null none undefined enabled disabled production prod staging development dev testing test local localhost debug info verbose warning error'.split(
     ' ',
   ),
 )
 
-/** All that a setup of any environment needs to have for it. */
+/** The fields of a setup that matter here. The setups of both environments have them. */
 export type Secretive = Omit<DeploySetup, 'dockerfile'>
 
 /**
- * Secret is what the user has typed or the application has generated, but nothing that the setup shows anyway: its address, its
- * ports, words like "production" and "true", plain numbers.
+ * All secret values of a setup. Secret is what the user has typed or the application has generated, but not what the
+ * setup shows anyway, as its address and its ports, nor words like "production" and plain numbers.
  */
 export function secretsOf(setup: Secretive): string[] {
-  const isShown = shownBy(setup)
+  const isShown = shownValues(setup)
   const derived = new Set(setup.derived)
   const secrets = Object.entries(setup.env).flatMap(([name, value]) => {
     const isKey = isCredential(name) && !isPublic(name)
-    // What was worked out from the setup, the compose file and the repository's example is no secret.
-    const isOwn = isKey || !derived.has(name)
+    // The other derived values come from the setup, the compose file or the repository's example, where everybody can
+    // read them.
+    const mayBeSecret = isKey || !derived.has(name)
     const isSecret =
-      isOwn && value.length >= (isKey ? SHORTEST_CREDENTIAL : SHORTEST) && !isPlain(name, value)
+      mayBeSecret && value.length >= (isKey ? SHORTEST_CREDENTIAL : SHORTEST) && !isPlain(name, value)
     return [...(isSecret ? [value] : []), ...passwordIn(value)]
   })
   return [...new Set([...secrets, ...(setup.former ?? [])])].filter(value => !isShown(value))
 }
 
-const GIVEN = /(?<![\w$-])(?:([\w-]+)=|(--?[\w-]+)\s+)(?![-$])(["']?)(.+?)\3(?=[\s;&|)]|$)/g
+/** A variable or an option of a command, with its value: "NAME=value", "--option value" */
+const COMMAND_VALUE = /(?<![\w$-])(?:([\w-]+)=|(--?[\w-]+)\s+)(?![-$])(["']?)(.+?)\3(?=[\s;&|)]|$)/g
 
-/** What stands in a command: "PGPASSWORD=… psql postgres://shop:…@db/shop" */
+/** The secrets in a command, as in "PGPASSWORD=… psql postgres://shop:…@db/shop" */
 export function secretsOfCommand(command: string): string[] {
-  const values = [...command.matchAll(GIVEN)].flatMap(([, variable, option = '', , value = '']) => {
+  const values = [...command.matchAll(COMMAND_VALUE)].flatMap(([, variable, option = '', , value = '']) => {
     const name = (variable ?? option).replaceAll('-', '_')
     return isCredential(name) && value.length >= SHORTEST_CREDENTIAL && !isPlain(name, value) ? [value] : []
   })
@@ -51,18 +54,25 @@ export function secretsOfCommand(command: string): string[] {
   return [...values, ...addresses.flatMap(passwordIn)]
 }
 
+/** So many replaced secrets are remembered. */
 const KEPT_FORMER = 50
 
-/** A replaced password may go on opening doors, and the container that had it goes on logging. */
-export function keepFormer<S extends Secretive>(before: S, now: S): S {
-  const current = new Set(secretsOf({ ...now, former: [] }))
-  const known = [...(before.former ?? []), ...secretsOf({ ...before, former: [] })]
-  const former = [...new Set(known)].filter(value => !current.has(value))
-  return former.length ? { ...now, former: former.slice(-KEPT_FORMER) } : now
+/**
+ * Has a changed setup remember the secrets that it no longer has. They have to stay hidden: an old password may still
+ * be valid, and the running container may still log it.
+ */
+export function keepFormer<S extends Secretive>(oldSetup: S, newSetup: S): S {
+  const current = new Set(secretsOf({ ...newSetup, former: [] }))
+  const earlier = [...(oldSetup.former ?? []), ...secretsOf({ ...oldSetup, former: [] })]
+  const former = [...new Set(earlier)].filter(value => !current.has(value))
+  return former.length ? { ...newSetup, former: former.slice(-KEPT_FORMER) } : newSetup
 }
 
-/** What isn't hidden, whatever it is the value of: the setup itself shows it. */
-function shownBy({ hostname, forwardHost, dnsTarget, compose, ports = [], containerPort }: Secretive) {
+/**
+ * Makes a function that tells whether the setup shows a value anyway. Such a value isn't hidden, whichever variable has
+ * it.
+ */
+function shownValues({ hostname, forwardHost, dnsTarget, compose, ports = [], containerPort }: Secretive) {
   const places = [hostname, forwardHost, dnsTarget, compose?.service].flatMap(
     place => place?.toLowerCase() ?? [],
   )
@@ -70,28 +80,36 @@ function shownBy({ hostname, forwardHost, dnsTarget, compose, ports = [], contai
   const words = new Set([...WORDS, ...places, ...numbers])
   return (value: string): boolean => {
     if (words.has(value.toLowerCase())) return true
-    // A page of the test address; a query may have a key in it.
+    // A page of the product's own address. With a query it counts as secret, since that may have a key in it.
     const url = /^https?:/i.test(value) && URL.canParse(value) ? new URL(value) : null
     return url !== null && places.includes(url.hostname) && !url.username && !url.password && !url.search
   }
 }
 
-/** Numbers, but for a password of digits; and a value that its own name tells, as in "POSTGRES_PASSWORD=postgres". */
+/**
+ * Whether the value is no secret by itself: a number, unless it is a password, or a word of its own name, as in
+ * "POSTGRES_PASSWORD=postgres".
+ */
 function isPlain(name: string, value: string): boolean {
   if (/^[\d.]+$/.test(value)) return !/(?:PASSWORD|PASSWD|SECRET|TOKEN|KEY)$/i.test(name)
   return name.toLowerCase().split('_').includes(value.toLowerCase())
 }
 
-/** "postgres://shop:PASSWORD@db/shop": programs also print it alone. */
+/** The password in an address, as "postgres://shop:PASSWORD@db/shop". Programs also print it without the address. */
 function passwordIn(value: string): string[] {
   const [, user, password = ''] = /^[a-z][a-z\d+.:-]*:\/\/([^/:@]*):([^/]*)@/i.exec(value) ?? []
   if (password.length < SHORTEST_CREDENTIAL || password === user) return []
   return [password, decoded(password)]
 }
 
-/** Also finds them URL-encoded and escaped in JSON, and the lines of a key by themselves: a log comes line by line. */
-export const masker = (secrets: readonly string[]): ((text: string) => string) =>
-  maskerOf([...new Set([...secrets, ...secrets.flatMap(linesOf)].flatMap(writtenForms))], MASK)
+/**
+ * Makes a function that hides these secrets in a text. It also finds them URL-encoded or escaped for JSON, and each
+ * line of a key by itself, since logs come line by line.
+ */
+export function masker(secrets: readonly string[]): (text: string) => string {
+  const withLines = [...secrets, ...secrets.flatMap(linesOf)]
+  return maskerOf([...new Set(withLines.flatMap(writtenForms))], MASK)
+}
 
 const linesOf = (secret: string): string[] =>
   secret
@@ -99,8 +117,9 @@ const linesOf = (secret: string): string[] =>
     .map(line => line.trim())
     .filter(line => line.length >= SHORTEST && !line.startsWith('-----'))
 
+/** All ways in which the secret may be written. */
 function writtenForms(secret: string): string[] {
-  // Addresses leave some signs as they are in a password, and others in a query.
+  // In the password of an address, other signs are encoded than in a query.
   const address = new URL('http://host')
   address.password = secret
   const query = new URLSearchParams({ secret }).toString().slice('secret='.length)

@@ -1,30 +1,39 @@
-// The services beside the application in its compose file, and how it reaches them: by their names instead of "localhost".
+// Finds the services that stand beside the application in its compose file, as a database, and works out the variables
+// by which the application reaches them: there, their names take the place of "localhost".
 
 import { servicePorts } from '../../../../agents'
 import type { ComposeModel, ServiceDefinition } from '../../../../deploy/compose/model'
 import { isObject } from '../../text'
 import { isPublic } from './names'
 
+/** Variables with their values. */
 type Values = Readonly<Record<string, string>>
 
 export interface ServiceSummary {
   name: string
+  /** In lower case. Empty: the service is built from the repository. */
   image: string
   ports: number[]
   env: Values
 }
 
-/** A value, and the service that it leads to. */
-interface Found {
+/** A variable's value, and the service that it leads to. */
+interface ServiceValue {
   value: string
   service: string
 }
 
 interface Kind {
+  /** The schemes of addresses that lead to such a service. */
   schemes: RegExp
+  /** The names of its images. */
   image: RegExp
+  /** Its usual port. */
   port: number
 }
+
+/** Matches nothing: addresses of these services begin with "http". */
+const NO_SCHEME = /^(?!)/
 
 const KINDS = {
   mysql: { schemes: /^(?:mysql|mariadb)/, image: /(?:^|\/)(?:mysql|mariadb|percona)(?:[:@]|$)/, port: 3306 },
@@ -33,57 +42,68 @@ const KINDS = {
   smtp: { schemes: /^smtps?$/, image: /mailpit|mailhog|maildev|smtp4dev|smtp/, port: 1025 },
   mongo: { schemes: /^mongodb/, image: /(?:^|\/)mongo/, port: 27_017 },
   amqp: { schemes: /^amqps?$/, image: /rabbitmq/, port: 5672 },
-  search: { schemes: /^(?!)/, image: /elasticsearch|opensearch|meilisearch|typesense/, port: 9200 },
-  minio: { schemes: /^(?!)/, image: /minio/, port: 9000 },
+  search: { schemes: NO_SCHEME, image: /elasticsearch|opensearch|meilisearch|typesense/, port: 9200 },
+  minio: { schemes: NO_SCHEME, image: /minio/, port: 9000 },
 } satisfies Record<string, Kind>
 
-/** Such images are called after the store that they only look into. */
+/** Images of tools that only look into a store, but are called after it, as "redis-commander". */
 const COMPANION = /exporter|express|commander|insight|admin|backup|dashboard|postgrest/
 
-export function servicesOf(model: ComposeModel | null, set: Values): ServiceSummary[] {
+/** `variables` are those of the setup, which the compose file may use. */
+export function servicesOf(model: ComposeModel | null, variables: Values): ServiceSummary[] {
   return Object.entries(model?.services ?? {}).map(([name, service]) => ({
     name,
     image: (service.image ?? '').toLowerCase(),
     ports: servicePorts(service),
-    env: environmentOf(service, set),
+    env: environmentOf(service, variables),
   }))
 }
 
-function environmentOf({ environment }: ServiceDefinition, set: Values): Values {
-  const pairs = Array.isArray(environment)
-    ? environment.map(entry => {
-        const [name = '', ...value] = String(entry).split('=')
-        return [name, value.length ? value.join('=') : null] as const
-      })
-    : isObject(environment)
-      ? Object.entries(environment)
-      : []
-  return Object.fromEntries(
-    pairs.map(([name, value]) => [name, value == null ? (set[name] ?? '') : filledIn(String(value), set)]),
-  )
+function environmentOf({ environment }: ServiceDefinition, variables: Values): Values {
+  const values = environmentPairs(environment).map(([name, value]) => {
+    // A name without a value takes that of the variable with the same name.
+    const isNameOnly = value === null || value === undefined
+    return [name, isNameOnly ? (variables[name] ?? '') : withVariables(String(value), variables)]
+  })
+  return Object.fromEntries(values)
 }
 
-/** "$NAME", "${NAME}" and "${NAME:-default}"; "$$" is a dollar sign. */
-const filledIn = (text: string, set: Values): string =>
-  text.replace(/\$\$|\$(\w+)|\$\{(\w+)(?::?-([^}]*)|[^}]*)\}/g, (found, bare, name, otherwise = '') =>
-    found === '$$' ? '$' : set[bare ?? name] || otherwise,
+/** Compose files have them as a list of "NAME=value", or as an object. */
+function environmentPairs(environment: unknown): (readonly [string, unknown])[] {
+  if (!Array.isArray(environment)) return isObject(environment) ? Object.entries(environment) : []
+  return environment.map(entry => {
+    const [name = '', ...value] = String(entry).split('=')
+    return [name, value.length ? value.join('=') : null]
+  })
+}
+
+/**
+ * Fills variables into a text that names them as "$NAME", "${NAME}" or "${NAME:-default}". "$$" stands for a dollar
+ * sign.
+ */
+const withVariables = (text: string, variables: Values): string =>
+  text.replace(/\$\$|\$(\w+)|\$\{(\w+)(?::?-([^}]*)|[^}]*)\}/g, (match, bareName, name, defaultValue = '') =>
+    match === '$$' ? '$' : variables[bareName ?? name] || defaultValue,
   )
 
+/** The first service of that kind. */
 const serviceOf = (services: readonly ServiceSummary[], kind: keyof typeof KINDS): ServiceSummary | null =>
   services.find(({ image }) => KINDS[kind].image.test(image) && !COMPANION.test(image)) ?? null
 
-/** Where a product keeps its data, or hands it on: a mail server is none. */
+/** Kinds of services that keep data or hand it on. A mail server isn't one. */
 const STORES = ['mysql', 'postgres', 'redis', 'mongo', 'amqp'] as const satisfies (keyof typeof KINDS)[]
 
+/** Whether the value is the address of a store: "postgres://db/shop" */
 export function isStoreUrl(value: string): boolean {
   const [, scheme] = /^(?:jdbc:)?([a-z][a-z\d+.-]*):\/\//i.exec(value) ?? []
   return scheme !== undefined && STORES.some(kind => KINDS[kind].schemes.test(scheme.toLowerCase()))
 }
 
-/** "DB_HOST", "REDIS_HOST" */
+/** Whether a variable of this name has the host of a store: "DB_HOST", "REDIS_HOST" */
 export const isStoreHost = (name: string): boolean =>
   /HOST(?:NAME)?$|SERVER$/.test(name) &&
-  (OF_DATABASE.test(name) || OF_SERVICES.some(([names, kind]) => kind !== 'smtp' && names.test(name)))
+  (DATABASE_VARIABLE.test(name) ||
+    SERVICE_VARIABLES.some(([names, kind]) => kind !== 'smtp' && names.test(name)))
 
 // ── Addresses on this computer ───────────────────────────────────────────────────────────────────────────────────
 
@@ -94,9 +114,12 @@ const LOCAL_URL = new RegExp(
   'i',
 )
 
-/** An address of this computer, as a container of the same stack reaches it. */
-export function rewriteLocal(example: string, services: readonly ServiceSummary[]): Found | null {
-  const [, start = '', scheme = '', port, rest = ''] = LOCAL_URL.exec(example) ?? []
+/**
+ * Turns an address that leads to this computer into one that leads to the service: "localhost:5432" becomes "db:5432".
+ * Null: there is none.
+ */
+export function rewriteLocal(example: string, services: readonly ServiceSummary[]): ServiceValue | null {
+  const [, start = '', scheme = '', port, end = ''] = LOCAL_URL.exec(example) ?? []
   if (!start) return null
   const kind = (Object.keys(KINDS) as (keyof typeof KINDS)[]).find(each =>
     KINDS[each].schemes.test(scheme.toLowerCase()),
@@ -104,22 +127,25 @@ export function rewriteLocal(example: string, services: readonly ServiceSummary[
   const service =
     services.find(({ ports }) => port && ports.includes(Number(port))) ?? (kind && serviceOf(services, kind))
   if (!service) return null
-  const isItsPort = service.ports.includes(Number(port))
-  const to = kind && !isItsPort ? KINDS[kind].port : port
-  return { value: `${start}${service.name}${to ? `:${to}` : ''}${rest}`, service: service.name }
+  // A port that isn't the service's own is one that the host has published for it.
+  const isOwnPort = service.ports.includes(Number(port))
+  const innerPort = kind && !isOwnPort ? KINDS[kind].port : port
+  const host = innerPort ? `${service.name}:${innerPort}` : service.name
+  return { value: `${start}${host}${end}`, service: service.name }
 }
 
-/** For variables that are set: those that lead to this computer, with what leads to the service instead. */
+/** Better values for those variables that lead to this computer, where they should lead to a service. */
 export function localhostFixes(env: Values, model: ComposeModel | null): Record<string, string> {
   const services = servicesOf(model, env)
-  const fixed = Object.entries(env).flatMap(([name, value]) => {
-    // A visitor's browser knows no service.
-    if (isPublic(name)) return []
-    const found =
-      rewriteLocal(value, services) ?? (LOCAL_HOST.test(value.trim()) ? splitSetting(name, services) : null)
-    return found && found.value !== value ? [[name, found.value]] : []
-  })
-  return Object.fromEntries(fixed)
+  const fixes = new Map<string, string>()
+  for (const [name, value] of Object.entries(env)) {
+    // These are used in the visitor's browser, which can't reach the services.
+    if (isPublic(name)) continue
+    const isLocalHost = LOCAL_HOST.test(value.trim())
+    const better = rewriteLocal(value, services) ?? (isLocalHost ? splitSetting(name, services) : null)
+    if (better && better.value !== value) fixes.set(name, better.value)
+  }
+  return Object.fromEntries(fixes)
 }
 
 // ── By the variable's name ───────────────────────────────────────────────────────────────────────────────────────
@@ -129,12 +155,13 @@ interface Database {
   scheme: 'mysql' | 'postgresql'
   port: number
   user: string
-  /** Null: the compose file doesn't tell. */
+  /** Null: the compose file doesn't say. */
   password: string | null
+  /** The name of the database within the service. */
   name: string
 }
 
-/** For a variable of that name, which may say which kind it wants. */
+/** The database that a variable of this name means. A name like PGHOST says which kind it has to be. */
 function databaseFor(variable: string, services: readonly ServiceSummary[]): Database | null {
   const mysql = /POSTGRES|^PG/.test(variable) ? null : serviceOf(services, 'mysql')
   if (mysql) {
@@ -163,13 +190,15 @@ function databaseFor(variable: string, services: readonly ServiceSummary[]): Dat
   }
 }
 
-const OF_DATABASE =
+/** Variables that hold one part of the database's address, and which part that is. */
+const DATABASE_VARIABLE =
   /^(?:SPRING_)?(?:DATABASE|DATASOURCE|DB|MYSQL|MARIADB|POSTGRESQL|POSTGRES|PG|SQL|TYPEORM|SEQUELIZE|KNEX)_?(HOST|HOSTNAME|SERVER|PORT|USER|USERNAME|PASSWORD|PASS|NAME|DATABASE|DB|CONNECTION)$/
-/** The database's own container is set up with them. */
-const OF_ITS_IMAGE =
+/** Variables of a database's own image. They don't say how to reach it. */
+const IMAGE_VARIABLE =
   /^(?:MYSQL|MARIADB)_(?:PASSWORD|USER|DATABASE|ROOT_PASSWORD)$|^POSTGRES_(?:PASSWORD|USER|DB)$/
 
-const OF_SERVICES: [name: RegExp, kind: keyof typeof KINDS][] = [
+/** Variables that hold the host or the port of another service. */
+const SERVICE_VARIABLES: [name: RegExp, kind: keyof typeof KINDS][] = [
   [/^(?:REDIS|CACHE|VALKEY)_(?:HOST|HOSTNAME|PORT)$/, 'redis'],
   [/^(?:SMTP|MAIL|EMAIL|MAILER)_(?:HOST|HOSTNAME|SERVER|PORT)$/, 'smtp'],
   [/^(?:MONGO|MONGODB)_(?:HOST|HOSTNAME|PORT)$/, 'mongo'],
@@ -177,15 +206,18 @@ const OF_SERVICES: [name: RegExp, kind: keyof typeof KINDS][] = [
   [/^(?:ELASTICSEARCH|OPENSEARCH|SEARCH|MEILI|MEILISEARCH)_(?:HOST|PORT)$/, 'search'],
 ]
 
-/** For names like DB_HOST and REDIS_PORT. */
-function splitSetting(name: string, services: readonly ServiceSummary[]): Found | null {
-  const part = OF_ITS_IMAGE.test(name) ? undefined : OF_DATABASE.exec(name)?.[1]
+/**
+ * The value of a variable that holds one part of an address, as DB_HOST or REDIS_PORT. Null: the name says nothing like
+ * that.
+ */
+function splitSetting(name: string, services: readonly ServiceSummary[]): ServiceValue | null {
+  const part = IMAGE_VARIABLE.test(name) ? undefined : DATABASE_VARIABLE.exec(name)?.[1]
   const database = part ? databaseFor(name, services) : null
   if (part && database) {
     const value = partOf(database, part)
     return value ? { value, service: database.service } : null
   }
-  for (const [names, kind] of OF_SERVICES) {
+  for (const [names, kind] of SERVICE_VARIABLES) {
     const service = names.test(name) && serviceOf(services, kind)
     if (service) {
       return { value: name.endsWith('PORT') ? portOf(kind, service) : service.name, service: service.name }
@@ -209,7 +241,8 @@ function portOf(kind: keyof typeof KINDS, { image }: ServiceSummary): string {
   return String(KINDS[kind].port)
 }
 
-const BUILT: [
+/** How whole addresses are written, by the name of the variable and the kind of service. */
+const URL_WRITERS: [
   name: RegExp,
   kind: keyof typeof KINDS,
   write: (service: ServiceSummary, port: string) => string,
@@ -239,10 +272,14 @@ const BUILT: [
   [/^(?:MONGO|MONGODB)_(?:URI|URL)$/, 'mongo', ({ name }, port) => `mongodb://${name}:${port}`],
 ]
 
-/** What the compose file tells about a variable of this name. */
-export function builtUrl(name: string, services: readonly ServiceSummary[]): Found | null {
-  const split = splitSetting(name, services)
-  if (split) return split
+/**
+ * The value that a variable of this name needs so that it leads to a service of the compose file. Null: there is no
+ * such service.
+ */
+export function builtUrl(name: string, services: readonly ServiceSummary[]): ServiceValue | null {
+  const addressPart = splitSetting(name, services)
+  if (addressPart) return addressPart
+
   const database = databaseFor(name, services)
   if (database && /^(?:SPRING_DATASOURCE_URL|JDBC_URL|JDBC_DATABASE_URL)$/.test(name)) {
     const { scheme, service, port } = database
@@ -250,12 +287,12 @@ export function builtUrl(name: string, services: readonly ServiceSummary[]): Fou
   }
   if (database && /(?:DATABASE|DB|MYSQL|POSTGRES|PG)_URL/.test(name)) {
     const { scheme, service, port, user, password } = database
-    // Without it nobody gets in; Postgres may trust its neighbours.
+    // MySQL lets nobody in without a password. Postgres may trust the containers beside it.
     if (password === null && scheme === 'mysql') return null
     const login = [user, password ?? ''].map(encodeURIComponent).join(':')
     return { value: `${scheme}://${login}@${service}:${port}/${encodeURIComponent(database.name)}`, service }
   }
-  for (const [names, kind, write] of BUILT) {
+  for (const [names, kind, write] of URL_WRITERS) {
     const service = names.test(name) && serviceOf(services, kind)
     if (service) return { value: write(service, portOf(kind, service)), service: service.name }
   }

@@ -1,4 +1,5 @@
-// Variables as people write them: lines "NAME=value", in the setup's dialog, in a message and in a repository's example file.
+// Reads variables as people write them: as lines "NAME=value". They stand in the setup's dialog, in messages to an
+// agent, and in the example file of a repository.
 
 import { SetupError } from '../../../../deploy/compose/ports'
 import { readInside } from '../../../../git'
@@ -18,7 +19,7 @@ export const EXAMPLE_FILES = [
 
 export const isVariableName = (name: string): boolean => /^[A-Za-z_]\w*$/.test(name)
 
-/** What a container can be given. */
+/** Whether a container can be given the value. */
 export const isOneLine = (value: string): boolean => !/[\r\n\0]/.test(value)
 
 /** Reads a line that is neither empty nor a comment. */
@@ -29,83 +30,101 @@ export function parseVariable(line: string): { name: string; value: string } {
     .slice(0, end)
     .trim()
     .replace(/^export\s+/, '')
-  const written = line.slice(end + 1)
-  const quoted = /^\s*(["'])(.*?)\1\s*(?:#.*)?$/s.exec(written)?.[2]
-  return { name, value: quoted ?? written.replace(/\s+#.*$/s, '').trim() }
+  const valuePart = line.slice(end + 1)
+  const quoted = /^\s*(["'])(.*?)\1\s*(?:#.*)?$/s.exec(valuePart)?.[2]
+  const withoutComment = valuePart.replace(/\s+#.*$/s, '').trim()
+  return { name, value: quoted ?? withoutComment }
 }
 
-/** A key or an address that was pasted in the wrong place must not stand in an error. */
+/**
+ * Whether an error may quote what stands before "=". Otherwise it could be a key or an address that was pasted in the
+ * wrong place.
+ */
 const looksLikeName = (line: string): boolean => /^[\w .-]+=\s*[^\s=]/.test(line)
 
-/** Blank lines and comments are counted. */
+/** The lines that are neither blank nor comments, with their numbers in the text. */
 export function* linesOf(text: string): Generator<[line: string, number: number]> {
-  for (const [at, line] of text.split(/\r?\n/).entries()) {
+  for (const [index, line] of text.split(/\r?\n/).entries()) {
     const content = line.trim()
-    if (content && !content.startsWith('#')) yield [content, at + 1]
+    if (content && !content.startsWith('#')) yield [content, index + 1]
   }
 }
 
-/** Throws a sentence that names the line and never quotes a value. */
+/** Reads variables from a text. When a line is wrong, the error names the line and never quotes a value. */
 export function parseEnv(text: string): Record<string, string> {
   const variables = new Map<string, string>()
   for (const [line, number] of linesOf(text)) {
     const { name, value } = parseVariable(line)
     if (!isVariableName(name)) {
-      const what = looksLikeName(line)
+      const problem = looksLikeName(line)
         ? `“${name.slice(0, LONGEST_NAME_SHOWN)}” isn’t a valid name`
         : 'this isn’t NAME=value'
-      throw new SetupError(`Variables, line ${number}: ${what}.`)
+      throw new SetupError(`Variables, line ${number}: ${problem}.`)
     }
     if (!isOneLine(value)) throw new SetupError(`Variables, line ${number}: values must fit on one line.`)
     variables.set(name, value)
   }
-  return limited(Object.fromEntries(variables))
+  return checkCount(Object.fromEntries(variables))
 }
 
-export function limited(variables: Record<string, string>): Record<string, string> {
+/** Refuses too many variables, and answers them otherwise. */
+export function checkCount(variables: Record<string, string>): Record<string, string> {
   if (Object.keys(variables).length > MOST_VARIABLES) {
     throw new SetupError(`Up to ${MOST_VARIABLES} variables.`)
   }
   return variables
 }
 
-// ── In what people write to an agent ─────────────────────────────────────────────────────────────────────────────
+// ── Variables in a message to an agent ───────────────────────────────────────────────────────────────────────────
 
 export interface Message {
-  /** Without any value. */
+  /** The message with a mask in place of each value. */
   text: string
-  /** To be saved. */
+  /** Variables that can be saved at once. */
   variables: Record<string, string>
-  /** Set already: whoever has pasted a log doesn't want to lose a password for "DATABASE_URL=undefined". */
+  /**
+   * Names of variables that are set already and stand between other text. They aren't saved: the user may have pasted a
+   * log, and would lose a password to "DATABASE_URL=undefined".
+   */
   offered: string[]
 }
 
-/** Throws when a value goes on in the next lines: they would be taken for words. */
-export function takeVariables(text: string, set: Readonly<Record<string, string>>, mask: string): Message {
+/**
+ * Takes variables out of a message, so that the agent never gets their values. `current` are those that are set
+ * already. Throws when a value continues in the next lines: those would stay in the text.
+ */
+export function takeVariables(
+  text: string,
+  current: Readonly<Record<string, string>>,
+  mask: string,
+): Message {
   const lines = text.split(/\r?\n/)
   const pairs = lines.map(line => /^\s*(?:export\s+)?([A-Z_][A-Z\d_]*)\s*=\s*(\S.*?)\s*$/.exec(line))
-  for (const [at, pair] of pairs.entries()) {
-    if (pair && goesOn(pair[2]!, lines.slice(at + 1))) {
+  for (const [index, pair] of pairs.entries()) {
+    if (pair && continuesBelow(pair[2]!, lines.slice(index + 1))) {
       throw new SetupError(`${pair[1]}: values must fit on one line.`)
     }
   }
-  const isList = pairs.every((pair, at) => pair || !lines[at]!.trim())
+
+  const hasOnlyVariables = pairs.every((pair, index) => pair || !lines[index]!.trim())
   const variables: Record<string, string> = {}
   const offered = new Set<string>()
-  for (const [, name = '', written = ''] of pairs.filter(pair => pair !== null)) {
-    const value = /^(["'])(.*)\1$/.exec(written)?.[2] ?? written
-    if (!isList && Object.hasOwn(set, name)) offered.add(name)
+  for (const [, name = '', typedValue = ''] of pairs.filter(pair => pair !== null)) {
+    const value = /^(["'])(.*)\1$/.exec(typedValue)?.[2] ?? typedValue
+    if (!hasOnlyVariables && Object.hasOwn(current, name)) offered.add(name)
     else if (isOneLine(value)) variables[name] = value
   }
-  const shown = lines.map((line, at) => (pairs[at] ? `${pairs[at][1]}=${mask}` : line))
-  return { text: shown.join('\n'), variables, offered: [...offered] }
+
+  const maskedLines = lines.map((line, index) => (pairs[index] ? `${pairs[index][1]}=${mask}` : line))
+  return { text: maskedLines.join('\n'), variables, offered: [...offered] }
 }
 
-function goesOn(written: string, next: readonly string[]): boolean {
-  if (/^["']?-----BEGIN /.test(written)) return !written.includes('-----END ')
-  const quote = /^["']/.exec(written)?.[0]
-  const isOpen = quote !== undefined && !written.includes(quote, 1)
-  return isOpen && next.some(line => line.trimEnd().endsWith(quote))
+/** Whether the value goes on in the next lines: it is a key, or its closing quote stands there. */
+function continuesBelow(value: string, nextLines: readonly string[]): boolean {
+  if (/^["']?-----BEGIN /.test(value)) return !value.includes('-----END ')
+  const quote = /^["']/.exec(value)?.[0]
+  const isOpen = quote !== undefined && !value.includes(quote, 1)
+  return isOpen && nextLines.some(line => line.trimEnd().endsWith(quote))
 }
 
 // ── The repository's example ─────────────────────────────────────────────────────────────────────────────────────
@@ -116,29 +135,33 @@ export async function readEnvExample(
 ): Promise<{ file: string; text: string; keys: string[] } | null> {
   for (const file of EXAMPLE_FILES) {
     const text = await readInside(folder, file)
-    const example = text && readable(text.slice(0, LONGEST_EXAMPLE))
+    const example = text && cleanExample(text.slice(0, LONGEST_EXAMPLE))
     if (example) return { file, ...example }
   }
   return null
 }
 
-/** Without the lines that couldn't be saved as they stand. Null: it names no variable. */
-function readable(text: string): { text: string; keys: string[] } | null {
+/**
+ * The example in a form that could be saved as it stands, with its comments and the names of its variables. Null: it
+ * names none.
+ */
+function cleanExample(text: string): { text: string; keys: string[] } | null {
   const keys = new Set<string>()
-  const kept: string[] = []
+  const cleanLines: string[] = []
   for (const line of text.split(/\r?\n/).map(each => each.trim())) {
-    if (line.startsWith('#') || (!line && kept.at(-1))) kept.push(line)
+    // Of several blank lines in a row, one is kept.
+    if (line.startsWith('#') || (!line && cleanLines.at(-1))) cleanLines.push(line)
     if (!line || line.startsWith('#')) continue
     const { name, value } = parseVariable(line)
     if (!isVariableName(name) || keys.has(name) || !isOneLine(value)) continue
     if (keys.size === MOST_VARIABLES) break
     keys.add(name)
-    kept.push(`${name}=${quoteValue(value)}`)
+    cleanLines.push(`${name}=${quoteValue(value)}`)
   }
-  return keys.size ? { text: kept.join('\n').trimEnd(), keys: [...keys] } : null
+  return keys.size ? { text: cleanLines.join('\n').trimEnd(), keys: [...keys] } : null
 }
 
-/** As it must stand in a line so that it is read as it is. */
+/** Puts quotes around a value that would otherwise be read as another one. */
 function quoteValue(value: string): string {
   if (!/\s#|^\s|\s$|^["']/.test(value)) return value
   return value.includes('"') ? `'${value}'` : `"${value}"`
