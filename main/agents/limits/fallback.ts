@@ -30,13 +30,16 @@ import {
 import { overLimit } from './memory'
 import { takeOverReason, type Via } from './words'
 
-/** `remembered`: the limit was known before, nothing was tried and the user has been told. */
+/**
+ * `from` is over its limit. OpenCode takes over where it is installed; otherwise the same program goes on with a model that the
+ * platform's credits pay for. `remembered`: the limit was known before, nothing was tried, and the user has been told.
+ */
 export async function continueOnHarness(
   from: LimitedProduct,
-  asked: AgentTurnOptions,
+  options: AgentTurnOptions,
   { remembered = false } = {},
 ): Promise<AgentTurnResult> {
-  const { agent: _, notes = [], record, onTakeOver, ...turn } = beginAnew(asked)
+  const { agent: _, notes = [], record, onTakeOver, ...turn } = beginAnew(options)
   const startedAt = Date.now()
   const insteadOf = overLimit(from)
   const onOpenCode = from === 'gemini' || (await openCodeAvailable(turn.env)) !== null
@@ -52,16 +55,17 @@ export async function continueOnHarness(
     reason: takeOverReason(insteadOf, via, { remembered, model }),
   }
   if (effective && !effective.ok) return withCause({ ...failedTurn(effective.error), ...choice })
+
   onTakeOver?.(choice)
   console.warn(`[plovin] ${choice.reason}`)
-  const told = notedOnceItRuns([choice.reason, ...notes], turn, () => {
+  const withNotes = notedOnceItRuns([choice.reason, ...notes], turn, () => {
     if (!remembered) announceHarnessFallback(insteadOf, via, model)
   })
-  const result = !model
-    ? await runOpenCodeTurn(told)
-    : isCodex
-      ? await codexOnPlatform(told, model)
-      : await runClaudePlovinTurn({ ...told, model })
+  const run = () => {
+    if (!model) return runOpenCodeTurn(withNotes)
+    return isCodex ? codexOnPlatform(withNotes, model) : runClaudePlovinTurn({ ...withNotes, model })
+  }
+  const result = await run()
   if (record) recordTurn(record, { engine: isCodex ? 'codex' : choice.engine, result, startedAt })
   return withCause({ ...result, ...choice })
 }
@@ -74,7 +78,7 @@ async function codexOnPlatform(options: TurnOptions, model: string): Promise<Tur
   return runCodexTurn({ cwd, prompt, env, signal, onBlock, timeoutMs, plovin: { model, token: key.data } })
 }
 
-/** In the windows and in the user's inbox, unless they don't want to hear of it. */
+/** Tells of it in the windows and in the user's inbox, unless they don't want to hear of such things. */
 function announceHarnessFallback({ toolId, until }: Lack, via: Via, model: string | undefined): void {
   const notice: HarnessFallback = {
     from: toolId,

@@ -9,7 +9,7 @@ import { defaultLimitUntil, parseResetAt } from './reset-time'
 
 const LONGEST_DETAIL = 500
 
-/** A time so near is that of the answer itself. */
+/** A time that is nearer than this isn't the end of the limit: the program has printed the time of its answer. */
 const SOONEST_RESET_MS = 30_000
 
 const file = heldSetting<Fields>('harness-limits.json', fieldsOf)
@@ -17,10 +17,14 @@ const file = heldSetting<Fields>('harness-limits.json', fieldsOf)
 /** A limit that runs is never shortened. */
 export function rememberHarnessLimit(product: LimitedProduct, error: string | null, now = Date.now()): void {
   const detail = (error ?? '').trim()
-  const running = untilMs(product, now)
-  const told = parseResetAt(detail, now)
-  const reset = told !== null && told > now + SOONEST_RESET_MS ? told : null
-  const until = new Date(reset ? Math.max(reset, running ?? 0) : (running ?? defaultLimitUntil(detail, now)))
+  const rememberedUntil = untilMs(product, now)
+  const toldReset = parseResetAt(detail, now)
+  const isUsable = toldReset !== null && toldReset > now + SOONEST_RESET_MS
+  const until = new Date(
+    isUsable
+      ? Math.max(toldReset, rememberedUntil ?? 0)
+      : (rememberedUntil ?? defaultLimitUntil(detail, now)),
+  )
   const entry = {
     until: until.toISOString(),
     hitAt: new Date(now).toISOString(),
@@ -35,7 +39,7 @@ export function forgetHarnessLimit(product: string): void {
   if (forgotten !== undefined) file.set(others)
 }
 
-/** Null when the product can be used. */
+/** When the product's limit ends. Null when it can be used. */
 export function untilMs(product: LimitedProduct, now = Date.now()): number | null {
   const until = textOf(fieldsOf(file.get()[product]).until)
   if (until === null) return null
@@ -47,7 +51,7 @@ export function untilMs(product: LimitedProduct, now = Date.now()): number | nul
 
 export const isHarnessLimited = (product: LimitedProduct): boolean => untilMs(product) !== null
 
-/** Undefined `until`: it has ended just now. */
+/** Without `until` when the limit has ended just now. */
 export function overLimit(product: LimitedProduct): Lack {
   const until = untilMs(product)
   return {

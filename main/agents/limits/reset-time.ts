@@ -28,7 +28,7 @@ const ISO = new RegExp(
   'i',
 )
 
-/** Null when the text tells none. */
+/** When the limit ends, in milliseconds since 1970. Null when the text doesn't say. */
 export function parseResetAt(error: string, now: number): number | null {
   const exact = STAMP.exec(error)?.[1]
   if (exact) return Number(exact) * 1000
@@ -44,10 +44,11 @@ function datedReset(error: string, now: number): number | null {
   const [, word = '', day, year, hour, minute, half, zone] = DATED.exec(error) ?? []
   const month = MONTHS.indexOf(word.slice(0, 3).toLowerCase())
   if (month < 0) return null
-  const at = (inYear: number) =>
+  const resetIn = (inYear: number) =>
     fromZoned([inYear, month, Number(day), hourOf(hour, half), Number(minute ?? 0)], zone)
-  const thisYear = at(Number(year ?? new Date(now).getFullYear()))
-  return thisYear < now - STILL_TODAY_MS ? at(Number(year ?? new Date(now).getFullYear()) + 1) : thisYear
+  const nearestYear = Number(year ?? new Date(now).getFullYear())
+  const reset = resetIn(nearestYear)
+  return reset < now - STILL_TODAY_MS ? resetIn(nearestYear + 1) : reset
 }
 
 function timeOfDayReset(error: string, now: number): number | null {
@@ -55,8 +56,8 @@ function timeOfDayReset(error: string, now: number): number | null {
   if (!found) return null
   const today = new Date(now)
   const date = [today.getFullYear(), today.getMonth(), today.getDate()] as const
-  const at = fromZoned([...date, hourOf(hour, half), Number(minute ?? 0)], zone)
-  return at > now ? at : at + DAY_MS
+  const resetToday = fromZoned([...date, hourOf(hour, half), Number(minute ?? 0)], zone)
+  return resetToday > now ? resetToday : resetToday + DAY_MS
 }
 
 function hourOf(hour = '0', half?: string): number {
@@ -66,12 +67,15 @@ function hourOf(hour = '0', half?: string): number {
 
 type WallClock = [year: number, month: number, day: number, hour: number, minute: number]
 
-/** Without a zone, or with an unknown one, the computer's own time is meant. */
-function fromZoned(wanted: WallClock, zone?: string): number {
-  const local = new Date(...wanted).getTime()
+/**
+ * The moment at which clocks in that zone show this time. Without a zone, or with an unknown one, the computer's own is meant. JavaScript
+ * only tells what clocks show at a moment, so the moment is found by guessing and correcting.
+ */
+function fromZoned(clockTime: WallClock, zone?: string): number {
+  const local = new Date(...clockTime).getTime()
   if (!zone) return local
   try {
-    const target = Date.UTC(...wanted)
+    const target = Date.UTC(...clockTime)
     let guess = target
     for (let step = 0; step < 4; step++) {
       const off = target - Date.UTC(...wallClock(guess, zone))
@@ -98,6 +102,7 @@ function wallClock(time: number, timeZone: string): WallClock {
   return [part.year!, part.month! - 1, part.day!, part.hour!, part.minute!]
 }
 
+/** How long such limits usually last. */
 const USUAL: [RegExp, number][] = [
   [/monthly/i, 30 * DAY_MS],
   [/extra usage|daily/i, DAY_MS],

@@ -18,7 +18,7 @@ const BEFORE = [
   /\bretry-?(?:delay|after)["']?\s*[:=]\s*["']?/i,
 ]
 const ABOUT = /^(?:about|around|approximately|another|at least|up to|less than|~)\s*/i
-/** As HTTP has it. */
+/** "120", as in HTTP's header Retry-After. */
 const BARE_SECONDS = /^(\d+)\b(?!\s*[a-z:])/i
 
 const WORDS: Record<string, number> = {
@@ -32,15 +32,16 @@ const WORDS: Record<string, number> = {
 /** In milliseconds; null when the text tells nothing of the kind. */
 export function timeLeft(error: string): number | null {
   for (const words of BEFORE) {
-    const found = words.exec(error)
-    if (!found) continue
-    const rest = error.slice(found.index + found[0].length).replace(ABOUT, '')
-    const left = sumOf(rest) ?? secondsOf(rest)
-    if (left !== null) return left
+    const match = words.exec(error)
+    if (!match) continue
+    const duration = error.slice(match.index + match[0].length).replace(ABOUT, '')
+    const milliseconds = sumOf(duration) ?? secondsOf(duration)
+    if (milliseconds !== null) return milliseconds
   }
   return null
 }
 
+/** "3 days 5 hours" */
 function sumOf(text: string): number | null {
   let total: number | null = null
   let rest = text
