@@ -11,7 +11,7 @@ import { sanitizeSvg } from './clean'
 import { svgColors } from './colors'
 import { drawingForOneColor } from './in-one-color'
 import { vectorize } from './trace'
-import { asPicture } from './tracing/decode'
+import { embedPicture } from './tracing/decode'
 
 const MAX_UPLOAD = 5 * 1024 * 1024
 const MAX_SVG = 1_000_000
@@ -83,7 +83,7 @@ async function logoOf(
   if (!RASTER.includes(ext)) return invalid('Upload an SVG, PNG, JPEG or WebP file.')
   const traced = await vectorize(bytes, onDark)
   if (traced === 'differs') {
-    const svg = await asPicture(bytes)
+    const svg = await embedPicture(bytes)
     if (svg) return withOneColor({ fileName, svg, colors: [], from: 'raster' }, onDark)
     return invalid(
       `As an SVG, ${fileName} wouldn’t look the same: it has shades or details that would be lost. Upload the logo as SVG, or as a PNG on a transparent background.`,

@@ -14,7 +14,7 @@ import { renderLogos } from '../identity/render-logos'
 import { sanitizeSvg } from './clean'
 import { drawingForOneColor } from './in-one-color'
 import { type TracedMark, traceMark, vectorize } from './trace'
-import { asPicture, pictureOf } from './tracing/decode'
+import { embedPicture, renderSvg } from './tracing/decode'
 import { setTraceWorker } from './tracing/thread'
 import { logoVariants } from './variants'
 
@@ -249,7 +249,7 @@ test.each([
 })
 
 test('a drawing in huge numbers can be looked at', async () => {
-  const picture = await pictureOf('<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 30000 20000"/>')
+  const picture = await renderSvg('<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 30000 20000"/>')
   expect(await sharp(picture!).metadata()).toMatchObject({ width: 1024, height: 683 })
 })
 
@@ -433,7 +433,7 @@ test('a gradient that was enlarged in squares has smooth edges in one color', as
     .toBuffer()
   const picture = await sharp(small).resize(360, 360, { kernel: 'nearest' }).toBuffer()
   expect(await vectorize(picture)).toBe('differs')
-  const oneColor = await drawingForOneColor((await asPicture(picture))!)
+  const oneColor = await drawingForOneColor((await embedPicture(picture))!)
   expect(oneColor?.match(/M/g)).toHaveLength(1)
 })
 

@@ -1,6 +1,6 @@
 // Turns pictures of marks and logos into vector shapes.
 
-import { decode, decodeLogo, drawn } from './tracing/decode'
+import { decode, decodeLogo, drawSvg } from './tracing/decode'
 import type { TracedMark } from './tracing/outlines'
 import { runLogoJob } from './tracing/thread'
 
@@ -45,8 +45,8 @@ export async function vectorize(bytes: Uint8Array, onDark = false): Promise<Trac
   // The shapes are drawn at the same places as in the picture, to be compared with it.
   const inPlace = svg(frame.join(' '), ` width="${picture.width}" height="${picture.height}"`)
   if (inPlace.length > LONGEST_SVG) return 'differs'
-  const drawnSvg = await drawn(inPlace, picture)
-  const isAlike = await runLogoJob('compare', { made: drawnSvg, meant: picture })
+  const drawnSvg = await drawSvg(inPlace, picture)
+  const isAlike = await runLogoJob('compare', { traced: drawnSvg, original: picture })
   if (isAlike === null) return null
   if (!isAlike) return 'differs'
   return { svg: svg(`0 0 ${width} ${height}`), colors: layers.map(({ hex }) => hex) }

@@ -1,182 +1,219 @@
-// Says whether a traced picture still looks like the one that it was made of. Edges may lie a little beside their places, so
-// small squares are compared, not pixels.
+// Says whether a traced logo still looks like the picture that it was traced from. Edges may lie a little beside their places, so small
+// squares are compared, not pixels.
+//
+// Differences of colors are counted from 0 to 255, in the channel that differs most.
 
 import type { Rgb } from '../../../../core/bridge/brand'
 import type { LogoPicture } from './decode'
-import { along, besideLine, type Picture } from './pixels'
+import { distanceFromLine, type Picture, shareAlong } from './pixels'
 
-/** Along the picture's longer side. */
-const SQUARES = 64
-const SMALLEST = 4
-/** How far a square may be off, of 255. */
-const LOST = 44
-/** In pixels: so much of a small picture is looked at closely, as of its letters only scraps may be left. */
-const CLOSE = 8
+/** How many squares the picture's longer side has. */
+const SQUARES_ALONG_SIDE = 64
+/** In pixels. */
+const SMALLEST_SQUARE = 4
+/** A square whose mean color is further off shows something else. */
+const MOST_SQUARE_OFF = 44
+/** The squares that show more than an even ground, and are further off than this, have moved edges. */
+const MOVED_EDGE = 20
+const MOST_MOVED_SHARE = 0.14
+/** What is further off is another shade of the color. */
+const OTHER_SHADE = 8
+const MOST_SHADED_SHARE = 0.005
+/** How much the colors within an even ground may differ. */
+const EVEN_GROUND = 48
+/** So few squares or pixels are passed over in any picture. */
+const FEW = 12
+
+/** Small pictures are also looked at in windows of so many pixels: of their letters, only scraps may be left. */
+const WINDOW = 8
 /**
- * By the longer side, in pixels: how much of such a place may be off. It shows the less, the larger the picture is. And how far
- * beyond it counts what is drawn: of a letter right beside it, only the soft edge is in there.
+ * How much of a window may be off, by the picture's longer side in pixels: the larger the picture, the less it shows. `margin`: so many pixels
+ * around the window count for what is drawn there. Of a letter right beside it, the window has only the soft edge.
  */
-const MOST_OFF = [
-  [112, 0.37, 0],
-  [288, 0.6, 0],
-  [550, 0.75, 1],
+const WINDOW_LIMITS = [
+  { below: 112, mostOff: 0.37, margin: 0 },
+  { below: 288, mostOff: 0.6, margin: 0 },
+  { below: 550, mostOff: 0.75, margin: 1 },
 ] as const
-const [[TINY]] = MOST_OFF
+const TINY_PICTURE = WINDOW_LIMITS[0].below
 const EACH_COLOR: readonly Rgb[] = [
   [1, 0, 0],
   [0, 1, 0],
   [0, 0, 1],
 ]
 const BRIGHTNESS: Rgb = [0.3, 0.59, 0.11]
+/** A window with less in it counts as if it had so much, for each of its pixels. */
 const HARDLY_DRAWN = 20
-const MOVED = 20
-const SHADE = 8
-const EVEN = 48
-/** Shares of the squares that show more than an even ground. */
-const MOST_MOVED = 0.14
-const MOST_SHADED = 0.005
-const FEW = 12
+
 /** How many of the pixels in the midst of a color may have been another shade. */
-const MOST_FADED = 0.15
-/** JPEG pictures are off to either side of an edge, gradients only within. */
-const FADED_AROUND = 0.2
+const MOST_FADED_SHARE = 0.15
+/** With more faded pixels on the ground than this, for each one in the logo, it is a JPEG picture: a gradient fades only within. */
+const FADED_GROUND_SHARE = 0.2
 
 interface Square {
-  /** The colors in the picture that was made. */
+  /** The least and the most of each channel in the traced picture. */
   least: Rgb
   most: Rgb
   /** How far the square's mean color is off. */
   off: number
 }
 
-/** Both have the same size. */
-export function looksLike({ made, meant }: { made: Picture; meant: LogoPicture }): boolean {
-  const side = Math.max(SMALLEST, Math.round(Math.max(made.width, made.height) / SQUARES))
-  const columns = Math.floor(made.width / side)
-  const rows = Math.floor(made.height / side)
-  const squares = Array.from({ length: columns * rows }, (_, at) =>
-    squareAt(made, meant, (at % columns) * side, Math.floor(at / columns) * side, side),
-  )
-  if (squares.some(({ off }) => off > LOST)) return false
-  const around = (at: number) =>
+/** Both pictures must have the same size. */
+export function looksLike({ traced, original }: { traced: Picture; original: LogoPicture }): boolean {
+  const longer = Math.max(traced.width, traced.height)
+  const side = Math.max(SMALLEST_SQUARE, Math.round(longer / SQUARES_ALONG_SIDE))
+  const columns = Math.floor(traced.width / side)
+  const rows = Math.floor(traced.height / side)
+  const squares = Array.from({ length: columns * rows }, (_, index) => {
+    const left = (index % columns) * side
+    const top = Math.floor(index / columns) * side
+    return compareSquare(traced, original, { left, top, side })
+  })
+  if (squares.some(({ off }) => off > MOST_SQUARE_OFF)) return false
+  if (hasScraps(traced, original) || isFaded(traced, original)) return false
+
+  const drawn = squares.filter(square => square.off > OTHER_SHADE / 2 || !isEven([square]))
+  const moved = drawn.filter(({ off }) => off > MOVED_EDGE)
+  if (moved.length > drawn.length * MOST_MOVED_SHARE) return false
+
+  // Away from all edges, another shade is a gradient or a shadow that was lost.
+  const around = (index: number) =>
     [-1, 0, 1]
-      .flatMap(row => [-1, 0, 1].map(column => squares[at + row * columns + column]))
+      .flatMap(row => [-1, 0, 1].map(column => squares[index + row * columns + column]))
       .filter(square => square !== undefined)
-  if (hasScraps(made, meant) || isFaded(made, meant)) return false
-
-  const drawn = squares.filter(square => square.off > SHADE / 2 || !isEven([square]))
-  if (drawn.filter(({ off }) => off > MOVED).length > drawn.length * MOST_MOVED) return false
-
-  // A gradient or a shadow, away from all edges.
-  const shaded = squares.filter(({ off }, at) => off > SHADE && isEven(around(at)))
-  return shaded.length <= Math.max(FEW, squares.length * MOST_SHADED)
+  const shaded = squares.filter(({ off }, index) => off > OTHER_SHADE && isEven(around(index)))
+  return shaded.length <= Math.max(FEW, squares.length * MOST_SHADED_SHARE)
 }
 
-function hasScraps(made: Picture, meant: Picture): boolean {
-  const longer = Math.max(meant.width, meant.height)
-  const limits = MOST_OFF.find(([size]) => longer < size)
+/** Whether some window of a small picture has lost too much of what was drawn there. */
+function hasScraps(traced: Picture, original: Picture): boolean {
+  const longer = Math.max(original.width, original.height)
+  const limits = WINDOW_LIMITS.find(({ below }) => longer < below)
   if (!limits) return false
-  const [, most, beyond] = limits
+
+  const { mostOff, margin } = limits
   // JPEG pictures keep colors only roughly. In the smallest, that makes edges ragged.
-  const weights = longer < TINY ? EACH_COLOR : [BRIGHTNESS]
-  for (let top = beyond; top + CLOSE + beyond <= meant.height; top += 2) {
-    for (let left = beyond; left + CLOSE + beyond <= meant.width; left += 2) {
-      if (offAt(made, meant, left, top, beyond, weights) > most) return true
+  const weights = longer < TINY_PICTURE ? EACH_COLOR : [BRIGHTNESS]
+  for (let top = margin; top + WINDOW + margin <= original.height; top += 2) {
+    for (let left = margin; left + WINDOW + margin <= original.width; left += 2) {
+      if (shareOff(traced, original, { left, top, margin }, weights) > mostOff) return true
     }
   }
   return false
 }
 
-/** How far its pixels are off, as a share of how far they are from being even. */
-function offAt(
-  made: Picture,
-  meant: Picture,
-  left: number,
-  top: number,
-  beyond: number,
+/** How far the window's pixels are off, as a share of how far the original ones are from being even. */
+function shareOff(
+  traced: Picture,
+  original: Picture,
+  { left, top, margin }: { left: number; top: number; margin: number },
   weights: readonly Rgb[],
 ): number {
-  const side = CLOSE + 2 * beyond
+  const side = WINDOW + 2 * margin
   let off = 0
   let drawn = 0
   for (const [red, green, blue] of weights) {
-    const value = ({ pixels, width }: Picture, x: number, y: number) => {
-      const at = ((top + y) * width + left + x) * 3
-      return red * pixels[at]! + green * pixels[at + 1]! + blue * pixels[at + 2]!
+    const valueAt = ({ pixels, width }: Picture, x: number, y: number) => {
+      const byte = ((top + y) * width + left + x) * 3
+      return red * pixels[byte]! + green * pixels[byte + 1]! + blue * pixels[byte + 2]!
     }
+
     let mean = 0
-    for (let y = -beyond; y < CLOSE + beyond; y++) {
-      for (let x = -beyond; x < CLOSE + beyond; x++) mean += value(meant, x, y) / side ** 2
+    for (let y = -margin; y < WINDOW + margin; y++) {
+      for (let x = -margin; x < WINDOW + margin; x++) mean += valueAt(original, x, y) / side ** 2
     }
-    for (let y = -beyond; y < CLOSE + beyond; y++) {
-      for (let x = -beyond; x < CLOSE + beyond; x++) {
-        const meantHere = value(meant, x, y)
-        drawn += Math.abs(meantHere - mean) * (CLOSE / side) ** 2
-        if (Math.min(x, y) >= 0 && Math.max(x, y) < CLOSE) off += Math.abs(value(made, x, y) - meantHere)
+
+    for (let y = -margin; y < WINDOW + margin; y++) {
+      for (let x = -margin; x < WINDOW + margin; x++) {
+        const originalValue = valueAt(original, x, y)
+        drawn += Math.abs(originalValue - mean) * (WINDOW / side) ** 2
+        const isInWindow = Math.min(x, y) >= 0 && Math.max(x, y) < WINDOW
+        if (isInWindow) off += Math.abs(valueAt(traced, x, y) - originalValue)
       }
     }
   }
-  return off / Math.max(drawn, HARDLY_DRAWN * CLOSE ** 2 * weights.length)
+  return off / Math.max(drawn, HARDLY_DRAWN * WINDOW ** 2 * weights.length)
 }
 
-/** Bands in place of a gradient, in letters and rings as well. */
-function isFaded({ pixels, width, height }: Picture, { pixels: meant, ground }: LogoPicture): boolean {
+/** Whether the logo has bands of plain colors in place of a gradient. That is also found in letters and rings. */
+function isFaded(traced: Picture, original: LogoPicture): boolean {
+  const { pixels, width, height } = traced
+  const { ground } = original
   const around = [-1, 0, 1].flatMap(row => [-1, 0, 1].map(column => (row * width + column) * 3))
   let inside = 0
   let faded = 0
-  let fadedAround = 0
+  let fadedGround = 0
   for (let y = 1; y < height - 1; y++) {
     for (let x = 1; x < width - 1; x++) {
-      const at = (y * width + x) * 3
-      const off: Rgb = [0, 0, 0]
-      let isInside = true
-      for (let part = 0; part < 3 && isInside; part++) {
-        for (const step of around) {
-          const value = pixels[at + part + step]!
-          if (Math.abs(value - pixels[at + part]!) > 2) isInside = false
-          off[part]! += (meant[at + part + step]! - value) / around.length
-        }
-      }
-      if (!isInside) continue
-      const isGround = ground.every((value, part) => Math.abs(pixels[at + part]! - value) < SHADE)
+      const byte = (y * width + x) * 3
+      const off = meanOffWithin(traced, original, byte, around)
+      if (!off) continue
+      const isGround = ground.every((value, part) => Math.abs(pixels[byte + part]! - value) < OTHER_SHADE)
       if (!isGround) inside++
-      if (Math.max(...off.map(Math.abs)) <= SHADE) continue
-      if (isGround) fadedAround++
-      else if (!isTowards(ground, [pixels[at]!, pixels[at + 1]!, pixels[at + 2]!], off)) faded++
+      const isOtherShade = Math.max(...off.map(Math.abs)) > OTHER_SHADE
+      if (!isOtherShade) continue
+      if (isGround) {
+        fadedGround++
+      } else {
+        const color: Rgb = [pixels[byte]!, pixels[byte + 1]!, pixels[byte + 2]!]
+        if (!isMixedWithGround(ground, color, off)) faded++
+      }
     }
   }
-  return faded > Math.max(FEW, inside * MOST_FADED) && fadedAround < faded * FADED_AROUND
+  return faded > Math.max(FEW, inside * MOST_FADED_SHARE) && fadedGround < faded * FADED_GROUND_SHARE
 }
 
-/** Thin lines have a little of the ground in each pixel. A gradient goes either way. */
-function isTowards(ground: Rgb, color: Rgb, off: Rgb): boolean {
-  const seen = color.map((value, part) => value + off[part]!) as Rgb
-  const share = along(seen, color, ground)
-  return share > 0 && besideLine(seen, color, ground, share) < SHADE / 2
+/** How far the original is off around a pixel in the midst of a color. Null: the pixel is at the color's edge. */
+function meanOffWithin(
+  { pixels }: Picture,
+  { pixels: originalPixels }: Picture,
+  byte: number,
+  around: readonly number[],
+): Rgb | null {
+  const off: Rgb = [0, 0, 0]
+  for (let part = 0; part < 3; part++) {
+    for (const step of around) {
+      const value = pixels[byte + part + step]!
+      if (Math.abs(value - pixels[byte + part]!) > 2) return null
+      off[part]! += (originalPixels[byte + part + step]! - value) / around.length
+    }
+  }
+  return off
 }
 
-function squareAt(made: Picture, meant: Picture, left: number, top: number, side: number): Square {
+/** Whether the original color lies on the way to that of the ground, as in thin lines. A gradient goes any way. */
+function isMixedWithGround(ground: Rgb, color: Rgb, off: Rgb): boolean {
+  const originalColor = color.map((value, part) => value + off[part]!) as Rgb
+  const share = shareAlong(originalColor, color, ground)
+  return share > 0 && distanceFromLine(originalColor, color, ground, share) < OTHER_SHADE / 2
+}
+
+function compareSquare(
+  traced: Picture,
+  original: Picture,
+  { left, top, side }: { left: number; top: number; side: number },
+): Square {
   const least: Rgb = [255, 255, 255]
   const most: Rgb = [0, 0, 0]
-  const sum: Rgb = [0, 0, 0]
+  const sumOff: Rgb = [0, 0, 0]
   for (let y = top; y < top + side; y++) {
     for (let x = left; x < left + side; x++) {
       for (let part = 0; part < 3; part++) {
-        const at = (y * made.width + x) * 3 + part
-        const value = made.pixels[at]!
+        const byte = (y * traced.width + x) * 3 + part
+        const value = traced.pixels[byte]!
         if (value < least[part]!) least[part] = value
         if (value > most[part]!) most[part] = value
-        sum[part]! += meant.pixels[at]! - value
+        sumOff[part]! += original.pixels[byte]! - value
       }
     }
   }
-  return { least, most, off: Math.max(...sum.map(Math.abs)) / side ** 2 }
+  return { least, most, off: Math.max(...sumOff.map(Math.abs)) / side ** 2 }
 }
 
-const isEven = (squares: readonly Square[]) =>
-  [0, 1, 2].every(
-    part =>
-      Math.max(...squares.map(({ most }) => most[part]!)) -
-        Math.min(...squares.map(({ least }) => least[part]!)) <=
-      EVEN,
-  )
+/** Whether the squares together show nothing but an even ground. */
+const isEven = (squares: readonly Square[]): boolean =>
+  [0, 1, 2].every(part => {
+    const most = Math.max(...squares.map(square => square.most[part]!))
+    const least = Math.min(...squares.map(square => square.least[part]!))
+    return most - least <= EVEN_GROUND
+  })

@@ -1,72 +1,81 @@
-// Draws a smooth line through the steps of a pixel's edge, with as few pieces as will do.
+// Draws smooth curves through the steps that the edge of a shape has between pixels, with as few pieces as will do.
 
 export interface Point {
   x: number
   y: number
 }
 
-/** `control` is there for a quadratic curve, else the line is straight. */
+/** A quadratic curve. Without `control`, it is a straight line. */
 export interface Segment {
   from: Point
   control: Point | null
   to: Point
 }
 
-/** In points along the edge: what turns within so few is a corner. */
-const REACH = 6
-const CORNER = Math.cos((40 / 180) * Math.PI)
-/** So close to a corner, its pixels are no guide to where it is. */
-const BLUNT = 3
-/** How much of the edge to either side is. */
-const STRETCH = 14
-/** How many steps to either side make a point's true place. */
+/** How many points of the edge to either side tell whether a point is a corner. */
+const CORNER_REACH = 6
+/** An edge that turns by more than 40 degrees has a corner. */
+const CORNER_COSINE = Math.cos((40 / 180) * Math.PI)
+/** So many points from a corner, the pixels are rounded off, and don't say where its tip is. */
+const BLUNTED = 3
+/** How many points of the edge to either side say where the tip of a corner is. */
+const SIDE_LENGTH = 14
+/** A point's true place is the mean of so many points to either side. */
 const SMOOTHED = 4
-/** In pixels, how far a line may lie beside them. */
+/** How many pixels a curve may lie beside the points. */
 const TOLERANCE = 0.6
-const LONG = 100
+/** In points. */
+const LONG_EDGE = 100
 
 /** The curves along a closed edge. */
 export function curvesOf(edge: readonly Point[]): Segment[] {
-  const around = (from: number, to: number) =>
+  const pointsBetween = (from: number, to: number) =>
     Array.from(
       { length: Math.max(0, to - from + 1) },
       (_, step) => edge[(from + step + edge.length) % edge.length]!,
     )
   const corners = cornersOf(edge)
-  // Without a corner, it may begin anywhere.
   if (!corners.length) {
-    return fitted(smoothed(around(0, edge.length + 2 * SMOOTHED)).slice(SMOOTHED, -SMOOTHED))
+    // The curves may begin anywhere. The edge is gone around a little further, so that it is as smooth there.
+    const around = pointsBetween(0, edge.length + 2 * SMOOTHED)
+    return fittedCurves(smoothed(around).slice(SMOOTHED, -SMOOTHED))
   }
 
   const next = (index: number) => corners[index + 1] ?? corners[0]! + edge.length
-  const before = (index: number) => corners[index - 1] ?? corners.at(-1)! - edge.length
+  const previous = (index: number) => corners[index - 1] ?? corners.at(-1)! - edge.length
   const tips = corners.map((corner, index) => {
-    const reach = Math.min(STRETCH, Math.floor(Math.min(corner - before(index), next(index) - corner) / 2))
-    const there = edge[corner]!
-    if (reach < 2 * BLUNT) return there
-    const tip = crossing(around(corner - reach, corner - BLUNT), around(corner + BLUNT, corner + reach))
-    return tip && Math.hypot(tip.x - there.x, tip.y - there.y) <= BLUNT ? tip : there
+    const nearestCorner = Math.min(corner - previous(index), next(index) - corner)
+    const reach = Math.min(SIDE_LENGTH, Math.floor(nearestCorner / 2))
+    const cornerPoint = edge[corner]!
+    if (reach < 2 * BLUNTED) return cornerPoint
+    const tip = crossing(
+      pointsBetween(corner - reach, corner - BLUNTED),
+      pointsBetween(corner + BLUNTED, corner + reach),
+    )
+    return tip && distanceOf(tip, cornerPoint) <= BLUNTED ? tip : cornerPoint
   })
   return corners.flatMap((corner, index) => {
-    const inner = around(corner + BLUNT, next(index) - BLUNT)
-    return fitted(smoothed([tips[index]!, ...inner, tips[(index + 1) % tips.length]!]))
+    const inner = pointsBetween(corner + BLUNTED, next(index) - BLUNTED)
+    return fittedCurves(smoothed([tips[index]!, ...inner, tips[(index + 1) % tips.length]!]))
   })
 }
 
-/** Where two stretches of an edge would meet if they went straight on. */
+const distanceOf = (one: Point, other: Point): number => Math.hypot(one.x - other.x, one.y - other.y)
+
+/** Where two stretches of an edge would meet if they went straight on. Null: they are parallel. */
 function crossing(one: readonly Point[], other: readonly Point[]): Point | null {
-  const lineOf = (points: readonly Point[]) => {
+  const lineThrough = (points: readonly Point[]) => {
     const half = Math.ceil(points.length / 2)
     const from = meanOf(points.slice(0, half))
     const to = meanOf(points.slice(-half))
     return { from, x: to.x - from.x, y: to.y - from.y }
   }
-  const first = lineOf(one)
-  const second = lineOf(other)
+  const first = lineThrough(one)
+  const second = lineThrough(other)
   const turn = first.x * second.y - first.y * second.x
   if (!turn) return null
-  const along = ((second.from.x - first.from.x) * second.y - (second.from.y - first.from.y) * second.x) / turn
-  return { x: first.from.x + along * first.x, y: first.from.y + along * first.y }
+  const share = ((second.from.x - first.from.x) * second.y - (second.from.y - first.from.y) * second.x) / turn
+  return { x: first.from.x + share * first.x, y: first.from.y + share * first.y }
 }
 
 const meanOf = (points: readonly Point[]): Point => ({
@@ -74,94 +83,112 @@ const meanOf = (points: readonly Point[]): Point => ({
   y: points.reduce((sum, { y }) => sum + y, 0) / points.length,
 })
 
-/** Both ends stay where they are. */
+/** Takes the steps out of the edge. Both ends stay where they are. */
 function smoothed(points: readonly Point[]): Point[] {
-  return points.map((_, at) => {
-    const reach = Math.min(SMOOTHED, at, points.length - 1 - at)
-    return meanOf(points.slice(at - reach, at + reach + 1))
+  return points.map((_, index) => {
+    const reach = Math.min(SMOOTHED, index, points.length - 1 - index)
+    return meanOf(points.slice(index - reach, index + reach + 1))
   })
 }
 
+/** The places of the corners along the edge. */
 function cornersOf(edge: readonly Point[]): number[] {
-  const at = (index: number) => edge[(index + edge.length) % edge.length]!
-  const turns = edge.map((point, index) => {
-    const before = at(index - REACH)
-    const after = at(index + REACH)
-    const ax = point.x - before.x
-    const ay = point.y - before.y
-    const bx = after.x - point.x
-    const by = after.y - point.y
-    return (ax * bx + ay * by) / (Math.hypot(ax, ay) * Math.hypot(bx, by) || 1)
+  const pointAt = (index: number) => edge[(index + edge.length) % edge.length]!
+  /** For each point, the cosine of the angle by which the edge turns there: 1 goes straight on. */
+  const cosines = edge.map((point, index) => {
+    const before = pointAt(index - CORNER_REACH)
+    const after = pointAt(index + CORNER_REACH)
+    const inX = point.x - before.x
+    const inY = point.y - before.y
+    const outX = after.x - point.x
+    const outY = after.y - point.y
+    return (inX * outX + inY * outY) / (Math.hypot(inX, inY) * Math.hypot(outX, outY) || 1)
   })
-  const sharpest: number[] = []
-  turns.forEach((turn, index) => {
-    if (turn > CORNER) return
-    const last = sharpest.at(-1)
-    if (last === undefined || index - last > REACH) sharpest.push(index)
-    else if (turn < turns[last]!) sharpest[sharpest.length - 1] = index
+
+  // Around a corner, several points turn. Only the sharpest of them counts.
+  const corners: number[] = []
+  cosines.forEach((cosine, index) => {
+    if (cosine > CORNER_COSINE) return
+    const last = corners.at(-1)
+    if (last === undefined || index - last > CORNER_REACH) corners.push(index)
+    else if (cosine < cosines[last]!) corners[corners.length - 1] = index
   })
-  // The edge goes on where it began.
-  const first = sharpest[0]
-  const last = sharpest.at(-1)
-  if (first !== undefined && last !== first && first + edge.length - last! <= REACH) {
-    sharpest.splice(turns[first]! <= turns[last!]! ? -1 : 0, 1)
+
+  // The last corner may be the same as the first: the edge ends where it began.
+  const first = corners[0]
+  const last = corners.at(-1)
+  if (first !== undefined && last !== first && first + edge.length - last! <= CORNER_REACH) {
+    const isFirstSharper = cosines[first]! <= cosines[last!]!
+    if (isFirstSharper) corners.pop()
+    else corners.shift()
   }
-  return sharpest
+  return corners
 }
 
-function fitted(points: readonly Point[]): Segment[] {
+/** A single line or curve if that is close enough to the points, or else one for each half. */
+function fittedCurves(points: readonly Point[]): Segment[] {
   const from = points[0]!
   const to = points.at(-1)!
   const straight = { from, control: null, to }
-  // Lines that hardly rise have long steps, and their ends may be on any of them.
-  const tolerance = points.length > LONG ? 1.5 * TOLERANCE : TOLERANCE
-  if (points.length < 4 || points.every(point => offLine(point, from, to) <= tolerance)) return [straight]
+  // A line that hardly rises has long steps, and its ends may be anywhere on them.
+  const tolerance = points.length > LONG_EDGE ? 1.5 * TOLERANCE : TOLERANCE
+  const isStraight = points.length < 4 || points.every(point => offLine(point, from, to) <= tolerance)
+  if (isStraight) return [straight]
+
   const { control, worst, off } = curveThrough(points)
   if (off <= TOLERANCE) return [{ from, control, to }]
-  // Pieces of like length meet without a kink.
+
+  // Parted where the curve is furthest off, but not close to an end: pieces of like length meet without a kink.
   const quarter = Math.ceil(points.length / 4)
   const middle = Math.min(points.length - 1 - quarter, Math.max(quarter, worst))
-  return [...fitted(points.slice(0, middle + 1)), ...fitted(points.slice(middle))]
+  return [...fittedCurves(points.slice(0, middle + 1)), ...fittedCurves(points.slice(middle))]
 }
 
 function offLine(point: Point, from: Point, to: Point): number {
   const x = to.x - from.x
   const y = to.y - from.y
   const length = Math.hypot(x, y)
-  if (!length) return Math.hypot(point.x - from.x, point.y - from.y)
+  if (!length) return distanceOf(point, from)
   return Math.abs((point.x - from.x) * y - (point.y - from.y) * x) / length
 }
 
-/** The curve between the ends whose squared distances to the points are the least. */
+/**
+ * The curve between the ends whose squared distances to the points are the least. `worst` is the place of the point that is furthest from it, and
+ * `off` its distance.
+ */
 function curveThrough(points: readonly Point[]): { control: Point; worst: number; off: number } {
   const from = points[0]!
   const to = points.at(-1)!
   const lengths = [0]
-  for (let at = 1; at < points.length; at++) {
-    lengths.push(
-      lengths[at - 1]! + Math.hypot(points[at]!.x - points[at - 1]!.x, points[at]!.y - points[at - 1]!.y),
-    )
+  for (let index = 1; index < points.length; index++) {
+    lengths.push(lengths[index - 1]! + distanceOf(points[index]!, points[index - 1]!))
   }
+  /** How far along the curve each point is, from 0 to 1. */
   const shares = lengths.map(length => length / lengths.at(-1)!)
+
   let x = 0
   let y = 0
   let weight = 0
-  points.forEach((point, at) => {
-    const t = shares[at]!
-    const pull = 2 * t * (1 - t)
-    x += pull * (point.x - (1 - t) ** 2 * from.x - t ** 2 * to.x)
-    y += pull * (point.y - (1 - t) ** 2 * from.y - t ** 2 * to.y)
+  points.forEach((point, index) => {
+    const share = shares[index]!
+    const pull = 2 * share * (1 - share)
+    x += pull * (point.x - (1 - share) ** 2 * from.x - share ** 2 * to.x)
+    y += pull * (point.y - (1 - share) ** 2 * from.y - share ** 2 * to.y)
     weight += pull ** 2
   })
   const control = { x: x / weight, y: y / weight }
+
   let worst = 0
   let off = 0
-  points.forEach((point, at) => {
-    const t = shares[at]!
-    const on = (axis: 'x' | 'y') =>
-      (1 - t) ** 2 * from[axis] + 2 * t * (1 - t) * control[axis] + t ** 2 * to[axis]
-    const distance = Math.hypot(point.x - on('x'), point.y - on('y'))
-    if (distance > off) [worst, off] = [at, distance]
+  points.forEach((point, index) => {
+    const share = shares[index]!
+    const onCurve = (axis: 'x' | 'y') =>
+      (1 - share) ** 2 * from[axis] + 2 * share * (1 - share) * control[axis] + share ** 2 * to[axis]
+    const distance = Math.hypot(point.x - onCurve('x'), point.y - onCurve('y'))
+    if (distance > off) {
+      worst = index
+      off = distance
+    }
   })
   return { control, worst, off }
 }

@@ -1,61 +1,77 @@
-// Reads the pixels of a PNG, JPEG or WebP file.
+// Reads the pixels of logos and marks from PNG, JPEG and WebP files, and prepares them for tracing. Also turns SVGs into pixels.
 
 import type { Rgb } from '../../../../core/bridge/brand'
-import { softnessOf, squaresOf, withoutSquares } from './enlarged'
+import { enlargedPixelSize, softnessOf, withoutSquares } from './enlarged'
 import { cornersOf } from './palette'
 import { distance, PAPER, type Picture } from './pixels'
 
 const FORMATS: readonly (string | undefined)[] = ['png', 'jpeg', 'webp']
-const LONGEST = 1024
-const CLEAR = 250
-const SEEN = 32
-const CLEAR_SHARE = 1 / 200
-/** A share of the picture's longer side. */
+/** In pixels. Larger pictures are made smaller. */
+const MOST_SIDE = 1024
+/** A pixel with less alpha (0 to 255) is at least partly clear. */
+const OPAQUE_ALPHA = 250
+/** A pixel with no more alpha can't be seen. */
+const VISIBLE_ALPHA = 32
+/** With more clear pixels than this share, the picture has a clear ground. */
+const LEAST_CLEAR_SHARE = 1 / 200
+/** A half clear edge is no wider than this share of the picture's longer side. */
 const WIDEST_EDGE = 1 / 200
 
-/** What may stand in for a clear ground: the first of which the logo itself has next to nothing. */
+/** The colors that may be put behind a logo with a clear ground. The first one is taken that the logo itself hardly has. */
 const GROUNDS: readonly Rgb[] = [
   [255, 255, 255],
   [0, 0, 0],
   [255, 0, 255],
   [0, 255, 0],
 ]
-const ALIKE = 110
+/** Colors with a smaller distance could be mixed up. */
+const SIMILAR_COLOR = 110
+/** A share of the logo's pixels. */
 const HARDLY_ANY = 1 / 500
+/** A share of the picture's longer side. */
 const MARGIN = 0.02
-/** As a distance of colors: what is so far from white belongs to the shape. */
-const SHAPE = 120
-const WHOLE = 0.95
-const LONGEST_KEPT = 512
+/** Colors so far from white belong to a silhouette entirely, and those that are closer in part. */
+const SHAPE_DISTANCE = 120
+/** A silhouette of more than this share of the picture shows nothing. */
+const WHOLE_PICTURE = 0.95
+/** In pixels, for pictures that are embedded in an SVG. */
+const MOST_EMBEDDED_SIDE = 512
 
 export interface LogoPicture extends Picture {
-  /** What it stands on, and what isn't a part of it. */
+  /** The color that the logo stands on, and that is no part of it. */
   ground: Rgb
 }
 
-/** On white. Null when the bytes are no such picture. */
+/** The picture on white. Null: the bytes are no such picture. */
 export async function decode(bytes: Uint8Array): Promise<Picture | null> {
-  const picture = await read(bytes)
+  const picture = await readPixels(bytes)
   return picture && flattened(picture, GROUNDS[0]!)
 }
 
-/** A ground in a color of its own belongs to the logo, but not `onDark`: there another one is behind it. */
+/**
+ * Reads a logo, and finds out what it stands on. A ground in a color of its own belongs to the logo, unless that is for dark backgrounds
+ * (`onDark`): there, another ground takes its place.
+ */
 export async function decodeLogo(bytes: Uint8Array, onDark: boolean): Promise<LogoPicture | null> {
-  const whole = await read(bytes)
+  const whole = await readPixels(bytes)
   if (!whole) return null
-  const seen = await withoutClearEdge(whole)
-  const { isClear, around } = groundFor(seen)
-  const flat = await flattened(seen, around)
-  const side = squaresOf(flat, whole.isNoisy)
-  const picture = side ? withoutSquares(flat, 3, side) : await madeSmaller(flat, softnessOf(flat))
-  const corners = cornersOf(picture)
-  const isPlain = !isClear && (onDark || Math.min(...corners) >= PAPER)
-  const ground = isPlain ? (corners.map(Math.round) as Rgb) : around
-  return { ...(await framed(picture, ground)), ground }
+  const visible = await withoutClearEdge(whole)
+  const { isClear, replacement } = groundFor(visible)
+  const flat = await flattened(visible, replacement)
+
+  const enlargedPixels = enlargedPixelSize(flat, whole.isNoisy)
+  const picture = enlargedPixels
+    ? withoutSquares(flat, 3, enlargedPixels)
+    : await madeSmaller(flat, softnessOf(flat))
+
+  const cornerColor = cornersOf(picture)
+  const standsOnCornerColor = !isClear && (onDark || Math.min(...cornerColor) >= PAPER)
+  const ground = standsOnCornerColor ? (cornerColor.map(Math.round) as Rgb) : replacement
+  return { ...(await withMargin(picture, ground)), ground }
 }
 
-/** As `picture` is, with the same ground. */
-export async function drawn(svg: string, { width, height, ground }: LogoPicture): Promise<Picture> {
+/** Draws the SVG in the size of the picture, and on the same ground. */
+export async function drawSvg(svg: string, { width, height, ground }: LogoPicture): Promise<Picture> {
   const { default: sharp } = await import('sharp')
   const flat = sharp(Buffer.from(svg))
     .resize(width, height)
@@ -63,49 +79,50 @@ export async function drawn(svg: string, { width, height, ground }: LogoPicture)
   return { width, height, pixels: await flat.removeAlpha().raw().toBuffer() }
 }
 
-/** Null when it can't be drawn. */
-export async function pictureOf(svg: string): Promise<Uint8Array | null> {
+/** Draws the SVG as a PNG file. Null: it can't be drawn. */
+export async function renderSvg(svg: string): Promise<Uint8Array | null> {
   const { default: sharp } = await import('sharp')
-  // The size that a drawing gives itself is none that it is drawn in.
+  // The limit counts the size that the drawing says it has, which may be any, and not the one in which it is drawn.
   const drawing = sharp(Buffer.from(svg), { limitInputPixels: false })
   return drawing
-    .resize(LONGEST, LONGEST, { fit: 'inside' })
+    .resize(MOST_SIDE, MOST_SIDE, { fit: 'inside' })
     .png()
     .toBuffer()
     .catch(() => null)
 }
 
-/** What is left of a gradient in one color: all that isn't clear or white, in black. Null when that is the whole picture. */
-export async function shapeOf(bytes: Uint8Array): Promise<Uint8Array | null> {
+/** Draws all that isn't clear or white in black, as a PNG file: what is left of a gradient in one color. Null: that is the whole picture. */
+export async function silhouetteOf(bytes: Uint8Array): Promise<Uint8Array | null> {
   const picture = await decode(bytes)
   if (!picture) return null
   const { width, height, pixels } = picture
-  let marked = 0
-  const shape = Uint8Array.from({ length: width * height }, (_, place) => {
-    const at = place * 3
-    const off = distance([pixels[at]!, pixels[at + 1]!, pixels[at + 2]!], GROUNDS[0]!)
-    if (off > SHAPE / 2) marked++
-    return 255 - Math.min(255, (255 * off) / SHAPE)
+  let darkPixels = 0
+  const silhouette = Uint8Array.from({ length: width * height }, (_, place) => {
+    const byte = place * 3
+    const fromWhite = distance([pixels[byte]!, pixels[byte + 1]!, pixels[byte + 2]!], GROUNDS[0]!)
+    if (fromWhite > SHAPE_DISTANCE / 2) darkPixels++
+    return 255 - Math.min(255, (255 * fromWhite) / SHAPE_DISTANCE)
   })
-  if (marked > shape.length * WHOLE) return null
+  if (darkPixels > silhouette.length * WHOLE_PICTURE) return null
   const { default: sharp } = await import('sharp')
-  return sharp(shape, { raw: { width, height, channels: 1 } })
+  return sharp(silhouette, { raw: { width, height, channels: 1 } })
     .png()
     .toBuffer()
 }
 
-/** As it is, within an SVG. Null unless it has a clear ground: the other would be a box around the logo. */
-export async function asPicture(bytes: Uint8Array): Promise<string | null> {
-  const whole = await read(bytes)
+/** Puts the picture as it is into an SVG. Null unless it has a clear ground: any other would be a box around the logo. */
+export async function embedPicture(bytes: Uint8Array): Promise<string | null> {
+  const whole = await readPixels(bytes)
   if (!whole) return null
-  const { isClear, around } = groundFor(whole)
+  const { isClear, replacement } = groundFor(whole)
   if (!isClear) return null
-  // In one color, the steps of its edges would be a drawing of their own.
-  const side = squaresOf(await flattened(whole, around), whole.isNoisy)
-  const picture = side ? withoutSquares(whole, 4, side) : whole
+
+  // Enlarged pixels are taken out: in one color, their steps along the edges would look drawn.
+  const enlargedPixels = enlargedPixelSize(await flattened(whole, replacement), whole.isNoisy)
+  const picture = enlargedPixels ? withoutSquares(whole, 4, enlargedPixels) : whole
   const { default: sharp } = await import('sharp')
   const { data, info } = await sharp(picture.pixels, { raw: { ...picture, channels: 4 } })
-    .resize(LONGEST_KEPT, LONGEST_KEPT, { fit: 'inside', withoutEnlargement: true })
+    .resize(MOST_EMBEDDED_SIDE, MOST_EMBEDDED_SIDE, { fit: 'inside', withoutEnlargement: true })
     .png({ compressionLevel: 9 })
     .toBuffer({ resolveWithObject: true })
   const size = `width="${info.width}" height="${info.height}"`
@@ -113,14 +130,14 @@ export async function asPicture(bytes: Uint8Array): Promise<string | null> {
   return `<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 ${info.width} ${info.height}"><image ${size} href="${href}"/></svg>\n`
 }
 
-async function read(bytes: Uint8Array): Promise<(Picture & { isNoisy: boolean }) | null> {
+async function readPixels(bytes: Uint8Array): Promise<(Picture & { isNoisy: boolean }) | null> {
   const { default: sharp } = await import('sharp')
   try {
     const { format } = await sharp(bytes).metadata()
     if (!FORMATS.includes(format)) return null
     const { data, info } = await sharp(bytes)
       .autoOrient()
-      .resize(LONGEST, LONGEST, { fit: 'inside', withoutEnlargement: true })
+      .resize(MOST_SIDE, MOST_SIDE, { fit: 'inside', withoutEnlargement: true })
       .toColourspace('srgb')
       .ensureAlpha()
       .raw({ depth: 'uchar' })
@@ -131,17 +148,19 @@ async function read(bytes: Uint8Array): Promise<(Picture & { isNoisy: boolean })
   }
 }
 
-/** Scaled to a broken size, a solid ground becomes half clear at its edge. That is no line around the logo. */
+/** Cuts off a narrow edge that is half clear: a solid ground gets one when the picture is scaled to a broken size. */
 async function withoutClearEdge(picture: Picture): Promise<Picture> {
   const { width, height, pixels } = picture
-  const widest = Math.ceil(Math.max(width, height) * WIDEST_EDGE)
+  const widestEdge = Math.ceil(Math.max(width, height) * WIDEST_EDGE)
   let edge = 0
   for (let place = 0; place < width * height; place++) {
-    if (pixels[place * 4 + 3]! >= CLEAR) continue
+    if (pixels[place * 4 + 3]! >= OPAQUE_ALPHA) continue
     const x = place % width
     const y = Math.floor(place / width)
-    edge = Math.max(edge, 1 + Math.min(x, y, width - 1 - x, height - 1 - y))
-    if (edge > widest) return picture
+    const fromBorder = Math.min(x, y, width - 1 - x, height - 1 - y)
+    edge = Math.max(edge, 1 + fromBorder)
+    // A clear pixel further in: the ground itself is clear.
+    if (edge > widestEdge) return picture
   }
   const inside = { left: edge, top: edge, width: width - 2 * edge, height: height - 2 * edge }
   if (!edge || Math.min(inside.width, inside.height) < 1) return picture
@@ -152,6 +171,7 @@ async function withoutClearEdge(picture: Picture): Promise<Picture> {
 
 const colorOf = ([r, g, b]: Rgb) => ({ r, g, b })
 
+/** Puts a ground behind a picture with four channels, and gives one with three. */
 async function flattened({ width, height, pixels }: Picture, ground: Rgb): Promise<Picture> {
   const { default: sharp } = await import('sharp')
   const flat = sharp(pixels, { raw: { width, height, channels: 4 } }).flatten({ background: colorOf(ground) })
@@ -161,15 +181,16 @@ async function flattened({ width, height, pixels }: Picture, ground: Rgb): Promi
 async function madeSmaller(picture: Picture, times: number): Promise<Picture> {
   if (times === 1) return picture
   const { default: sharp } = await import('sharp')
-  const [width, height] = [picture.width, picture.height].map(side => Math.max(1, Math.round(side / times)))
+  const width = Math.max(1, Math.round(picture.width / times))
+  const height = Math.max(1, Math.round(picture.height / times))
   const small = sharp(picture.pixels, { raw: { ...picture, channels: 3 } }).resize(width, height, {
     fit: 'fill',
   })
-  return { width: width!, height: height!, pixels: await small.raw().toBuffer() }
+  return { width, height, pixels: await small.raw().toBuffer() }
 }
 
-/** So that nothing of it touches the edge. */
-async function framed({ width, height, pixels }: Picture, ground: Rgb): Promise<Picture> {
+/** Adds some ground on all sides, so that nothing of the logo touches the edge. */
+async function withMargin({ width, height, pixels }: Picture, ground: Rgb): Promise<Picture> {
   const { default: sharp } = await import('sharp')
   const margin = Math.ceil(Math.max(width, height) * MARGIN)
   const sides = { top: margin, bottom: margin, left: margin, right: margin }
@@ -180,24 +201,29 @@ async function framed({ width, height, pixels }: Picture, ground: Rgb): Promise<
   return { width: info.width, height: info.height, pixels: data }
 }
 
-/** A look at every fourth pixel is enough. */
-function groundFor({ pixels }: Picture): { isClear: boolean; around: Rgb } {
+/** Whether the picture has a clear ground, and which color would do in place of that. Looks at every fourth pixel, which is enough. */
+function groundFor({ pixels }: Picture): { isClear: boolean; replacement: Rgb } {
   let samples = 0
   let clear = 0
-  let seen = 0
-  const alike = GROUNDS.map(() => 0)
-  for (let at = 0; at < pixels.length; at += 16) {
-    const alpha = pixels[at + 3]!
+  let visible = 0
+  /** For each of the grounds, how many pixels of the logo have a similar color. */
+  const similarPixels = GROUNDS.map(() => 0)
+  for (let byte = 0; byte < pixels.length; byte += 4 * 4) {
+    const alpha = pixels[byte + 3]!
     samples++
-    if (alpha < CLEAR) clear++
-    if (alpha <= SEEN) continue
-    seen++
-    const rgb: Rgb = [pixels[at]!, pixels[at + 1]!, pixels[at + 2]!]
+    if (alpha < OPAQUE_ALPHA) clear++
+    if (alpha <= VISIBLE_ALPHA) continue
+    visible++
+    const rgb: Rgb = [pixels[byte]!, pixels[byte + 1]!, pixels[byte + 2]!]
     GROUNDS.forEach((ground, index) => {
-      if (distance(rgb, ground) < ALIKE) alike[index]!++
+      if (distance(rgb, ground) < SIMILAR_COLOR) similarPixels[index]!++
     })
   }
-  const best = alike.findIndex(count => count <= seen * HARDLY_ANY)
-  const around = GROUNDS[best < 0 ? alike.indexOf(Math.min(...alike)) : best]!
-  return { isClear: clear > samples * CLEAR_SHARE, around }
+
+  const firstUnused = similarPixels.findIndex(count => count <= visible * HARDLY_ANY)
+  const leastUsed = similarPixels.indexOf(Math.min(...similarPixels))
+  return {
+    isClear: clear > samples * LEAST_CLEAR_SHARE,
+    replacement: GROUNDS[firstUnused < 0 ? leastUsed : firstUnused]!,
+  }
 }

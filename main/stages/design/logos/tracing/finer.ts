@@ -1,29 +1,32 @@
-// Tells the colors of a small picture apart in steps finer than its pixels. Along an edge, each pixel says how much of it
-// either color has; the outlines are laid so that they give it as much.
+// Tells the colors of a small picture apart in steps that are finer than its pixels. A pixel on an edge is a mixture, which says how much of
+// the pixel either color covers. So the outlines are laid in such a way that they cover as much of it.
 
 import { type Rgb, rgbOf } from '../../../../core/bridge/brand'
 import type { Labels } from './labels'
 import type { Picture } from './pixels'
 import { sharesOf } from './shares'
 
-/** How often the outlines are drawn, compared and moved. */
+/** How often the outlines are drawn, compared with the picture, and moved. */
 const ROUNDS = 6
-/** In steps, at the edges of its colors. A photograph has nothing but edges, and would take half a minute. */
+/** So many steps are looked at along all edges. A photograph has nothing but edges, and would take half a minute. */
 const MOST_STEPS = 1_300_000
 const NEAR = [-1, 0, 1]
 
 interface Finer {
+  /** Of the picture, in pixels. */
   width: number
+  /** How many steps each pixel has in either direction. */
   times: number
-  /** How much of a pixel each color pulls to itself. */
-  pull: readonly Float32Array[]
-  /** For each step within a pixel, what the pixel before it, it and the next one count. */
+  /** For each color, how strongly each pixel pulls it. The color with the strongest pull covers a step. */
+  pulls: readonly Float32Array[]
+  /** For each step within a pixel, how much the pulls of the pixel before it, of itself and of the next one count. */
   weights: readonly (readonly number[])[]
 }
 
-type Draw = (row: number, column: number, best: number, second: number, lead: number) => void
+/** `lead`: by how much more the best color pulls than the second. */
+type OnStep = (row: number, column: number, best: number, second: number, lead: number) => void
 
-/** The labels of the picture when it is `times` as wide and as high. Null when that takes too long. */
+/** The labels of the picture when it is `times` as wide and as high. Null: that would take too long. */
 export function finerLabels(
   picture: Picture,
   ground: Rgb,
@@ -31,95 +34,111 @@ export function finerLabels(
   times: number,
 ): Labels | null {
   const { width, height } = picture
-  const meant = sharesOf(picture, [ground, ...colors.map(rgbOf)])
-  const coarse = mostOf(meant)
-  const edges = edgesOf(meant, coarse, width, height)
+  const shares = sharesOf(picture, [ground, ...colors.map(rgbOf)])
+  const pixelLabels = strongestLabels(shares)
+  const edges = edgesOf(shares, pixelLabels, width, height)
   if (edges.length * times ** 2 > MOST_STEPS) return null
-  const weights = Array.from({ length: times }, (_, step) => {
-    const off = (step + 0.5) / times - 0.5
-    return [(0.5 - off) ** 2 / 2, 0.75 - off ** 2, (0.5 + off) ** 2 / 2]
-  })
-  const finer: Finer = { width, times, weights, pull: meant.map(shares => shares.slice()) }
-  for (let round = 0; round < ROUNDS; round++) adjust(finer, meant, edges)
 
-  const wide = width * times
-  const labels = new Uint8Array(wide * height * times)
+  const weights = Array.from({ length: times }, (_, step) => {
+    const fromMiddle = (step + 0.5) / times - 0.5
+    return [(0.5 - fromMiddle) ** 2 / 2, 0.75 - fromMiddle ** 2, (0.5 + fromMiddle) ** 2 / 2]
+  })
+  const finer: Finer = { width, times, weights, pulls: shares.map(values => values.slice()) }
+  for (let round = 0; round < ROUNDS; round++) adjustPulls(finer, shares, edges)
+
+  // Away from the edges, all steps of a pixel have its color.
+  const finerWidth = width * times
+  const labels = new Uint8Array(finerWidth * height * times)
   for (let y = 0; y < height * times; y++) {
     for (let x = 0; x < width; x++) {
-      labels.fill(
-        coarse[Math.floor(y / times) * width + x]!,
-        y * wide + x * times,
-        y * wide + (x + 1) * times,
-      )
+      const label = pixelLabels[Math.floor(y / times) * width + x]!
+      const start = y * finerWidth + x * times
+      labels.fill(label, start, start + times)
     }
   }
   for (const place of edges) {
-    const from = Math.floor(place / width) * times * wide + (place % width) * times
-    drawPixel(finer, place, (row, column, best) => {
-      labels[from + row * wide + column] = best
+    const start = Math.floor(place / width) * times * finerWidth + (place % width) * times
+    forEachStep(finer, place, (row, column, best) => {
+      labels[start + row * finerWidth + column] = best
     })
   }
-  return { labels, width: wide, height: height * times }
+  return { labels, width: finerWidth, height: height * times }
 }
 
-function adjust(finer: Finer, meant: readonly Float32Array[], edges: readonly number[]): void {
-  const { pull, times } = finer
-  const drawn = meant.map(() => new Float32Array(edges.length))
-  const part = 1 / times ** 2
+/** Draws the outlines as they are now, and has each color pull more where it covers too little, and less where it covers too much. */
+function adjustPulls(finer: Finer, shares: readonly Float32Array[], edges: readonly number[]): void {
+  const { pulls, times } = finer
+  /** For each color, how much of each pixel in `edges` it covers now. */
+  const covered = shares.map(() => new Float32Array(edges.length))
+  const stepArea = 1 / times ** 2
   edges.forEach((place, index) => {
-    drawPixel(finer, place, (_row, _column, best, second, lead) => {
+    forEachStep(finer, place, (_row, _column, best, second, lead) => {
+      // The outline goes through the step where both colors pull alike, and leaves each of them a half.
       const share = Math.min(1, 0.5 + (lead * times) / 4)
-      drawn[best]![index]! += share * part
-      drawn[second]![index]! += (1 - share) * part
+      covered[best]![index]! += share * stepArea
+      covered[second]![index]! += (1 - share) * stepArea
     })
   })
-  drawn.forEach((shares, label) => {
+
+  covered.forEach((coveredShares, label) => {
     edges.forEach((place, index) => {
-      pull[label]![place]! += meant[label]![place]! - shares[index]!
+      pulls[label]![place]! += shares[label]![place]! - coveredShares[index]!
     })
   })
 }
 
-/** Hands over which color pulls most at each step within the pixel, and by how much more than the second. */
-function drawPixel({ width, times, pull, weights }: Finer, place: number, draw: Draw): void {
-  const here = pull.flatMap((shares, label) => (isAround(shares, place, width) ? [{ shares, label }] : []))
+/** Finds out for each step within the pixel which color pulls it most, and which comes second. */
+function forEachStep({ width, times, pulls, weights }: Finer, place: number, onStep: OnStep): void {
+  const colorsAround = pulls.flatMap((values, label) =>
+    isAround(values, place, width) ? [{ values, label }] : [],
+  )
   for (let row = 0; row < times; row++) {
     const [above, level, below] = weights[row] as [number, number, number]
     for (let column = 0; column < times; column++) {
-      const [before, at, after] = weights[column] as [number, number, number]
-      const across = (shares: Float32Array, middle: number) =>
-        before * shares[middle - 1]! + at * shares[middle]! + after * shares[middle + 1]!
+      const [left, middle, right] = weights[column] as [number, number, number]
+      const inRow = (values: Float32Array, center: number) =>
+        left * values[center - 1]! + middle * values[center]! + right * values[center + 1]!
+
       let best = 0
       let second = 0
-      let most = Number.NEGATIVE_INFINITY
-      let next = Number.NEGATIVE_INFINITY
-      for (const { shares, label } of here) {
-        const sum =
-          above * across(shares, place - width) +
-          level * across(shares, place) +
-          below * across(shares, place + width)
-        if (sum > most) [best, second, most, next] = [label, best, sum, most]
-        else if (sum > next) [second, next] = [label, sum]
+      let bestPull = Number.NEGATIVE_INFINITY
+      let secondPull = Number.NEGATIVE_INFINITY
+      for (const { values, label } of colorsAround) {
+        const pull =
+          above * inRow(values, place - width) +
+          level * inRow(values, place) +
+          below * inRow(values, place + width)
+        if (pull > bestPull) {
+          second = best
+          secondPull = bestPull
+          best = label
+          bestPull = pull
+        } else if (pull > secondPull) {
+          second = label
+          secondPull = pull
+        }
       }
-      draw(row, column, best, second, most - next)
+      onStep(row, column, best, second, bestPull - secondPull)
     }
   }
 }
 
-const isAround = (shares: Float32Array, place: number, width: number) =>
-  NEAR.some(row => NEAR.some(column => shares[place + row * width + column]! !== 0))
+/** Whether the color pulls the pixel or one beside it. */
+const isAround = (values: Float32Array, place: number, width: number): boolean =>
+  NEAR.some(row => NEAR.some(column => values[place + row * width + column]! !== 0))
 
-function mostOf(shares: readonly Float32Array[]): Uint8Array {
+/** For each pixel, the color that has the largest share of it. */
+function strongestLabels(shares: readonly Float32Array[]): Uint8Array {
   return new Uint8Array(shares[0]!.length).map((_, place) => {
-    let most = 0
+    let strongest = 0
     for (let label = 1; label < shares.length; label++) {
-      if (shares[label]![place]! > shares[most]![place]!) most = label
+      if (shares[label]![place]! > shares[strongest]![place]!) strongest = label
     }
-    return most
+    return strongest
   })
 }
 
-/** The pixels that aren't all of one color, and those beside them. */
+/** The places of the pixels that aren't all of one color, and of those beside them. */
 function edgesOf(
   shares: readonly Float32Array[],
   labels: Uint8Array,
@@ -131,8 +150,8 @@ function edgesOf(
   for (let y = 1; y < height - 1; y++) {
     for (let x = 1; x < width - 1; x++) {
       const place = y * width + x
-      const own = shares[labels[place]!]!
-      if (around.some(step => own[place + step] !== 1)) edges.push(place)
+      const sharesOfColor = shares[labels[place]!]!
+      if (around.some(step => sharesOfColor[place + step] !== 1)) edges.push(place)
     }
   }
   return edges

@@ -1,11 +1,11 @@
-// The few steps of the tracer that are used, with what they take and give.
+// Types for the few functions of the tracing library that are used here.
 
 declare module 'imagetracerjs' {
   export interface Outline {
-    /** The middles of the edges of its pixels. */
+    /** The points in the middle of each pixel's edge that it goes along. */
     points: { x: number; y: number }[]
     isholepath: boolean
-    /** Places of the holes within it, in the same list. */
+    /** The outlines of the holes within it, by their places in the list that has this one. */
     holechildren: number[]
     /** Left, top, right, bottom. */
     boundingbox: [number, number, number, number]

@@ -1,4 +1,4 @@
-// What takes so long that it has a thread of its own.
+// The work on logos that takes so long that `runLogoJob` has it done in a thread of its own.
 
 import { separateShapes } from '../one-color'
 import { looksLike } from './compare'

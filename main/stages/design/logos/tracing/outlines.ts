@@ -1,5 +1,5 @@
-// Finds a mark in the pixels of a picture and draws its outlines, one layer for each color. Takes half a second, so it has a
-// thread of its own.
+// Traces a mark or a logo: finds its colors in the pixels of a picture, and draws the outlines of each color as a layer. That takes half a
+// second and more, so it is done in a thread of its own.
 
 import tracer, { type Outline } from 'imagetracerjs'
 import type { Rgb } from '../../../../core/bridge/brand'
@@ -10,9 +10,9 @@ import { backgroundOf, colorsOf } from './palette'
 import type { Picture } from './pixels'
 
 interface TraceJob extends Picture {
-  /** Null: nobody has named them. */
+  /** The hexes that the mark is drawn in. Null for a logo, whose colors have to be found. */
   colors: readonly string[] | null
-  /** Null: whatever is most of its border. */
+  /** The color that it stands on. Null: the one that most of the picture's border has. */
   ground: Rgb | null
 }
 
@@ -21,130 +21,152 @@ export interface TracedMark {
   size: number
   width: number
   height: number
+  /** `d`: the path data of all shapes in that color. */
   layers: { hex: string; d: string }[]
-  /** Where the edges of the picture are: a view box. */
+  /** The whole picture in the mark's coordinates, as a view box. */
   frame: [x: number, y: number, width: number, height: number]
 }
 
-const SIZE = 256
+const MARK_SIZE = 256
+/** On each side, as a share of the longer side. */
 const PADDING = 0.08
-const SMALLEST_PICTURE = 16
-/** In steps finer than its pixels, a small picture is made as large as this. */
-const LARGE = 1100
-/** Larger ones have small letters, too: in as many steps as this, or up to such a size, they keep their shape. */
-const FINE = 4
-const LARGEST = 2200
-/** In points of its edge: what is shorter is noise. */
-const SHORTEST = 16
-const MOST_OF_IT = 0.95
 /** In pixels. */
-const SPECK = 4
-const LONGEST_SPECK = 500
-/** In pixels: what is as long and thinner than one is the edge of another color. */
-const SLIVER = 8
-const FEW_SLIVERS = 2
-const FEW_SPECKS = 10
-/** The share of specks among all shapes. */
-const MOST_SPECKS = 1 / 6
-/** In characters: it is a photograph, or noise. */
+const SMALLEST_PICTURE = 16
+/** A small picture is traced in steps finer than its pixels, until it has so many along its longer side. */
+const LARGE_PICTURE = 1100
+/** Larger ones may have small letters, too. They are traced in so many steps for each pixel, as long as their longer side has no more than this. */
+const FINE_STEPS = 4
+const LARGEST_FINE = 2200
+/** In points along the edge. Shorter outlines are noise. */
+const SHORTEST_OUTLINE = 16
+/** A mark that covers a larger share of the picture is none. */
+const MOST_MARKED = 0.95
+/** In characters. Longer paths come from a photograph, or from noise. */
 const LONGEST_PATHS = 1_000_000
 
-/** A mark whose colors are known stands in a square; a logo keeps its shape. Null when there is nothing clear to see. */
+/** In pixels. A shape that is shorter than this is a speck. */
+const SPECK_LENGTH = 4
+/** In characters. A shape with more path data is no speck. */
+const LONGEST_SPECK = 500
+const FEW_SPECKS = 10
+/** A share of all shapes. */
+const MOST_SPECKS = 1 / 6
+/** In pixels. A shape that is longer than this, and thinner than one pixel, is a sliver: the edge of another color. */
+const SLIVER_LENGTH = 8
+const FEW_SLIVERS = 2
+
+/** A mark, whose colors are known, gets a square view box, and a logo keeps its shape. Null: nothing clear can be seen. */
 export function traceJob(job: TraceJob): { mark: TracedMark; colors: readonly string[] } | null {
   if (Math.min(job.width, job.height) < SMALLEST_PICTURE) return null
   const ground = job.ground ?? backgroundOf(job)
   const colors = job.colors ?? colorsOf(job, ground)
   if (!colors.length) return null
+
+  const isMark = job.colors !== null
   const mark =
-    (job.colors ? null : finelyTraced(job, ground, colors)) ??
-    trace(labelPixels(job, ground, colors), colors, job.colors !== null)
-  const length = mark?.layers.reduce((sum, { d }) => sum + d.length, 0) ?? 0
-  return mark && length <= LONGEST_PATHS ? { mark, colors } : null
+    (isMark ? null : traceFinely(job, ground, colors)) ??
+    trace(labelPixels(job, ground, colors), colors, { isSquare: isMark })
+  if (!mark) return null
+  const length = mark.layers.reduce((sum, { d }) => sum + d.length, 0)
+  return length <= LONGEST_PATHS ? { mark, colors } : null
 }
 
-/** As finely as there is time for, but for noise. */
-function finelyTraced(picture: Picture, ground: Rgb, colors: readonly string[]): TracedMark | null {
+/** Traces in steps that are finer than pixels, as fine as there is time for. Null: that would only show noise. */
+function traceFinely(picture: Picture, ground: Rgb, colors: readonly string[]): TracedMark | null {
   for (let times = stepsFor(picture); times > 1; times = Math.floor(times / 2)) {
     const finer = finerLabels(picture, ground, colors, times)
-    const mark = finer && trace(finer, colors, false)
+    const mark = finer && trace(finer, colors, { isSquare: false })
     if (mark && !hasSpecks(mark, picture.width)) return mark
   }
   return null
 }
 
-/** In JPEG pictures, the edges of letters and shapes may look like another shade of the logo in places. */
+/**
+ * Whether there are many tiny shapes. In JPEG pictures, the edges of letters may look like another shade of the logo in places. `width`: that of the
+ * picture.
+ */
 function hasSpecks({ layers, frame }: TracedMark, width: number): boolean {
+  const [, , frameWidth] = frame
   const shapes = layers.flatMap(({ d }) => d.split('M').slice(1))
   const sizes = shapes.map(shape => {
-    if (shape.length > LONGEST_SPECK) return [Infinity, Infinity]
-    const places = shape.match(/-?[\d.]+/g)!.map(Number)
-    const sides = [0, 1].map(part => {
-      const along = places.filter((_, at) => at % 2 === part)
-      return ((Math.max(...along) - Math.min(...along)) * width) / frame[2]
-    })
-    return sides.toSorted((one, other) => one - other)
-  }) as [thick: number, long: number][]
-  const specks = sizes.filter(([, long]) => long < SPECK)
-  const slivers = sizes.filter(([thick, long]) => thick < 1 && long > SLIVER)
+    if (shape.length > LONGEST_SPECK) return { thickness: Infinity, length: Infinity }
+    const numbers = shape.match(/-?[\d.]+/g)!.map(Number)
+    const [thickness = 0, length = 0] = [0, 1]
+      .map(axis => {
+        const places = numbers.filter((_, index) => index % 2 === axis)
+        return ((Math.max(...places) - Math.min(...places)) * width) / frameWidth
+      })
+      .sort((one, other) => one - other)
+    return { thickness, length }
+  })
+  const specks = sizes.filter(({ length }) => length < SPECK_LENGTH)
+  const slivers = sizes.filter(({ thickness, length }) => thickness < 1 && length > SLIVER_LENGTH)
   return slivers.length > FEW_SLIVERS || specks.length > Math.max(FEW_SPECKS, shapes.length * MOST_SPECKS)
 }
 
-/** Along each side of a pixel. */
+/** How many steps each pixel has along its side. */
 function stepsFor({ width, height }: Picture): number {
   const longer = Math.max(width, height)
-  return Math.max(Math.floor(LARGE / longer), Math.min(FINE, Math.floor(LARGEST / longer)))
+  const stepsOfSmall = Math.floor(LARGE_PICTURE / longer)
+  const stepsOfLarge = Math.min(FINE_STEPS, Math.floor(LARGEST_FINE / longer))
+  return Math.max(stepsOfSmall, stepsOfLarge)
 }
 
+/** Draws the outlines of all colors. Null: there are none, or the mark would cover the whole picture. */
 function trace(
   { labels, width, height }: Labels,
   colors: readonly string[],
-  square: boolean,
+  { isSquare }: { isSquare: boolean },
 ): TracedMark | null {
   const marked = labels.reduce((count, label) => count + Number(label > 0), 0)
-  if (!marked || marked > width * height * MOST_OF_IT) return null
+  if (!marked || marked > width * height * MOST_MARKED) return null
 
   const layers = colors.map((hex, index) => {
-    const edges = tracer.pathscan(edgesOf({ labels, width, height }, index + 1), SHORTEST)
+    const edges = tracer.pathscan(edgesOf({ labels, width, height }, index + 1), SHORTEST_OUTLINE)
     return { hex, outlines: tracer.internodes(edges, { rightangleenhance: false }) }
   })
   const shapes = layers.flatMap(({ outlines }) => outlines.filter(isShape))
   if (!shapes.length) return null
 
-  // Only what is drawn counts: a speck of noise in a corner doesn't move the mark.
-  const boxes = shapes.map(({ boundingbox }) => boundingbox)
-  const [left, top] = [0, 1].map(side =>
-    boxes.reduce((least, box) => Math.min(least, box[side]!), Infinity),
-  ) as [number, number]
-  const [right, bottom] = [2, 3].map(side => boxes.reduce((most, box) => Math.max(most, box[side]!), 0)) as [
-    number,
-    number,
-  ]
+  const { left, top, right, bottom } = boxAround(shapes)
   const longer = Math.max(right - left, bottom - top)
   const padding = 2 * PADDING * longer
-  const wide = (square ? longer : right - left) + padding
-  const high = (square ? longer : bottom - top) + padding
-  const scale = SIZE / Math.max(wide, high)
-  const x0 = (left + right - wide) / 2
-  const y0 = (top + bottom - high) / 2
-  const place = ({ x, y }: Point) => `${rounded((x - x0) * scale)} ${rounded((y - y0) * scale)}`
+  const markWidth = (isSquare ? longer : right - left) + padding
+  const markHeight = (isSquare ? longer : bottom - top) + padding
+  const scale = MARK_SIZE / Math.max(markWidth, markHeight)
+  const startX = (left + right - markWidth) / 2
+  const startY = (top + bottom - markHeight) / 2
+  const textOf = ({ x, y }: Point) => `${rounded((x - startX) * scale)} ${rounded((y - startY) * scale)}`
+  const paths = layers.map(({ hex, outlines }) => {
+    const shapesOfColor = outlines.filter(isShape)
+    return { hex, d: shapesOfColor.map(outline => pathData(outline, outlines, textOf)).join('') }
+  })
   return {
-    size: SIZE,
-    width: Math.round(wide * scale),
-    height: Math.round(high * scale),
-    frame: [-x0 * scale, -y0 * scale, width * scale, height * scale],
-    layers: layers
-      .map(({ hex, outlines }) => ({
-        hex,
-        d: outlines
-          .filter(isShape)
-          .map(outline => pathData(outline, outlines, place))
-          .join(''),
-      }))
-      .filter(({ d }) => d),
+    size: MARK_SIZE,
+    width: Math.round(markWidth * scale),
+    height: Math.round(markHeight * scale),
+    frame: [-startX * scale, -startY * scale, width * scale, height * scale],
+    layers: paths.filter(({ d }) => d),
   }
 }
 
-/** What the tracer walks along: of each corner of a pixel, which of the four around it have the color. */
+/** The box around what is drawn. The mark isn't moved by a speck of noise in a corner, which has no outline. */
+function boxAround(shapes: readonly Outline[]) {
+  const box = { left: Infinity, top: Infinity, right: 0, bottom: 0 }
+  for (const { boundingbox } of shapes) {
+    const [left, top, right, bottom] = boundingbox
+    box.left = Math.min(box.left, left)
+    box.top = Math.min(box.top, top)
+    box.right = Math.max(box.right, right)
+    box.bottom = Math.max(box.bottom, bottom)
+  }
+  return box
+}
+
+/**
+ * The edges of a color in the form that the tracing library takes: for each corner between pixels, the sum of 1, 2, 4 and 8 for those of the
+ * four pixels around it that have the color.
+ */
 function edgesOf({ labels, width, height }: Labels, color: number): Int8Array[] {
   const rows = Array.from({ length: height + 2 }, () => new Int8Array(width + 2))
   for (let y = 0; y < height; y++) {
@@ -165,17 +187,20 @@ const isShape = ({ isholepath }: Outline) => !isholepath
 
 const rounded = (length: number) => String(Math.round(length * 10) / 10)
 
-/** An outline's holes run the other way round, which is what makes them holes. */
-function pathData(outline: Outline, all: Outline[], place: (point: Point) => string): string {
-  const closed = (segments: Segment[]) => {
+/**
+ * The path of an outline and its holes, which are among `allOutlines`. Holes run the other way round, which is what makes them holes. `textOf` writes
+ * a point in the mark's coordinates.
+ */
+function pathData(outline: Outline, allOutlines: Outline[], textOf: (point: Point) => string): string {
+  const closedPath = (segments: Segment[]) => {
     const lines = segments.map(({ control, to }) =>
-      control ? `Q${place(control)} ${place(to)}` : `L${place(to)}`,
+      control ? `Q${textOf(control)} ${textOf(to)}` : `L${textOf(to)}`,
     )
-    return `M${place(segments[0]!.from)}${lines.join('')}Z`
+    return `M${textOf(segments[0]!.from)}${lines.join('')}Z`
   }
   const holes = outline.holechildren.map(index => {
-    const segments = curvesOf(all[index]!.points)
-    return closed(segments.reverse().map(({ from, control, to }) => ({ from: to, control, to: from })))
+    const segments = curvesOf(allOutlines[index]!.points)
+    return closedPath(segments.toReversed().map(({ from, control, to }) => ({ from: to, control, to: from })))
   })
-  return closed(curvesOf(outline.points)) + holes.join('')
+  return closedPath(curvesOf(outline.points)) + holes.join('')
 }

@@ -1,44 +1,52 @@
-// How much of each pixel a color has.
+// Estimates how much of each pixel a color covers: all of it, or a part, and another color covers the rest.
 
 import type { Rgb } from '../../../../core/bridge/brand'
 import { blocksOf, isBetween } from './mixtures'
-import { along, besideLine, distance, nearestOf, type Picture } from './pixels'
+import { distance, distanceFromLine, nearestOf, type Picture, shareAlong } from './pixels'
 
-/** In pixels: a color that is nowhere so close is hardly in the mixture. */
-const AROUND = 3
-const EXACT = 8
-const OWN = 40
+/** A color that is more pixels away is hardly a part of the mixture. */
+const REACH = 3
+/** A pixel that is closer to a color than this, and among others like it, is covered by that color alone. */
+const EXACT_COLOR = 8
+/** A pixel that is further from a color than this doesn't have that color. */
+const OWN_COLOR = 40
+/** A color that is closer than this to the way between two others may be a mixture of them. */
 const ON_THE_LINE = 48
-/** What speaks against a mixture, and against colors that aren't around, as a distance of colors. */
-const MIXED = 6
-const STRANGE = 30
-const HARDLY = 0.04
+/** What an explanation of a pixel costs, as a distance of colors: the cheapest one is taken. */
+const MIXTURE_COST = 6
+const STRANGE_COST = 30
+/** A mixture with less of one color is none. */
+const LEAST_SHARE = 0.04
 
-interface Seen {
+/** Facts of each pixel. The last two are 1 or 0. */
+interface PixelFacts {
+  /** The color that the pixel is closest to. */
   nearest: Uint8Array
+  /** It is in a block of that color. */
   inBlock: Uint8Array
-  /** Which pixels have their color to themselves. */
-  isOwn: Uint8Array
+  /** It has that color, and is no mixture. */
+  hasOwnColor: Uint8Array
 }
 
-/** Each color's share of each pixel: all of it, or another color has the rest. */
+/** Gives a list for each color, with its share of each pixel from 0 to 1. */
 export function sharesOf(picture: Picture, colors: readonly Rgb[]): Float32Array[] {
   const { width, height, pixels } = picture
   const nearest = nearestOf(picture, colors)
   const inBlock = blocksOf(nearest, width, height)
-  const seen = { nearest, inBlock, isOwn: ownColors(picture, nearest, inBlock, colors) }
-  const against = strangersIn(picture, seen, colors)
+  const hasOwnColor = findOwnColors(picture, nearest, inBlock, colors)
+  const costsAt = costsOfColors(picture, { nearest, inBlock, hasOwnColor }, colors)
+
   const shares = colors.map(() => new Float32Array(nearest.length))
   for (let place = 0; place < nearest.length; place++) {
     const rgb = rgbAt(pixels, place)
     const label = nearest[place]!
-    if (inBlock[place] && distance(rgb, colors[label]!) < EXACT) {
+    if (inBlock[place] && distance(rgb, colors[label]!) < EXACT_COLOR) {
       shares[label]![place] = 1
       continue
     }
-    const { one, other, share } = mixtureOf(rgb, colors, against(place))
-    shares[one]![place]! += 1 - share
-    shares[other]![place]! += share
+    const { first, second, share } = explainPixel(rgb, colors, costsAt(place))
+    shares[first]![place]! += 1 - share
+    shares[second]![place]! += share
   }
   return shares
 }
@@ -49,84 +57,109 @@ const rgbAt = (pixels: Uint8Array, place: number): Rgb => [
   pixels[place * 3 + 2]!,
 ]
 
-/** The color or the two colors that explain a pixel best. */
-function mixtureOf(rgb: Rgb, colors: readonly Rgb[], against: Float32Array) {
-  let least = Number.POSITIVE_INFINITY
-  let best = { one: 0, other: 0, share: 0 }
-  for (let one = 0; one < colors.length; one++) {
-    const alone = distance(rgb, colors[one]!) + against[one]!
-    if (alone < least) [least, best] = [alone, { one, other: one, share: 0 }]
-    for (let other = one + 1; other < colors.length; other++) {
-      const cost = MIXED + against[one]! + against[other]!
-      if (cost >= least) continue
-      const share = along(rgb, colors[one]!, colors[other]!)
-      if (share <= HARDLY || share >= 1 - HARDLY) continue
-      const off = cost + besideLine(rgb, colors[one]!, colors[other]!, share)
-      if (off < least) [least, best] = [off, { one, other, share }]
+interface Explanation {
+  first: number
+  second: number
+  /** How much of the pixel the second color covers. 0: the first one covers all of it. */
+  share: number
+}
+
+/** The color or the two colors that explain a pixel best. `costs`: what speaks against each color there. */
+function explainPixel(rgb: Rgb, colors: readonly Rgb[], costs: Float32Array): Explanation {
+  let leastCost = Number.POSITIVE_INFINITY
+  let best = { first: 0, second: 0, share: 0 }
+  for (let first = 0; first < colors.length; first++) {
+    const costAlone = distance(rgb, colors[first]!) + costs[first]!
+    if (costAlone < leastCost) {
+      leastCost = costAlone
+      best = { first, second: first, share: 0 }
+    }
+
+    for (let second = first + 1; second < colors.length; second++) {
+      const costOfColors = MIXTURE_COST + costs[first]! + costs[second]!
+      if (costOfColors >= leastCost) continue
+      const share = shareAlong(rgb, colors[first]!, colors[second]!)
+      if (share <= LEAST_SHARE || share >= 1 - LEAST_SHARE) continue
+      const cost = costOfColors + distanceFromLine(rgb, colors[first]!, colors[second]!, share)
+      if (cost < leastCost) {
+        leastCost = cost
+        best = { first, second, share }
+      }
     }
   }
   return best
 }
 
-/** Says of a place what speaks against each color there. */
-function strangersIn({ width, height }: Picture, { nearest, inBlock, isOwn }: Seen, colors: readonly Rgb[]) {
+/**
+ * Gives a function that says of a pixel what speaks against each color there: nothing, if pixels close by have it to themselves. Its answer is only
+ * good until the next call.
+ */
+function costsOfColors(
+  { width, height }: Picture,
+  { nearest, inBlock, hasOwnColor }: PixelFacts,
+  colors: readonly Rgb[],
+): (place: number) => Float32Array {
   const pairs = colors.flatMap((_, one) =>
     colors.slice(one + 1).map((_, step) => [one, one + 1 + step] as const),
   )
+  /** For each color, the pairs of others that it may be a mixture of. */
   const mixtures = colors.map((color, label) =>
     pairs.filter(
       ([one, other]) =>
         one !== label && other !== label && isBetween(color, colors[one]!, colors[other]!, ON_THE_LINE),
     ),
   )
-  const own = new Uint8Array(colors.length)
-  const solid = new Uint8Array(colors.length)
-  const against = new Float32Array(colors.length)
-  return (place: number): Float32Array => {
+
+  const isCloseBy = new Uint8Array(colors.length)
+  const hasBlockCloseBy = new Uint8Array(colors.length)
+  const costs = new Float32Array(colors.length)
+  return place => {
     const x = place % width
     const y = Math.floor(place / width)
-    own.fill(0)
-    solid.fill(0)
-    for (let row = Math.max(0, y - AROUND); row <= Math.min(height - 1, y + AROUND); row++) {
-      for (let column = Math.max(0, x - AROUND); column <= Math.min(width - 1, x + AROUND); column++) {
-        const at = row * width + column
-        if (!isOwn[at]) continue
-        own[nearest[at]!] = 1
-        if (inBlock[at]) solid[nearest[at]!] = 1
+    isCloseBy.fill(0)
+    hasBlockCloseBy.fill(0)
+    for (let row = Math.max(0, y - REACH); row <= Math.min(height - 1, y + REACH); row++) {
+      for (let column = Math.max(0, x - REACH); column <= Math.min(width - 1, x + REACH); column++) {
+        const neighbor = row * width + column
+        if (!hasOwnColor[neighbor]) continue
+        isCloseBy[nearest[neighbor]!] = 1
+        if (inBlock[neighbor]) hasBlockCloseBy[nearest[neighbor]!] = 1
       }
     }
-    // Where both colors of a mixture are, thin letters may have nothing else.
+
     for (let label = 0; label < colors.length; label++) {
-      const isMixture = !solid[label] && mixtures[label]!.some(([one, other]) => own[one] && own[other])
-      against[label] = own[label] && !isMixture ? 0 : STRANGE
+      // Thin letters may have nothing but mixtures. So a color without blocks doesn't count where it can be mixed of two others.
+      const isMixture =
+        !hasBlockCloseBy[label] && mixtures[label]!.some(([one, other]) => isCloseBy[one] && isCloseBy[other])
+      costs[label] = isCloseBy[label] && !isMixture ? 0 : STRANGE_COST
     }
-    return against
+    return costs
   }
 }
 
-/** Not those that are on the way from one neighbor to the other. */
-function ownColors(
+/** Says of each pixel, with 1 or 0, whether it has its color to itself. On the way from one neighbor's color to another's, it is a mixture. */
+function findOwnColors(
   { width, height, pixels }: Picture,
   nearest: Uint8Array,
   inBlock: Uint8Array,
   colors: readonly Rgb[],
 ): Uint8Array {
   const isOnTheWay = (rgb: Rgb, place: number, step: number) => {
-    const one = rgbAt(pixels, place - step)
-    const other = rgbAt(pixels, place + step)
-    if (distance(one, other) < OWN) return false
-    const share = along(rgb, one, other)
-    return share > 0.1 && share < 0.9 && besideLine(rgb, one, other, share) < OWN
+    const before = rgbAt(pixels, place - step)
+    const after = rgbAt(pixels, place + step)
+    if (distance(before, after) < OWN_COLOR) return false
+    const share = shareAlong(rgb, before, after)
+    return share > 0.1 && share < 0.9 && distanceFromLine(rgb, before, after, share) < OWN_COLOR
   }
   return nearest.map((label, place) => {
     const rgb = rgbAt(pixels, place)
     const off = distance(rgb, colors[label]!)
-    if (off > OWN) return 0
-    if (off < EXACT && inBlock[place]) return 1
+    if (off > OWN_COLOR) return 0
+    if (off < EXACT_COLOR && inBlock[place]) return 1
     const x = place % width
     const y = Math.floor(place / width)
     const isAtBorder = !x || !y || x === width - 1 || y === height - 1
     const steps = isAtBorder ? [] : [1, width, width + 1, width - 1]
-    return Number(!steps.some(step => isOnTheWay(rgb, place, step)))
+    return steps.some(step => isOnTheWay(rgb, place, step)) ? 0 : 1
   })
 }

@@ -1,4 +1,4 @@
-// Has a job done in a thread of its own: the application never stands still for it.
+// Has long work on a logo done in a thread of its own, so that the application never stands still for it.
 
 import { join } from 'node:path'
 import { Worker } from 'node:worker_threads'
@@ -9,6 +9,7 @@ import type { JOBS, JobName } from './jobs'
 const MOST_MS = 30_000
 const MAX_MEMORY_MB = 1024
 
+/** The path of the thread's program. */
 let program: string | null = null
 
 /** The folder of the built main process. Without one, as in tests, there is no thread. */
@@ -18,7 +19,7 @@ export function setTraceWorker(build: string | null): void {
 
 type Job<Name extends JobName> = (typeof JOBS)[Name]
 
-/** Null when it can't be done, or is stopped. */
+/** Null: the work can't be done, takes too long, or was stopped. */
 export async function runLogoJob<Name extends JobName>(
   name: Name,
   input: Parameters<Job<Name>>[0],
@@ -26,16 +27,18 @@ export async function runLogoJob<Name extends JobName>(
 ): Promise<ReturnType<Job<Name>> | null> {
   if (signal?.aborted) return null
   if (!program) {
-    const job = (await import('./jobs')).JOBS[name] as (one: typeof input) => ReturnType<Job<Name>>
+    const { JOBS } = await import('./jobs')
+    const job = JOBS[name] as (input: Parameters<Job<Name>>[0]) => ReturnType<Job<Name>>
     return job(input)
   }
+
   const worker = new Worker(program, {
     workerData: { name, input },
     resourceLimits: { maxOldGenerationSizeMb: MAX_MEMORY_MB },
   })
-  const end = within(MOST_MS, signal)
+  const limitedSignal = within(MOST_MS, signal)
   const stop = () => void worker.terminate()
-  end.addEventListener('abort', stop)
+  limitedSignal.addEventListener('abort', stop)
   try {
     return await new Promise(resolve => {
       worker.once('message', resolve)
@@ -46,6 +49,6 @@ export async function runLogoJob<Name extends JobName>(
       })
     })
   } finally {
-    end.removeEventListener('abort', stop)
+    limitedSignal.removeEventListener('abort', stop)
   }
 }

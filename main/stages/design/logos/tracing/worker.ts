@@ -1,4 +1,4 @@
-// The thread that does one job. The build makes a program of its own of this file.
+// The program of the thread that `runLogoJob` starts: it does one job and ends. The build makes a file of its own of it.
 
 import { parentPort, workerData } from 'node:worker_threads'
 import { JOBS, type JobName } from './jobs'
