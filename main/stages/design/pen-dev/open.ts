@@ -36,7 +36,7 @@ const WAITING = 'Waiting for Pen.dev…'
  */
 export async function withPen<T>(
   file: PenFile,
-  { launch, signal, say, onReopened: reopened }: PenOptions,
+  { launch, signal, say, onReopened }: PenOptions,
   use: (pen: OpenPen) => Promise<T>,
 ): Promise<T> {
   const target = { ...(await targetOf(file)), signal }
@@ -67,7 +67,7 @@ export async function withPen<T>(
   if (!launch) throw notOpenError()
   say?.('Opening design.pen in Pen.dev…')
   const wasClosed = !(await penRunning())
-  reopened?.(wasClosed ? 'application' : 'document')
+  onReopened?.(wasClosed ? 'application' : 'document')
   await openInApp(file, wasClosed)
   say?.(WAITING)
   const attached = await attach(target, { ms: OPENING_MS }, wasClosed ? work : workInNewest)

@@ -47,7 +47,7 @@ test('what Pen.dev shows becomes the file, with a picture of each screen', async
   const options = {
     launch: true,
     say: (text: string) => said.push(text),
-    reopened: (what: string) => said.push(`${what} anew`),
+    onReopened: (what: string) => said.push(`${what} anew`),
   }
   const first = await withPen(file(), options, async ({ execute, readBack }) => {
     await execute(

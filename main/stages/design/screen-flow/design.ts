@@ -90,15 +90,15 @@ async function runAgent(work: DesignWork): Promise<string> {
   return readDesign(record, drive, tree, source)
 }
 
-/** `reopened` hears what had to be opened anew, since somebody had closed it. */
+/** `onReopened` hears what had to be opened anew, since somebody had closed it. */
 function withOpenPen<T>(
   { record, drive: { signal, say }, tree }: DesignWork,
   use: (pen: OpenPen) => Promise<T>,
-  reopened?: PenOptions['onReopened'],
+  onReopened?: PenOptions['onReopened'],
 ): Promise<T> {
   // Pen.dev may refuse to talk for a minute after the agent has left.
   say('Waiting for Pen.dev…')
-  return withPen(penFile(record, tree), { launch: true, signal, say, onReopened: reopened }, use)
+  return withPen(penFile(record, tree), { launch: true, signal, say, onReopened }, use)
 }
 
 /** Places the logo in the document, and looks what is drawn there already. */
