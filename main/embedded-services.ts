@@ -2,7 +2,7 @@
 // computer only.
 
 import { join } from 'node:path'
-import { beginServices, copyOf, modelServer } from '../services'
+import { beginServices, copyPath, modelServer } from '../services'
 import { loadConfig, setConfig } from './core/config'
 import type { Env } from './core/platform'
 import { ownSecrets, remember } from './core/process'
@@ -15,7 +15,7 @@ const ELSEWHERE = ['PLOVIN_B2C_URL', 'PLOVIN_PIPELINE_API_URL'] as const
 /** Where the data lies, and how it was before a newer version changed it. */
 export function ownData() {
   const file = join(dataFolder(), 'data.db')
-  return { file, copy: copyOf(file) }
+  return { file, copy: copyPath(file) }
 }
 
 const dataFolder = () => join(shell().app.path('userData'), 'services')

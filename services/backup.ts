@@ -7,7 +7,7 @@ import { dirname, join, resolve } from 'node:path'
 import Sqlite from 'libsql'
 import type { ServicesOptions } from './options'
 import { copyData } from './storage/copy'
-import { connect } from './storage/database'
+import { connectToFile } from './storage/database'
 
 export const DATA_FILE = 'data.db'
 const CONTENTS = 'contents'
@@ -57,7 +57,7 @@ export async function backUp(folder: string, into: string): Promise<void> {
 /** Answers what is damaged: some of it comes along, and nobody could start with such a copy. */
 async function copyWhole(file: string, copy: string): Promise<string | null> {
   try {
-    const data = connect(file)
+    const data = connectToFile(file)
     await copyData(data, copy).finally(() => data.destroy())
   } catch (error) {
     const { code, message } = error as NodeJS.ErrnoException

@@ -5,14 +5,14 @@ import { join } from 'node:path'
 import { sql } from 'kysely'
 import { anyAccount } from './accounts/links'
 import { DATA_FILE, mustBeWhole } from './backup'
-import { openDatabase, takeTurns } from './storage/database'
+import { lockInstallation, openDatabase } from './storage/database'
 import type { Database, Tx } from './storage/records'
 import type { Tables } from './storage/tables'
 
 const LEFT_FILE = 'data-before-postgresql.db'
 const ROWS_AT_ONCE = 500
 /** Each database has its own. */
-const MIGRATIONS = 'migrations'
+const MIGRATIONS_TABLE = 'migrations'
 
 /** All of it or nothing, and only into a database that nobody has an account in. */
 export async function bringData(database: Database, folder: string): Promise<void> {
@@ -23,7 +23,7 @@ export async function bringData(database: Database, folder: string): Promise<voi
   try {
     if (!(await anyAccount(from))) return
     await database.transaction().execute(async tx => {
-      await takeTurns(tx)
+      await lockInstallation(tx)
       if (!(await anyAccount(tx))) await copyTables(from, tx)
     })
     // Else the database would look for things the long way until it gets to it by itself.
@@ -47,7 +47,7 @@ async function copyTables(from: Database, to: Tx): Promise<void> {
     from,
   )
   for (const { name } of tables.rows) {
-    if (name === MIGRATIONS) continue
+    if (name === MIGRATIONS_TABLE) continue
     // Somebody may have tried this database with another folder. Its keys would keep these people out.
     await to.deleteFrom(name).execute()
     let rows: object[] = []
@@ -67,11 +67,11 @@ async function copyTables(from: Database, to: Tx): Promise<void> {
     }
     await store()
   }
-  await countOn(to)
+  await continueCounting(to)
 }
 
 /** Columns that the database counts up go on after what has come. */
-async function countOn(to: Tx): Promise<void> {
+async function continueCounting(to: Tx): Promise<void> {
   const counted = await sql<{ table: string; column: string }>`
     select table_name as table, column_name as column from information_schema.columns
     where table_schema = current_schema() and column_default like 'nextval(%'`.execute(to)

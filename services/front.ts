@@ -6,7 +6,7 @@ import { forgottenApp } from './accounts/forgotten'
 import { identityApp, tokenApp } from './accounts/identity'
 import { DOCS_PATH, LIBRARY_PATH, RELEASES_PATH, TOKEN_PATH } from './addresses'
 import { type House, PIPELINE_PATH, portalAddress } from './house'
-import { hasAtMost, SMALL_BYTES } from './http/large'
+import { readUpTo, SMALL_BYTES } from './http/large'
 import { pipelineApp } from './pipeline-app'
 import { releasesApp } from './releases'
 
@@ -34,7 +34,7 @@ export function front(house: House, identityPath: string): Hono {
 
   // Here anybody may ask. The pipeline has a limit of its own, and the gateway passes on what it gets without keeping it.
   app.use(async (c, next) =>
-    /^\/(pipeline\/)?v1\//.test(c.req.path) || (await hasAtMost(SMALL_BYTES, c))
+    /^\/(pipeline\/)?v1\//.test(c.req.path) || (await readUpTo(SMALL_BYTES, c))
       ? next()
       : c.text('This is too large.', 413),
   )
@@ -49,20 +49,22 @@ export function front(house: House, identityPath: string): Hono {
   app.route(RELEASES_PATH, releasesApp(house))
 
   // What few people ever open is loaded when the first one does: the application starts sooner without it.
-  later(app, ['/account', '/account/*', '/desktop-passkey', '/oauth/*', '/.well-known/*'], async () =>
-    (await import('./accounts/portal/portal-app')).portalApp(house),
+  serveWhenAsked(
+    app,
+    ['/account', '/account/*', '/desktop-passkey', '/oauth/*', '/.well-known/*'],
+    async () => (await import('./accounts/portal/portal-app')).portalApp(house),
   )
-  later(app, [DOCS_PATH], async () => (await import('./docs')).docsApp(house))
-  later(app, [`${LIBRARY_PATH}/*`], async () =>
+  serveWhenAsked(app, [DOCS_PATH], async () => (await import('./docs')).docsApp(house))
+  serveWhenAsked(app, [`${LIBRARY_PATH}/*`], async () =>
     new Hono().route(LIBRARY_PATH, (await import('./accounts/sign-in-library/library-app')).libraryApp()),
   )
-  later(app, ['/v1/*'], async () => (await import('./gateway/gateway-app')).gatewayApp(house))
-  later(app, ['/mcp'], async () => (await import('./gateway/mcp-app')).mcpApp(house))
+  serveWhenAsked(app, ['/v1/*'], async () => (await import('./gateway/gateway-app')).gatewayApp(house))
+  serveWhenAsked(app, ['/mcp'], async () => (await import('./gateway/mcp-app')).mcpApp(house))
 
   return app
 }
 
-function later(app: Hono, paths: string[], load: () => Promise<{ fetch: Hono['fetch'] }>): void {
+function serveWhenAsked(app: Hono, paths: string[], load: () => Promise<{ fetch: Hono['fetch'] }>): void {
   let service: ReturnType<typeof load> | undefined
   const pass = async (c: Context) => {
     service ??= load()

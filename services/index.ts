@@ -12,7 +12,7 @@ import { lockFolder } from './storage/folder'
 
 export { modelServer } from './gateway/models'
 export { setCompareWorker } from './pipeline/compare-apart'
-export { copyOf } from './storage/copy'
+export { copyPath } from './storage/copy'
 
 export type Addresses = ReturnType<typeof addressesAt>
 

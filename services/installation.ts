@@ -18,7 +18,7 @@ import type { ServicesOptions } from './options'
 import { removeDeleted } from './pipeline/deleted'
 import { endSilentMends } from './pipeline/drives'
 import { openDatabase } from './storage/database'
-import { bringFiles } from './storage/files'
+import { moveFilesToDatabase } from './storage/files'
 import { privateFile } from './storage/folder'
 import type { Support } from './support/records'
 
@@ -70,7 +70,7 @@ export async function openInstallation(
     support: team ? openedSupport : null,
   }
   const closing = new AbortController()
-  house.inBackground(bringFiles(house, closing.signal))
+  house.inBackground(moveFilesToDatabase(house, closing.signal))
   removeDeleted(house, closing.signal)
   endSilentMends(house, closing.signal)
   return {

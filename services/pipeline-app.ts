@@ -15,11 +15,11 @@ import { type House, PIPELINE_PATH } from './house'
 import { answerFailures } from './http/answers'
 import type { Vars } from './http/caller'
 import { onceByKey } from './http/idempotency'
-import { largeInLine } from './http/large'
+import { largeInTurn } from './http/large'
 import { Refusal } from './http/refusal'
 import { projectAreaRoutes } from './pipeline/routes'
 import { uploadRoute } from './storage/contents'
-import { keep } from './storage/passing'
+import { keepBriefly } from './storage/passing'
 import { assignmentRoutes } from './team/assignments'
 import { commentRoutes } from './team/comments'
 import { conversationRoutes } from './team/conversations'
@@ -49,7 +49,7 @@ export function pipelineApp(house: House): Hono<Vars> {
   /** A full disk still lets everybody read. */
   const checkDatabase = async () => {
     if (performance.now() - written < WRITTEN_AGAIN_MS) return sql`select 1`.execute(house.db)
-    await keep(house, 'health', '', true, WRITTEN_AGAIN_MS)
+    await keepBriefly(house, 'health', '', true, WRITTEN_AGAIN_MS)
     written = performance.now()
   }
   app.get('/health', async c => {
@@ -63,7 +63,7 @@ export function pipelineApp(house: House): Hono<Vars> {
   uploadRoute(app, house)
   // First, so that nobody unknown has anything read.
   app.use(signedIn(house))
-  app.use(largeInLine)
+  app.use(largeInTurn)
   // Routes for people who may not be members of a workspace yet stand above the next line.
   workspaceRoutes(app, house)
   app.use(inWorkspace)

@@ -1,7 +1,7 @@
 // Slows down guessing: after a few misses, each further one doubles the wait for the next try.
 
 import type { House } from '../house'
-import { follow, forget, take } from '../storage/passing'
+import { forgetKept, takeKept, updateKept } from '../storage/passing'
 
 const FREE_TRIES = 5
 const FIRST_WAIT_MS = 15_000
@@ -22,7 +22,7 @@ export async function mayTry(
 ): Promise<boolean> {
   const now = house.now().getTime()
   let may = true
-  await follow<Misses>(house, place(what), from, known => {
+  await updateKept<Misses>(house, place(what), from, known => {
     // Longer than anybody waits: this server's clock was ahead when it was written.
     may = !known || known.until <= now || known.until > now + 2 * LONGEST_WAIT_MS
     if (!may) return null
@@ -36,7 +36,7 @@ export async function mayTry(
 }
 
 export const succeeded = (house: House, what: string, from = ''): Promise<unknown> =>
-  take(house, place(what), from)
+  takeKept(house, place(what), from)
 
 /** Wherever the misses came from. */
-export const forgive = (house: House, what: string): Promise<unknown> => forget(house, place(what))
+export const forgive = (house: House, what: string): Promise<unknown> => forgetKept(house, place(what))

@@ -5,7 +5,7 @@ import { Hono } from 'hono'
 import type { House } from '../house'
 import { answerFailures } from '../http/answers'
 import { Refusal } from '../http/refusal'
-import { follow, take } from '../storage/passing'
+import { takeKept, updateKept } from '../storage/passing'
 import { givenEmail } from './email'
 import { isInvited, makeLink } from './links'
 import { accountOf } from './sign-in'
@@ -23,7 +23,7 @@ export function forgottenApp(house: House): Hono {
     const turn = house.embedded ? '' : email
     const now = house.now().getTime()
     let again = false
-    await follow<number>(house, ASKED, turn, asked => {
+    await updateKept<number>(house, ASKED, turn, asked => {
       // The clock may have been set back since.
       again = asked !== undefined && asked <= now
       return again ? null : { value: now, lastsMs: AGAIN_MS }
@@ -36,7 +36,7 @@ export function forgottenApp(house: House): Hono {
       return c.json({ data: { byMail: house.letters.byMail } })
     }
     const opened = await sending.catch(async error => {
-      await take(house, ASKED, turn)
+      await takeKept(house, ASKED, turn)
       throw error
     })
     return c.json({ data: { opened } })

@@ -4,7 +4,7 @@
 import { capitalized } from '../../common/texts'
 import { type House, hashOf, newId, newSecret, portalAddress } from '../house'
 import { Refusal } from '../http/refusal'
-import { takeTurns } from '../storage/database'
+import { lockInstallation } from '../storage/database'
 import type { Db } from '../storage/records'
 import { hashPassword } from './passwords'
 
@@ -51,7 +51,7 @@ export async function useLink(
   if (!(await linkOf(house, secret))) throw used()
   const password = await hashPassword(chosen.password, house.passwordCost)
   return house.db.transaction().execute(async tx => {
-    await takeTurns(tx)
+    await lockInstallation(tx)
     const link = await tx
       .deleteFrom('links')
       .where('hash', '=', hashOf(secret))

@@ -10,7 +10,7 @@ import { queryNumber, readBody } from '../http/body'
 import { type App, allowed, type Caller } from '../http/caller'
 import { notFound, Refusal } from '../http/refusal'
 import { endDrivesOf } from '../pipeline/drives'
-import { hold } from '../storage/database'
+import { lockRow } from '../storage/database'
 import type { Db, Tx } from '../storage/records'
 import { Email } from './email'
 import { makeLink, nameFrom } from './links'
@@ -52,7 +52,7 @@ export function memberRoutes(app: App, house: House): void {
       invite_mailed_at: null,
     }
     const id = await house.db.transaction().execute(async tx => {
-      await hold(tx, 'workspaces', caller.workspaceId)
+      await lockRow(tx, 'workspaces', caller.workspaceId)
       const known = await tx
         .selectFrom('members')
         .selectAll()
@@ -147,7 +147,7 @@ export function memberRoutes(app: App, house: House): void {
 
 /** Two admins who remove each other at once must not both succeed, so all changes of members take turns. */
 async function heldMember(tx: Tx, caller: Caller, id: string) {
-  await hold(tx, 'workspaces', caller.workspaceId)
+  await lockRow(tx, 'workspaces', caller.workspaceId)
   return one(tx, caller, id)
 }
 

@@ -10,7 +10,7 @@ import { answer } from '../http/answers'
 import { readBody, Time } from '../http/body'
 import { type App, allowed, type Caller } from '../http/caller'
 import { notFound, Refusal } from '../http/refusal'
-import { hold, isDuplicate } from '../storage/database'
+import { isDuplicate, lockRow } from '../storage/database'
 import type { Db } from '../storage/records'
 import { teamKeyOf } from './gateway-keys'
 
@@ -94,7 +94,7 @@ export function secretRoutes(app: App, house: House): void {
     const now = house.now().toISOString()
     const teamKey = house.embedded ? null : await teamKeyOf(house, caller)
     const changed = await house.db.transaction().execute(async tx => {
-      await hold(tx, 'secrets', id)
+      await lockRow(tx, 'secrets', id)
       const before = secretRecord(await one(tx, caller, id))
       if (teamKey) mustStayShared(before.envelope, value.envelope, keyIdOf(teamKey))
       await tx

@@ -3,9 +3,9 @@
 
 import type { Selectable } from 'kysely'
 import type { House } from '../house'
-import { networkOf, note } from '../http/source'
-import { takeTurns } from '../storage/database'
-import { forget, keep, keptIn } from '../storage/passing'
+import { logForOperator, networkOf } from '../http/source'
+import { lockInstallation } from '../storage/database'
+import { forgetKept, keepBriefly, keptIn } from '../storage/passing'
 import type { Db } from '../storage/records'
 import { forgive, mayTry, succeeded } from './attempts'
 import { Email } from './email'
@@ -45,7 +45,7 @@ export async function signInWithPassword(
   const outcome = await signIn(house, given, asker)
   const email = Email.safeParse(given.email).data ?? 'no address'
   const said = typeof outcome === 'string' ? `Sign-in refused (${outcome})` : 'Signed in with a password'
-  note(house, asker.source, `${said}: ${email}`)
+  logForOperator(house, asker.source, `${said}: ${email}`)
   return outcome
 }
 
@@ -68,7 +68,7 @@ async function signIn(
   const noteSignedIn = async () => {
     await Promise.all(tries.map(([what, from]) => succeeded(house, what, from)))
     if (asker.isApplication || asker.isShared) return
-    await keep(house, placesOf(email), networkOf(asker.source), true, KNOWN_MS)
+    await keepBriefly(house, placesOf(email), networkOf(asker.source), true, KNOWN_MS)
   }
 
   const known = await accountOf(house.db, email)
@@ -82,7 +82,7 @@ async function signIn(
 
   const hash = await hashPassword(password, house.passwordCost)
   const account = await house.db.transaction().execute(async tx => {
-    await takeTurns(tx)
+    await lockInstallation(tx)
     if (await anyWorkspace(tx)) return null
     // Nothing belongs to anybody yet, so an account from before is one that was mistyped.
     await tx.deleteFrom('users').execute()
@@ -114,7 +114,7 @@ async function triesOf(
 
 /** Whoever has a new password needn't wait for their tries with the old one, and may have lost that one to others. */
 export const forgiveMisses = (house: House, email: string): Promise<unknown> =>
-  Promise.all([forgive(house, email), forget(house, placesOf(email))])
+  Promise.all([forgive(house, email), forgetKept(house, placesOf(email))])
 
 export const accountOf = (db: Db, email: string) =>
   db.selectFrom('users').selectAll().where('email', '=', email).executeTakeFirst()

@@ -3,7 +3,7 @@
 import { randomInt } from 'node:crypto'
 import { type House, hashOf } from '../house'
 import { Refusal } from '../http/refusal'
-import { note } from '../http/source'
+import { logForOperator } from '../http/source'
 import { mayTry, succeeded } from './attempts'
 import type { Holder } from './callers'
 
@@ -70,7 +70,7 @@ export async function verifyCode(house: House, holder: Holder, code: string, sou
     .where('code_hash', '=', codeHash(holder, code))
     .where('code_sent_at', '>', new Date(house.now().getTime() - VALID_MS).toISOString())
     .executeTakeFirst()
-  note(house, source, `Code ${accepted.numUpdatedRows ? 'accepted' : 'refused'}: ${holder.email}`)
+  logForOperator(house, source, `Code ${accepted.numUpdatedRows ? 'accepted' : 'refused'}: ${holder.email}`)
   if (!accepted.numUpdatedRows) {
     throw new Refusal('validation_failed', 'This code is wrong or has expired. Check the latest mail.')
   }

@@ -9,7 +9,7 @@ import { answer } from '../http/answers'
 import { readBody } from '../http/body'
 import { type App, mustBeAllowed, type Person } from '../http/caller'
 import { Refusal } from '../http/refusal'
-import { takeTurns } from '../storage/database'
+import { lockInstallation } from '../storage/database'
 import type { Db } from '../storage/records'
 import { isSinceRemoval, notAMember } from './callers'
 import { renewGatewayKey } from './gateway-keys'
@@ -42,7 +42,7 @@ export function workspaceRoutes(app: App, house: House): void {
     const now = house.now().toISOString()
     const id = newId('wks')
     await house.db.transaction().execute(async tx => {
-      await takeTurns(tx)
+      await lockInstallation(tx)
       if (await anyWorkspace(tx)) {
         if ((await membershipsOf(tx, person)).length === 0) throw await notInvited(house, tx, person)
         throw new Refusal('conflict', 'This server has its workspace already.')

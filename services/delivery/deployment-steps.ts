@@ -3,7 +3,7 @@
 import { ROUTE_STEPS } from '../../common/deployments'
 import type { DeployRoute, DeployStep, DeployStepKey } from '../../main/deploy/records'
 
-const pending = (key: DeployStepKey): DeployStep => ({
+const pendingStep = (key: DeployStepKey): DeployStep => ({
   key,
   status: 'pending',
   startedAt: null,
@@ -12,7 +12,7 @@ const pending = (key: DeployStepKey): DeployStep => ({
   likelyCauses: [],
 })
 
-export const newSteps = (route: DeployRoute): DeployStep[] => ROUTE_STEPS[route].map(pending)
+export const newSteps = (route: DeployRoute): DeployStep[] => ROUTE_STEPS[route].map(pendingStep)
 
 /** Nobody has begun with it yet. */
 export const isWaiting = (steps: readonly DeployStep[]) => steps.every(step => step.status === 'pending')
@@ -22,8 +22,8 @@ export function changeStep(
   change: Pick<DeployStep, 'status'> & Partial<Pick<DeployStep, 'error' | 'likelyCauses'>>,
   now: string,
 ): DeployStep {
-  if (change.status === 'pending') return pending(step.key)
-  if (change.status === 'running') return { ...pending(step.key), status: 'running', startedAt: now }
+  if (change.status === 'pending') return pendingStep(step.key)
+  if (change.status === 'running') return { ...pendingStep(step.key), status: 'running', startedAt: now }
   return {
     ...step,
     status: change.status,
@@ -36,5 +36,5 @@ export function changeStep(
 /** From the given step on, everything is done again, whatever became of it. Null without such a step. */
 export function retrySteps(steps: readonly DeployStep[], from: string): DeployStep[] | null {
   const first = steps.findIndex(step => step.key === from)
-  return first < 0 ? null : steps.map((step, place) => (place < first ? step : pending(step.key)))
+  return first < 0 ? null : steps.map((step, place) => (place < first ? step : pendingStep(step.key)))
 }

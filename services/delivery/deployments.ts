@@ -10,7 +10,7 @@ import { answer } from '../http/answers'
 import { queryNumber, readBody, Time } from '../http/body'
 import { type App, allowed, type Caller } from '../http/caller'
 import { notFound, Refusal } from '../http/refusal'
-import { listsChanged } from '../pipeline/project-lists'
+import { noteListChange } from '../pipeline/project-lists'
 import { afterAnotherVersion } from '../pipeline/rules/completing'
 import { asDriver, inProject, projectFor, runFor, saveProject } from '../pipeline/store'
 import type { Db, Tx } from '../storage/records'
@@ -157,7 +157,7 @@ export function deploymentRoutes(app: App, house: House): void {
         const finished_at = change.finishedAt ?? house.now().toISOString()
         if (change.result === 'succeeded' && row.result !== 'succeeded') {
           await outdateValidation(tx, house, caller, row)
-          await leaveBehind(tx, caller, row, finished_at)
+          await markLaterRolledBack(tx, caller, row, finished_at)
         }
         return { result: change.result, finished_at, ...(change.called && { called: change.called }) }
       }),
@@ -234,7 +234,7 @@ async function changeDeployment(
       .returningAll()
       .executeTakeFirstOrThrow()
   })
-  await listsChanged(house.db, changed.project_id)
+  await noteListChange(house.db, changed.project_id)
   return deploymentRecord(changed)
 }
 
@@ -249,7 +249,12 @@ async function outdateValidation(tx: Tx, house: House, caller: Caller, row: Depl
 }
 
 /** A rollback that succeeded leaves every version behind that came after its target: none is offered to go back to. */
-async function leaveBehind(tx: Tx, caller: Caller, rollback: DeploymentRow, at: string): Promise<void> {
+async function markLaterRolledBack(
+  tx: Tx,
+  caller: Caller,
+  rollback: DeploymentRow,
+  at: string,
+): Promise<void> {
   if (!rollback.rollback_target) return
   const target = await tx
     .selectFrom('deployments')

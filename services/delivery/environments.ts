@@ -8,7 +8,7 @@ import { answer } from '../http/answers'
 import { readBody } from '../http/body'
 import { type App, allowed, type Request } from '../http/caller'
 import { Refusal } from '../http/refusal'
-import { listsChanged } from '../pipeline/project-lists'
+import { noteListChange } from '../pipeline/project-lists'
 import { asDriver, projectFor } from '../pipeline/store'
 import type { Db } from '../storage/records'
 import { environmentOf } from './deployment-records'
@@ -59,7 +59,7 @@ export function environmentRoutes(app: App, house: House): void {
           )
           .execute(),
       )
-      await listsChanged(db, id)
+      await noteListChange(db, id)
       return answer(c, await environmentOf(db, id, environment))
     })
   }

@@ -7,7 +7,7 @@ import type { House } from '../house'
 import type { ModelServer } from './models'
 
 /** What agents and the application use. Anything else that the operator's key opens stays closed. */
-const PASSED_ON = [
+const MODEL_ROUTES = [
   '/v1/chat/completions',
   '/v1/responses',
   '/v1/messages',
@@ -15,8 +15,15 @@ const PASSED_ON = [
   '/v1/images/generations',
   '/v1/audio/speech',
 ]
-const SENT = ['content-type', 'accept', 'user-agent', 'anthropic-version', 'anthropic-beta', 'openai-beta']
-const ANSWERED = ['content-type', 'retry-after', 'request-id', 'x-request-id']
+const REQUEST_HEADERS = [
+  'content-type',
+  'accept',
+  'user-agent',
+  'anthropic-version',
+  'anthropic-beta',
+  'openai-beta',
+]
+const ANSWER_HEADERS = ['content-type', 'retry-after', 'request-id', 'x-request-id']
 
 const UNBUFFERED: [string, string] = ['x-accel-buffering', 'no']
 
@@ -43,22 +50,22 @@ export function gatewayApp(house: House): Hono {
 
   app.get('/v1/models-list', async c => {
     if (!house.models) return c.json([])
-    const listed = await ask(c, house.models, '/v1/models-list')
+    const listed = await passOn(c, house.models, '/v1/models-list')
     // Most servers know only the plain list, which doesn't tell what a model can do.
     return listed.status === 404 ? plainList(c, house.models) : listed
   })
 
-  app.on('POST', PASSED_ON, c =>
+  app.on('POST', MODEL_ROUTES, c =>
     house.models
-      ? ask(c, house.models, c.req.path + new URL(c.req.url).search)
+      ? passOn(c, house.models, c.req.path + new URL(c.req.url).search)
       : refuse(c, 404, 'This server has no AI models.'),
   )
   app.notFound(c => refuse(c, 404, 'This server has no AI models for that.'))
   return app
 }
 
-async function ask(c: Context, models: ModelServer, path: string): Promise<Response> {
-  const headers = new Headers(pick(c.req.raw.headers, SENT))
+async function passOn(c: Context, models: ModelServer, path: string): Promise<Response> {
+  const headers = new Headers(pick(c.req.raw.headers, REQUEST_HEADERS))
   if (models.key) {
     headers.set('authorization', `Bearer ${models.key}`)
     headers.set('x-api-key', models.key)
@@ -78,7 +85,7 @@ async function ask(c: Context, models: ModelServer, path: string): Promise<Respo
   }
   if (answer.ok) {
     // A proxy in front would hold back what a model has said so far.
-    const headers = [...pick(answer.headers, ANSWERED), UNBUFFERED]
+    const headers = [...pick(answer.headers, ANSWER_HEADERS), UNBUFFERED]
     return new Response(answer.body, { status: answer.status, headers })
   }
 
@@ -98,7 +105,7 @@ async function ask(c: Context, models: ModelServer, path: string): Promise<Respo
 }
 
 async function plainList(c: Context, models: ModelServer): Promise<Response> {
-  const plain = await ask(c, models, '/v1/models')
+  const plain = await passOn(c, models, '/v1/models')
   if (!plain.ok) return plain
   const { data } = (await plain.json()) as { data?: object[] }
   return c.json((data ?? []).map(model => ({ supports_tool_use: true, ...model })))

@@ -2,7 +2,7 @@ import { randomBytes } from 'node:crypto'
 import { expect, test } from 'vitest'
 import { testHouse } from '../for-tests'
 import { NEW_PROJECT } from '../pipeline/for-tests'
-import { inLine } from './large'
+import { runInTurn } from './large'
 
 test('a number or text beyond what the database takes is refused, and fails nothing', async () => {
   const home = await testHouse()
@@ -41,12 +41,12 @@ test('nobody has more than so much waiting', async () => {
     go = resolve
   })
   const ends = Array.from({ length: 60 }, () =>
-    inLine('ines', () => held).then(
+    runInTurn('ines', () => held).then(
       () => 'done',
       ({ code }) => code,
     ),
   )
-  expect(await inLine('rui', async () => 'at once')).toBe('at once')
+  expect(await runInTurn('rui', async () => 'at once')).toBe('at once')
   go()
   const all = await Promise.all(ends)
   expect([all.indexOf('rate_limited'), all.lastIndexOf('done')]).toEqual([50, 49])

@@ -5,7 +5,7 @@ import { randomUUID } from 'node:crypto'
 import type { MiddlewareHandler } from 'hono'
 import { sql, type UpdateObject } from 'kysely'
 import type { House } from '../house'
-import { clock, engineOf } from '../storage/database'
+import { databaseTime, engineOf } from '../storage/database'
 import type { Tables } from '../storage/tables'
 import type { Vars } from './caller'
 import { Refusal } from './refusal'
@@ -21,8 +21,8 @@ export function onceByKey(house: House): MiddlewareHandler<Vars> {
   const { db } = house
   const server = randomUUID()
   let begun = 0
-  const soon = sql<number>`${clock(db)} + ${SILENCE_MS}`
-  const isSilent = sql<boolean>`answers.until < ${clock(db)}`
+  const soon = sql<number>`${databaseTime(db)} + ${SILENCE_MS}`
+  const isSilent = sql<boolean>`answers.until < ${databaseTime(db)}`
   // A file has one server at a time: whoever else began something there is gone.
   const isGone =
     engineOf(db) === 'sqlite'

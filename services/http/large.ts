@@ -21,7 +21,7 @@ const LONGEST_REST_MS = 250
 const [QUOTE, BACKSLASH, COMMA, LIST, RECORD] = Buffer.from('"\\,[{')
 
 /** Whether a JSON text has more values than anybody sends who means well. Texts in it are skipped at once. */
-export function hasTooMany(json: Buffer, most = MOST_VALUES): boolean {
+export function hasTooManyValues(json: Buffer, most = MOST_VALUES): boolean {
   let values = 0
   for (let at = 0; at < json.length; at++) {
     const sign = json[at]
@@ -44,7 +44,7 @@ function endOfText(json: Buffer, begin: number): number {
  * False for more. What doesn't say its length, as some proxies pass it on, is read for that. `hold` hears of what will be in
  * memory.
  */
-export async function hasAtMost(
+export async function readUpTo(
   most: number,
   { req }: Context,
   hold: (bytes: number) => void = () => {},
@@ -77,20 +77,20 @@ interface Line {
 const lines = new Map<string, Line>()
 const held = new Map<string, number>()
 
-const tooMuch = () =>
+const tooMuchAtOnce = () =>
   new Refusal('rate_limited', 'That was too much at once. Try again in a moment.', { retryAfter: 5 })
 
 /**
  * Does what is costly one after the other for each sender, and rests in between for as long as it took. What it needs is
  * fetched before its turn comes, so a slow connection holds up nothing else.
  */
-export async function inLine<T>(
+export async function runInTurn<T>(
   sender: string,
   work: () => Promise<T>,
   fetch: () => Promise<unknown> = async () => {},
 ): Promise<T> {
   const line = lines.get(sender) ?? { waiting: 0, last: Promise.resolve() }
-  if (line.waiting >= MOST_WAITING) throw tooMuch()
+  if (line.waiting >= MOST_WAITING) throw tooMuchAtOnce()
   lines.set(sender, line)
   line.waiting++
   try {
@@ -110,21 +110,21 @@ export async function inLine<T>(
 }
 
 /** Stands behind what says who asks. Small requests pass. */
-export const largeInLine: MiddlewareHandler<Vars> = async (c, next) => {
+export const largeInTurn: MiddlewareHandler<Vars> = async (c, next) => {
   const { id } = c.get('person')
   let bytes = 0
   const hold = (more: number) => {
     bytes += more
     held.set(id, (held.get(id) ?? 0) + more)
-    if (Number(held.get(id)) > MOST_HELD_BYTES) throw tooMuch()
+    if (Number(held.get(id)) > MOST_HELD_BYTES) throw tooMuchAtOnce()
   }
   try {
-    if (!(await hasAtMost(LARGEST_BYTES, c, hold))) {
+    if (!(await readUpTo(LARGEST_BYTES, c, hold))) {
       throw new Refusal('payload_too_large', 'This is too large to be stored.')
     }
     if (bytes <= SMALL_BYTES) return await next()
-    return await inLine(id, next, async () => {
-      if (hasTooMany(Buffer.from(await c.req.arrayBuffer()))) {
+    return await runInTurn(id, next, async () => {
+      if (hasTooManyValues(Buffer.from(await c.req.arrayBuffer()))) {
         throw new Refusal('payload_too_large', 'This has too many parts to be read at once.')
       }
     })

@@ -2,7 +2,7 @@ import { ACCESS_DENIED } from '../../common/refusals'
 
 // Every "no" of the services: a code that clients decide by, and a sentence that the user reads as it stands.
 
-import type { No } from '../pipeline/rules/project-state'
+import type { RuleRefusal } from '../pipeline/rules/project-state'
 
 const STATUS = {
   validation_failed: 400,
@@ -42,4 +42,4 @@ export class Refusal extends Error {
 export const notFound = (what: string) => new Refusal('not_found', `This ${what} doesn’t exist any more.`)
 
 /** A "no" of the rules. */
-export const refused = ({ code, message, way }: No) => new Refusal(code, message, way && { way })
+export const refused = ({ code, message, way }: RuleRefusal) => new Refusal(code, message, way && { way })

@@ -62,6 +62,6 @@ export function networkOf(source: string): string {
 }
 
 /** Read by the operator, and by programs that keep out who guesses. */
-export function note(house: Pick<House, 'embedded'>, source: string, text: string): void {
+export function logForOperator(house: Pick<House, 'embedded'>, source: string, text: string): void {
   if (!house.embedded) console.log(`${new Date().toISOString()} ${text}, from ${source || 'here'}`)
 }

@@ -7,7 +7,7 @@ import { type House, newId } from '../house'
 import { answer } from '../http/answers'
 import { queryNumber, readBody, Whole } from '../http/body'
 import { type App, allowed, type Caller } from '../http/caller'
-import { inLine } from '../http/large'
+import { runInTurn } from '../http/large'
 import { Refusal } from '../http/refusal'
 import { offerUpload, readContent, storeText, takeOverContent } from '../storage/contents'
 import type { Tx } from '../storage/records'
@@ -191,7 +191,7 @@ export function artifactRoutes(app: App, house: House): void {
     const from = await version('from')
     const to = await version('to')
     if (Math.max(from.size_bytes, to.size_bytes) > COMPARED_BYTES) return answer(c, { patch: '' })
-    const patch = await inLine(`compare ${c.get('person').id}`, async () => {
+    const patch = await runInTurn(`compare ${c.get('person').id}`, async () => {
       const before = await comparedText(from)
       const after = await comparedText(to)
       return before === null || after === null ? '' : compareApart(artifact.fileName, before, after)

@@ -8,7 +8,7 @@ import { answer } from '../http/answers'
 import { readBody } from '../http/body'
 import { type App, allowed, type Caller, type Request } from '../http/caller'
 import { Refusal } from '../http/refusal'
-import { clock } from '../storage/database'
+import { databaseTime } from '../storage/database'
 import type { Db, Tx } from '../storage/records'
 import type { Tables } from '../storage/tables'
 import { driveOf, runRecord } from './rows'
@@ -17,7 +17,7 @@ import type { ProjectState, RunState } from './rules/project-state'
 import { inProject, mustStillDrive, runFor, saveProject } from './store'
 
 export const Device = z.string().min(1).max(100)
-export const LONGEST_WAIT = 300
+export const LONGEST_WAITS_FOR = 300
 const Claim = z.object({
   device: Device,
   takeOver: z.boolean().default(false),
@@ -35,7 +35,7 @@ export const drivenBy = (before: number, device: string, memberId: string) => ({
 })
 
 /** The computer that works on the run has lost it, and learns so with its next request. */
-export const takenAway = (run: ExpressionBuilder<Tables, 'runs'>) => ({
+export const takenFromDriver = (run: ExpressionBuilder<Tables, 'runs'>) => ({
   drive: run('drive', '+', 1),
   drive_device: null,
   drive_member: null,
@@ -51,7 +51,7 @@ export async function endDrivesOf(house: House, caller: Caller, memberId: string
   for (const { id, project_id } of driven) {
     await inProject(house, caller, project_id, async (tx, project) => {
       const mine = tx.updateTable('runs').where('id', '=', id).where('drive_member', '=', memberId)
-      await mine.set(run => ({ ...takenAway(run), waits_for: 'Somebody to go on with it' })).execute()
+      await mine.set(run => ({ ...takenFromDriver(run), waits_for: 'Somebody to go on with it' })).execute()
       await saveProject(tx, house, project, project)
     })
   }
@@ -60,7 +60,7 @@ export async function endDrivesOf(house: House, caller: Caller, memberId: string
 // ── What is mended after its run ─────────────────────────────────────────────────────────────────────────────────
 
 /** Something may be left to mend. */
-const ENDED: readonly RunState['status'][] = ['needs_review', 'failed']
+const MENDABLE_STATUSES: readonly RunState['status'][] = ['needs_review', 'failed']
 /** Who works gives a sign every 15 seconds. */
 const SILENT_MS = 60_000
 const LOOK_MS = 15_000
@@ -78,7 +78,7 @@ export function endSilentMends(house: House, end: AbortSignal): void {
 /** Those whose last sign came since `from`. Gives where the next look begins: there are many more signs than such work. */
 export async function endSilent(house: House, from = 0): Promise<number> {
   const { db } = house
-  const { rows } = await sql<{ now: number }>`select ${clock(db)} as now`.execute(db)
+  const { rows } = await sql<{ now: number }>`select ${databaseTime(db)} as now`.execute(db)
   const until = rows[0]!.now - SILENT_MS
   const silent = await db
     .selectFrom('drive_signs')
@@ -94,15 +94,20 @@ export async function endSilent(house: House, from = 0): Promise<number> {
     .execute()
   for (const { id, drive, project_id, workspaceId } of silent) {
     await inProject(house, { workspaceId, drive: null }, project_id, async (tx, project) => {
-      await tx.updateTable('runs').set(takenAway).where('id', '=', id).where('drive', '=', drive).execute()
+      await tx
+        .updateTable('runs')
+        .set(takenFromDriver)
+        .where('id', '=', id)
+        .where('drive', '=', drive)
+        .execute()
       await saveProject(tx, house, project, project)
     })
   }
   return until
 }
 
-export async function noteSign(db: Db, runId: string): Promise<void> {
-  const at = clock(db)
+export async function noteSignOfLife(db: Db, runId: string): Promise<void> {
+  const at = databaseTime(db)
   await db
     .insertInto('drive_signs')
     .values({ run_id: runId, at })
@@ -113,7 +118,7 @@ export async function noteSign(db: Db, runId: string): Promise<void> {
 export const isDrivenElsewhere = (run: RunState, device: string | null | undefined) =>
   run.drive_device !== null && run.drive_device !== device
 
-export const drivenElsewhere = (run: RunState) =>
+export const drivenElsewhereRefusal = (run: RunState) =>
   new Refusal('conflict', `Another computer is working on run #${run.number}.`, { drive: driveOf(run) })
 
 export function driveRoutes(app: App, house: House): void {
@@ -122,12 +127,14 @@ export function driveRoutes(app: App, house: House): void {
     const { memberId } = c.get('caller')
     return changeDrive(c, async (tx, run, { stages }) => {
       const isMended =
-        mends && ENDED.includes(run.status) && stages.some(({ last_run_id }) => last_run_id === run.id)
+        mends &&
+        MENDABLE_STATUSES.includes(run.status) &&
+        stages.some(({ last_run_id }) => last_run_id === run.id)
       if (!WAITING.includes(run.status) && !isMended) {
         throw new Refusal('conflict', `Run #${run.number} isn’t under way.`)
       }
-      if (!takeOver && isDrivenElsewhere(run, device)) throw drivenElsewhere(run)
-      await noteSign(tx, run.id)
+      if (!takeOver && isDrivenElsewhere(run, device)) throw drivenElsewhereRefusal(run)
+      await noteSignOfLife(tx, run.id)
       return { ...drivenBy(run.drive, device, memberId), triggered_by: run.triggered_by ?? memberId }
     })
   })
@@ -135,13 +142,13 @@ export function driveRoutes(app: App, house: House): void {
   // Says that the work goes on. It never takes a run, and changes nothing that others would load again for.
   app.put('/runs/:id/drive', allowed('canApproveDocuments'), async c => {
     const { id } = await drivenRun(c)
-    await noteSign(house.db, id)
+    await noteSignOfLife(house.db, id)
     return c.body(null, 204)
   })
 
   app.delete('/runs/:id/drive', allowed('canApproveDocuments'), async c => {
     const run = await drivenRun(c)
-    const waits_for = c.req.query('waitsFor')?.slice(0, LONGEST_WAIT) || null
+    const waits_for = c.req.query('waitsFor')?.slice(0, LONGEST_WAITS_FOR) || null
     // Closed, it had no drive any more: nobody needs to look at the project again.
     if (run.drive_device === null) return answer(c, runRecord(run))
     return changeDrive(c, async () => ({ drive_device: null, drive_member: null, waits_for }))

@@ -20,7 +20,7 @@ const ASIDE = 1_000_000
 export async function moveHistory(tx: Tx, projectId: string, moves: readonly StageMove[]): Promise<void> {
   if (!moves.length) return
   const gone = moves.filter(({ to }) => to === null)
-  const places = gone.length ? await placesOfGone(tx, projectId, gone.length) : []
+  const places = gone.length ? await numbersForDropped(tx, projectId, gone.length) : []
   const targets = moves.map(({ from, to }) => ({ from, to: to ?? places.pop()! }))
   for (const table of BY_STAGE) {
     const move = (from: number, to: number) =>
@@ -54,7 +54,7 @@ async function moveEstimates(tx: Tx, projectId: string, moves: readonly { from: 
 }
 
 /** Each stage that is gone has a number below zero, and shares it with no other one. */
-async function placesOfGone(tx: Tx, projectId: string, count: number): Promise<number[]> {
+async function numbersForDropped(tx: Tx, projectId: string, count: number): Promise<number[]> {
   let lowest = 0
   for (const table of BY_STAGE) {
     const row = await tx

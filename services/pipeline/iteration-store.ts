@@ -111,12 +111,12 @@ export async function chooseFeatures(tx: Tx, project: ProjectState, choices: Fea
       .returning('id')
       .execute()
     if (!known.length && status === 'open') {
-      await leaveForLater(tx, project, { ...choice, id: choice.featureId })
+      await addToBacklog(tx, project, { ...choice, id: choice.featureId })
     }
   }
 }
 
-const leaveForLater = (tx: Tx, project: ProjectState, { id, name, description }: ShippedFeature) =>
+const addToBacklog = (tx: Tx, project: ProjectState, { id, name, description }: ShippedFeature) =>
   tx
     .insertInto('backlog')
     .values({
@@ -154,7 +154,7 @@ const keepFeatures = (tx: Tx, project: ProjectState, features: ChosenFeature[]) 
     .execute()
 
 /** The iteration ends: what it was to bring and never released is asked for again. */
-export async function takeBackFeatures(tx: Tx, project: ProjectState): Promise<void> {
+export async function returnFeaturesToBacklog(tx: Tx, project: ProjectState): Promise<void> {
   const row = await runningIteration(tx, project)
   const known = await tx
     .selectFrom('backlog')
@@ -164,7 +164,7 @@ export async function takeBackFeatures(tx: Tx, project: ProjectState): Promise<v
     .execute()
   for (const feature of chosenIn(row)) {
     const isKnown = known.some(({ source_id }) => source_id === feature.id)
-    if (!isKnown && !isShipped(row, feature)) await leaveForLater(tx, project, feature)
+    if (!isKnown && !isShipped(row, feature)) await addToBacklog(tx, project, feature)
   }
 }
 

@@ -10,7 +10,7 @@ import { readBody, Time } from '../http/body'
 import { type App, allowed, type Request } from '../http/caller'
 import { notFound, refused } from '../http/refusal'
 import type { Tx } from '../storage/records'
-import { backlogItem, featuresOf, openIteration, takeBackFeatures } from './iteration-store'
+import { backlogItem, featuresOf, openIteration, returnFeaturesToBacklog } from './iteration-store'
 import { fullRecord } from './project-answers'
 import type { Row } from './rows'
 import { nextIteration, refusedIteration } from './rules/iterating'
@@ -58,7 +58,7 @@ export function iterationRoutes(app: App, house: House): void {
       if (no) throw refused(no)
       const next = await settle(tx, house, project, nextIteration(project))
       await closeIteration(tx, project)
-      await takeBackFeatures(tx, project)
+      await returnFeaturesToBacklog(tx, project)
       await openIteration(tx, next, caller, house.now().toISOString())
       await tx
         .updateTable('backlog')
@@ -107,7 +107,7 @@ export function iterationRoutes(app: App, house: House): void {
 
   app.post('/projects/:id/backlog', allowed('canApproveDocuments'), async c => {
     const { kind, title, description } = await readBody(c, NewItem)
-    const item = await changedItem(c, (tx, project) =>
+    const item = await changeBacklog(c, (tx, project) =>
       tx
         .insertInto('backlog')
         .values({
@@ -130,7 +130,7 @@ export function iterationRoutes(app: App, house: House): void {
 
   app.patch('/projects/:id/backlog/:item', allowed('canApproveDocuments'), async c => {
     const { targetIteration, ...change } = await readBody(c, ItemChange)
-    const item = await changedItem(c, (tx, project) =>
+    const item = await changeBacklog(c, (tx, project) =>
       tx
         .updateTable('backlog')
         .set({ project_id: project.id, ...change, target_iteration: targetIteration })
@@ -143,7 +143,7 @@ export function iterationRoutes(app: App, house: House): void {
   })
 
   app.delete('/projects/:id/backlog/:item', allowed('canApproveDocuments'), async c => {
-    await changedItem(c, (tx, project) =>
+    await changeBacklog(c, (tx, project) =>
       tx
         .deleteFrom('backlog')
         .where('id', '=', c.req.param('item'))
@@ -154,7 +154,7 @@ export function iterationRoutes(app: App, house: House): void {
     return c.body(null, 204)
   })
 
-  async function changedItem(
+  async function changeBacklog(
     c: Request,
     change: (tx: Tx, project: ProjectState) => Promise<Row<'backlog'> | undefined>,
   ) {
@@ -168,7 +168,7 @@ export function iterationRoutes(app: App, house: House): void {
   }
 }
 
-const standingOf = (project: ProjectState) => ({
+const progressOf = (project: ProjectState) => ({
   current_stage: currentStage(project).number,
   stages_done: project.stages.filter(({ status }) => status === 'done').length,
   stages_total: project.stages.length,
@@ -180,12 +180,12 @@ async function closeIteration(tx: Tx, project: ProjectState): Promise<void> {
     .updateTable('iterations')
     .where('project_id', '=', project.id)
     .where('number', '=', project.iteration)
-  await ended.set({ ...standingOf(project), status: 'closed' }).execute()
+  await ended.set({ ...progressOf(project), status: 'closed' }).execute()
   await ended.set({ status: 'shipped' }).where('shipped_at', 'is not', null).execute()
 }
 
 function iterationRecord(row: Row<'iterations'>, project: ProjectState): Iteration {
-  const now = standingOf(project)
+  const now = progressOf(project)
   const features = featuresOf(row)
   return {
     id: row.id,

@@ -56,13 +56,13 @@ export function phaseRoutes(app: App, house: House): void {
 
   app.post('/projects/:id/phases', allowed('canApproveDocuments'), async c => {
     const { phases } = await readBody(c, Plan)
-    return planned(c, (tx, project) => addPhases(tx, project, phases))
+    return changePlan(c, (tx, project) => addPhases(tx, project, phases))
   })
 
   // What is built or being built stays, whatever the new plan says of it.
   app.put('/projects/:id/phases', allowed('canApproveDocuments'), async c => {
     const { phases } = await readBody(c, Plan)
-    return planned(c, async (tx, project) => {
+    return changePlan(c, async (tx, project) => {
       const before = await buildPhases(tx, project).execute()
       const withTasks = await tx
         .selectFrom('tasks')
@@ -185,7 +185,7 @@ export function phaseRoutes(app: App, house: House): void {
   })
 
   /** Answers the phases whose ids the change gives. */
-  async function planned(c: Request, change: (tx: Tx, project: ProjectState) => Promise<string[]>) {
+  async function changePlan(c: Request, change: (tx: Tx, project: ProjectState) => Promise<string[]>) {
     const phases = await inProject(house, c.get('caller'), c.req.param('id') ?? '', async (tx, project) => {
       const ids = await change(tx, project)
       await keepFixesLast(tx, project)

@@ -34,7 +34,7 @@ export function pipelineChangeRoutes(app: App, house: House): void {
   app.get('/projects/:id/template-sync', async c => {
     const caller = c.get('caller')
     const project = await projectFor(db, caller, c.req.param('id'))
-    const template = project.template_id ? await published(db, caller, project.template_id) : null
+    const template = project.template_id ? await publishedTemplate(db, caller, project.template_id) : null
     return answer(c, template && templatePlan(project, template))
   })
 
@@ -42,11 +42,11 @@ export function pipelineChangeRoutes(app: App, house: House): void {
     const caller = c.get('caller')
     const { templateVersion } = await readBody(c, Version)
     const changed = await inProject(house, caller, c.req.param('id'), async (tx, project) => {
-      const template = project.template_id ? await published(tx, caller, project.template_id) : null
+      const template = project.template_id ? await publishedTemplate(tx, caller, project.template_id) : null
       if (!template) {
         throw new Refusal('template_unavailable', 'This project’s template isn’t there any more.')
       }
-      return follow(tx, project, template, templateVersion)
+      return followTemplate(tx, project, template, templateVersion)
     })
     return answer(c, await fullRecord(db, changed))
   })
@@ -54,8 +54,8 @@ export function pipelineChangeRoutes(app: App, house: House): void {
   app.get('/projects/:id/template-switch', async c => {
     const caller = c.get('caller')
     const project = await projectFor(db, caller, c.req.param('id'))
-    const template = await published(db, caller, c.req.query('templateId') ?? '')
-    if (!template) throw targetGone()
+    const template = await publishedTemplate(db, caller, c.req.query('templateId') ?? '')
+    if (!template) throw templateGone()
     return answer(c, templatePlan(project, template))
   })
 
@@ -63,9 +63,9 @@ export function pipelineChangeRoutes(app: App, house: House): void {
     const caller = c.get('caller')
     const { templateId, templateVersion } = await readBody(c, Switch)
     const changed = await inProject(house, caller, c.req.param('id'), async (tx, project) => {
-      const template = await published(tx, caller, templateId)
-      if (!template) throw targetGone()
-      return follow(tx, project, template, templateVersion)
+      const template = await publishedTemplate(tx, caller, templateId)
+      if (!template) throw templateGone()
+      return followTemplate(tx, project, template, templateVersion)
     })
     return answer(c, await fullRecord(db, changed))
   })
@@ -87,7 +87,7 @@ export function pipelineChangeRoutes(app: App, house: House): void {
       throw new Refusal('pipeline_file_changed', 'The pipeline file has changed. Look at it again.')
     }
     const changed = await inProject(house, c.get('caller'), c.req.param('id'), (tx, project) =>
-      change(tx, project, pipeline, {
+      changePipeline(tx, project, pipeline, {
         ...NO_TEMPLATE,
         pipeline_file: {
           source: 'repository',
@@ -108,14 +108,14 @@ export function pipelineChangeRoutes(app: App, house: House): void {
     return answer(c, { pipelineFile })
   })
 
-  function follow(tx: Tx, project: ProjectState, template: Row<'templates'>, shown: number) {
+  function followTemplate(tx: Tx, project: ProjectState, template: Row<'templates'>, shown: number) {
     if (template.version !== shown) {
       throw new Refusal(
         'template_changed',
         `${template.name} has changed meanwhile. Look at the changes again.`,
       )
     }
-    return change(tx, project, pipelineOfRow(template), {
+    return changePipeline(tx, project, pipelineOfRow(template), {
       template_id: template.id,
       template_name: template.name,
       template_version: template.version,
@@ -123,7 +123,12 @@ export function pipelineChangeRoutes(app: App, house: House): void {
     })
   }
 
-  async function change(tx: Tx, project: ProjectState, target: Pipeline, followed: Partial<ProjectState>) {
+  async function changePipeline(
+    tx: Tx,
+    project: ProjectState,
+    target: Pipeline,
+    followed: Partial<ProjectState>,
+  ) {
     const { blocked, restarts } = planChange(project, target)
     if (blocked[0]) throw new Refusal('template_sync_blocked', blocked[0].reason)
     await moveHistory(tx, project.id, movesOf(project, target))
@@ -148,10 +153,10 @@ export function pipelineChangeRoutes(app: App, house: House): void {
   }
 }
 
-const targetGone = () =>
+const templateGone = () =>
   new Refusal('validation_failed', 'This template isn’t published any more. Choose another one.')
 
-const published = (db: Db, caller: Caller, id: string) =>
+const publishedTemplate = (db: Db, caller: Caller, id: string) =>
   db
     .selectFrom('templates')
     .selectAll()

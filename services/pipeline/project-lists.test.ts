@@ -4,16 +4,16 @@ import { expect, test } from 'vitest'
 import type { House } from '../house'
 import type { Vars } from '../http/caller'
 import { NEW_PROJECT, testProject } from './for-tests'
-import { onceAChange, readyAnswer } from './project-lists'
+import { oncePerChange, preparedAnswer } from './project-lists'
 
 test('a list is made once for each change, by whichever server it was', async () => {
   const { house, otherServer, here, builder, path } = await testProject()
   let made = 0
-  const list = onceAChange(house, async () => ++made)
+  const list = oncePerChange(house, async () => ++made)
   expect(await Promise.all([list(here), list(here)])).toEqual([1, 1])
   await builder('PATCH', path, { name: 'Store' })
   expect([await list(here), await list(here)]).toEqual([2, 2])
-  expect(await onceAChange(await otherServer(), async () => ++made)(here)).toBe(3)
+  expect(await oncePerChange(await otherServer(), async () => ++made)(here)).toBe(3)
 })
 
 test('a new project is in the list at once, however slow the clock of the server that made it', async () => {
@@ -33,7 +33,7 @@ test('a new project is in the list at once, however slow the clock of the server
 test('an answer is compressed for those who can read that, over a network', async () => {
   const data = Array(500).fill('The same again')
   const ask = async (embedded: boolean, encoding: string) => {
-    const ready = await readyAnswer({ embedded } as House, data)
+    const ready = await preparedAnswer({ embedded } as House, data)
     const response = await new Hono<Vars>()
       .get('/', c => ready(c))
       .request('/', { headers: { 'accept-encoding': encoding } })

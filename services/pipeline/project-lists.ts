@@ -11,7 +11,7 @@ import type { Db } from '../storage/records'
 const WORKSPACES_KEPT = 50
 
 /** `make` is called when the workspace's projects have changed since the last time. */
-export function onceAChange<T>(house: House, make: (workspaceId: string) => Promise<T>) {
+export function oncePerChange<T>(house: House, make: (workspaceId: string) => Promise<T>) {
   const made = new Map<string, { version: number; value: Promise<T> }>()
   return async (workspaceId: string): Promise<T> => {
     const version = await versionOf(house.db, workspaceId)
@@ -41,12 +41,12 @@ async function versionOf(db: Db, workspaceId: string): Promise<number> {
 }
 
 /** For a change that the lists tell of, though the project itself stays as it is. */
-export async function listsChanged(db: Db, projectId: string): Promise<void> {
+export async function noteListChange(db: Db, projectId: string): Promise<void> {
   await db.updateTable('projects').set({ changes: sql`changes + 1` }).where('id', '=', projectId).execute()
 }
 
 /** The same for what changes all the time: nobody gets anything older than this. */
-export function forAWhile<T>(ms: number, make: (workspaceId: string) => Promise<T>) {
+export function keptFor<T>(ms: number, make: (workspaceId: string) => Promise<T>) {
   const made = new Map<string, Promise<T>>()
   return (workspaceId: string): Promise<T> => {
     const known = made.get(workspaceId)
@@ -65,7 +65,7 @@ export const zip = promisify<string | Buffer, Buffer<ArrayBuffer>>(gzip)
 export const acceptsZipped = (c: Request) => /\bgzip\b/.test(c.req.header('accept-encoding') ?? '')
 
 /** Answers JSON that is ready to be sent, `zipped` or not. */
-export const answerReady = (c: Request, bytes: Buffer<ArrayBuffer>, zipped: boolean) =>
+export const answerPrepared = (c: Request, bytes: Buffer<ArrayBuffer>, zipped: boolean) =>
   c.body(bytes, 200, {
     'content-type': 'application/json',
     vary: 'accept-encoding',
@@ -73,9 +73,9 @@ export const answerReady = (c: Request, bytes: Buffer<ArrayBuffer>, zipped: bool
   })
 
 /** An answer that many get. It is compressed for those who come over a network. */
-export async function readyAnswer(house: House, data: unknown) {
+export async function preparedAnswer(house: House, data: unknown) {
   const text = Buffer.from(JSON.stringify({ data }))
   const zipped = house.embedded ? null : await zip(text)
   return (c: Request) =>
-    zipped && acceptsZipped(c) ? answerReady(c, zipped, true) : answerReady(c, text, false)
+    zipped && acceptsZipped(c) ? answerPrepared(c, zipped, true) : answerPrepared(c, text, false)
 }

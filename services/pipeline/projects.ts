@@ -12,11 +12,11 @@ import { type App, allowed, type Caller, type Request } from '../http/caller'
 import { Refusal } from '../http/refusal'
 import type { Tx } from '../storage/records'
 import { withoutLogin } from './address'
-import { takenAway } from './drives'
+import { takenFromDriver } from './drives'
 import { openIteration } from './iteration-store'
 import { readPipelineFile } from './pipeline-yaml'
 import { fullRecord, projectList } from './project-answers'
-import { onceAChange, readyAnswer } from './project-lists'
+import { oncePerChange, preparedAnswer } from './project-lists'
 import { projectRecord, projectRow } from './rows'
 import { newStage } from './rules/change-plan'
 import { resume } from './rules/completing'
@@ -65,7 +65,7 @@ function mustBeRepository(house: House, { repositoryName, repositoryUrl }: z.inf
 export function projectRoutes(app: App, house: House): void {
   const { db } = house
 
-  const list = onceAChange(house, async id => readyAnswer(house, await projectList(db, id)))
+  const list = oncePerChange(house, async id => preparedAnswer(house, await projectList(db, id)))
   app.get('/projects', async c => (await list(c.get('caller').workspaceId))(c))
 
   app.post('/projects', allowed('canApproveDocuments'), async c => {
@@ -117,7 +117,7 @@ export function projectRoutes(app: App, house: House): void {
   app.patch('/projects/:id', allowed('canApproveDocuments'), async c => {
     const { description, repository, ...change } = await readBody(c, ProjectChange)
     if (repository) mustBeRepository(house, repository)
-    return changing(c, (tx, project) =>
+    return changeProject(c, (tx, project) =>
       saveProject(tx, house, project, {
         ...project,
         ...change,
@@ -131,11 +131,11 @@ export function projectRoutes(app: App, house: House): void {
   })
 
   app.post('/projects/:id/pause', allowed('canApproveDocuments'), c =>
-    changing(c, (tx, project) => saveProject(tx, house, project, { ...project, paused: 1 })),
+    changeProject(c, (tx, project) => saveProject(tx, house, project, { ...project, paused: 1 })),
   )
 
   app.post('/projects/:id/resume', allowed('canApproveDocuments'), c =>
-    changing(c, (tx, project) => settle(tx, house, project, resume(project))),
+    changeProject(c, (tx, project) => settle(tx, house, project, resume(project))),
   )
 
   app.delete('/projects/:id', allowed('canApproveDocuments'), async c => {
@@ -147,7 +147,7 @@ export function projectRoutes(app: App, house: House): void {
         .execute()
       await tx
         .updateTable('runs')
-        .set(run => ({ workspace_id: null, ...takenAway(run) }))
+        .set(run => ({ workspace_id: null, ...takenFromDriver(run) }))
         .where('project_id', '=', id)
         .execute()
     })
@@ -191,7 +191,7 @@ export function projectRoutes(app: App, house: House): void {
     }))
   })
 
-  async function changing(c: Request, change: (tx: Tx, project: ProjectState) => Promise<ProjectState>) {
+  async function changeProject(c: Request, change: (tx: Tx, project: ProjectState) => Promise<ProjectState>) {
     const changed = await inProject(house, c.get('caller'), c.req.param('id') ?? '', change)
     return answer(c, await fullRecord(db, changed))
   }

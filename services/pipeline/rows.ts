@@ -10,31 +10,31 @@ import type { PipelineTables } from './tables'
 
 export type Row<Table extends keyof PipelineTables> = Selectable<PipelineTables[Table]>
 
-const parsed = <T>(text: string | null): T | null => (text === null ? null : JSON.parse(text))
-const written = (value: unknown) => (value === null ? null : JSON.stringify(value))
+const parseNullable = <T>(text: string | null): T | null => (text === null ? null : JSON.parse(text))
+const stringifyNullable = (value: unknown) => (value === null ? null : JSON.stringify(value))
 
 const readStage = (row: Row<'stages'>): StageState => ({
   ...row,
   tools: JSON.parse(row.tools),
   gate_reasons: JSON.parse(row.gate_reasons),
-  loop_return: parsed(row.loop_return),
-  approved_commits: parsed(row.approved_commits),
+  loop_return: parseNullable(row.loop_return),
+  approved_commits: parseNullable(row.approved_commits),
 })
 
 export const stageRow = (stage: StageState): Row<'stages'> => ({
   ...stage,
   tools: JSON.stringify(stage.tools),
   gate_reasons: JSON.stringify(stage.gate_reasons),
-  loop_return: written(stage.loop_return),
-  approved_commits: written(stage.approved_commits),
+  loop_return: stringifyNullable(stage.loop_return),
+  approved_commits: stringifyNullable(stage.approved_commits),
 })
 
 export const readProject = (row: Row<'projects'>, stages: Row<'stages'>[]): ProjectState => {
   const { card: _, changes: __, ...project } = row
   return {
     ...project,
-    loop: parsed(row.loop),
-    pipeline_file: parsed(row.pipeline_file),
+    loop: parseNullable(row.loop),
+    pipeline_file: parseNullable(row.pipeline_file),
     stages: stages.map(readStage),
   }
 }
@@ -44,16 +44,16 @@ export const projectRow = ({
   ...project
 }: ProjectState): Omit<Row<'projects'>, 'card' | 'changes'> => ({
   ...project,
-  loop: written(project.loop),
-  pipeline_file: written(project.pipeline_file),
+  loop: stringifyNullable(project.loop),
+  pipeline_file: stringifyNullable(project.pipeline_file),
 })
 
 export const readRun = (row: Row<'runs'> & { quiet_ms?: number | null }): RunState => ({
   ...row,
   quiet_ms: row.quiet_ms ?? null,
   inputs: JSON.parse(row.inputs),
-  error: parsed(row.error),
-  cost: parsed(row.cost),
+  error: parseNullable(row.error),
+  cost: parseNullable(row.cost),
   outputs: JSON.parse(row.outputs),
   hold_reasons: JSON.parse(row.hold_reasons),
 })
@@ -61,8 +61,8 @@ export const readRun = (row: Row<'runs'> & { quiet_ms?: number | null }): RunSta
 export const runRow = ({ quiet_ms: _, ...run }: RunState): Row<'runs'> => ({
   ...run,
   inputs: JSON.stringify(run.inputs),
-  error: written(run.error),
-  cost: written(run.cost),
+  error: stringifyNullable(run.error),
+  cost: stringifyNullable(run.cost),
   outputs: JSON.stringify(run.outputs),
   hold_reasons: JSON.stringify(run.hold_reasons),
 })

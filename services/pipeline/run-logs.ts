@@ -79,7 +79,7 @@ export function runLogRoutes(app: App, house: House): void {
       .$if(!!toolInvocationId, rows => rows.where('tool_invocation_id', '=', toolInvocationId ?? ''))
       .orderBy('seq')
     const sizes = await asked.select(sql<number>`octet_length(text)`.as('bytes')).limit(limit).execute()
-    const count = fitting(sizes) ?? limit
+    const count = linesInPage(sizes) ?? limit
     const lines: RunLogLine[] = await asked
       .select(['seq', 'stream', 'text', 'ts', 'tool_invocation_id as toolInvocationId'])
       .limit(count + 1)
@@ -89,7 +89,7 @@ export function runLogRoutes(app: App, house: House): void {
 }
 
 /** How many of the lines go into a page, one at least. Undefined: all. */
-function fitting(lines: { bytes: number }[]): number | undefined {
+function linesInPage(lines: { bytes: number }[]): number | undefined {
   let bytes = 0
   for (const [at, line] of lines.entries()) {
     bytes += line.bytes

@@ -15,7 +15,7 @@ import type { Tx } from '../storage/records'
 import type { Tables } from '../storage/tables'
 import { toolStatuses } from '../team/integrations'
 import { teammateFor } from '../team/teammates'
-import { Device, drivenElsewhere, isDrivenElsewhere, LONGEST_WAIT } from './drives'
+import { Device, drivenElsewhereRefusal, isDrivenElsewhere, LONGEST_WAITS_FOR } from './drives'
 import { chooseFeatures, FeatureChoices } from './iteration-store'
 import { readRun, runRecord, runRow } from './rows'
 import { WAITING } from './rules/progress'
@@ -24,7 +24,7 @@ import { afterRun, refusedStatus } from './rules/running'
 import { refusedStart } from './rules/starting'
 import { queueRun, settle } from './settle'
 import { Commits } from './stages'
-import { askedStage, inProject, projectFor, quiet, runFor, saveProject } from './store'
+import { inProject, projectFor, quietMs, runFor, saveProject, stageInPath } from './store'
 
 const Start = z.object({
   trigger: z.enum(['user', 'auto']),
@@ -59,7 +59,7 @@ const Change = z.object({
     .nullish(),
   outputs: z.array(z.object({ artifactId: z.string(), version: z.int() })).optional(),
   /** What a person has to do before it can begin: of a run that nobody has taken yet. */
-  waitsFor: z.string().max(LONGEST_WAIT).optional(),
+  waitsFor: z.string().max(LONGEST_WAITS_FOR).optional(),
   holdReasons: z.array(z.string()).optional(),
   /** What is approved when the gate opens by itself. */
   featureSelection: FeatureChoices.optional(),
@@ -74,7 +74,7 @@ export function runRoutes(app: App, house: House): void {
     const caller = c.get('caller')
     const start = await readBody(c, Start)
     const run = await inProject(house, caller, c.req.param('id'), async (tx, project) => {
-      const stage = askedStage(project, c.req.param('number'))
+      const stage = stageInPath(project, c.req.param('number'))
       const newest = stage.last_run_id ? await runFor(tx, caller, stage.last_run_id) : null
       if (start.teammateId) await teammateFor(tx, caller, start.teammateId)
       const no = refusedStart(project, stage, {
@@ -84,7 +84,7 @@ export function runRoutes(app: App, house: House): void {
         teammate: start.teammateId ? { afterRunId: start.afterRunId } : null,
       })
       if (no) throw refused(no)
-      if (newest && isDrivenElsewhere(newest, start.device)) throw drivenElsewhere(newest)
+      if (newest && isDrivenElsewhere(newest, start.device)) throw drivenElsewhereRefusal(newest)
       const queued = await queueRun(tx, house, project, stage.number, {
         trigger: start.trigger,
         triggeredBy: caller.memberId,
@@ -103,19 +103,19 @@ export function runRoutes(app: App, house: House): void {
     const rows = db
       .selectFrom('runs')
       .selectAll()
-      .select(quiet(db))
+      .select(quietMs(db))
       .where('project_id', '=', project.id)
-      .where('stage_number', '=', askedStage(project, c.req.param('number')).number)
-    return newestFirst(c, rows)
+      .where('stage_number', '=', stageInPath(project, c.req.param('number')).number)
+    return answerNewestFirst(c, rows)
   })
 
   app.get('/runs', async c => {
     const rows = db
       .selectFrom('runs')
       .selectAll()
-      .select(quiet(db))
+      .select(quietMs(db))
       .where('workspace_id', '=', c.get('caller').workspaceId)
-    return newestFirst(c, rows)
+    return answerNewestFirst(c, rows)
   })
 
   app.get('/runs/:id', async c => answer(c, runRecord(await runFor(db, c.get('caller'), c.req.param('id')))))
@@ -129,7 +129,7 @@ export function runRoutes(app: App, house: House): void {
     answer(
       c,
       await changeRun(c, run => {
-        if (isClosedRun(run)) throw ended(run)
+        if (isClosedRun(run)) throw alreadyEnded(run)
         return { status: 'canceled' }
       }),
     ),
@@ -141,7 +141,7 @@ export function runRoutes(app: App, house: House): void {
     return answer(
       c,
       await changeRun(c, run => {
-        if (isClosedRun(run)) throw ended(run)
+        if (isClosedRun(run)) throw alreadyEnded(run)
         return { pause_mode: mode }
       }),
     )
@@ -161,7 +161,7 @@ export function runRoutes(app: App, house: House): void {
     return inProject(house, caller, project_id, async (tx, project) => {
       const before = await runFor(tx, caller, id)
       const now = house.now().toISOString()
-      const run = letGo(caller, before, timed(before, { ...before, ...change(before) }, now))
+      const run = withoutDriver(caller, before, withTimes(before, { ...before, ...change(before) }, now))
       // The run's log grows meanwhile, without a look at the project. Writing the id would make the database go through
       // that whole log.
       const { id: _, serial: __, log_lines: ___, ...row } = runRow(run)
@@ -199,7 +199,7 @@ async function runWithResult(tx: Tx, project: ProjectState, { project_id, stage_
   return row && readRun(row)
 }
 
-const ended = (run: RunState) => new Refusal('conflict', `Run #${run.number} has already ended.`)
+const alreadyEnded = (run: RunState) => new Refusal('conflict', `Run #${run.number} has already ended.`)
 
 function changesOf(run: RunState, sent: z.infer<typeof Change>): Partial<RunState> {
   const no = sent.status && refusedStatus(run, sent.status)
@@ -219,7 +219,7 @@ function changesOf(run: RunState, sent: z.infer<typeof Change>): Partial<RunStat
 }
 
 /** A claimed run has begun and hasn't ended; a closed one has ended, and nobody waits for its pause. */
-function timed(before: RunState, run: RunState, now: string): RunState {
+function withTimes(before: RunState, run: RunState, now: string): RunState {
   if (run.status === before.status) return run
   if (run.status === 'running') {
     return { ...run, started_at: run.started_at ?? now, finished_at: null, duration_ms: null }
@@ -231,7 +231,7 @@ function timed(before: RunState, run: RunState, now: string): RunState {
 }
 
 /** Only a run that is under way is driven. Whoever is at it learns of a cancel that isn't their own. */
-function letGo({ drive }: Caller, before: RunState, run: RunState): RunState {
+function withoutDriver({ drive }: Caller, before: RunState, run: RunState): RunState {
   if (run.status === 'queued' || run.status === 'running' || run.status === before.status) return run
   const isOwn = drive?.run === run.id
   const number = run.status === 'canceled' && !isOwn ? run.drive + 1 : run.drive
@@ -239,15 +239,15 @@ function letGo({ drive }: Caller, before: RunState, run: RunState): RunState {
 }
 
 /** Pages by the order of creation, so that runs which are added meanwhile disturb nothing. */
-async function newestFirst(
+async function answerNewestFirst(
   c: Request,
   runs: SelectQueryBuilder<Tables, 'runs', Parameters<typeof readRun>[0]>,
 ) {
   const limit = queryNumber(c, 'limit', { min: 1, max: 100, default: 50 })
   const before = queryCursor(c)
   const project = c.req.query('projectId')
-  const stage = positive(c, 'stage')
-  const iteration = positive(c, 'iteration')
+  const stage = positiveQuery(c, 'stage')
+  const iteration = positiveQuery(c, 'iteration')
   const statuses = RUN_STATUSES.filter(status => c.req.queries('status')?.includes(status))
   const rows = await runs
     .$if(before !== null, rows => rows.where('serial', '<', before))
@@ -268,4 +268,4 @@ async function newestFirst(
   return answerPage(c, rows, limit, 'serial', row => runRecord(readRun(row)))
 }
 
-const positive = (c: Request, name: string) => queryNumber(c, name, { min: 0, max: 1e9, default: 0 })
+const positiveQuery = (c: Request, name: string) => queryNumber(c, name, { min: 0, max: 1e9, default: 0 })

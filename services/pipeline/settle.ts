@@ -8,7 +8,7 @@ import { fixTasksFor } from '../delivery/fix-tasks'
 import { type House, newId } from '../house'
 import type { Tx } from '../storage/records'
 import { approveVersions } from './artifact-store'
-import { drivenBy, NOBODY_DRIVES, noteSign, takenAway } from './drives'
+import { drivenBy, NOBODY_DRIVES, noteSignOfLife, takenFromDriver } from './drives'
 import { featureInputs, shipIteration } from './iteration-store'
 import { readRun, runRow } from './rows'
 import { mendable } from './rules/gates'
@@ -73,7 +73,7 @@ async function carryOut(tx: Tx, house: House, project: ProjectState, todo: Todo)
 }
 
 /** Nobody has stopped them. */
-const REPLACED = JSON.stringify({
+const REPLACED_ERROR = JSON.stringify({
   code: 'replaced',
   message: 'The pipeline went on without this run.',
 } satisfies RunError)
@@ -91,8 +91,8 @@ async function cancelRuns(
       status: 'canceled',
       finished_at: at,
       pause_mode: null,
-      error: REPLACED,
-      ...takenAway(run),
+      error: REPLACED_ERROR,
+      ...takenFromDriver(run),
     }))
     .where('project_id', '=', projectId)
     .where('stage_number', 'in', stages)
@@ -161,6 +161,6 @@ export async function queueRun(
     ...(start.device && start.triggeredBy && drivenBy(0, start.device, start.triggeredBy)),
   })
   const run = readRun(await tx.insertInto('runs').values(row).returningAll().executeTakeFirstOrThrow())
-  if (run.drive_device) await noteSign(tx, run.id)
+  if (run.drive_device) await noteSignOfLife(tx, run.id)
   return { project: withQueuedRun(project, stage, run), run }
 }

@@ -16,7 +16,7 @@ import { afterFix, complete } from './rules/completing'
 import { type ApprovalFacts, hasMended, refusedApproval } from './rules/gates'
 import type { ProjectState, StageState } from './rules/project-state'
 import { settle } from './settle'
-import { askedStage, inProject, momentAfter, projectFor, saveProject } from './store'
+import { inProject, momentAfter, projectFor, saveProject, stageInPath } from './store'
 
 /** What the stage's branch ended with, here and on the remote. */
 export const Commits = z
@@ -44,7 +44,7 @@ export function stageRoutes(app: App, house: House): void {
   app.post('/projects/:id/stages/:number/changed-code', allowed('canApproveDocuments'), async c => {
     const number = c.req.param('number')
     const changed = await inProject(house, c.get('caller'), c.req.param('id'), async (tx, project) => {
-      const next = afterFix(project, askedStage(project, number).number)
+      const next = afterFix(project, stageInPath(project, number).number)
       return next ? saveProject(tx, house, project, next) : project
     })
     return answer(c, changed.stages.map(stageRecord))
@@ -54,7 +54,7 @@ export function stageRoutes(app: App, house: House): void {
     const caller = c.get('caller')
     const approval = await readBody(c, Sent)
     const approved = await inProject(house, caller, c.req.param('id'), async (tx, project) => {
-      const stage = askedStage(project, c.req.param('number'))
+      const stage = stageInPath(project, c.req.param('number'))
       const facts = await factsOf(tx, project, stage, approval)
       const no = refusedApproval(project, stage, facts)
       if (no) throw refused(no)
@@ -92,7 +92,7 @@ export function stageRoutes(app: App, house: House): void {
           commits: approval.commits,
         }),
       )
-      return askedStage(next, c.req.param('number'))
+      return stageInPath(next, c.req.param('number'))
     })
     return answer(c, stageRecord(approved))
   })

@@ -5,7 +5,7 @@ import { TAKEN_OVER } from '../../common/refusals'
 import type { House } from '../house'
 import type { Caller } from '../http/caller'
 import { notFound, Refusal } from '../http/refusal'
-import { clock, engineOf, hold } from '../storage/database'
+import { databaseTime, engineOf, lockRow } from '../storage/database'
 import type { Db, Tx } from '../storage/records'
 import { projectSeen } from './project-answers'
 import { projectRow, readProject, readRun, stageRow } from './rows'
@@ -35,7 +35,7 @@ export async function projectFor(
 }
 
 /** The stage that a path names. */
-export function askedStage(project: ProjectState, number: string): StageState {
+export function stageInPath(project: ProjectState, number: string): StageState {
   const stage = project.stages.find(one => String(one.number) === number)
   if (!stage) throw notFound('stage')
   return stage
@@ -46,7 +46,7 @@ export async function runFor(db: Db, caller: Caller, id: string): Promise<RunSta
     .selectFrom('runs')
     .innerJoin('projects', 'projects.id', 'runs.project_id')
     .selectAll('runs')
-    .select(quiet(db))
+    .select(quietMs(db))
     .where('runs.id', '=', id)
     .where('projects.workspace_id', '=', caller.workspaceId)
     .where('projects.deleted_at', 'is', null)
@@ -56,8 +56,8 @@ export async function runFor(db: Db, caller: Caller, id: string): Promise<RunSta
 }
 
 /** For how long nothing was heard of whoever works on a run. */
-export const quiet = (db: Db) =>
-  sql<number | null>`(select ${clock(db)} - at from drive_signs where run_id = runs.id)`.as('quiet_ms')
+export const quietMs = (db: Db) =>
+  sql<number | null>`(select ${databaseTime(db)} - at from drive_signs where run_id = runs.id)`.as('quiet_ms')
 
 /** A transaction that has the project to itself. */
 export function inProject<T>(
@@ -67,7 +67,7 @@ export function inProject<T>(
   work: (tx: Tx, project: ProjectState) => Promise<T>,
 ): Promise<T> {
   return house.db.transaction().execute(async tx => {
-    await hold(tx, 'projects', id)
+    await lockRow(tx, 'projects', id)
     await mustStillDrive(tx, caller)
     return work(tx, await projectFor(tx, caller, id))
   })

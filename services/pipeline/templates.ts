@@ -7,7 +7,7 @@ import { answer, answerPage } from '../http/answers'
 import { queryCursor, queryNumber, readBody } from '../http/body'
 import { type App, allowed, type Caller } from '../http/caller'
 import { Refusal } from '../http/refusal'
-import { hold } from '../storage/database'
+import { lockRow } from '../storage/database'
 import type { Db, Tx } from '../storage/records'
 import { readPipelineFile, writePipelineFile } from './pipeline-yaml'
 import type { Row } from './rows'
@@ -48,7 +48,7 @@ export function templateRoutes(app: App, house: House): void {
       .values({
         id,
         workspace_id: caller.workspaceId,
-        ...columns(template),
+        ...templateColumns(template),
         version: 1,
         status: 'draft',
         built_in_key: null,
@@ -57,7 +57,7 @@ export function templateRoutes(app: App, house: House): void {
         updated_by: caller.memberId,
       })
       .execute()
-    return answer(c, await one(db, caller, id), 201)
+    return answer(c, await templateFor(db, caller, id), 201)
   })
 
   app.post('/templates/import', async c => {
@@ -66,7 +66,7 @@ export function templateRoutes(app: App, house: House): void {
     return c.json({ data: template, meta: { warnings } })
   })
 
-  app.get('/templates/:id', async c => answer(c, await one(db, c.get('caller'), c.req.param('id'))))
+  app.get('/templates/:id', async c => answer(c, await templateFor(db, c.get('caller'), c.req.param('id'))))
 
   app.put('/templates/:id', allowed('canManageTemplates'), async c => {
     const caller = c.get('caller')
@@ -75,8 +75,8 @@ export function templateRoutes(app: App, house: House): void {
     const { changesDefault } = await readBody(c, Change)
     const saved = await db.transaction().execute(async tx => {
       // Only one becomes the default at a time, so that there is never another one.
-      if (sent.isDefault) await hold(tx, 'workspaces', caller.workspaceId)
-      await hold(tx, 'templates', id)
+      if (sent.isDefault) await lockRow(tx, 'workspaces', caller.workspaceId)
+      await lockRow(tx, 'templates', id)
       const row = await templateRow(tx, caller.workspaceId, id)
       checkVersion(row, c.req.header('if-match'))
       const template = changesDefault ? sent : { ...sent, isDefault: row.is_default === 1 }
@@ -85,7 +85,7 @@ export function templateRoutes(app: App, house: House): void {
       await tx
         .updateTable('templates')
         .set({
-          ...columns(template),
+          ...templateColumns(template),
           version: row.version + 1,
           updated_at: house.now().toISOString(),
           updated_by: caller.memberId,
@@ -93,7 +93,7 @@ export function templateRoutes(app: App, house: House): void {
         .where('id', '=', id)
         .execute()
       if (template.isDefault) await clearOtherDefaults(tx, caller, id)
-      return one(tx, caller, id)
+      return templateFor(tx, caller, id)
     })
     return answer(c, saved)
   })
@@ -102,12 +102,12 @@ export function templateRoutes(app: App, house: House): void {
     const caller = c.get('caller')
     const id = c.req.param('id')
     const published = await db.transaction().execute(async tx => {
-      await hold(tx, 'templates', id)
+      await lockRow(tx, 'templates', id)
       const row = await templateRow(tx, caller.workspaceId, id)
       checkVersion(row, c.req.header('if-match'))
       if (!JSON.parse(row.stages).length) throw withoutStages()
       await tx.updateTable('templates').set({ status: 'published' }).where('id', '=', id).execute()
-      return one(tx, caller, id)
+      return templateFor(tx, caller, id)
     })
     return answer(c, published)
   })
@@ -129,7 +129,7 @@ const notPublished = () =>
   new Refusal('validation_failed', 'Publish the template first: only then can it be the default.')
 const withoutStages = () => new Refusal('validation_failed', 'Add a stage first: this template has none.')
 
-const columns = (template: TemplateInput) => ({
+const templateColumns = (template: TemplateInput) => ({
   name: template.name,
   description: template.description,
   is_default: template.isDefault ? (1 as const) : (0 as const),
@@ -147,7 +147,7 @@ const clearOtherDefaults = (tx: Tx, caller: Caller, id: string) =>
     .where('is_default', '=', 1)
     .execute()
 
-async function one(db: Db, caller: Caller, id: string) {
+async function templateFor(db: Db, caller: Caller, id: string) {
   const row = await templateRow(db, caller.workspaceId, id)
   return templateRecord(row, (await projectsByTemplate(db, caller.workspaceId)).get(id) ?? [])
 }

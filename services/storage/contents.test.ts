@@ -5,7 +5,7 @@ import { expect, inject, test } from 'vitest'
 import { testHouse } from '../for-tests'
 import type { House } from '../house'
 import { offerUpload, readContent, storeText, takeOverContent } from './contents'
-import { bringFiles } from './files'
+import { moveFilesToDatabase } from './files'
 
 async function uploads() {
   const { house, otherServer, app, clock, workspace } = await testHouse()
@@ -99,7 +99,7 @@ test.runIf(inject('postgres'))('the files of a server that was alone become ever
   for (const name of [id, 'blob_elsewhere']) writeFileSync(join(folder, name), 'From before')
   const read = async (server: House) => new Response(await readContent(server, id)).text()
   expect(await read(house)).toBe('From before')
-  await bringFiles(house, new AbortController().signal)
+  await moveFilesToDatabase(house, new AbortController().signal)
   expect(await read(otherServer)).toBe('From before')
   // The files of another database stay: it may be in use again.
   expect(await files()).toEqual([id, 'blob_elsewhere'])

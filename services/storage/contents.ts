@@ -12,7 +12,7 @@ import type { Tx } from './records'
 
 const MINUTE_MS = 60_000
 /** How long an upload address can be used. */
-const OFFERED_MS = 30 * MINUTE_MS
+const UPLOAD_ADDRESS_MS = 30 * MINUTE_MS
 /** How long a file waits to be taken over. */
 const UNCLAIMED_MS = 24 * 60 * MINUTE_MS
 
@@ -35,7 +35,11 @@ export async function offerUpload(house: House, file: Announced): Promise<Upload
   const id = newId('blob')
   await house.db
     .insertInto('contents')
-    .values({ ...announcedRow(id, file), token_hash: hashOf(token), expires_at: inTime(house, OFFERED_MS) })
+    .values({
+      ...announcedRow(id, file),
+      token_hash: hashOf(token),
+      expires_at: timeFromNow(house, UPLOAD_ADDRESS_MS),
+    })
     .execute()
   return {
     uploadUrl: `${pipelineAddress(house)}/uploads/${token}`,
@@ -51,7 +55,7 @@ export function uploadRoute(app: App, house: House): void {
     // Taken before the first byte is read, so that a second request with the address finds nothing.
     const offered = await house.db
       .updateTable('contents')
-      .set({ token_hash: null, expires_at: inTime(house, UNCLAIMED_MS) })
+      .set({ token_hash: null, expires_at: timeFromNow(house, UNCLAIMED_MS) })
       .where('token_hash', '=', hashOf(c.req.param('token')))
       .where('expires_at', '>', house.now().toISOString())
       .returning(['id', 'size_bytes'])
@@ -77,7 +81,7 @@ export async function storeText(
     .insertInto('contents')
     .values({
       ...announcedRow(id, { ...file, sizeBytes: bytes.length }),
-      expires_at: inTime(house, UNCLAIMED_MS),
+      expires_at: timeFromNow(house, UNCLAIMED_MS),
     })
     .execute()
   const checksum = await writeContent(house, id, bytes.length, [bytes])
@@ -103,7 +107,7 @@ export async function takeOverContent(tx: Tx, workspaceId: string, id: string): 
 export const readContent = (house: House, id: string): Promise<ReadableStream<Uint8Array>> =>
   filesOf(house).read(house, id)
 
-const inTime = (house: House, ms: number) => new Date(house.now().getTime() + ms).toISOString()
+const timeFromNow = (house: House, ms: number) => new Date(house.now().getTime() + ms).toISOString()
 const wrongSize = (expected: number) =>
   new Refusal('validation_failed', `The upload must have exactly the ${expected} bytes that were announced.`)
 
@@ -119,11 +123,11 @@ const announcedRow = (id: string, file: Announced) => ({
 /** Answers the checksum of what it has written. */
 async function writeContent(house: House, id: string, size: number, bytes: Bytes): Promise<string> {
   const hash = createHash('sha256')
-  await filesOf(house).write(house, id, exactly(size, bytes, hash))
+  await filesOf(house).write(house, id, checkedBytes(size, bytes, hash))
   return hash.digest('hex')
 }
 
-async function* exactly(size: number, bytes: Bytes, hash: Hash): AsyncIterable<Uint8Array> {
+async function* checkedBytes(size: number, bytes: Bytes, hash: Hash): AsyncIterable<Uint8Array> {
   let passed = 0
   for await (const chunk of bytes) {
     passed += chunk.length

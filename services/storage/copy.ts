@@ -5,11 +5,11 @@ import { sql } from 'kysely'
 import { moveSync } from '../../common/node/move.mjs'
 import type { Database } from './records'
 
-export const copyOf = (file: string): string => `${file}.before-update`
+export const copyPath = (file: string): string => `${file}.before-update`
 
 /** Only one is kept. It has its name once it is whole. */
-export async function keepCopy(database: Database, file: string): Promise<void> {
-  await copyData(database, copyOf(file))
+export async function copyBeforeUpdate(database: Database, file: string): Promise<void> {
+  await copyData(database, copyPath(file))
 }
 
 /** As it is at one moment, whatever is written meanwhile. */

@@ -1,7 +1,7 @@
 // The one way to the data: the same queries on SQLite (the default) and on PostgreSQL (a team's server).
 
 import { Kysely, PostgresDialect, SqliteDialect, sql } from 'kysely'
-import { keepCopy } from './copy'
+import { copyBeforeUpdate } from './copy'
 import { isOutOfDate, migrate } from './migrate'
 import { openPostgres } from './postgres'
 import type { Database, Db, Engine, Migration, Tx } from './records'
@@ -11,7 +11,7 @@ import type { Tables } from './tables'
 const PATIENCE_MS = 30_000
 
 /** A file with its tables as they are. */
-export const connect = (file: string): Database =>
+export const connectToFile = (file: string): Database =>
   new Kysely<Tables>({ dialect: new SqliteDialect({ database: openSqlite(file) }) })
 
 /** A file's path, ":memory:", or the address of a PostgreSQL database. Its tables are brought up to date. */
@@ -20,10 +20,10 @@ export async function openDatabase(place: string, steps?: readonly Migration[]):
   const onServer = /^postgres(ql)?:/.test(place)
   const database = onServer
     ? new Kysely<Tables>({ dialect: new PostgresDialect({ pool: await openPostgres(place, patience) }) })
-    : connect(place)
+    : connectToFile(place)
   try {
     if (!onServer && place !== ':memory:' && (await isOutOfDate(database, steps))) {
-      await keepCopy(database, place)
+      await copyBeforeUpdate(database, place)
     }
     await migrate(database, onServer ? 'postgres' : 'sqlite', steps)
   } catch (error) {
@@ -39,10 +39,10 @@ export function engineOf(db: Db): Engine {
   return db.getExecutor().adapter.supportsTransactionalDdl ? 'postgres' : 'sqlite'
 }
 
-const TURNS_LOCK = 7_305_012
+const INSTALLATION_LOCK = 7_305_012
 
 /** In ms. Servers that share a database agree on its time, not on their own. */
-export const clock = (db: Db) =>
+export const databaseTime = (db: Db) =>
   engineOf(db) === 'postgres'
     ? sql<number>`cast(extract(epoch from clock_timestamp()) * 1000 as bigint)`
     : sql<number>`cast(unixepoch('subsec') * 1000 as integer)`
@@ -51,15 +51,15 @@ export const clock = (db: Db) =>
  * Holds a record for the rest of the transaction, so that two changes that start from the same state run one after
  * the other. SQLite has a single connection and therefore needs nothing.
  */
-export async function hold(tx: Tx, table: keyof Tables & string, id: string): Promise<void> {
+export async function lockRow(tx: Tx, table: keyof Tables & string, id: string): Promise<void> {
   if (engineOf(tx) === 'postgres') {
     await sql`select 1 from ${sql.table(table)} where id = ${id} for no key update`.execute(tx)
   }
 }
 
 /** As `hold`, for what there is one of in an installation, such as its first account: there is no row to hold yet. */
-export async function takeTurns(tx: Tx): Promise<void> {
-  if (engineOf(tx) === 'postgres') await sql`select pg_advisory_xact_lock(${TURNS_LOCK})`.execute(tx)
+export async function lockInstallation(tx: Tx): Promise<void> {
+  if (engineOf(tx) === 'postgres') await sql`select pg_advisory_xact_lock(${INSTALLATION_LOCK})`.execute(tx)
 }
 
 const codeOf = (error: unknown) => (error as { code?: unknown } | null)?.code
@@ -75,7 +75,7 @@ export function isDuplicate(error: unknown): boolean {
 /** PostgreSQL compares a column with no number beyond its range, and keeps no long text in an index. */
 export const isTooLarge = (error: unknown): boolean => ['22003', '54000'].includes(String(codeOf(error)))
 
-const AWAY = /^(ECONN|ETIMEDOUT|EAI_AGAIN|ENOTFOUND|57P0)|^(timeout exceeded|Connection terminated)/
+const UNREACHABLE = /^(ECONN|ETIMEDOUT|EAI_AGAIN|ENOTFOUND|57P0)|^(timeout exceeded|Connection terminated)/
 
 /** What others have to mend before anything can be stored or read again. */
 export function storageTrouble(error: unknown): string | null {
@@ -83,5 +83,5 @@ export function storageTrouble(error: unknown): string | null {
   if (['SQLITE_FULL', 'ENOSPC', '53100'].includes(code)) {
     return 'The disk that Plovin Arbenza keeps its data on is full.'
   }
-  return AWAY.test(code) ? 'The server can’t reach its database right now.' : null
+  return UNREACHABLE.test(code) ? 'The server can’t reach its database right now.' : null
 }

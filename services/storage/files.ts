@@ -127,7 +127,7 @@ async function storePieces(db: Db, id: string, bytes: Bytes): Promise<void> {
 }
 
 /** Brings along what lies in the folder of a server that was the only one. The next start goes on after a stop. */
-export async function bringFiles(house: House, stop: AbortSignal): Promise<void> {
+export async function moveFilesToDatabase(house: House, stop: AbortSignal): Promise<void> {
   if (filesOf(house) !== inDatabase) return
   for (const id of await readdir(folderOf(house)).catch(() => [])) {
     if (stop.aborted) return

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { mayTry, succeeded } from '../accounts/attempts'
 import { testHouse } from '../for-tests'
-import { keep, keptIn, take } from './passing'
+import { keepBriefly, keptIn, takeKept } from './passing'
 
 const MINUTE = 60_000
 
@@ -25,18 +25,18 @@ test('all servers slow down the same guesses', async () => {
 test('what is over soon is found by every server, taken once, and gone in time', async () => {
   const { house, otherServer, clock } = await testHouse()
   const other = await otherServer()
-  await keep(house, 'place', 'one', { n: 1 }, MINUTE)
-  await keep(other, 'place', 'two', 'first', MINUTE)
-  await keep(house, 'place', 'two', 'second', 3 * MINUTE)
+  await keepBriefly(house, 'place', 'one', { n: 1 }, MINUTE)
+  await keepBriefly(other, 'place', 'two', 'first', MINUTE)
+  await keepBriefly(house, 'place', 'two', 'second', 3 * MINUTE)
   expect((await keptIn(other, 'place')).toSorted((a, b) => a.name.localeCompare(b.name))).toEqual([
     { name: 'one', value: { n: 1 } },
     { name: 'two', value: 'second' },
   ])
-  const taken = await Promise.all([house, other].map(server => take(server, 'place', 'one')))
+  const taken = await Promise.all([house, other].map(server => takeKept(server, 'place', 'one')))
   expect(taken.filter(Boolean)).toEqual([{ n: 1 }])
 
-  await keep(house, 'place', 'one', 1, MINUTE)
+  await keepBriefly(house, 'place', 'one', 1, MINUTE)
   clock.now = new Date(clock.now.getTime() + 2 * MINUTE)
-  expect(await take(house, 'place', 'one')).toBeUndefined()
+  expect(await takeKept(house, 'place', 'one')).toBeUndefined()
   expect(await keptIn(house, 'place')).toEqual([{ name: 'two', value: 'second' }])
 })

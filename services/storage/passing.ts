@@ -4,18 +4,24 @@
 import type { House } from '../house'
 
 /** Keeps a value for a while. One of the same name is replaced. */
-export async function keep(house: House, place: string, name: string, value: unknown, lastsMs: number) {
+export async function keepBriefly(
+  house: House,
+  place: string,
+  name: string,
+  value: unknown,
+  lastsMs: number,
+) {
   const kept = { value: JSON.stringify(value), until: house.now().getTime() + lastsMs }
   await house.db
     .insertInto('passing')
     .values({ place, name, ...kept })
     .onConflict(known => known.columns(['place', 'name']).doUpdateSet(kept))
     .execute()
-  removeOver(house)
+  removeExpired(house)
 }
 
 /** Only the first who takes it gets it. */
-export async function take<T>(house: House, place: string, name: string): Promise<T | undefined> {
+export async function takeKept<T>(house: House, place: string, name: string): Promise<T | undefined> {
   const row = await house.db
     .deleteFrom('passing')
     .where('place', '=', place)
@@ -25,7 +31,7 @@ export async function take<T>(house: House, place: string, name: string): Promis
   return row && row.until > house.now().getTime() ? JSON.parse(row.value) : undefined
 }
 
-export const forget = (house: House, place: string): Promise<unknown> =>
+export const forgetKept = (house: House, place: string): Promise<unknown> =>
   house.db.deleteFrom('passing').where('place', '=', place).execute()
 
 export async function keptIn<T>(house: House, place: string): Promise<{ name: string; value: T }[]> {
@@ -39,7 +45,7 @@ export async function keptIn<T>(house: House, place: string): Promise<{ name: st
 }
 
 /** Replaces a value by what follows from it. Null leaves it. Two who do so at once take turns. */
-export async function follow<T>(
+export async function updateKept<T>(
   house: House,
   place: string,
   name: string,
@@ -63,8 +69,8 @@ export async function follow<T>(
       .where('name', '=', name)
       .execute()
   })
-  removeOver(house)
+  removeExpired(house)
 }
 
-const removeOver = (house: House) =>
+const removeExpired = (house: House) =>
   house.inBackground(house.db.deleteFrom('passing').where('until', '<=', house.now().getTime()).execute())

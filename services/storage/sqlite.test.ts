@@ -3,7 +3,7 @@ import { expect, inject, test } from 'vitest'
 import { identityApp } from '../accounts/identity'
 import { testHouse } from '../for-tests'
 import { NEW_PROJECT } from '../pipeline/for-tests'
-import { keep } from './passing'
+import { keepBriefly } from './passing'
 
 test.skipIf(inject('postgres'))(
   'a full disk is named as the cause, and a server that can’t write says so',
@@ -13,7 +13,7 @@ test.skipIf(inject('postgres'))(
     await sql`pragma max_page_count = 1`.execute(house.db)
     const change = house.db
       .transaction()
-      .execute(tx => keep({ ...house, db: tx as never }, 'large', '', 'x'.repeat(10_000_000), 1000))
+      .execute(tx => keepBriefly({ ...house, db: tx as never }, 'large', '', 'x'.repeat(10_000_000), 1000))
     await expect(change).rejects.toThrow('disk is full')
     const project = { ...NEW_PROJECT, premise: 'x'.repeat(10_000) }
     expect(await builder('POST', '/projects', project)).toMatchObject({

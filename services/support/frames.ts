@@ -2,7 +2,7 @@
 
 import { z } from 'zod'
 import type { ClientFrame, ResultFrame } from '../../main/mcp-support/support/protocol'
-import { hasTooMany } from '../http/large'
+import { hasTooManyValues } from '../http/large'
 
 /** An application offers some dozen tools. */
 const MOST_VALUES = 10_000
@@ -54,7 +54,7 @@ const Frame = z.union([
 
 /** Null for what this server doesn't know. */
 export function readFrame(text: string): ClientFrame | null {
-  if (hasTooMany(Buffer.from(text), MOST_VALUES)) return null
+  if (hasTooManyValues(Buffer.from(text), MOST_VALUES)) return null
   try {
     return Frame.parse(JSON.parse(text))
   } catch {

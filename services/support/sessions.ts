@@ -5,7 +5,7 @@ import { createHash } from 'node:crypto'
 import { hashedForm, normalizeCode } from '../../common/support'
 import { isSinceRemoval } from '../accounts/callers'
 import type { House } from '../house'
-import { follow, keptIn } from '../storage/passing'
+import { keptIn, updateKept } from '../storage/passing'
 import type { Helper, Session } from './records'
 
 const PLACE = 'support'
@@ -138,7 +138,7 @@ async function change(
 ) {
   const now = house.now().getTime()
   const seen = { before: null as Session | null, after: null as Session | null }
-  await follow<Session>(house, PLACE, userId, known => {
+  await updateKept<Session>(house, PLACE, userId, known => {
     seen.before = known ?? null
     seen.after = next(seen.before, now)
     return seen.after && { value: seen.after, lastsMs: Math.max(0, seen.after.expiresAt - now) + KNOWN_MS }

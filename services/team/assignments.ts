@@ -11,10 +11,10 @@ import { answer } from '../http/answers'
 import { readBody, Whole } from '../http/body'
 import { type App, allowed, type Caller } from '../http/caller'
 import { notFound, Refusal } from '../http/refusal'
-import { takenAway } from '../pipeline/drives'
+import { takenFromDriver } from '../pipeline/drives'
 import type { ProjectState } from '../pipeline/rules/project-state'
-import { projectFor, quiet, saveProject } from '../pipeline/store'
-import { hold } from '../storage/database'
+import { projectFor, quietMs, saveProject } from '../pipeline/store'
+import { lockRow } from '../storage/database'
 import type { Db, Tx } from '../storage/records'
 import { assignmentRecord, assignmentsOf } from './agentic-team'
 import { teammateFor } from './teammates'
@@ -45,8 +45,8 @@ export function assignmentRoutes(app: App, house: House): void {
     const teammate = await teammateFor(db, caller, sent.teammateId)
     const id = await db.transaction().execute(async tx => {
       // Applications that look after the pipeline at the same time ask for the same work: it is given once.
-      await hold(tx, 'teammates', teammate.id)
-      await hold(tx, 'projects', sent.projectId)
+      await lockRow(tx, 'teammates', teammate.id)
+      await lockRow(tx, 'projects', sent.projectId)
       const project = await projectFor(tx, caller, sent.projectId)
       const stage = project.stages.find(each => each.number === sent.stageNumber)
       if (!stage) throw notFound('stage')
@@ -154,12 +154,12 @@ async function leaveToOthers(
   const run = last_run_id
     ? await tx
         .selectFrom('runs')
-        .select(['id', 'drive_device', quiet(tx)])
+        .select(['id', 'drive_device', quietMs(tx)])
         .where('id', '=', last_run_id)
         .executeTakeFirst()
     : null
   if (!run?.drive_device || (run.quiet_ms ?? 0) <= GONE_MS) return false
-  await tx.updateTable('runs').set(takenAway).where('id', '=', run.id).execute()
+  await tx.updateTable('runs').set(takenFromDriver).where('id', '=', run.id).execute()
   await saveProject(tx, house, project, project)
   return true
 }

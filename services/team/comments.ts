@@ -10,7 +10,7 @@ import { queryCursor, queryNumber, readBody, Whole } from '../http/body'
 import { type App, allowed, type Caller, mustBeAllowed } from '../http/caller'
 import { notFound, Refusal } from '../http/refusal'
 import { artifactFor } from '../pipeline/artifact-store'
-import { listsChanged } from '../pipeline/project-lists'
+import { noteListChange } from '../pipeline/project-lists'
 import { asDriver, runFor } from '../pipeline/store'
 import type { Db } from '../storage/records'
 import type { TeamTables } from './tables'
@@ -76,7 +76,7 @@ export function commentRoutes(app: App, house: House): void {
       })
       .returningAll()
       .executeTakeFirstOrThrow()
-    await listsChanged(db, projectId)
+    await noteListChange(db, projectId)
     return answer(c, commentRecord(row), 201)
   })
 
@@ -100,7 +100,7 @@ export function commentRoutes(app: App, house: House): void {
         .returningAll()
         .executeTakeFirstOrThrow(),
     )
-    await listsChanged(db, comment.project_id)
+    await noteListChange(db, comment.project_id)
     return answer(c, commentRecord(row))
   })
 
@@ -110,7 +110,7 @@ export function commentRoutes(app: App, house: House): void {
     const comment = await commentFor(db, caller, c.req.param('id'))
     mustBeTheirs(caller, comment, 'delete')
     await db.deleteFrom('comments').where('id', '=', comment.id).execute()
-    await listsChanged(db, comment.project_id)
+    await noteListChange(db, comment.project_id)
     return c.body(null, 204)
   })
 }

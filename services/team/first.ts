@@ -5,7 +5,7 @@ import type { House } from '../house'
 import { answer } from '../http/answers'
 import { readBody } from '../http/body'
 import type { App } from '../http/caller'
-import { follow } from '../storage/passing'
+import { updateKept } from '../storage/passing'
 
 const KNOWN_MS = 24 * 60 * 60_000
 
@@ -17,7 +17,7 @@ export function firstRoutes(app: App, house: House): void {
     let { by } = await readBody(c, Asked)
     const event = c.req.header('idempotency-key')
     if (event) {
-      await follow<string>(house, `first ${c.get('caller').workspaceId}`, event, first => {
+      await updateKept<string>(house, `first ${c.get('caller').workspaceId}`, event, first => {
         by = first ?? by
         return first ? null : { value: by, lastsMs: KNOWN_MS }
       })

@@ -11,8 +11,8 @@ import type { App, Caller, Request } from '../http/caller'
 import { notFound, Refusal } from '../http/refusal'
 import { asDriver } from '../pipeline/store'
 import { offerUpload, readContent } from '../storage/contents'
-import { hold } from '../storage/database'
-import { keep, keptIn, take } from '../storage/passing'
+import { lockRow } from '../storage/database'
+import { keepBriefly, keptIn, takeKept } from '../storage/passing'
 import type { Db } from '../storage/records'
 import { attach, SentAttachment, withCurrentStages } from './attachments'
 import { conversationFor } from './conversations'
@@ -148,7 +148,7 @@ function send(
 ): Promise<MessageRow> {
   return asDriver(house, caller, async tx => {
     // One after the other, or a reader that polls could pass a message that is stored late.
-    await hold(tx, 'conversations', conversationId)
+    await lockRow(tx, 'conversations', conversationId)
     const known = await tx
       .selectFrom('messages')
       .selectAll()
@@ -200,8 +200,8 @@ function typists(house: House) {
   const place = (conversation: string) => `typing ${conversation}`
   return {
     seen: (conversation: string, { memberId, displayName }: Caller) =>
-      keep(house, place(conversation), memberId, displayName, TYPING_MS),
-    stopped: (conversation: string, { memberId }: Caller) => take(house, place(conversation), memberId),
+      keepBriefly(house, place(conversation), memberId, displayName, TYPING_MS),
+    stopped: (conversation: string, { memberId }: Caller) => takeKept(house, place(conversation), memberId),
     async in(conversation: string, { memberId }: Caller) {
       const all = await keptIn<string>(house, place(conversation))
       return all

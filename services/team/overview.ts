@@ -13,7 +13,7 @@ import { answer } from '../http/answers'
 import type { App } from '../http/caller'
 import { notFound } from '../http/refusal'
 import { stagesSeen } from '../pipeline/project-answers'
-import { acceptsZipped, answerReady, forAWhile, onceAChange, zip } from '../pipeline/project-lists'
+import { acceptsZipped, answerPrepared, keptFor, oncePerChange, zip } from '../pipeline/project-lists'
 import type { Db } from '../storage/records'
 
 /** Clients report every minute: whoever misses two reports has gone. */
@@ -24,16 +24,16 @@ const SHARED_MS = 1000
 const GROUP = 100
 
 export function overviewRoutes(app: App, house: House): void {
-  const projectsOf = onceAChange(house, id => readProjects(house.db, id))
+  const projectsOf = oncePerChange(house, id => readProjects(house.db, id))
   const overview = async (workspaceId: string) =>
     overviewOf(house, workspaceId, await projectsOf(workspaceId))
-  const shared = forAWhile(SHARED_MS, async id => zippedOverview(await overview(id)))
+  const shared = keptFor(SHARED_MS, async id => zippedOverview(await overview(id)))
 
   app.get('/team', async c => {
     const { workspaceId, memberId } = c.get('caller')
     // Within one computer there is nobody to share with, and nothing to gain.
     const zipped = !house.embedded && acceptsZipped(c) && (await (await shared(workspaceId))(memberId))
-    if (zipped) return answerReady(c, zipped, true)
+    if (zipped) return answerPrepared(c, zipped, true)
     const { members, ...more } = await overview(workspaceId)
     return answer(c, { ...more, members: markedFor(memberId, members) })
   })

@@ -9,7 +9,7 @@ import { answer } from '../http/answers'
 import { readBody } from '../http/body'
 import { type App, allowed, type Caller } from '../http/caller'
 import { Refusal } from '../http/refusal'
-import { hold } from '../storage/database'
+import { lockRow } from '../storage/database'
 import type { Tx } from '../storage/records'
 import type { TeamTables } from './tables'
 import { teammateFor } from './teammates'
@@ -43,7 +43,7 @@ export function talkRoutes(app: App, house: House): void {
     const { author, text, answers } = await readBody(c, Said)
     const isMember = author === 'user'
     const row = await db.transaction().execute(async tx => {
-      await hold(tx, 'teammates', id)
+      await lockRow(tx, 'teammates', id)
       return tx
         .insertInto('talk_messages')
         .values({

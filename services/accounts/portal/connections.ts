@@ -7,8 +7,8 @@ import { z } from 'zod'
 import { programName } from '../../../common/texts'
 import { type House, hashOf, newSecret } from '../../house'
 import { Refusal } from '../../http/refusal'
-import { note, sourceOf } from '../../http/source'
-import { keep, take } from '../../storage/passing'
+import { logForOperator, sourceOf } from '../../http/source'
+import { keepBriefly, takeKept } from '../../storage/passing'
 import { type Account, openSession, renewSession } from '../sessions'
 import { readToken, TOKEN_SECONDS } from '../tokens'
 
@@ -109,7 +109,11 @@ export function connections(house: House): Connections {
       const renewed = await renewSession(house, refreshToken, 'mcp')
       return renewed ? tokens(renewed.idToken, refreshToken) : c.json({ error: 'invalid_grant' }, 400)
     }
-    const granted = await take<{ wish: Wish; account: Account }>(house, CODE, hashOf(form.get('code') ?? ''))
+    const granted = await takeKept<{ wish: Wish; account: Account }>(
+      house,
+      CODE,
+      hashOf(form.get('code') ?? ''),
+    )
     const proof = createHash('sha256')
       .update(form.get('code_verifier') ?? '')
       .digest('base64url')
@@ -125,7 +129,11 @@ export function connections(house: House): Connections {
     const session = await openSession(house, granted.account, 'mcp', true)
     if (!session) return c.json({ error: 'invalid_grant' }, 400)
     const program = clientName(granted.wish.client_id)
-    note(house, sourceOf(house, c), `Connected ${JSON.stringify(program)}: ${granted.account.email}`)
+    logForOperator(
+      house,
+      sourceOf(house, c),
+      `Connected ${JSON.stringify(program)}: ${granted.account.email}`,
+    )
     return tokens(session.idToken, session.refreshToken)
   })
 
@@ -150,7 +158,7 @@ export function connections(house: House): Connections {
       const address = new URL(wish.redirect_uri)
       if (account) {
         const code = newSecret()
-        await keep(house, CODE, hashOf(code), { wish, account }, CODE_LASTS_MS)
+        await keepBriefly(house, CODE, hashOf(code), { wish, account }, CODE_LASTS_MS)
         address.searchParams.set('code', code)
       } else {
         address.searchParams.set('error', 'access_denied')

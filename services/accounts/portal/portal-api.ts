@@ -7,8 +7,8 @@ import { type House, newSecret, portalAddress } from '../../house'
 import { answerFailures } from '../../http/answers'
 import { readBody } from '../../http/body'
 import { Refusal } from '../../http/refusal'
-import { note, placeOf, sourceOf } from '../../http/source'
-import { keep, take } from '../../storage/passing'
+import { logForOperator, placeOf, sourceOf } from '../../http/source'
+import { keepBriefly, takeKept } from '../../storage/passing'
 import { type Holder, holderOf, isComplete, signedOut } from '../callers'
 import { Email } from '../email'
 import { useLink } from '../links'
@@ -54,11 +54,11 @@ export function portalApi(house: House, programs: Connections): Hono<WithHolder>
   const origin = portalAddress(house)
   const question = {
     origin,
-    asked: async (challenge: string) => (await take(house, CHALLENGE, challenge)) === true,
+    asked: async (challenge: string) => (await takeKept(house, CHALLENGE, challenge)) === true,
   }
   const newChallenge = async () => {
     const challenge = newSecret()
-    await keep(house, CHALLENGE, challenge, true, CHALLENGE_LASTS_MS)
+    await keepBriefly(house, CHALLENGE, challenge, true, CHALLENGE_LASTS_MS)
     return challenge
   }
 
@@ -80,7 +80,7 @@ export function portalApi(house: House, programs: Connections): Hono<WithHolder>
     const { link, email, password } = await readBody(c, Chosen)
     const account = await useLink(house, link, { email: email ?? null, password })
     await forgiveMisses(house, account.email)
-    note(house, sourceOf(house, c), `New password: ${account.email}`)
+    logForOperator(house, sourceOf(house, c), `New password: ${account.email}`)
     return c.json({ data: { isNew: account.isNew } })
   })
 
@@ -109,7 +109,7 @@ export function portalApi(house: House, programs: Connections): Hono<WithHolder>
     const uses = stored && (await passkeyUses(given, stored, question))
     const session = stored && uses != null && (await openSession(house, toAccount(stored), 'app', true))
     const said = session ? 'Signed in with a passkey' : 'Sign-in refused (passkey)'
-    note(house, sourceOf(house, c), `${said}: ${stored?.email ?? 'nobody known'}`)
+    logForOperator(house, sourceOf(house, c), `${said}: ${stored?.email ?? 'nobody known'}`)
     if (!stored || uses == null || !session) {
       throw new Refusal('sign_in_refused', 'This passkey isn’t known here. Use another way to sign in.')
     }

@@ -3,7 +3,7 @@
 import { isAgentFixable } from '../../../common/finding-rules'
 import { pad2 } from '../../../common/texts'
 import type { StageKind } from '../../../main/session/records'
-import type { No, ProjectState, RunState, StageState } from './project-state'
+import type { ProjectState, RuleRefusal, RunState, StageState } from './project-state'
 
 /** What later stages have found out about the product in one run. */
 export interface Evidence {
@@ -84,11 +84,15 @@ export interface ApprovalFacts {
 }
 
 /** Why a stage can't be approved now, or null. */
-export function refusedApproval(project: ProjectState, stage: StageState, facts: ApprovalFacts): No | null {
+export function refusedApproval(
+  project: ProjectState,
+  stage: StageState,
+  facts: ApprovalFacts,
+): RuleRefusal | null {
   if (facts.outdated) {
     return { code: 'conflict', message: 'There is a newer version. Look at it, then approve again.' }
   }
-  const no = (message: string): No => ({ code: 'gate_not_satisfied', message })
+  const no = (message: string): RuleRefusal => ({ code: 'gate_not_satisfied', message })
   const before = project.stages.find(({ number, status }) => number < stage.number && status !== 'done')
   if (before) return no(`Approve stage ${pad2(before.number)} first.`)
 

@@ -3,15 +3,15 @@
 import { isMadeOnce } from '../../../common/iterations'
 import {
   changeStages,
-  type No,
   type Outcome,
   outcome,
   type ProjectState,
+  type RuleRefusal,
   STARTED_OVER,
   type StageState,
 } from './project-state'
 
-export function refusedIteration(project: ProjectState, force: boolean): No | null {
+export function refusedIteration(project: ProjectState, force: boolean): RuleRefusal | null {
   if (!project.loop) return { code: 'invalid_state', message: 'This pipeline runs once, without iterations.' }
   if (project.stages.some(({ status }) => status === 'queued' || status === 'running')) {
     return { code: 'conflict', message: 'A stage is still under way. Wait for it or stop it first.' }

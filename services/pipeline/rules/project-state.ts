@@ -70,7 +70,7 @@ export type Todo =
   | { do: 'ship iteration' }
 
 /** A "no" of the rules: the code for clients, the sentence for people. */
-export interface No {
+export interface RuleRefusal {
   code: string
   message: string
   /** For clients too: where it can be mended. */

@@ -9,10 +9,10 @@ import {
   changeStage,
   isReopened,
   NOT_STARTED,
-  type No,
   type Outcome,
   outcome,
   type ProjectState,
+  type RuleRefusal,
   type RunState,
   type StageState,
   stageOf,
@@ -23,7 +23,7 @@ import { sendBack } from './returning'
 const NOT_THE_WORK: readonly (string | null | undefined)[] = ['interrupted', 'deploy_blocked']
 
 /** Why a run can't take this status, or null. Taking the same one again is fine, but only one may claim a run. */
-export function refusedStatus(run: RunState, status: RunStatus): No | null {
+export function refusedStatus(run: RunState, status: RunStatus): RuleRefusal | null {
   if (status === run.status && status !== 'running') return null
   if (isClosedRun(run)) return { code: 'conflict', message: `Run #${run.number} has already ended.` }
   if (status === run.status) return { code: 'conflict', message: `Run #${run.number} is already running.` }

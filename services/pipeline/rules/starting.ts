@@ -8,8 +8,8 @@ import {
   isDeployment,
   isReopened,
   NOT_STARTED,
-  type No,
   type ProjectState,
+  type RuleRefusal,
   type RunState,
   type StageState,
 } from './project-state'
@@ -26,7 +26,7 @@ export function refusedStart(
     /** For an AI teammate: the stage's newest run, as far as its application knows. Undefined: it doesn't say. */
     teammate?: { afterRunId: string | null | undefined } | null
   },
-): No | null {
+): RuleRefusal | null {
   if (project.paused) {
     return {
       code: 'invalid_state',
