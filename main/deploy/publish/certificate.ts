@@ -55,7 +55,7 @@ const NOT_AGAIN_MS = { test: HOUR_MS, production: 7 * 24 * HOUR_MS }
  */
 export async function ensureTls(
   context: StepContext,
-  point: (proxied: boolean) => Promise<{ record: DnsRecord }>,
+  point: (options: { proxied: boolean }) => Promise<{ record: DnsRecord }>,
   pace: Pace,
 ): Promise<Served> {
   const { plan, setup, environment, liveVersion, signal, add, activity } = context
@@ -107,7 +107,7 @@ export async function ensureTls(
     add(
       `${hostname} has no certificate on Nginx Proxy Manager: issuing one with Let’s Encrypt (the record is DNS only meanwhile).`,
     )
-    const { content } = (await point(false)).record
+    const { content } = (await point({ proxied: false })).record
     const isInReach = !isLocalHost(content)
     if (!isInReach) add(`Let’s Encrypt can’t visit ${content}, which is in a network of its own.`)
     const { certificate, causes } = isInReach ? await issue(context, session, host, email, pace) : UNREACHED

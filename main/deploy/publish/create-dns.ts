@@ -24,10 +24,10 @@ export async function createDns(context: StepContext, pace: Pace = {}, tls = ens
   }
   if (!(await cloudflareReady())) return withoutCloudflare(context, target, pace, tls)
 
-  const point = (proxied: boolean) =>
+  const point = ({ proxied }: { proxied: boolean }) =>
     pointName(context, recordFor(hostname, target, { proxied, comment: recordComment(context) }), pace)
   const { proxied, note } = await tls(context, point, pace)
-  const { zone, action, record, before } = await point(proxied)
+  const { zone, action, record, before } = await point({ proxied })
   plan.https = Boolean(plan.tls) || record.proxied
   plan.elsewhere = undefined
   await context.savePlan()
