@@ -47,7 +47,7 @@ export async function runSync(projectId: string, fileToReplace?: SeenFile): Prom
     error: null,
   })
 
-  let seen = fileToReplace
+  let seenFile = fileToReplace
   for (let round = 0; round < MAX_ROUNDS; round++) {
     const read = await readBaseFile(project.data, checkout)
     if (!read.ok) return end(NOTHING_YET.includes(read.error.code) ? null : read.error.message)
@@ -62,13 +62,13 @@ export async function runSync(projectId: string, fileToReplace?: SeenFile): Prom
 
     const canWrite = (await may('canApproveDocuments')) ?? false
     const state = stateOf(project.data, checkout, file, check.data, canWrite)
-    if (!isToBeWritten(state, file, seen) || (!seen && isReadOnly(project.data))) {
+    if (!isToBeWritten(state, file, seenFile) || (!seenFile && isReadOnly(project.data))) {
       return publish(await withProposal(state, project.data, checkout, check.data))
     }
-    const written = await writeFile(state, project.data, checkout, file, check.data)
-    if (written) return written
+    const stateAfter = await writeFile(state, project.data, checkout, file, check.data)
+    if (stateAfter) return stateAfter
     // In the next round, the file may be one that the user hasn't seen.
-    seen = undefined
+    seenFile = undefined
   }
   return end(`${PIPELINE_FILE_PATH} keeps changing on the remote. Retry in a moment.`)
 }
@@ -109,10 +109,10 @@ function stateOf(
 function isToBeWritten(
   { status, canWrite }: PipelineFileState,
   { blob }: BaseFile,
-  seen?: SeenFile,
+  seenFile?: SeenFile,
 ): boolean {
   if (!canWrite || status === 'in_sync') return false
-  if (seen) return seen.blob === blob
+  if (seenFile) return seenFile.blob === blob
   return status === 'missing' || status === 'project_changed'
 }
 
@@ -148,17 +148,17 @@ async function writeFile(
   { export: { content, digest } }: FileCheck,
 ): Promise<PipelineFileState | null> {
   publish({ ...state, busy: `Writing ${PIPELINE_FILE_PATH} on ${file.base}…` })
-  const written = await writeBaseFile(project, checkout, { content, digest, expected: file.blob })
+  const outcome = await writeBaseFile(project, checkout, { content, digest, expected: file.blob })
   // The pipeline service isn't told yet. Otherwise the old file, which stays until the merge, would look to everybody
   // like an edit.
-  if (written.status === 'proposed') return publish(withProposalState(state, written.proposal))
-  if (written.status !== 'written') return null
-  const noted = await pipelineFileWritten(project.id, digest, written.commit)
+  if (outcome.status === 'proposed') return publish(withProposalState(state, outcome.proposal))
+  if (outcome.status !== 'written') return null
+  const noted = await pipelineFileWritten(project.id, digest, outcome.commit)
   if (!noted.ok) return null
   return publish({
     ...state,
     status: 'in_sync',
-    file: { blob: written.blob, digest, issues: [], warnings: [] },
+    file: { blob: outcome.blob, digest, issues: [], warnings: [] },
     plan: null,
     synced: noted.data.pipelineFile ?? state.synced,
   })

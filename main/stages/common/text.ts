@@ -8,15 +8,12 @@ import type { OwnCommit } from '../../../common/repositories'
 import { dashed, isObject } from '../../../common/texts'
 
 /** One line of at most so many characters. */
-export const oneLine = (value: unknown, longest: number): string =>
-  typeof value === 'string'
-    ? value
-        .replace(/[\s\p{Cc}]+/gu, ' ')
-        .trim()
-        .slice(0, longest)
-        // A cut may leave half a character, which can't be written to a file.
-        .replace(/\p{Cs}/gu, '')
-    : ''
+export function oneLine(value: unknown, longest: number): string {
+  if (typeof value !== 'string') return ''
+  const line = value.replace(/[\s\p{Cc}]+/gu, ' ').trim()
+  // The cut may leave half a character, which can't be written to a file.
+  return line.slice(0, longest).replace(/\p{Cs}/gu, '')
+}
 
 /**
  * For a text that others have written: takes out control characters, and those that aren't seen themselves but turn
@@ -71,9 +68,9 @@ export function fieldsReader<Fields>(
     [Field in keyof Fields]: (value: unknown) => Fields[Field] | undefined
   },
 ) {
-  function read(raw: unknown, partial: true): Partial<Fields> | null
+  function read(raw: unknown, options: { partial: true }): Partial<Fields> | null
   function read(raw: unknown): Fields | null
-  function read(raw: unknown, partial = false): Partial<Fields> | null {
+  function read(raw: unknown, { partial = false } = {}): Partial<Fields> | null {
     if (!isObject(raw)) return null
     const fields = (Object.keys(readers) as (keyof Fields & string)[])
       .filter(field => !partial || Object.hasOwn(raw, field))

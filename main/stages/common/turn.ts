@@ -276,7 +276,7 @@ export async function converse<K extends StageKind, R extends Authored>(
   let costUsd = 0
 
   const logTurn = ({ ok, error, code, durationMs, sessionId, model }: AgentTurnResult) => {
-    const isNewSession = sessionId && sessionId !== conversation?.id
+    const isNewSession = Boolean(sessionId) && sessionId !== conversation?.id
     store.log(record, drive.run, [
       ...record.live,
       ...(isNewSession ? [line.event({ type: 'session', sessionId, model })] : []),

@@ -1,5 +1,5 @@
-// Reads the values that an agent has written into the plan file, and the edits that a screen has sent. What is too long is cut
-// off.
+// Reads the values that an agent has written into the plan file, and the edits that a screen has sent. What is too long
+// is cut off.
 
 import { givenText } from '../../../../common/json'
 import { fieldsReader, isObject, oneLine } from '../../common/text'
@@ -56,7 +56,7 @@ export function cleanDecision(raw: unknown): PlanDecision | null {
       return assumptionId && typeof confirmed === 'boolean' ? { kind, assumptionId, confirmed } : null
     }
     case 'phase': {
-      const changedFields = cleanFields(fields, true)
+      const changedFields = cleanFields(fields, { partial: true })
       const hasFields = changedFields !== null && Object.keys(changedFields).length > 0
       return hasFields && isWholeFrom(phase, 1) ? { kind, phase, fields: changedFields } : null
     }

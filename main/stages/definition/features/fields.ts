@@ -61,7 +61,7 @@ export function cleanDecision(raw: unknown): FeatureDecision | null {
       return fields && { kind: 'add', fields }
     }
     case 'edit': {
-      const fields = cleanFields(raw.fields, true)
+      const fields = cleanFields(raw.fields, { partial: true })
       return featureId && fields && Object.keys(fields).length ? { kind: 'edit', featureId, fields } : null
     }
     case 'include': {
