@@ -181,9 +181,9 @@ function treeActions(
     snapshot: () => inFolder(treeOfFolder),
     hasWorkOf: snapshot =>
       inFolder(async handle => {
-        const changedSince = await differing(handle, snapshot, await treeOfFolder(handle))
+        const changedPaths = await differing(handle, snapshot, await treeOfFolder(handle))
         const uncommitted = await differing(handle, 'HEAD', snapshot)
-        return !uncommitted.some(path => changedSince.includes(path))
+        return !uncommitted.some(path => changedPaths.includes(path))
       }),
     generatedFolders: () => inFolder(generatedFolders),
   }

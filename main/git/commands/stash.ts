@@ -35,6 +35,7 @@ export async function stash(
   // `git stash` isn't used: it fails after "git add --intent-to-add", and takes files with keys along.
   const index = await git(handle, ['write-tree'])
   const stagedBefore = index.code === 0 ? index.stdout.trim() : null
+  /** Files that are being saved all the time. */
   const busy: string[] = []
   for (let tries = 1; ; tries++) {
     const { staged } = await addPossible(handle)
@@ -98,8 +99,11 @@ async function undoHalf(handle: CheckoutHandle): Promise<boolean> {
   return isWhole
 }
 
-const immovable = ({ display }: CheckoutHandle, reason: string, isWhole: boolean): string =>
-  `Git can’t move the local changes in ${display} (${reason}). ${isWhole ? 'Commit them, then retry.' : 'What is missing there now is kept in git stash.'}`
+/** The sentence for the user when the changes can't be stashed. */
+function immovable({ display }: CheckoutHandle, reason: string, isWhole: boolean): string {
+  const advice = isWhole ? 'Commit them, then retry.' : 'What is missing there now is kept in git stash.'
+  return `Git can’t move the local changes in ${display} (${reason}). ${advice}`
+}
 
 /** Drops the entry, unless it has files that the folder lacks now, and stages again what was staged before. */
 async function undoEntry(handle: CheckoutHandle, entry: string, isWhole: boolean): Promise<void> {
@@ -107,6 +111,7 @@ async function undoEntry(handle: CheckoutHandle, entry: string, isWhole: boolean
   await gitOrThrow(handle, ['reset', '--quiet', `${entry}^2`, '--', '.'])
 }
 
+/** The message of an entry, by which users find it in their stash. */
 const textOf = (label: string) => `plovin: ${label}`
 
 /**

@@ -362,14 +362,14 @@ test('where another computer has gone on with the phase, its work comes first', 
   const newest = colleague.git('rev-parse', 'HEAD')
   const label = `plovin: begun before another computer went on with ${BRANCH}`
   // Also when the next phase is begun here.
-  const known = { [BRANCH]: newest }
-  const next = { ...phase, phase: { number: 3, name: 'Search', isNew: true, known } }
+  const knownTips = { [BRANCH]: newest }
+  const next = { ...phase, phase: { number: 3, name: 'Search', isNew: true, knownTips } }
   expect((await enterPhase(next)).warning).toBe(
     `Kept in git stash: what was begun on this computer (“${label}”).`,
   )
   expect(shop.status()).toBe('')
   expect(shop.git('stash', 'list')).toContain(label)
-  const again = { ...phase, phase: { ...phase.phase, known } }
+  const again = { ...phase, phase: { ...phase.phase, knownTips } }
   expect((await enterPhase(again)).warning).toBeNull()
   expect(shop.read('whole.ts')).toBe('whole\n')
   shop.write('half.ts', 'half\n')
@@ -383,8 +383,8 @@ test('a phase doesn’t begin without what earlier ones were merged with elsewhe
   colleague.commit('first.ts', 'first\n')
   colleague.git('push', '--quiet')
   const target = phaseOf(shop)
-  const after = [{ number: 1, name: 'Basics', commit: colleague.git('rev-parse', 'HEAD') }]
-  const phase = { ...target, phase: { ...target.phase, isNew: true, after } }
+  const earlierPhases = [{ number: 1, name: 'Basics', commit: colleague.git('rev-parse', 'HEAD') }]
+  const phase = { ...target, phase: { ...target.phase, isNew: true, earlierPhases } }
   const away = join(shop.folder, 'away.git')
   renameSync(shop.remote.path, away)
   const lacks = /^main on this \w+ lacks what earlier phases were merged with/
@@ -403,17 +403,17 @@ test('a phase doesn’t begin without what earlier ones were merged with elsewhe
 test('what was approved on another computer, and never pushed, isn’t gone without in silence', async () => {
   const shop = gitProject()
   const target = phaseOf(shop)
-  const after = [{ number: 1, name: 'Basics', commit: 'ab'.repeat(20) }]
-  const phase = { ...target, phase: { ...target.phase, isNew: true, after } }
+  const earlierPhases = [{ number: 1, name: 'Basics', commit: 'ab'.repeat(20) }]
+  const phase = { ...target, phase: { ...target.phase, isNew: true, earlierPhases } }
   const missing = expect.stringMatching(
     /^Phase 1 · Basics isn’t on main yet: it was approved on another comp/,
   )
   expect(await enterPhase(phase)).toMatchObject({ branch: BRANCH, warning: missing })
-  expect(await describeMissingWork(target, after)).toEqual(missing)
+  expect(await describeMissingWork(target, earlierPhases)).toEqual(missing)
   // Merged in another form.
   const colleague = shop.colleague()
   const marks = 'Plovin-Phase: 1 · Basics\nPlovin-Project: p1\nPlovin-Stage: 06 · implementation'
   colleague.git('commit', '--quiet', '--allow-empty', '--message', 'Merge', '--message', marks)
   colleague.git('push', '--quiet')
-  expect(await describeMissingWork(target, after)).toBeNull()
+  expect(await describeMissingWork(target, earlierPhases)).toBeNull()
 })
