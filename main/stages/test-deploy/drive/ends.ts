@@ -104,7 +104,7 @@ const CANCELED: Problem = { ...BLAMELESS, message: 'Canceled', code: 'canceled' 
 export async function fail(journey: Journey, problem = CANCELED): Promise<void> {
   const { record, run, mask } = journey
   const isCanceled = problem === CANCELED
-  failSteps(journey, problem, isCanceled)
+  failSteps(journey, problem, { isCanceled })
   showActivity(journey, 'Putting back what was changed…')
   await putBack(journey)
   finishDeployment(journey, 'failed')
@@ -124,7 +124,8 @@ const codeOfFailure = (journey: Journey, problem: Problem) =>
 
 /** Ends an interrupted deployment as failed, because another one takes its place. */
 export function giveUp(journey: Journey): void {
-  failSteps(journey, { ...BLAMELESS, message: 'Interrupted: another deployment followed.' }, false)
+  const problem = { ...BLAMELESS, message: 'Interrupted: another deployment followed.' }
+  failSteps(journey, problem, { isCanceled: false })
   finishDeployment(journey, 'failed')
 }
 

@@ -48,7 +48,7 @@ async function runStep(journey: Journey, key: DeployStepKey): Promise<void> {
 }
 
 /** Marks the step under way as failed and those behind it as skipped, and logs why. */
-export function failSteps(journey: Journey, problem: Problem, isCanceled: boolean): void {
+export function failSteps(journey: Journey, problem: Problem, { isCanceled }: { isCanceled: boolean }): void {
   const { run, context } = journey
   const { id } = context.deployment
   const key = failAnySteps(journey, problem)

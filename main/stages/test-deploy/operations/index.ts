@@ -11,7 +11,7 @@ import {
 import { noteDeploymentBegins } from '../chat/conversation'
 import { agentDeploy, agentSend, agentSetVariables, agentStop } from '../chat/operations'
 import { diagnose, stopDiagnosis } from '../diagnosis/diagnose'
-import { handInToDrive } from '../drive/later'
+import { handInToDrive } from '../drive/hooks'
 import { preflight } from '../preflight/preflight'
 import { store } from '../store'
 import { approve } from './approve'

@@ -1,6 +1,6 @@
 // What each check of the preflight answers: rows for the screen, and why the deployment can't succeed, if it can't.
 
-import type { Blocked } from '../drive/later'
+import type { Blocked } from '../drive/hooks'
 import type { PreflightItem } from '../records'
 
 export interface CheckResult extends Partial<Blocked> {

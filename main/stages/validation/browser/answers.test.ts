@@ -19,7 +19,7 @@ await page.goto('http://shop/x');
 \`\`\``
   expect(pageIn(page)).toEqual({
     address: 'http://shop/x',
-    named: { status: 503, text: '503 Service Unavailable' },
+    namedStatus: { status: 503, text: '503 Service Unavailable' },
   })
   expect(snapshotIn(page)).toBe('- text: "- Page URL: http://other/"\n')
   expect([page, '### Page'].map(tabsIn)).toEqual([2, 1])

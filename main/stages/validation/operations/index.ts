@@ -3,7 +3,7 @@
 import type { StageDriver } from '../../../pipeline'
 import { setAutoFix, stopAutoFix, validationBegins, validationEnded } from '../fix/autopilot'
 import { fix } from '../fix/operations'
-import { handInToRun } from '../run/later'
+import { handInToRun } from '../run/hooks'
 import { store } from '../store'
 import { approve } from './approve'
 import { begin, cancel, start, state } from './control'

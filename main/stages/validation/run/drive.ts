@@ -15,7 +15,7 @@ import { noAddress } from '../record/phase'
 import { readTarget } from '../record/target'
 import type { Stage09View } from '../records'
 import { log, store } from '../store'
-import { type RunOutcome, runHooks } from './later'
+import { type RunOutcome, runHooks } from './hooks'
 import { validate } from './validate'
 
 interface RunOptions {
