@@ -8,7 +8,7 @@ test('one address leads to all of a team’s server, also when a link starts the
     PLOVIN_DOCS_URL: 'https://wiki.example.com',
   }
   const all = {
-    ...addressesAt('https://plovin.example.com', TEAM_IDENTITY_PATH, false),
+    ...addressesAt('https://plovin.example.com', TEAM_IDENTITY_PATH, { isEmbedded: false }),
     PLOVIN_DOCS_URL: 'https://wiki.example.com',
   }
   findTeamServer(env)

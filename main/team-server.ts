@@ -16,7 +16,9 @@ export function findTeamServer(env: Env = process.env): void {
       `${NAME} is ${given}. Use the address of your team’s server, such as https://plovin.example.com.`,
     )
   }
-  for (const [name, address] of Object.entries(addressesAt(url.origin, TEAM_IDENTITY_PATH, false))) {
+  for (const [name, address] of Object.entries(
+    addressesAt(url.origin, TEAM_IDENTITY_PATH, { isEmbedded: false }),
+  )) {
     if (!env[name]?.trim()) env[name] = address
   }
 }
@@ -26,7 +28,7 @@ const ALSO_FOR_LINKS = [
   'PLOVIN_BROWSER',
   'PLOVIN_GITHUB_CLIENT_ID',
   'NODE_EXTRA_CA_CERTS',
-  ...Object.keys(addressesAt('', '', false)),
+  ...Object.keys(addressesAt('', '', { isEmbedded: false })),
 ]
 
 export const settingsForLinks = (env: Env = process.env): Record<string, string> =>

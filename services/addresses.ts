@@ -5,19 +5,23 @@ import { PIPELINE_PATH, portalAddress } from './house'
 export const TOKEN_PATH = '/tokens/v1'
 export const LIBRARY_PATH = '/sign-in-library'
 export const DOCS_PATH = '/docs/'
-/** Where people sign in to a team's server. */
+/** Where people sign in to a team's server. Embedded in the application, the path is a secret made at each start. */
 export const TEAM_IDENTITY_PATH = '/identity/v1'
 export const RELEASES_PATH = '/releases'
 
 /**
- * By the variables that the application reads them from. `identityPath` is where people sign in, and embedded in the
- * application also where they ask for a new password.
+ * All addresses that the application needs, named by the variables that it reads them from. `identityPath` is where people
+ * sign in. In the embedded services it is also where they ask for a new password.
  */
-export const addressesAt = (address: string, identityPath: string, embedded: boolean) => ({
+export const addressesAt = (
+  address: string,
+  identityPath: string,
+  { isEmbedded }: { isEmbedded: boolean },
+) => ({
   PLOVIN_B2C_URL: address,
   PLOVIN_PIPELINE_API_URL: address + PIPELINE_PATH,
   PLOVIN_FIREBASE_IDENTITY_URL: address + identityPath,
-  ...(embedded && { PLOVIN_PASSWORD_RESET_URL: `${address}${identityPath}/forgot-password` }),
+  ...(isEmbedded && { PLOVIN_PASSWORD_RESET_URL: `${address}${identityPath}/forgot-password` }),
   PLOVIN_FIREBASE_SECURETOKEN_URL: address + TOKEN_PATH,
   PLOVIN_FIREBASE_SDK_URL: address + LIBRARY_PATH,
   PLOVIN_ACCOUNT_URL: portalAddress({ address }),

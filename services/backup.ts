@@ -13,7 +13,10 @@ export const DATA_FILE = 'data.db'
 const CONTENTS = 'contents'
 const KEYS = /^(gateway-key.*|keys)\.json$/
 
-/** Says of what the backup is: whoever starts it may not have the settings that the server was started with. */
+/**
+ * Backs up a team's server into a new folder. The answer is a sentence that says what was copied: whoever starts a backup may
+ * not have the settings that the server was started with.
+ */
 export async function backUpServer(
   { folder, database }: Pick<ServicesOptions, 'folder' | 'database'>,
   into: string,
@@ -28,37 +31,43 @@ export async function backUpServer(
     : `The backup of ${from} is in ${into}.`
 }
 
-/** `into` is made by it. What is there once it returns can take the place of the folder. */
+/** Copies an installation's folder into a new one, `into`, which can take the place of the old folder. */
 export async function backUp(folder: string, into: string): Promise<void> {
   const files = await readdir(folder)
   await mkdir(dirname(resolve(into)), { recursive: true, mode: 0o700 })
   await mkdir(into, { mode: 0o700 })
-  // The data before the uploads that it names: those never change.
+
+  // The database goes first, the uploads that it names after it: uploads never change.
   if (files.includes(DATA_FILE)) {
-    const damage = await copyWhole(join(folder, DATA_FILE), join(into, DATA_FILE))
+    const damage = await copyDatabase(join(folder, DATA_FILE), join(into, DATA_FILE))
     if (damage) {
       throw new Error(
         `${join(folder, DATA_FILE)} is damaged: ${damage}. What is in ${into} is no backup: keep the earlier ones.`,
       )
     }
   }
+
   for (const file of files.filter(file => KEYS.test(file))) await copyPrivate(folder, into, file)
+
   if (!files.includes(CONTENTS)) return
   await mkdir(join(into, CONTENTS), { mode: 0o700 })
   for (const file of await readdir(join(folder, CONTENTS))) {
     if (file.endsWith('.part')) continue
     await copyPrivate(join(folder, CONTENTS), join(into, CONTENTS), file).catch(error => {
-      // Somebody has removed it meanwhile.
+      // Somebody has removed the upload meanwhile.
       if (error.code !== 'ENOENT') throw error
     })
   }
 }
 
-/** Answers what is damaged: some of it comes along, and nobody could start with such a copy. */
-async function copyWhole(file: string, copy: string): Promise<string | null> {
+/**
+ * Answers what is damaged in the database, or null. A damaged one may well be copied without an error, but nobody could start
+ * with the copy.
+ */
+async function copyDatabase(file: string, copy: string): Promise<string | null> {
   try {
-    const data = connectToFile(file)
-    await copyData(data, copy).finally(() => data.destroy())
+    const database = connectToFile(file)
+    await copyData(database, copy).finally(() => database.destroy())
   } catch (error) {
     const { code, message } = error as NodeJS.ErrnoException
     if (/^SQLITE_(?:CORRUPT|NOTADB)/.test(code ?? '')) return message
@@ -72,7 +81,7 @@ async function copyPrivate(from: string, to: string, file: string): Promise<void
   await chmod(join(to, file), 0o600)
 }
 
-/** Work on damaged data would spoil more of it, and every backup from then on. */
+/** Throws when the database is damaged. Work on damaged data would spoil more of it, and every backup from then on. */
 export function mustBeWhole(file: string): void {
   const damage = damageOf(file)
   if (damage) {
@@ -80,12 +89,13 @@ export function mustBeWhole(file: string): void {
   }
 }
 
+/** What SQLite finds wrong with a database file, or null when all is well. */
 function damageOf(file: string): string | null {
   const database = new Sqlite(file)
   try {
     const [first] = database.prepare('pragma integrity_check(1)').all() as { integrity_check: string }[]
-    const found = first?.integrity_check ?? 'no answer'
-    return found === 'ok' ? null : found
+    const verdict = first?.integrity_check ?? 'no answer'
+    return verdict === 'ok' ? null : verdict
   } catch (error) {
     return (error as Error).message
   } finally {

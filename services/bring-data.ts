@@ -11,10 +11,13 @@ import type { Tables } from './storage/tables'
 
 const LEFT_FILE = 'data-before-postgresql.db'
 const ROWS_AT_ONCE = 500
-/** Each database has its own. */
+/** Isn't copied: each database notes for itself which changes of its tables it has been through. */
 const MIGRATIONS_TABLE = 'migrations'
 
-/** All of it or nothing, and only into a database that nobody has an account in. */
+/**
+ * Copies the data of the folder's file into the PostgreSQL database, unless somebody has an account there already. Either all of
+ * it comes along or nothing.
+ */
 export async function bringData(database: Database, folder: string): Promise<void> {
   const file = join(folder, DATA_FILE)
   if (!existsSync(file) || (await anyAccount(database))) return
@@ -26,12 +29,13 @@ export async function bringData(database: Database, folder: string): Promise<voi
       await lockInstallation(tx)
       if (!(await anyAccount(tx))) await copyTables(from, tx)
     })
-    // Else the database would look for things the long way until it gets to it by itself.
+    // Without statistics about the new rows, queries would be slow until PostgreSQL collects them by itself.
     await sql`analyze`.execute(database)
   } finally {
     await from.destroy()
   }
-  // Nobody should go on with it by mistake. What it has not yet taken in lies beside it.
+
+  // Renamed, so that nobody goes on with the old file by mistake. SQLite keeps its newest changes in files beside it.
   for (const part of ['', '-wal', '-shm']) {
     if (existsSync(file + part)) renameSync(file + part, join(folder, LEFT_FILE + part))
   }
@@ -41,7 +45,7 @@ export async function bringData(database: Database, folder: string): Promise<voi
 }
 
 async function copyTables(from: Database, to: Tx): Promise<void> {
-  // As they were made: none refers to a later one.
+  // In the order in which they were created, so that no table refers to a later one.
   const tables = await sql<{ name: keyof Tables }>`
     select name from sqlite_master where type = 'table' and name not like 'sqlite_%' order by rowid`.execute(
     from,
@@ -50,10 +54,11 @@ async function copyTables(from: Database, to: Tx): Promise<void> {
     if (name === MIGRATIONS_TABLE) continue
     // Somebody may have tried this database with another folder. Its keys would keep these people out.
     await to.deleteFrom(name).execute()
+
     let rows: object[] = []
-    const store = async () => {
+    const storeRows = async () => {
       if (rows.length) {
-        // The name stands for any table here.
+        // The types need one table's name. It stands for any table here.
         await to
           .insertInto(name as 'users')
           .values(rows as never)
@@ -63,19 +68,19 @@ async function copyTables(from: Database, to: Tx): Promise<void> {
     }
     for await (const row of from.selectFrom(name).selectAll().stream()) {
       rows.push(row)
-      if (rows.length === ROWS_AT_ONCE) await store()
+      if (rows.length === ROWS_AT_ONCE) await storeRows()
     }
-    await store()
+    await storeRows()
   }
   await continueCounting(to)
 }
 
-/** Columns that the database counts up go on after what has come. */
+/** Sets each column that PostgreSQL counts up by itself to the highest number copied, so that new rows come after it. */
 async function continueCounting(to: Tx): Promise<void> {
-  const counted = await sql<{ table: string; column: string }>`
+  const columns = await sql<{ table: string; column: string }>`
     select table_name as table, column_name as column from information_schema.columns
     where table_schema = current_schema() and column_default like 'nextval(%'`.execute(to)
-  for (const { table, column } of counted.rows) {
+  for (const { table, column } of columns.rows) {
     await sql`
       select setval(pg_get_serial_sequence(${table}, ${column}), max(${sql.ref(column)}))
       from ${sql.table(table)} having max(${sql.ref(column)}) is not null`.execute(to)

@@ -28,7 +28,7 @@ const ownServer = html`<h2>A team</h2>
   </p>
   <p>Were you invited to a team? Your invite leads to the page with its settings.</p>`
 
-/** All of this is public: it is what every package holds. */
+/** Anybody may read this address: every package of the application holds it too. */
 const connecting = ({ address }: House) => html`<h2 id="connect">Connect the application to this server</h2>
   <p>
     A package from your team is connected already: ask whoever invited you for it. In a copy of the sources, start the

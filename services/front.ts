@@ -17,12 +17,8 @@ export function front(house: House, identityPath: string): Hono {
 
   app.use(async (c, next) => {
     const origin = c.req.header('origin')
-    if (
-      origin &&
-      origin !== house.address &&
-      origin !== portal &&
-      !c.req.path.startsWith(`${LIBRARY_PATH}/`)
-    ) {
+    const isOwnOrigin = !origin || origin === house.address || origin === portal
+    if (!isOwnOrigin && !c.req.path.startsWith(`${LIBRARY_PATH}/`)) {
       return c.text('Pages of other origins can’t ask here.', 403)
     }
     // PostgreSQL fails on this character, and no name or id has it.
@@ -32,12 +28,13 @@ export function front(house: House, identityPath: string): Hono {
     await next()
   })
 
-  // Here anybody may ask. The pipeline has a limit of its own, and the gateway passes on what it gets without keeping it.
-  app.use(async (c, next) =>
-    /^\/(pipeline\/)?v1\//.test(c.req.path) || (await readUpTo(SMALL_BYTES, c))
-      ? next()
-      : c.text('This is too large.', 413),
-  )
+  // Anybody may send requests here, so they have to be small. The pipeline has a limit of its own, and the gateway passes on
+  // what it gets without keeping it.
+  app.use(async (c, next) => {
+    const isForPipelineOrGateway = /^\/(pipeline\/)?v1\//.test(c.req.path)
+    if (isForPipelineOrGateway || (await readUpTo(SMALL_BYTES, c))) return next()
+    return c.text('This is too large.', 413)
+  })
 
   const serve = (path: string, service: { fetch: Hono['fetch'] }) =>
     app.all(`${path}/*`, c => service.fetch(c.req.raw, c.env))
@@ -64,8 +61,9 @@ export function front(house: House, identityPath: string): Hono {
   return app
 }
 
+/** Serves the paths with a service that is loaded at the first request for one of them. */
 function serveWhenAsked(app: Hono, paths: string[], load: () => Promise<{ fetch: Hono['fetch'] }>): void {
-  let service: ReturnType<typeof load> | undefined
+  let service: Promise<{ fetch: Hono['fetch'] }> | undefined
   const pass = async (c: Context) => {
     service ??= load()
     return (await service).fetch(c.req.raw, c.env)

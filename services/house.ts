@@ -1,4 +1,4 @@
-// What all services of one installation share.
+// What all services of one installation share: its database, keys and addresses. One such record is called a house here.
 
 import { createHash, randomBytes } from 'node:crypto'
 import type { BlockList } from 'node:net'
@@ -22,18 +22,21 @@ export interface House {
   /** What the gateway keys are made from. */
   gatewaySecret: GatewaySecret
   now(): Date
-  /** Embedded in one person's application, or reachable by others. */
+  /** True when embedded in one person's application, false on a team's server, which others can reach. */
   embedded: boolean
   /** Where this installation is reached, without a "/" at the end. Addresses that clients are given begin with it. */
   address: string
   letters: Letters
-  /** How much work it is to hash a password. */
+  /** How much work it is to hash a password: a power of two. */
   passwordCost: number
-  /** For what an answer doesn't wait for. The end of the server does. */
+  /** Starts work that no answer waits for. Its failure is logged, and the server ends only when it is done. */
   inBackground(work: Promise<unknown>): void
   /** Where the gateway passes requests for models on to, if anywhere. */
   models: ModelServer | null
-  /** Whose word on where a request comes from counts. Null: any in a private network, and of several only the last. */
+  /**
+   * The proxies that are believed when they say where a request comes from. Null: any in a private network is, and of several
+   * only the last.
+   */
   proxies: BlockList | null
   /** Lets colleagues look on at each other's application. Null when embedded in one: nobody else can reach it. */
   support: (() => Promise<Support>) | null
@@ -50,7 +53,7 @@ export const portalAddress = (house: Pick<House, 'address'>) =>
 
 const LETTERS = 'abcdefghijklmnopqrstuvwxyz0123456789'
 
-/** "run_" and 20 random letters and digits. */
+/** For example "run_" and 20 random letters and digits. */
 export function newId(prefix: string): string {
   let id = `${prefix}_`
   // 252 is the largest multiple of 36 in a byte: taking only bytes below it keeps every letter equally likely.
@@ -62,13 +65,13 @@ export function newId(prefix: string): string {
   return id
 }
 
-/** For whoever is to be recognised by it again. Only its hash is stored. */
+/** A random secret that is handed out once and recognised later. Store only its hash. */
 export const newSecret = () => randomBytes(32).toString('base64url')
 
 export const hashOf = (secret: string) => createHash('sha256').update(secret).digest('hex')
 
 export interface GatewaySecret {
   read(): Promise<string>
-  /** Makes a new one, but only in place of one that can never be opened here. That one's file is kept. */
+  /** Makes a new secret, but only when the old one can never be opened here. The old one's file is kept. */
   beginAnew(): Promise<void>
 }

@@ -47,6 +47,8 @@ export async function beginServices(options: ServicesOptions) {
   const lock = lockFolder(folder)
   try {
     const keys = installationKeys(folder)
+
+    // The listener is there before the installation, so its first requests wait until that is open.
     let handle: RequestListener = async (request, response) => {
       const installation = await opening.catch(() => null)
       if (installation) installation.handle(request, response)
@@ -76,7 +78,7 @@ export async function beginServices(options: ServicesOptions) {
     ready.catch(() => {})
 
     return {
-      addresses: addressesAt(address, identityPath, !team),
+      addresses: addressesAt(address, identityPath, { isEmbedded: !team }),
       ready,
       async close() {
         await listener.close(PATIENCE_MS)

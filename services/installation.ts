@@ -24,21 +24,22 @@ import type { Support } from './support/records'
 
 const FIRST_LINK_LASTS_MS = 24 * 60 * 60_000
 
+/** `address` is where the listener is reached, and `identityPath` where people sign in. */
 export async function openInstallation(
   options: ServicesOptions,
-  known: { keys: Keys; address: string; identityPath: string },
+  { keys, address, identityPath }: { keys: Keys; address: string; identityPath: string },
 ) {
   const { folder, team } = options
   const db = await databaseOf(options)
   const gateway = gatewaySecret(folder, options.keyStore)
   if (team) {
-    await mustBelongTogether(db, folder, known.keys, gateway).catch(async error => {
+    await mustBelongTogether(db, folder, keys, gateway).catch(async error => {
       await db.destroy()
       throw error
     })
   }
-  const background = new Set<Promise<unknown>>()
-  // Few servers ever need it, and it keeps one more connection to the database.
+
+  // Opened when somebody first needs it: few servers ever do, and it keeps one more connection to the database.
   let support: Promise<Support> | undefined
   const openedSupport = () => {
     support ??= import('./support')
@@ -49,34 +50,39 @@ export async function openInstallation(
       })
     return support
   }
+
+  const background = new Set<Promise<unknown>>()
   const house: House = {
     db,
     folder,
-    keys: known.keys,
+    keys,
     gatewaySecret: gateway,
     now: options.now ?? (() => new Date()),
     embedded: !team,
-    address: known.address,
+    address,
     letters: lettersOf(options),
     passwordCost: options.passwordCost ?? PASSWORD_COST,
     inBackground(work) {
-      const done = work
+      const finished = work
         .catch(error => console.error('[services]', error))
-        .finally(() => background.delete(done))
-      background.add(done)
+        .finally(() => background.delete(finished))
+      background.add(finished)
     },
     models: options.models === undefined ? modelServer(process.env) : options.models,
     proxies: team?.proxies ? proxiesAt(team.proxies) : null,
     support: team ? openedSupport : null,
   }
+
   const closing = new AbortController()
   house.inBackground(moveFilesToDatabase(house, closing.signal))
   removeDeleted(house, closing.signal)
   endSilentMends(house, closing.signal)
+
   return {
-    handle: getRequestListener(front(house, known.identityPath).fetch, { overrideGlobalObjects: false }),
+    handle: getRequestListener(front(house, identityPath).fetch, { overrideGlobalObjects: false }),
+    /** Makes the first account of a team's server. Null once somebody has one. */
     firstLink: team && !(await anyAccount(db)) ? await makeLink(house, null, FIRST_LINK_LASTS_MS) : null,
-    /** For requests that want another protocol than HTTP. */
+    /** Takes over the connection of a request that wants another protocol than HTTP. */
     upgrade(request: IncomingMessage, socket: Duplex, head: Buffer) {
       openedSupport().then(
         ({ upgrade }) => upgrade(request, socket, head),
@@ -92,33 +98,34 @@ export async function openInstallation(
   }
 }
 
+/** Opens the installation's database: a file in its folder, or the PostgreSQL database that is named. */
 async function databaseOf({ folder, database, team }: ServicesOptions) {
   if (!database) {
     const file = privateFile(join(folder, DATA_FILE))
-    // Takes a while with much data. Embedded, the application would start later each time.
+    // Not in the application: with much data this takes a while, and it would start later each time.
     if (team) mustBeWhole(file)
     return openDatabase(file)
   }
   try {
-    const opened = await openDatabase(database)
+    const postgres = await openDatabase(database)
     if (team) {
-      await bringData(opened, folder).catch(async error => {
-        await opened.destroy()
+      await bringData(postgres, folder).catch(async error => {
+        await postgres.destroy()
         throw error
       })
     }
-    return opened
+    return postgres
   } catch (error) {
-    // A name that stands for several addresses fails with one error for each, and without a word of its own.
+    // For a host name with several addresses, Node.js gives one error that holds those of all, and no message of its own.
     const { message, code } = error as NodeJS.ErrnoException
     throw new Error(`PLOVIN_SERVICES_DATABASE: ${message || code}`, { cause: error })
   }
 }
 
+/** How people get their links: in this computer's browser, by mail, or as files that the server's operator passes on. */
 function lettersOf({ folder, team, openAddress }: ServicesOptions): Letters {
   if (!team) return openedHere(openAddress ?? (() => {}))
-  const letters = join(folder, 'letters')
-  return team.mail
-    ? mailedOrKept(mailedBy(team.mail.program, team.mail.from), letters)
-    : keptInFolder(letters)
+  const lettersFolder = join(folder, 'letters')
+  if (!team.mail) return keptInFolder(lettersFolder)
+  return mailedOrKept(mailedBy(team.mail.program, team.mail.from), lettersFolder)
 }

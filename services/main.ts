@@ -1,4 +1,4 @@
-// Runs the services alone, for a team.
+// Runs the services alone, for a team: “npm run services”. With “backup <new folder>” it copies their data instead.
 
 import { join } from 'node:path'
 import { replaceFile } from '../common/node/replace-file'
@@ -7,28 +7,30 @@ import { backUpServer } from './backup'
 import { setCompareWorker, startServices } from './index'
 import { teamServer } from './settings'
 
-const [task, place] = process.argv.slice(2)
+const [task, backupFolder] = process.argv.slice(2)
 
 async function backUpNow(): Promise<void> {
-  if (task !== 'backup' || !place) throw new Error('Use “npm run services -- backup <new folder>”.')
-  console.log(await backUpServer(teamServer(process.env), place))
+  if (task !== 'backup' || !backupFolder) throw new Error('Use “npm run services -- backup <new folder>”.')
+  console.log(await backUpServer(teamServer(process.env), backupFolder))
 }
 
-const isHere = (address: string) => /^(localhost|127\..*|0\.0\.0\.0)$/.test(new URL(address).hostname)
+const leadsToThisComputer = (address: string) =>
+  /^(localhost|127\..*|0\.0\.0\.0)$/.test(new URL(address).hostname)
 
 async function serve(): Promise<void> {
   trustSystem()
   setCompareWorker(import.meta.dirname)
   const server = teamServer(process.env)
   const services = await startServices(server)
-  // For the packages that are made from here: they lead to this server.
+  // Packages of the application that are built on this machine read this file, and lead to this server.
   replaceFile(join(server.folder, 'addresses.json'), JSON.stringify(services.addresses, null, 2), {
     mode: 0o600,
   })
+
   const start = `PLOVIN_SERVICES_ADDRESS=${services.addresses.PLOVIN_B2C_URL} npm start`
   console.log(`The Plovin Arbenza services are running. Start the application with “${start}”, which sets:\n`)
   for (const [name, address] of Object.entries(services.addresses)) console.log(`  ${name}=${address}`)
-  if (isHere(services.addresses.PLOVIN_B2C_URL)) {
+  if (leadsToThisComputer(services.addresses.PLOVIN_B2C_URL)) {
     console.log(
       '\nThey lead to this computer alone. For a team, set PLOVIN_SERVICES_ADDRESS to the address at which the others reach it: services/README.md says how.',
     )

@@ -4,28 +4,30 @@ import type { KeyStore } from '../main/shell/types'
 import type { ModelServer } from './gateway/models'
 
 export interface ServicesOptions {
-  /** For the data, the keys and uploaded files. One installation at a time may use it. */
+  /** Holds the data, the keys and uploaded files. One installation at a time may use it. */
   folder: string
   /** Address of a PostgreSQL database. Without one, the data is a file in the folder. */
   database?: string
+  /** Lets tests set the clock. */
   now?: () => Date
-  /** A low one lets tests sign in quickly; a power of two. */
+  /** How much work it is to hash a password: a power of two. A low one lets tests sign in quickly. */
   passwordCost?: number
   /** Opens an address in the browser of this computer: the way back in after a forgotten password. */
   openAddress?: (address: string) => unknown
-  /** Closes the key that the vault depends on. Asked for when it is first needed, not at the start. */
+  /** Encrypts the key that the vault depends on. Called when it is first needed, not at the start. */
   keyStore?: () => KeyStore
+  /** The server with AI models. Undefined: the one that the environment names. Null: none. */
   models?: ModelServer | null
-  /** For a server of its own that others reach, in place of one embedded in the application. */
+  /** Set for a team's server, which others reach. Without it, the services are embedded in the application. */
   team?: TeamServer
 }
 
 interface TeamServer {
   host: string
   port: number
-  /** How others reach it, without a "/" at the end. Needed where something stands in between. */
+  /** How others reach the server, without a "/" at the end. Needed where it isn't reached by its own host and port. */
   address?: string
   mail?: { program: string; from: string }
-  /** Addresses and networks of the proxies in front of it. */
+  /** Addresses and networks of the proxies in front of the server. */
   proxies?: string[]
 }

@@ -33,9 +33,10 @@ import { presenceRoutes } from './team/presence'
 import { talkRoutes } from './team/talk'
 import { teammateRoutes } from './team/teammates'
 
-/** Whether something can be stored is looked at no more often than this. */
-const WRITTEN_AGAIN_MS = 10_000
+/** Whether the database can be written to is tried no more often than this. */
+const WRITE_AGAIN_MS = 10_000
 
+/** The order of the lines below counts: each `use` holds for the routes after it. */
 export function pipelineApp(house: House): Hono<Vars> {
   const app = new Hono<Vars>({
     getPath: request => {
@@ -44,30 +45,18 @@ export function pipelineApp(house: House): Hono<Vars> {
     },
   })
   answerFailures(app)
-
-  let written = Number.NEGATIVE_INFINITY
-  /** A full disk still lets everybody read. */
-  const checkDatabase = async () => {
-    if (performance.now() - written < WRITTEN_AGAIN_MS) return sql`select 1`.execute(house.db)
-    await keepBriefly(house, 'health', '', true, WRITTEN_AGAIN_MS)
-    written = performance.now()
-  }
-  app.get('/health', async c => {
-    // What stands before several servers sends people to those that can work.
-    await checkDatabase().catch(error => {
-      console.error('[services] health', error)
-      throw new Refusal('database_unavailable', 'The server can’t use its database right now.')
-    })
-    return c.json({ data: { status: 'ok' } })
-  })
+  healthRoute(app, house)
   uploadRoute(app, house)
-  // First, so that nobody unknown has anything read.
+
+  // Who asks is found out before anything of the request is read: strangers can't make the server work.
   app.use(signedIn(house))
   app.use(largeInTurn)
-  // Routes for people who may not be members of a workspace yet stand above the next line.
+  // For people who may not be members of a workspace yet.
   workspaceRoutes(app, house)
+
   app.use(inWorkspace)
   firstRoutes(app, house)
+
   app.use(onceByKey(house))
   renameRoute(app, house)
   memberRoutes(app, house)
@@ -89,4 +78,23 @@ export function pipelineApp(house: House): Hono<Vars> {
   deploymentRoutes(app, house)
   environmentRoutes(app, house)
   return app
+}
+
+/** A load balancer asks here, and sends people to those servers that can work. */
+function healthRoute(app: Hono<Vars>, house: House): void {
+  let lastWrite = Number.NEGATIVE_INFINITY
+  const checkDatabase = async () => {
+    if (performance.now() - lastWrite < WRITE_AGAIN_MS) return sql`select 1`.execute(house.db)
+    // Reading alone wouldn't notice a full disk.
+    await keepBriefly(house, 'health', '', true, WRITE_AGAIN_MS)
+    lastWrite = performance.now()
+  }
+
+  app.get('/health', async c => {
+    await checkDatabase().catch(error => {
+      console.error('[services] health', error)
+      throw new Refusal('database_unavailable', 'The server can’t use its database right now.')
+    })
+    return c.json({ data: { status: 'ok' } })
+  })
 }

@@ -41,14 +41,17 @@ function isReadable(places: string[]): boolean {
   }
 }
 
-/** A setting that can't be used stops the server, with a sentence that says why. */
+/** Reads the options of a team's server. Throws with a sentence that says why when a setting can't be used. */
 export function teamServer(environment: Record<string, string | undefined>): ServicesOptions {
-  const given = Object.entries(environment).filter(([, value]) => value?.trim())
-  const read = TeamSettings.safeParse(Object.fromEntries(given))
-  if (!read.success) {
-    throw new Error(read.error.issues.map(issue => `${issue.path.join('.')}: ${issue.message}`).join('\n'))
+  // A variable that is set to nothing counts as not set.
+  const variables = Object.entries(environment).filter(([, value]) => value?.trim())
+  const parsed = TeamSettings.safeParse(Object.fromEntries(variables))
+  if (!parsed.success) {
+    const problems = parsed.error.issues.map(issue => `${issue.path.join('.')}: ${issue.message}`)
+    throw new Error(problems.join('\n'))
   }
-  const settings = read.data
+
+  const settings = parsed.data
   const [host = '', port] = settings.PLOVIN_SERVICES_LISTEN.split(':')
   if (host === '0.0.0.0' && !settings.PLOVIN_SERVICES_ADDRESS) {
     throw new Error('PLOVIN_SERVICES_ADDRESS: Say how others reach this server.')
@@ -56,6 +59,7 @@ export function teamServer(environment: Record<string, string | undefined>): Ser
   const program = settings.PLOVIN_SERVICES_MAIL_PROGRAM
   const from = settings.PLOVIN_SERVICES_MAIL_FROM
   if (program && !from) throw new Error('PLOVIN_SERVICES_MAIL_FROM: Mails need a sender.')
+
   return {
     folder: settings.PLOVIN_SERVICES_FOLDER,
     database: settings.PLOVIN_SERVICES_DATABASE,

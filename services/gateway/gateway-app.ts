@@ -6,7 +6,7 @@ import { holderOfKey } from '../accounts/gateway-keys'
 import type { House } from '../house'
 import type { ModelServer } from './models'
 
-/** What agents and the application use. Anything else that the operator's key opens stays closed. */
+/** The routes that agents and the application use. Anything else that the operator's key opens stays closed. */
 const MODEL_ROUTES = [
   '/v1/chat/completions',
   '/v1/responses',
@@ -25,8 +25,10 @@ const REQUEST_HEADERS = [
 ]
 const ANSWER_HEADERS = ['content-type', 'retry-after', 'request-id', 'x-request-id']
 
+/** Tells a proxy in front of this server to pass on at once what a model has said so far. */
 const UNBUFFERED: [string, string] = ['x-accel-buffering', 'no']
 
+/** In characters. Longer messages of the model server are cut off. */
 const MESSAGE_LENGTH = 280
 
 export function gatewayApp(house: House): Hono {
@@ -35,8 +37,8 @@ export function gatewayApp(house: House): Hono {
   app.use(async (c, next) => {
     const key = /^Bearer (\S+)$/i.exec(c.req.header('authorization') ?? '')?.[1]
     const holder = key ? await holderOfKey(house, key) : null
-    // Clients fetch their key again on this status, so nothing else may answer it.
-    // Earlier applications go on with the key from before their user's new password.
+    // Clients fetch their key again when they get this status, so nothing else may answer with it. The sentence is for earlier
+    // versions, which go on using the key from before their user's new password.
     if (!holder) {
       return refuse(
         c,
@@ -50,9 +52,9 @@ export function gatewayApp(house: House): Hono {
 
   app.get('/v1/models-list', async c => {
     if (!house.models) return c.json([])
-    const listed = await passOn(c, house.models, '/v1/models-list')
+    const models = await passOn(c, house.models, '/v1/models-list')
     // Most servers know only the plain list, which doesn't tell what a model can do.
-    return listed.status === 404 ? plainList(c, house.models) : listed
+    return models.status === 404 ? plainList(c, house.models) : models
   })
 
   app.on('POST', MODEL_ROUTES, c =>
@@ -64,6 +66,7 @@ export function gatewayApp(house: House): Hono {
   return app
 }
 
+/** Sends the request to the server with the AI models, and its answer back as it comes. */
 async function passOn(c: Context, models: ModelServer, path: string): Promise<Response> {
   const headers = new Headers(pick(c.req.raw.headers, REQUEST_HEADERS))
   if (models.key) {
@@ -83,19 +86,19 @@ async function passOn(c: Context, models: ModelServer, path: string): Promise<Re
     if (!c.req.raw.signal.aborted) console.error('[services] models', error)
     return refuse(c, 502, 'The server with the AI models didn’t answer.')
   }
+
   if (answer.ok) {
-    // A proxy in front would hold back what a model has said so far.
     const headers = [...pick(answer.headers, ANSWER_HEADERS), UNBUFFERED]
     return new Response(answer.body, { status: answer.status, headers })
   }
 
-  const said = await answer.json().catch(() => null)
+  const failure = await answer.json().catch(() => null)
   if (answer.status === 401 || answer.status === 403) {
     return refuse(c, 502, 'The server with the AI models refused this server’s key. Tell its operator.')
   }
-  const { message, ...details } = said?.error ?? {}
-  const retry = answer.headers.get('retry-after')
-  if (retry) c.header('retry-after', retry)
+  const { message, ...details } = failure?.error ?? {}
+  const retryAfter = answer.headers.get('retry-after')
+  if (retryAfter) c.header('retry-after', retryAfter)
   return refuse(
     c,
     answer.status,
@@ -104,6 +107,7 @@ async function passOn(c: Context, models: ModelServer, path: string): Promise<Re
   )
 }
 
+/** The models of a server that has only the usual list. All of them are taken to be able to use tools. */
 async function plainList(c: Context, models: ModelServer): Promise<Response> {
   const plain = await passOn(c, models, '/v1/models')
   if (!plain.ok) return plain

@@ -1,5 +1,5 @@
-// The hosted MCP server. With its tools an admin's assistant looks on at a colleague's application; for everybody else it has
-// none, and says only that their authorization is good.
+// The hosted MCP server. Its tools let an admin's assistant look on at a colleague's application. Everybody else gets no tools,
+// and learns only that their authorization is good.
 
 import { Server } from '@modelcontextprotocol/sdk/server/index.js'
 import { WebStandardStreamableHTTPServerTransport } from '@modelcontextprotocol/sdk/server/webStandardStreamableHttp.js'
@@ -26,23 +26,25 @@ export function mcpApp(house: House): Hono {
         'www-authenticate': `Bearer error="invalid_token", resource_metadata="${metadata}"`,
       })
     }
+
     const server = new Server({ name: 'Plovin Platform', version: '1.0.0' }, { capabilities: { tools: {} } })
-    const support = async () => ((await offersSupport(house, holder)) ? house.support?.() : undefined)
+    const supportForHolder = async () =>
+      (await offersSupport(house, holder)) ? house.support?.() : undefined
     server.setRequestHandler(ListToolsRequestSchema, async () => ({
-      tools: (await support()) ? SUPPORT_TOOLS : [],
+      tools: (await supportForHolder()) ? SUPPORT_TOOLS : [],
     }))
     server.setRequestHandler(CallToolRequestSchema, async ({ params }) => {
-      const offered = await support()
-      if (!offered) throw new McpError(ErrorCode.InvalidParams, `There is no tool “${params.name}” for you.`)
-      const { signal } = c.req.raw
-      return callSupport({ house, support: offered, holder }, params.name, params.arguments, signal)
+      const support = await supportForHolder()
+      if (!support) throw new McpError(ErrorCode.InvalidParams, `There is no tool “${params.name}” for you.`)
+      return callSupport({ house, support, holder }, params.name, params.arguments, c.req.raw.signal)
     })
-    // Every request stands for itself: nothing is remembered between them.
+
+    // Each request gets a server of its own: nothing is remembered between them.
     const transport = new WebStandardStreamableHTTPServerTransport({ enableJsonResponse: true })
     await server.connect(transport)
     return transport.handleRequest(c.req.raw)
   })
-  // Nothing ever happens here that a client would have to listen for.
+  // With GET a client would listen for news from the server. There never is any.
   app.all('/mcp', c => c.body(null, 405, { allow: 'POST' }))
   return app
 }

@@ -7,43 +7,59 @@ import { Refusal } from './refusal'
 
 export const answer = (c: Request, data: unknown, status: 200 | 201 = 200) => json(c, { data }, status)
 
-/** As bytes: a response that is given a long text looks through all its letters twice. */
+/** Sends bytes and not a text: a response would look through all letters of a long text twice. */
 const json = (c: Request, body: unknown, status: 200 | 201 = 200) =>
   c.body(Buffer.from(JSON.stringify(body)), status, { 'content-type': 'application/json' })
 
-/** Of rows that were asked for with one more than the limit. The next page begins behind what `by` says of the last one. */
+/**
+ * Answers one page of a list. Load one row more than `limit`, which shows whether another page follows. `cursorColumn` is the
+ * column that the list is ordered by: the next page begins behind its value in the last row.
+ */
 export function answerPage<Row>(
   c: Request,
   rows: readonly Row[],
   limit: number,
-  by: keyof Row,
+  cursorColumn: keyof Row,
   toItem: (row: Row) => unknown,
 ) {
-  const shown = rows.slice(0, limit)
-  const last = rows.length > limit ? shown.at(-1) : undefined
-  const page = { hasMore: last !== undefined, nextCursor: last ? String(last[by]) : null }
-  return json(c, { data: shown.map(toItem), meta: { page } })
+  const pageRows = rows.slice(0, limit)
+  const lastRow = rows.length > limit ? pageRows.at(-1) : undefined
+  const page = {
+    hasMore: lastRow !== undefined,
+    nextCursor: lastRow ? String(lastRow[cursorColumn]) : null,
+  }
+  return json(c, { data: pageRows.map(toItem), meta: { page } })
+}
+
+function refusalFor(error: Error): Refusal {
+  if (error instanceof Refusal) return error
+  if (isTooLarge(error)) {
+    return new Refusal('validation_failed', 'A number or a text in this request is too large.')
+  }
+  return new Refusal(
+    'internal_error',
+    storageTrouble(error) ?? 'Something went wrong on the server. Try again.',
+  )
 }
 
 /** What every service answers when it refuses, fails, or has no such route. */
 export function answerFailures<E extends Env>(app: Hono<E>): void {
   app.onError((error, c) => {
-    const trouble = storageTrouble(error)
-    const refusal =
-      error instanceof Refusal
-        ? error
-        : isTooLarge(error)
-          ? new Refusal('validation_failed', 'A number or a text in this request is too large.')
-          : new Refusal('internal_error', trouble ?? 'Something went wrong on the server. Try again.')
-    // Everybody's requests fail then, for as long as it lasts: where they failed would fill the log, and says nothing.
-    const said = trouble ? `${trouble} ${error.message}` : error
-    if (refusal.code === 'internal_error') console.error(`[services] ${c.req.method} ${c.req.path}`, said)
+    const refusal = refusalFor(error)
+    if (refusal.code === 'internal_error') {
+      // Without its database, every request fails: the place in the code says nothing then, and would fill the log.
+      const trouble = storageTrouble(error)
+      const logged = trouble ? `${trouble} ${error.message}` : error
+      console.error(`[services] ${c.req.method} ${c.req.path}`, logged)
+    }
+
     const { code, message, data } = refusal
     if (data?.retryAfter) c.header('retry-after', String(data.retryAfter))
     return c.json({ error: { code, message, ...(data && { data }) } }, refusal.status as 400)
   })
-  // Clients switch a feature off where a route is missing: newer ones by the data, older ones by how the message begins. No
-  // other refusal may have either.
+
+  // Clients switch a feature off where the server lacks its route. Newer ones tell by `data`, older ones by how the message
+  // begins, so no other refusal may have either.
   app.notFound(c => {
     const message = `Route ${c.req.method} ${c.req.path} not found`
     return c.json({ error: { code: 'not_found', message, data: { missing: 'route' } } }, 404)

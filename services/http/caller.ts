@@ -20,13 +20,14 @@ interface Membership {
 }
 
 export interface Caller extends Person, Membership {
-  /** As what the request is sent: the work on a run, or (null) a person. */
+  /** Set when an application sends the request for the run that it works on. Null: a person does something. */
   drive: DriveMark | null
 }
 
-/** Names the run that somebody's application works on, and by which count it does so. */
+/** What an application sends along that works on a run. */
 export interface DriveMark {
   run: string
+  /** Grows whenever another computer takes the run over: with an older number, the application has lost it. */
   number: number
 }
 
@@ -36,7 +37,8 @@ export interface Vars {
 export type App = Hono<Vars>
 export type Request = Context<Vars>
 
-const REFUSED = {
+/** What people read who lack a permission. Without a sentence here, they get the one for reviewers. */
+const REFUSALS = {
   canManageMembers: 'Only admins can do this.',
   canManageSecrets: 'Only admins can change secrets.',
 } as Partial<Record<Permission, string>>
@@ -45,11 +47,11 @@ export function mustBeAllowed(caller: Caller, permission: Permission): void {
   if (may(caller.role, permission)) return
   throw new Refusal(
     'forbidden',
-    REFUSED[permission] ?? 'Reviewers can view and comment, but not change this.',
+    REFUSALS[permission] ?? 'Reviewers can view and comment, but not change this.',
   )
 }
 
-/** For a whole route: `app.post('/secrets', allowed('canManageSecrets'), …)`. */
+/** Keeps everybody without a permission from a whole route: `app.post('/secrets', allowed('canManageSecrets'), …)`. */
 export const allowed =
   (permission: Permission): MiddlewareHandler<Vars> =>
   async (c, next) => {

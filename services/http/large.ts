@@ -6,120 +6,135 @@ import type { Context, MiddlewareHandler } from 'hono'
 import type { Vars } from './caller'
 import { Refusal } from './refusal'
 
-/** For everything that needs no account, and whatever else is small. */
+/** Requests up to this size needn't wait for their turn. Without an account, nobody may send larger ones. */
 export const SMALL_BYTES = 16 * 1024
 const LARGEST_BYTES = 16 * 1024 * 1024
-/** Ten thousand lines of a log have fewer. */
+/** So many values a request may have. Ten thousand lines of a log have fewer. */
 const MOST_VALUES = 100_000
 /** So many requests of one sender may wait. */
 const MOST_WAITING = 50
-/** All that one sender has sent is in memory until it is done. */
+/** What one sender's requests may take up in memory together. Each is held there until it is answered. */
 const MOST_HELD_BYTES = 4 * LARGEST_BYTES
-/** Everybody else's turn, after each. */
+/** After each large request, the server has at most so much time for everybody else. */
 const LONGEST_REST_MS = 250
 
 const [QUOTE, BACKSLASH, COMMA, LIST, RECORD] = Buffer.from('"\\,[{')
 
-/** Whether a JSON text has more values than anybody sends who means well. Texts in it are skipped at once. */
+/**
+ * Whether a JSON text has more values than anybody sends who means well. It counts commas and opening brackets, without reading
+ * the JSON.
+ */
 export function hasTooManyValues(json: Buffer, most = MOST_VALUES): boolean {
   let values = 0
-  for (let at = 0; at < json.length; at++) {
-    const sign = json[at]
-    if (sign === QUOTE) at = endOfText(json, at)
-    else if ((sign === COMMA || sign === LIST || sign === RECORD) && ++values > most) return true
+  for (let index = 0; index < json.length; index++) {
+    const sign = json[index]
+    if (sign === QUOTE) {
+      index = endOfText(json, index)
+    } else if (sign === COMMA || sign === LIST || sign === RECORD) {
+      values++
+      if (values > most) return true
+    }
   }
   return false
 }
 
+/** Where the text ends that begins with the quote at `begin`. */
 function endOfText(json: Buffer, begin: number): number {
   for (let end = json.indexOf('"', begin + 1); end >= 0; end = json.indexOf('"', end + 1)) {
-    let before = end - 1
-    while (json[before] === BACKSLASH) before--
-    if ((end - before) % 2) return end
+    let lastOther = end - 1
+    while (json[lastOther] === BACKSLASH) lastOther--
+    // Two backslashes stand for one, so only an odd number of them makes the quote a part of the text.
+    const backslashes = end - lastOther - 1
+    if (backslashes % 2 === 0) return end
   }
   return json.length
 }
 
 /**
- * False for more. What doesn't say its length, as some proxies pass it on, is read for that. `hold` hears of what will be in
- * memory.
+ * Answers whether a request has at most so many bytes. Some proxies pass requests on without their length: these are read to find
+ * out. `onBytes` hears how many bytes the request will take up in memory, and may throw.
  */
 export async function readUpTo(
   most: number,
   { req }: Context,
-  hold: (bytes: number) => void = () => {},
+  onBytes: (bytes: number) => void = () => {},
 ): Promise<boolean> {
   const { raw } = req
   if (!req.header('transfer-encoding') || !raw.body) {
     const length = Number(req.header('content-length') ?? 0)
     if (length > most) return false
-    hold(length)
+    onBytes(length)
     return true
   }
+
   const parts: Uint8Array[] = []
   let length = 0
   for await (const part of raw.body) {
     length += part.length
     if (length > most) return false
-    hold(part.length)
+    onBytes(part.length)
     parts.push(part)
   }
-  // The listener's own form of a request can't be given another body.
+  // The body can be read only once, so the routes get a new request with what was read.
   const { url, method, headers, signal } = raw
   req.raw = new Request(url, { method, headers, signal, body: Buffer.concat(parts) })
   return true
 }
 
-interface Line {
+/** The requests of one sender that wait, or are worked on. */
+interface Queue {
   waiting: number
+  /** Ends when the last of them is done, and the rest after it is over. */
   last: Promise<unknown>
 }
-const lines = new Map<string, Line>()
-const held = new Map<string, number>()
+const queues = new Map<string, Queue>()
+/** How many bytes of each person's requests are in memory. */
+const heldBytes = new Map<string, number>()
 
 const tooMuchAtOnce = () =>
   new Refusal('rate_limited', 'That was too much at once. Try again in a moment.', { retryAfter: 5 })
 
 /**
- * Does what is costly one after the other for each sender, and rests in between for as long as it took. What it needs is
- * fetched before its turn comes, so a slow connection holds up nothing else.
+ * Does the costly work of each sender one after the other, and rests in between for as long as the work took. `prepare` fetches
+ * what the work needs before its turn comes, so that a slow connection holds up nothing else.
  */
 export async function runInTurn<T>(
   sender: string,
   work: () => Promise<T>,
-  fetch: () => Promise<unknown> = async () => {},
+  prepare: () => Promise<unknown> = async () => {},
 ): Promise<T> {
-  const line = lines.get(sender) ?? { waiting: 0, last: Promise.resolve() }
-  if (line.waiting >= MOST_WAITING) throw tooMuchAtOnce()
-  lines.set(sender, line)
-  line.waiting++
+  const queue = queues.get(sender) ?? { waiting: 0, last: Promise.resolve() }
+  if (queue.waiting >= MOST_WAITING) throw tooMuchAtOnce()
+  queues.set(sender, queue)
+  queue.waiting++
   try {
-    await fetch()
-    let begun = 0
-    const done = line.last.then(() => {
-      begun = performance.now()
+    await prepare()
+    let startedAt = 0
+    const result = queue.last.then(() => {
+      startedAt = performance.now()
       return work()
     })
-    const rested = () => sleep(Math.min(LONGEST_REST_MS, performance.now() - begun))
-    line.last = done.then(rested, rested)
-    return await done
+    const rest = () => sleep(Math.min(LONGEST_REST_MS, performance.now() - startedAt))
+    queue.last = result.then(rest, rest)
+    return await result
   } finally {
-    line.waiting--
-    void line.last.then(() => line.waiting || lines.delete(sender))
+    queue.waiting--
+    void queue.last.then(() => queue.waiting || queues.delete(sender))
   }
 }
 
-/** Stands behind what says who asks. Small requests pass. */
+/** Makes each person's large requests wait for each other. Small ones pass. Use it where it is known who asks. */
 export const largeInTurn: MiddlewareHandler<Vars> = async (c, next) => {
   const { id } = c.get('person')
   let bytes = 0
-  const hold = (more: number) => {
+  const noteBytes = (more: number) => {
     bytes += more
-    held.set(id, (held.get(id) ?? 0) + more)
-    if (Number(held.get(id)) > MOST_HELD_BYTES) throw tooMuchAtOnce()
+    const total = (heldBytes.get(id) ?? 0) + more
+    heldBytes.set(id, total)
+    if (total > MOST_HELD_BYTES) throw tooMuchAtOnce()
   }
   try {
-    if (!(await readUpTo(LARGEST_BYTES, c, hold))) {
+    if (!(await readUpTo(LARGEST_BYTES, c, noteBytes))) {
       throw new Refusal('payload_too_large', 'This is too large to be stored.')
     }
     if (bytes <= SMALL_BYTES) return await next()
@@ -129,8 +144,8 @@ export const largeInTurn: MiddlewareHandler<Vars> = async (c, next) => {
       }
     })
   } finally {
-    const others = Number(held.get(id)) - bytes
-    if (others) held.set(id, others)
-    else held.delete(id)
+    const remaining = Number(heldBytes.get(id)) - bytes
+    if (remaining) heldBytes.set(id, remaining)
+    else heldBytes.delete(id)
   }
 }

@@ -14,32 +14,36 @@ interface Listener {
   close(patienceMs: number): Promise<void>
 }
 
-/** Gets every request that wants another protocol. Without it, they are answered like all others. */
+/** Takes over the connection of a request that wants another protocol than HTTP. */
 export type Upgrade = (request: IncomingMessage, socket: Duplex, head: Buffer) => void
 
 /** Below the ports that systems hand out for outgoing connections: one of those could be taken at the next start. */
 const OWN_PORTS = { from: 20_000, to: 32_000 }
-const TRIES = 20
-/** A client that takes up a connection in the moment in which it is closed loses its request: so that is rare. */
+const MOST_TRIES = 20
+/**
+ * How long an unused connection stays open. Long, because a request that a client sends in the moment in which its connection is
+ * closed gets lost.
+ */
 const IDLE_MS = 75_000
-/** Clients wait for an answer before they ask again on the same connection. Thousands at once would keep everybody waiting. */
+/** So many requests of one connection may be under way. Clients usually wait for an answer before they ask again. */
 const MOST_AT_ONCE = 10
-/** Large files come over slow lines. */
+/** How long a request may take to arrive: large files come over slow lines. */
 const REQUEST_MS = 60 * 60_000
 
-/** Listens on the port of the last start; one that is taken meanwhile is given up for another. */
+/** Listens on the port of the last start. When another program has taken it meanwhile, it becomes a new one for good. */
 export async function listenAsBefore(folder: string, handle: RequestListener): Promise<Listener> {
   const file = join(folder, 'port')
   let port = rememberedPort(file)
   for (let tries = 1; ; tries++) {
-    const wanted = port ?? randomInt(OWN_PORTS.from, OWN_PORTS.to)
+    const triedPort = port ?? randomInt(OWN_PORTS.from, OWN_PORTS.to)
     try {
-      const listener = await listen({ host: '127.0.0.1', port: wanted }, handle)
-      if (port === null) replaceFile(file, String(wanted), { mode: 0o600 })
+      const listener = await listen({ host: '127.0.0.1', port: triedPort }, handle)
+      if (port === null) replaceFile(file, String(triedPort), { mode: 0o600 })
       return listener
     } catch (error) {
       const { code } = error as NodeJS.ErrnoException
-      if ((code !== 'EADDRINUSE' && code !== 'EACCES') || tries === TRIES) throw error
+      const isTaken = code === 'EADDRINUSE' || code === 'EACCES'
+      if (!isTaken || tries === MOST_TRIES) throw error
       port = null
     }
   }
@@ -72,22 +76,23 @@ export async function listen(
   }
 }
 
+/** Cuts off a connection that sends many requests without waiting for answers: they would keep everybody else waiting. */
 function fewAtOnce(handle: RequestListener): RequestListener {
-  const waiting = new WeakMap<Socket, number>()
-  const change = (socket: Socket, by: number) => {
-    const now = (waiting.get(socket) ?? 0) + by
-    waiting.set(socket, now)
-    return now
+  const unanswered = new WeakMap<Socket, number>()
+  const addUnanswered = (socket: Socket, change: 1 | -1) => {
+    const count = (unanswered.get(socket) ?? 0) + change
+    unanswered.set(socket, count)
+    return count
   }
   return (request, response) => {
     const { socket } = request
-    if (change(socket, 1) > MOST_AT_ONCE) return void socket.destroy()
-    response.on('close', () => change(socket, -1))
+    if (addUnanswered(socket, 1) > MOST_AT_ONCE) return void socket.destroy()
+    response.on('close', () => addUnanswered(socket, -1))
     handle(request, response)
   }
 }
 
-/** Node.js alone would wait for browsers that keep an unused connection open. */
+/** Closes connections that nobody uses, and the others after their answer. Node.js alone would wait for browsers to close theirs. */
 function closer(server: Server): Listener['close'] {
   const unused = new Set<Socket>()
   let closing = false
@@ -102,12 +107,13 @@ function closer(server: Server): Listener['close'] {
       else if (!socket.destroyed) unused.add(socket)
     })
   })
+
   return patienceMs =>
     new Promise(resolve => {
       closing = true
-      const impatience = setTimeout(() => server.closeAllConnections(), patienceMs)
+      const deadline = setTimeout(() => server.closeAllConnections(), patienceMs)
       server.close(() => {
-        clearTimeout(impatience)
+        clearTimeout(deadline)
         resolve()
       })
       for (const socket of unused) socket.destroy()

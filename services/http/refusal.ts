@@ -1,7 +1,6 @@
-import { ACCESS_DENIED } from '../../common/refusals'
-
 // Every "no" of the services: a code that clients decide by, and a sentence that the user reads as it stands.
 
+import { ACCESS_DENIED } from '../../common/refusals'
 import type { RuleRefusal } from '../pipeline/rules/project-state'
 
 const STATUS = {
@@ -22,7 +21,7 @@ const STATUS = {
   database_unavailable: 503,
 } as const
 
-/** Codes without a row of their own refuse because of the state that things are in. */
+/** The status of all codes without a row above: they refuse because of the state that things are in. */
 const STATE_REFUSED = 409
 
 export class Refusal extends Error {
@@ -41,5 +40,5 @@ export class Refusal extends Error {
 
 export const notFound = (what: string) => new Refusal('not_found', `This ${what} doesn’t exist any more.`)
 
-/** A "no" of the rules. */
+/** Turns a refusal of the pipeline's rules into one that the route can throw. */
 export const refused = ({ code, message, way }: RuleRefusal) => new Refusal(code, message, way && { way })

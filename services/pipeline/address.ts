@@ -1,4 +1,6 @@
-/** Everybody in the workspace reads the addresses of repositories: a password or a token in one is nobody's to see. */
+// Repositories' addresses, as everybody in the workspace may see them.
+
+/** Takes passwords and tokens out of an address: "https://ana:secret@host/x.git" becomes "https://host/x.git". */
 export const withoutLogin = (address: string): string =>
   address
     .trim()

@@ -1,4 +1,5 @@
-// What the stages have made, version by version. The contents themselves lie in files: see storage/contents.ts.
+// Reads the artifacts, which are the files that stages have made, and their versions. The contents themselves are elsewhere: see
+// storage/contents.ts.
 
 import type { Artifact, ArtifactVersion, ArtifactVersionRef } from '../../main/session/records'
 import type { Caller } from '../http/caller'
@@ -6,7 +7,7 @@ import { notFound } from '../http/refusal'
 import type { Db, Tx } from '../storage/records'
 import { shownStage } from './history'
 
-const withVersion = (db: Db) =>
+const artifactsWithVersion = (db: Db) =>
   db
     .selectFrom('artifacts')
     .innerJoin('artifact_versions as current', join =>
@@ -21,7 +22,7 @@ const withVersion = (db: Db) =>
     .select(['current.produced_by_run_id as producedByRunId', 'artifacts.updated_at as updatedAt'])
 
 export async function artifactsOf(db: Db, projectId: string): Promise<Artifact[]> {
-  const artifacts = await withVersion(db)
+  const artifacts = await artifactsWithVersion(db)
     .where('artifacts.project_id', '=', projectId)
     .orderBy('artifacts.stage_number')
     .orderBy('artifacts.created_at')
@@ -31,7 +32,7 @@ export async function artifactsOf(db: Db, projectId: string): Promise<Artifact[]
 }
 
 export async function artifactFor(db: Db, caller: Caller, id: string): Promise<Artifact> {
-  const artifact = await withVersion(db)
+  const artifact = await artifactsWithVersion(db)
     .innerJoin('projects', 'projects.id', 'artifacts.project_id')
     .where('artifacts.id', '=', id)
     .where('projects.workspace_id', '=', caller.workspaceId)
@@ -51,41 +52,42 @@ export const versionsOf = (db: Db, artifactId: string): Promise<ArtifactVersion[
     .execute()
 
 export async function versionOf(db: Db, artifactId: string, version: number) {
-  const found = await db
+  const row = await db
     .selectFrom('artifact_versions')
     .selectAll()
     .where('artifact_id', '=', artifactId)
     .where('version', '=', version)
     .executeTakeFirst()
-  if (!found) throw notFound('version')
-  return found
+  if (!row) throw notFound('version')
+  return row
 }
 
-/** Versions of other projects' artifacts are left alone. */
+/** Marks versions as approved, and their artifacts where the version is the newest. Those of other projects are passed over. */
 export async function approveVersions(
   tx: Tx,
   projectId: string,
   versions: readonly ArtifactVersionRef[],
-  at: string,
+  approvedAt: string,
 ): Promise<void> {
   for (const { artifactId, version } of versions) {
-    const mine = await tx
+    const artifact = await tx
       .selectFrom('artifacts')
       .select('current_version')
       .where('id', '=', artifactId)
       .where('project_id', '=', projectId)
       .executeTakeFirst()
-    if (!mine) continue
+    if (!artifact) continue
+
     await tx
       .updateTable('artifact_versions')
       .set({ approval: 'approved' })
       .where('artifact_id', '=', artifactId)
       .where('version', '=', version)
       .execute()
-    if (mine.current_version !== version) continue
+    if (artifact.current_version !== version) continue
     await tx
       .updateTable('artifacts')
-      .set({ approval: 'approved', approved_at: at })
+      .set({ approval: 'approved', approved_at: approvedAt })
       .where('id', '=', artifactId)
       .execute()
   }

@@ -17,9 +17,9 @@ import type { Row } from './rows'
 import { afterEdit } from './rules/completing'
 import { inProject, projectFor, runFor, saveProject } from './store'
 
-const FILE_BYTES = 64 * 1024 * 1024
+const MOST_UPLOAD_BYTES = 64 * 1024 * 1024
 /** Longer texts aren't compared line by line. */
-const COMPARED_BYTES = 4 * 1024 * 1024
+const MOST_COMPARED_BYTES = 4 * 1024 * 1024
 
 // The content type comes back as a header, which takes no other letters.
 const ContentType = z
@@ -27,6 +27,7 @@ const ContentType = z
   .trim()
   .regex(/^[\x20-\x7e]{1,200}$/, 'This is not a content type.')
 
+/** Either the text itself or the id of what was uploaded before. */
 const Content = z.object({
   producedByRunId: z.string().nullish(),
   content: z.string().nullish(),
@@ -48,11 +49,6 @@ const Upload = z.object({
   sizeBytes: z.int().min(0),
 })
 
-const etagOf = (artifact: Artifact) => `"${artifact.id}:${artifact.currentVersion}"`
-
-/** As it left here. A proxy that compresses an answer makes it W/"…" or "…-gzip", and it comes back like that. */
-const sentTag = (tag: string) => tag.replace(/^W\//, '').replace(/-\w+"$/, '"')
-
 export function artifactRoutes(app: App, house: House): void {
   const { db } = house
 
@@ -62,63 +58,17 @@ export function artifactRoutes(app: App, house: House): void {
   })
 
   app.post('/projects/:id/artifacts', allowed('canApproveDocuments'), async c => {
-    const caller = c.get('caller')
-    const sent = await readBody(c, NewArtifact)
-    const contentId = await contentIdOf(caller, sent.contentType, sent)
-    const artifact = await inProject(house, caller, c.req.param('id'), async (tx, project) => {
-      if (!project.stages.some(({ number }) => number === sent.stageNumber)) {
-        throw new Refusal('validation_failed', `This project has no stage ${sent.stageNumber}.`)
-      }
-      const now = house.now().toISOString()
-      const replaced = await tx
-        .updateTable('artifacts')
-        .set({ approval: 'superseded', updated_at: now })
-        .where('project_id', '=', project.id)
-        .where('stage_number', '=', sent.stageNumber)
-        .where('file_name', '=', sent.fileName)
-        .where('approval', '!=', 'superseded')
-        .returning('id')
-        .execute()
-      const id = newId('art')
-      await tx
-        .insertInto('artifacts')
-        .values({
-          id,
-          workspace_id: caller.workspaceId,
-          project_id: project.id,
-          stage_number: sent.stageNumber,
-          file_name: sent.fileName,
-          content_type: sent.contentType,
-          current_version: 1,
-          approval: 'pending',
-          approved_at: null,
-          created_at: now,
-          updated_at: now,
-        })
-        .execute()
-      const byStage = await addVersion(
-        tx,
-        caller,
-        { id, version: 1, contentId, note: null, ...sent },
-        project.id,
-      )
-      const edited = replaced.length > 0 && byStage !== sent.stageNumber
-      await saveProject(tx, house, project, edited ? afterEdit(project, sent.stageNumber) : project)
-      return artifactFor(tx, caller, id)
-    })
-    return answer(c, artifact, 201)
+    const newArtifact = await readBody(c, NewArtifact)
+    return answer(c, await createArtifact(house, c.get('caller'), c.req.param('id'), newArtifact), 201)
   })
 
   app.post('/artifacts/uploads', allowed('canApproveDocuments'), async c => {
     const { contentType, sizeBytes } = await readBody(c, Upload)
-    if (sizeBytes > FILE_BYTES) {
+    if (sizeBytes > MOST_UPLOAD_BYTES) {
       throw new Refusal('payload_too_large', 'Files of more than 64 MB can’t be stored.')
     }
-    return answer(
-      c,
-      await offerUpload(house, { workspaceId: c.get('caller').workspaceId, contentType, sizeBytes }),
-      201,
-    )
+    const { workspaceId } = c.get('caller')
+    return answer(c, await offerUpload(house, { workspaceId, contentType, sizeBytes }), 201)
   })
 
   app.get('/artifacts/:id', async c => answer(c, await artifactFor(db, c.get('caller'), c.req.param('id'))))
@@ -129,46 +79,10 @@ export function artifactRoutes(app: App, house: House): void {
   })
 
   app.post('/artifacts/:id/versions', allowed('canApproveDocuments'), async c => {
-    const caller = c.get('caller')
-    const sent = await readBody(c, NewVersion)
-    const known = await artifactFor(db, caller, c.req.param('id'))
-    const contentId = await contentIdOf(caller, known.contentType, sent)
-    const updated = await inProject(house, caller, known.projectId, async (tx, project) => {
-      const artifact = await artifactFor(tx, caller, known.id)
-      const based = c.req.header('if-match')
-      if (based !== undefined && sentTag(based) !== etagOf(artifact)) {
-        throw new Refusal(
-          'precondition_failed',
-          `${artifact.fileName} was changed by someone else meanwhile.`,
-        )
-      }
-      const { currentVersion, fileName } = artifact
-      if (sent.replaces != null && sent.replaces !== currentVersion) {
-        const message = `Somebody saved v${currentVersion} of ${fileName} meanwhile. Look at it before you replace it.`
-        throw new Refusal('conflict', message, { currentVersion })
-      }
-      const version = currentVersion + 1
-      const byStage = await addVersion(
-        tx,
-        caller,
-        { id: artifact.id, version, contentId, note: sent.note ?? null, ...sent },
-        project.id,
-      )
-      await tx
-        .updateTable('artifacts')
-        .set({
-          current_version: version,
-          approval: 'pending',
-          approved_at: null,
-          updated_at: house.now().toISOString(),
-        })
-        .where('id', '=', artifact.id)
-        .execute()
-      const edited = byStage !== artifact.stageNumber
-      await saveProject(tx, house, project, edited ? afterEdit(project, artifact.stageNumber) : project)
-      return artifactFor(tx, caller, artifact.id)
-    })
-    return answer(c, updated, 201)
+    const newVersion = await readBody(c, NewVersion)
+    const seenTag = c.req.header('if-match')
+    const artifact = await replaceArtifact(house, c.get('caller'), c.req.param('id'), newVersion, seenTag)
+    return answer(c, artifact, 201)
   })
 
   app.get('/artifacts/:id/content', async c => {
@@ -186,63 +100,183 @@ export function artifactRoutes(app: App, house: House): void {
 
   app.get('/artifacts/:id/diff', async c => {
     const artifact = await artifactFor(db, c.get('caller'), c.req.param('id'))
-    const version = (name: string) =>
+    const versionInQuery = (name: 'from' | 'to') =>
       versionOf(db, artifact.id, queryNumber(c, name, { min: 0, max: 1e9, default: 0 }))
-    const from = await version('from')
-    const to = await version('to')
-    if (Math.max(from.size_bytes, to.size_bytes) > COMPARED_BYTES) return answer(c, { patch: '' })
+    const from = await versionInQuery('from')
+    const to = await versionInQuery('to')
+    if (Math.max(from.size_bytes, to.size_bytes) > MOST_COMPARED_BYTES) return answer(c, { patch: '' })
+
     const patch = await runInTurn(`compare ${c.get('person').id}`, async () => {
-      const before = await comparedText(from)
-      const after = await comparedText(to)
-      return before === null || after === null ? '' : compareApart(artifact.fileName, before, after)
+      const oldText = await textOf(house, from)
+      const newText = await textOf(house, to)
+      if (oldText === null || newText === null) return ''
+      return compareApart(artifact.fileName, oldText, newText)
     })
     return answer(c, { patch })
   })
+}
 
-  /** The contents are on the disk before any row speaks of them. */
-  async function contentIdOf(caller: Caller, contentType: string, sent: z.infer<typeof Content>) {
-    if (sent.blobId) return sent.blobId
-    if (sent.content == null) throw new Refusal('validation_failed', 'The content is missing.')
-    return (await storeText(house, { workspaceId: caller.workspaceId, contentType, text: sent.content })).id
-  }
-
-  /** Answers the number of the stage whose run made it, null for a version made by hand. */
-  async function addVersion(
-    tx: Tx,
-    caller: Caller,
-    made: {
-      id: string
-      version: number
-      contentId: string
-      note: string | null
-      producedByRunId?: string | null
-    },
-    projectId: string,
-  ): Promise<number | null> {
-    const run = made.producedByRunId ? await runFor(tx, caller, made.producedByRunId) : null
-    if (run && run.project_id !== projectId) {
-      throw new Refusal('validation_failed', 'This run belongs to another project.')
+/** Stores a new file of a stage. An earlier one of the same name stays, as superseded. */
+async function createArtifact(
+  house: House,
+  caller: Caller,
+  projectId: string,
+  sent: z.infer<typeof NewArtifact>,
+): Promise<Artifact> {
+  const { stageNumber } = sent
+  const contentId = await storedContentId(house, caller, sent.contentType, sent)
+  return inProject(house, caller, projectId, async (tx, project) => {
+    if (!project.stages.some(({ number }) => number === stageNumber)) {
+      throw new Refusal('validation_failed', `This project has no stage ${stageNumber}.`)
     }
-    const content = await takeOverContent(tx, caller.workspaceId, made.contentId)
+
+    const now = house.now().toISOString()
+    const superseded = await tx
+      .updateTable('artifacts')
+      .set({ approval: 'superseded', updated_at: now })
+      .where('project_id', '=', project.id)
+      .where('stage_number', '=', stageNumber)
+      .where('file_name', '=', sent.fileName)
+      .where('approval', '!=', 'superseded')
+      .returning('id')
+      .execute()
+
+    const id = newId('art')
     await tx
-      .insertInto('artifact_versions')
+      .insertInto('artifacts')
       .values({
-        artifact_id: made.id,
-        version: made.version,
-        note: made.note ?? (run ? `Run #${run.number}` : null),
-        produced_by_run_id: run?.id ?? null,
+        id,
+        workspace_id: caller.workspaceId,
+        project_id: project.id,
+        stage_number: stageNumber,
+        file_name: sent.fileName,
+        content_type: sent.contentType,
+        current_version: 1,
         approval: 'pending',
-        content_id: content.id,
-        checksum: content.checksum,
-        size_bytes: content.sizeBytes,
-        created_at: house.now().toISOString(),
+        approved_at: null,
+        created_at: now,
+        updated_at: now,
       })
       .execute()
-    return run?.stage_number ?? null
-  }
+    const makingStage = await addVersion(tx, house, caller, project.id, {
+      artifactId: id,
+      version: 1,
+      contentId,
+      note: null,
+      producedByRunId: sent.producedByRunId,
+    })
 
-  async function comparedText(version: Row<'artifact_versions'>): Promise<string | null> {
-    const bytes = Buffer.from(await new Response(await readContent(house, version.content_id)).arrayBuffer())
-    return isUtf8(bytes) && !bytes.includes(0) ? bytes.toString() : null
+    const isEdit = superseded.length > 0 && makingStage !== stageNumber
+    await saveProject(tx, house, project, isEdit ? afterEdit(project, stageNumber) : project)
+    return artifactFor(tx, caller, id)
+  })
+}
+
+/** Stores another version of an artifact. `seenTag` names the version that its author has seen, as `etagOf` gives it. */
+async function replaceArtifact(
+  house: House,
+  caller: Caller,
+  id: string,
+  sent: z.infer<typeof NewVersion>,
+  seenTag: string | undefined,
+): Promise<Artifact> {
+  const { projectId, contentType } = await artifactFor(house.db, caller, id)
+  const contentId = await storedContentId(house, caller, contentType, sent)
+  return inProject(house, caller, projectId, async (tx, project) => {
+    const artifact = await artifactFor(tx, caller, id)
+    const { currentVersion, fileName, stageNumber } = artifact
+    if (seenTag !== undefined && asWeSentIt(seenTag) !== etagOf(artifact)) {
+      throw new Refusal('precondition_failed', `${fileName} was changed by someone else meanwhile.`)
+    }
+    if (sent.replaces != null && sent.replaces !== currentVersion) {
+      const message = `Somebody saved v${currentVersion} of ${fileName} meanwhile. Look at it before you replace it.`
+      throw new Refusal('conflict', message, { currentVersion })
+    }
+
+    const version = currentVersion + 1
+    const makingStage = await addVersion(tx, house, caller, project.id, {
+      artifactId: id,
+      version,
+      contentId,
+      note: sent.note ?? null,
+      producedByRunId: sent.producedByRunId,
+    })
+    await tx
+      .updateTable('artifacts')
+      .set({
+        current_version: version,
+        approval: 'pending',
+        approved_at: null,
+        updated_at: house.now().toISOString(),
+      })
+      .where('id', '=', id)
+      .execute()
+
+    const isEdit = makingStage !== stageNumber
+    await saveProject(tx, house, project, isEdit ? afterEdit(project, stageNumber) : project)
+    return artifactFor(tx, caller, id)
+  })
+}
+
+const etagOf = (artifact: Artifact) => `"${artifact.id}:${artifact.currentVersion}"`
+
+/** A proxy that compresses an answer makes its tag W/"…" or "…-gzip", and clients send it back like that. */
+const asWeSentIt = (tag: string) => tag.replace(/^W\//, '').replace(/-\w+"$/, '"')
+
+/** Stores a text that came with the request, so that the content is on the disk before any row speaks of it. */
+async function storedContentId(
+  house: House,
+  caller: Caller,
+  contentType: string,
+  { blobId, content }: z.infer<typeof Content>,
+): Promise<string> {
+  if (blobId) return blobId
+  if (content == null) throw new Refusal('validation_failed', 'The content is missing.')
+  const stored = await storeText(house, { workspaceId: caller.workspaceId, contentType, text: content })
+  return stored.id
+}
+
+interface VersionToAdd {
+  artifactId: string
+  version: number
+  contentId: string
+  note: string | null
+  producedByRunId: string | null | undefined
+}
+
+/** Answers the number of the stage whose run has made the version, or null when it was made by hand. */
+async function addVersion(
+  tx: Tx,
+  house: House,
+  caller: Caller,
+  projectId: string,
+  { artifactId, version, contentId, note, producedByRunId }: VersionToAdd,
+): Promise<number | null> {
+  const run = producedByRunId ? await runFor(tx, caller, producedByRunId) : null
+  if (run && run.project_id !== projectId) {
+    throw new Refusal('validation_failed', 'This run belongs to another project.')
   }
+  const content = await takeOverContent(tx, caller.workspaceId, contentId)
+  await tx
+    .insertInto('artifact_versions')
+    .values({
+      artifact_id: artifactId,
+      version,
+      note: note ?? (run ? `Run #${run.number}` : null),
+      produced_by_run_id: run?.id ?? null,
+      approval: 'pending',
+      content_id: content.id,
+      checksum: content.checksum,
+      size_bytes: content.sizeBytes,
+      created_at: house.now().toISOString(),
+    })
+    .execute()
+  return run?.stage_number ?? null
+}
+
+/** The text of a version. Null when it isn't one, as with an image. */
+async function textOf(house: House, version: Row<'artifact_versions'>): Promise<string | null> {
+  const stream = await readContent(house, version.content_id)
+  const bytes = Buffer.from(await new Response(stream).arrayBuffer())
+  return isUtf8(bytes) && !bytes.includes(0) ? bytes.toString() : null
 }

@@ -1,4 +1,5 @@
-// Has versions compared in a thread: for a design that takes seconds, in which nobody else would be answered.
+// Compares two versions of a file in a thread of its own. For a large design that takes seconds, in which the server could answer
+// nobody else.
 
 import { join } from 'node:path'
 import { runThread } from '../../common/node/thread'
@@ -6,17 +7,22 @@ import type { compare } from './compare'
 
 const MOST_MEMORY = { resourceLimits: { maxOldGenerationSizeMb: 1024 } }
 
-let program: string | null = null
+let workerProgram: string | null = null
 
-/** The folder of the built programs. Without one, as in tests, there is no thread. */
-export function setCompareWorker(build: string | null): void {
-  program = build && join(build, 'compare-worker.js')
+/** Says in which folder the built programs are. Without one, as in tests, there is no thread. */
+export function setCompareWorker(buildFolder: string | null): void {
+  workerProgram = buildFolder && join(buildFolder, 'compare-worker.js')
 }
 
-/** Nothing, when it takes too much memory. Any other failure is one: nothing would mean that nothing has changed. */
-export async function compareApart(...texts: Parameters<typeof compare>): Promise<string> {
-  if (!program) return (await import('./compare')).compare(...texts)
-  return runThread<string>(program, texts, MOST_MEMORY).catch(error => {
+/** Answers the changes as a patch, as `compare` does. */
+export async function compareApart(fileName: string, oldText: string, newText: string): Promise<string> {
+  if (!workerProgram) {
+    const { compare } = await import('./compare')
+    return compare(fileName, oldText, newText)
+  }
+  const input: Parameters<typeof compare> = [fileName, oldText, newText]
+  return runThread<string>(workerProgram, input, MOST_MEMORY).catch(error => {
+    // An empty patch says that there is nothing to show. It must not hide any other failure.
     if (error.code !== 'ERR_WORKER_OUT_OF_MEMORY') throw error
     return ''
   })

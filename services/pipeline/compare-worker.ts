@@ -1,4 +1,4 @@
-// The thread that compares two versions. The build makes a program of its own of this file.
+// The thread that compares two versions of a file. The build makes a separate program of this file, which compare-apart.ts starts.
 
 import { parentPort, workerData } from 'node:worker_threads'
 import { compare } from './compare'

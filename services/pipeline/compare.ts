@@ -2,26 +2,25 @@
 
 import { createTwoFilesPatch, FILE_HEADERS_ONLY } from 'diff'
 
-const COMPARING_MS = 3000
+/** Comparing texts that have little in common takes very long. After so long it is given up. */
+const MOST_COMPARING_MS = 3000
 
-/** Texts that have too little in common are shown as taken out and put in whole. */
-export function compare(fileName: string, before: string, after: string): string {
-  const options = { headerOptions: FILE_HEADERS_ONLY, timeout: COMPARING_MS }
-  return (
-    createTwoFilesPatch(fileName, fileName, before, after, undefined, undefined, options) ??
-    replacedWhole(fileName, before, after)
-  )
+/** Answers the changes as a patch. Texts that have too little in common are shown as removed and added as a whole. */
+export function compare(fileName: string, oldText: string, newText: string): string {
+  const options = { headerOptions: FILE_HEADERS_ONLY, timeout: MOST_COMPARING_MS }
+  const patch = createTwoFilesPatch(fileName, fileName, oldText, newText, undefined, undefined, options)
+  return patch ?? patchOfWhole(fileName, oldText, newText)
 }
 
-function replacedWhole(fileName: string, before: string, after: string): string {
-  const old = before.split('\n')
-  const fresh = after.split('\n')
+function patchOfWhole(fileName: string, oldText: string, newText: string): string {
+  const oldLines = oldText.split('\n')
+  const newLines = newText.split('\n')
   return [
     `--- ${fileName}`,
     `+++ ${fileName}`,
-    `@@ -1,${old.length} +1,${fresh.length} @@`,
-    ...old.map(line => `-${line}`),
-    ...fresh.map(line => `+${line}`),
+    `@@ -1,${oldLines.length} +1,${newLines.length} @@`,
+    ...oldLines.map(line => `-${line}`),
+    ...newLines.map(line => `+${line}`),
     '',
   ].join('\n')
 }

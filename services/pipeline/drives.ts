@@ -16,71 +16,84 @@ import { WAITING } from './rules/progress'
 import type { ProjectState, RunState } from './rules/project-state'
 import { inProject, mustStillDrive, runFor, saveProject } from './store'
 
+/** The id of a computer. */
 export const Device = z.string().min(1).max(100)
+/** How many letters may say what a run waits for. */
 export const LONGEST_WAITS_FOR = 300
 const Claim = z.object({
   device: Device,
+  /** Takes the run even from another computer. */
   takeOver: z.boolean().default(false),
-  /** Also the stage's newest run when it has ended: an agent mends what it has found. */
+  /** The run may have ended already, if it is its stage's newest: an agent mends what it has found. */
   mends: z.boolean().default(false),
 })
 
+// Each of these gives the columns of a run that say who works on it.
+
 export const NOBODY_DRIVES = { drive: 0, drive_device: null, drive_member: null, waits_for: null } as const
 
-export const drivenBy = (before: number, device: string, memberId: string) => ({
-  drive: before + 1,
+/** `lastDrive` is the number by which somebody has worked on the run before. */
+export const drivenBy = (lastDrive: number, device: string, memberId: string) => ({
+  drive: lastDrive + 1,
   drive_device: device,
   drive_member: memberId,
   waits_for: null,
 })
 
-/** The computer that works on the run has lost it, and learns so with its next request. */
+/** Takes the run away from the computer that works on it, which learns so with its next request. */
 export const takenFromDriver = (run: ExpressionBuilder<Tables, 'runs'>) => ({
   drive: run('drive', '+', 1),
   drive_device: null,
   drive_member: null,
 })
 
-/** Who has left, or may only look by now, works on nothing: others can go on with it. */
+/** Ends a member's work on all runs, when they have left or may only look from now on. Others can go on with it. */
 export async function endDrivesOf(house: House, caller: Caller, memberId: string): Promise<void> {
-  const driven = await house.db
+  const drivenRuns = await house.db
     .selectFrom('runs')
     .select(['id', 'project_id'])
     .where('drive_member', '=', memberId)
     .execute()
-  for (const { id, project_id } of driven) {
+  for (const { id, project_id } of drivenRuns) {
     await inProject(house, caller, project_id, async (tx, project) => {
-      const mine = tx.updateTable('runs').where('id', '=', id).where('drive_member', '=', memberId)
-      await mine.set(run => ({ ...takenFromDriver(run), waits_for: 'Somebody to go on with it' })).execute()
+      await tx
+        .updateTable('runs')
+        .set(run => ({ ...takenFromDriver(run), waits_for: 'Somebody to go on with it' }))
+        .where('id', '=', id)
+        .where('drive_member', '=', memberId)
+        .execute()
       await saveProject(tx, house, project, project)
     })
   }
 }
 
-// ── What is mended after its run ─────────────────────────────────────────────────────────────────────────────────
+// ── Mending what an ended run has found ──────────────────────────────────────────────────────────────────────────
 
-/** Something may be left to mend. */
+/** With these, a run has ended, and may have left something to mend. */
 const MENDABLE_STATUSES: readonly RunState['status'][] = ['needs_review', 'failed']
-/** Who works gives a sign every 15 seconds. */
+/** A computer that works on a run gives a sign every 15 seconds. After a minute without one, it counts as gone. */
 const SILENT_MS = 60_000
 const LOOK_MS = 15_000
 
-/** Nobody takes such work over: where its computer falls silent, it is over, and everybody may begin with it. */
+/** Nobody takes over mending from another computer: when that falls silent, the work is over, and anybody may begin it anew. */
 export function endSilentMends(house: House, end: AbortSignal): void {
-  let looked = 0
+  let lookedUntil = 0
   const look = async () => {
-    looked = await endSilent(house, looked)
+    lookedUntil = await endSilent(house, lookedUntil)
   }
   const timer = setInterval(() => house.inBackground(look()), LOOK_MS).unref()
   end.addEventListener('abort', () => clearInterval(timer))
 }
 
-/** Those whose last sign came since `from`. Gives where the next look begins: there are many more signs than such work. */
+/**
+ * Ends the mending by computers whose last sign came after `from`, and too long ago. Answers the `from` of the next look: it needn't
+ * go through old signs again, which are many.
+ */
 export async function endSilent(house: House, from = 0): Promise<number> {
   const { db } = house
   const { rows } = await sql<{ now: number }>`select ${databaseTime(db)} as now`.execute(db)
   const until = rows[0]!.now - SILENT_MS
-  const silent = await db
+  const silentRuns = await db
     .selectFrom('drive_signs')
     .innerJoin('runs', 'runs.id', 'drive_signs.run_id')
     .innerJoin('projects', 'projects.id', 'runs.project_id')
@@ -88,11 +101,11 @@ export async function endSilent(house: House, from = 0): Promise<number> {
     .where('drive_signs.at', '>=', from)
     .where('drive_signs.at', '<', until)
     .where('runs.drive_device', 'is not', null)
-    // Its stage may have been approved meanwhile.
+    // Any status of an ended run: its stage may have been approved meanwhile.
     .where('runs.status', 'not in', WAITING)
     .where('projects.deleted_at', 'is', null)
     .execute()
-  for (const { id, drive, project_id, workspaceId } of silent) {
+  for (const { id, drive, project_id, workspaceId } of silentRuns) {
     await inProject(house, { workspaceId, drive: null }, project_id, async (tx, project) => {
       await tx
         .updateTable('runs')
@@ -106,12 +119,13 @@ export async function endSilent(house: House, from = 0): Promise<number> {
   return until
 }
 
+/** Notes that the computer which works on a run is there. */
 export async function noteSignOfLife(db: Db, runId: string): Promise<void> {
-  const at = databaseTime(db)
+  const now = databaseTime(db)
   await db
     .insertInto('drive_signs')
-    .values({ run_id: runId, at })
-    .onConflict(known => known.column('run_id').doUpdateSet({ at }))
+    .values({ run_id: runId, at: now })
+    .onConflict(conflict => conflict.column('run_id').doUpdateSet({ at: now }))
     .execute()
 }
 
@@ -121,16 +135,18 @@ export const isDrivenElsewhere = (run: RunState, device: string | null | undefin
 export const drivenElsewhereRefusal = (run: RunState) =>
   new Refusal('conflict', `Another computer is working on run #${run.number}.`, { drive: driveOf(run) })
 
+type DriveChange = Partial<
+  Pick<RunState, 'drive' | 'drive_device' | 'drive_member' | 'triggered_by' | 'waits_for'>
+>
+
 export function driveRoutes(app: App, house: House): void {
   app.post('/runs/:id/drive', allowed('canApproveDocuments'), async c => {
     const { device, takeOver, mends } = await readBody(c, Claim)
     const { memberId } = c.get('caller')
     return changeDrive(c, async (tx, run, { stages }) => {
-      const isMended =
-        mends &&
-        MENDABLE_STATUSES.includes(run.status) &&
-        stages.some(({ last_run_id }) => last_run_id === run.id)
-      if (!WAITING.includes(run.status) && !isMended) {
+      const isNewest = stages.some(({ last_run_id }) => last_run_id === run.id)
+      const canBeMended = mends && MENDABLE_STATUSES.includes(run.status) && isNewest
+      if (!WAITING.includes(run.status) && !canBeMended) {
         throw new Refusal('conflict', `Run #${run.number} isn’t under way.`)
       }
       if (!takeOver && isDrivenElsewhere(run, device)) throw drivenElsewhereRefusal(run)
@@ -139,7 +155,7 @@ export function driveRoutes(app: App, house: House): void {
     })
   })
 
-  // Says that the work goes on. It never takes a run, and changes nothing that others would load again for.
+  // The computer that works on a run sends this every 15 seconds. It changes nothing for which others would load the project again.
   app.put('/runs/:id/drive', allowed('canApproveDocuments'), async c => {
     const { id } = await drivenRun(c)
     await noteSignOfLife(house.db, id)
@@ -149,11 +165,12 @@ export function driveRoutes(app: App, house: House): void {
   app.delete('/runs/:id/drive', allowed('canApproveDocuments'), async c => {
     const run = await drivenRun(c)
     const waits_for = c.req.query('waitsFor')?.slice(0, LONGEST_WAITS_FOR) || null
-    // Closed, it had no drive any more: nobody needs to look at the project again.
+    // When a run ends, its drive ends too. Nothing changes then, so nobody has to load the project again.
     if (run.drive_device === null) return answer(c, runRecord(run))
     return changeDrive(c, async () => ({ drive_device: null, drive_member: null, waits_for }))
   })
 
+  /** The run of the path. Refuses callers that don't work on it. */
   async function drivenRun(c: Request): Promise<RunState> {
     const caller = c.get('caller')
     const id = c.req.param('id') ?? ''
@@ -166,21 +183,15 @@ export function driveRoutes(app: App, house: House): void {
 
   async function changeDrive(
     c: Request,
-    change: (
-      tx: Tx,
-      run: RunState,
-      project: ProjectState,
-    ) => Promise<
-      Partial<Pick<RunState, 'drive' | 'drive_device' | 'drive_member' | 'triggered_by' | 'waits_for'>>
-    >,
+    change: (tx: Tx, run: RunState, project: ProjectState) => Promise<DriveChange>,
   ) {
     const caller: Caller = c.get('caller')
-    const known = await runFor(house.db, caller, c.req.param('id') ?? '')
-    const run = await inProject(house, caller, known.project_id, async (tx, project) => {
-      const changed = await change(tx, await runFor(tx, caller, known.id), project)
-      await tx.updateTable('runs').set(changed).where('id', '=', known.id).execute()
+    const { id, project_id } = await runFor(house.db, caller, c.req.param('id') ?? '')
+    const run = await inProject(house, caller, project_id, async (tx, project) => {
+      const columns = await change(tx, await runFor(tx, caller, id), project)
+      await tx.updateTable('runs').set(columns).where('id', '=', id).execute()
       await saveProject(tx, house, project, project)
-      return runFor(tx, caller, known.id)
+      return runFor(tx, caller, id)
     })
     return answer(c, runRecord(run))
   }

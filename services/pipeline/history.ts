@@ -1,5 +1,5 @@
-// What hangs on a stage by its number. When a pipeline changes between two iterations, a stage may get another number, or
-// be gone: its runs and files stay its own.
+// Runs, files and other rows refer to a stage by its number. When a pipeline changes between two iterations, a stage may get
+// another number or be dropped: its rows move along, so that they never count as another stage's.
 
 import type { Tx } from '../storage/records'
 import type { StageMove } from './rules/change-plan'
@@ -14,14 +14,15 @@ const BY_STAGE = [
   'stage_activity',
 ] as const
 
-/** Higher than any stage's number: nothing is in the way of anything while all move. */
+/** Higher than any stage's number. Rows move there first, so that two stages can change places. */
 const ASIDE = 1_000_000
 
 export async function moveHistory(tx: Tx, projectId: string, moves: readonly StageMove[]): Promise<void> {
   if (!moves.length) return
-  const gone = moves.filter(({ to }) => to === null)
-  const places = gone.length ? await numbersForDropped(tx, projectId, gone.length) : []
-  const targets = moves.map(({ from, to }) => ({ from, to: to ?? places.pop()! }))
+  const droppedCount = moves.filter(({ to }) => to === null).length
+  const numbers = droppedCount ? await numbersForDropped(tx, projectId, droppedCount) : []
+  const targets = moves.map(({ from, to }) => ({ from, to: to ?? numbers.pop()! }))
+
   for (const table of BY_STAGE) {
     const move = (from: number, to: number) =>
       tx
@@ -36,6 +37,7 @@ export async function moveHistory(tx: Tx, projectId: string, moves: readonly Sta
   await moveEstimates(tx, projectId, targets)
 }
 
+/** The hours that are expected for each stage lie together in one row, as JSON. */
 async function moveEstimates(tx: Tx, projectId: string, moves: readonly { from: number; to: number }[]) {
   const row = await tx
     .selectFrom('estimates')
@@ -43,17 +45,17 @@ async function moveEstimates(tx: Tx, projectId: string, moves: readonly { from: 
     .where('project_id', '=', projectId)
     .executeTakeFirst()
   if (!row) return
-  const moved = (number: number) => moves.find(({ from }) => from === number)?.to ?? number
+  const newNumber = (number: number) => moves.find(({ from }) => from === number)?.to ?? number
   const stages: { stageNumber: number; hours: number }[] = JSON.parse(row.stages)
-  const expected = stages.map(({ stageNumber, hours }) => ({ stageNumber: moved(stageNumber), hours }))
+  const movedStages = stages.map(({ stageNumber, hours }) => ({ stageNumber: newNumber(stageNumber), hours }))
   await tx
     .updateTable('estimates')
-    .set({ source_stage: moved(row.source_stage), stages: JSON.stringify(expected) })
+    .set({ source_stage: newNumber(row.source_stage), stages: JSON.stringify(movedStages) })
     .where('project_id', '=', projectId)
     .execute()
 }
 
-/** Each stage that is gone has a number below zero, and shares it with no other one. */
+/** Finds free numbers for dropped stages. Each has one below zero, and shares it with no other. */
 async function numbersForDropped(tx: Tx, projectId: string, count: number): Promise<number[]> {
   let lowest = 0
   for (const table of BY_STAGE) {
@@ -67,5 +69,5 @@ async function numbersForDropped(tx: Tx, projectId: string, count: number): Prom
   return Array.from({ length: count }, (_, index) => lowest - 1 - index)
 }
 
-/** As clients see it: 0 for a stage that is gone. */
+/** The number that clients see: 0 for a stage that was dropped. */
 export const shownStage = (number: number): number => Math.max(0, number)

@@ -19,37 +19,40 @@ export const backlogItem = (row: Row<'backlog'>): BacklogItem => ({
   targetIteration: row.target_iteration,
 })
 
-/** As the iteration keeps it. */
+/** A feature that was chosen for an iteration, as the iteration's row keeps it. */
 interface ChosenFeature extends ShippedFeature {
-  /** Ids of backlog items. */
+  /** Ids of the backlog items that ask for it. */
   answers?: string[]
-  /** Chosen after the code was built, or released: the run that has built the product without it. */
+  /**
+   * Set when it was chosen after the code was built or released: the id of the run that has built the product without it, or
+   * "none" when there was no such run.
+   */
   missedBy?: string
 }
 
-type KeptFeatures = Pick<Row<'iterations'>, 'features' | 'shipped_at'>
+type IterationRow = Pick<Row<'iterations'>, 'features' | 'shipped_at'>
 
-const chosenIn = ({ features }: Pick<KeptFeatures, 'features'>): ChosenFeature[] => JSON.parse(features)
+const chosenFeatures = ({ features }: Pick<IterationRow, 'features'>): ChosenFeature[] => JSON.parse(features)
 
-export const featuresOf = (row: Pick<KeptFeatures, 'features'>): ShippedFeature[] =>
-  chosenIn(row).map(({ id, name, description }) => ({ id, name, description }))
+export const featuresOf = (row: Pick<IterationRow, 'features'>): ShippedFeature[] =>
+  chosenFeatures(row).map(({ id, name, description }) => ({ id, name, description }))
 
-const isShipped = ({ shipped_at }: KeptFeatures, { missedBy }: ChosenFeature) =>
+const isShipped = ({ shipped_at }: IterationRow, { missedBy }: ChosenFeature) =>
   shipped_at !== null && !missedBy
 
-/** For whoever chooses the features: what is live already, and what people asked for. */
+/** What the agent that chooses the features has to know: what is live already, and what people have asked for. */
 export async function featureInputs(
   db: Db,
   project: ProjectState,
 ): Promise<Pick<RunInputs, 'shipped' | 'backlog'>> {
-  const earlier = await db
+  const earlierIterations = await db
     .selectFrom('iterations')
     .select(['number', 'features', 'shipped_at'])
     .where('project_id', '=', project.id)
     .where('number', '<', project.iteration)
     .orderBy('number')
     .execute()
-  const waiting = await db
+  const openItems = await db
     .selectFrom('backlog')
     .selectAll()
     .where('project_id', '=', project.id)
@@ -62,12 +65,12 @@ export async function featureInputs(
     .orderBy('serial', 'desc')
     .execute()
   return {
-    shipped: earlier.flatMap(row =>
-      chosenIn(row)
+    shipped: earlierIterations.flatMap(row =>
+      chosenFeatures(row)
         .filter(feature => isShipped(row, feature))
         .map(({ id, name, description }) => ({ id, name, description, iteration: row.number })),
     ),
-    backlog: waiting.map(backlogItem),
+    backlog: openItems.map(backlogItem),
   }
 }
 
@@ -82,25 +85,28 @@ export const FeatureChoices = z.array(
   }),
 )
 
-/** Choosing again replaces the earlier choice, also in the backlog. */
+/** Sets what the running iteration is to bring. Choosing again replaces the earlier choice, also in the backlog. */
 export async function chooseFeatures(tx: Tx, project: ProjectState, choices: FeatureChoice[]): Promise<void> {
-  const before = await runningIteration(tx, project)
+  const iteration = await runningIteration(tx, project)
   const build = implementationOf(project)
-  const newest =
-    before.shipped_at !== null || build?.status === 'done' ? (build?.last_run_id ?? 'none') : null
-  const earlier = chosenIn(before)
+  const isBuilt = iteration.shipped_at !== null || build?.status === 'done'
+  const builtWithoutNewOnes = isBuilt ? (build?.last_run_id ?? 'none') : null
+
+  const earlierChoice = chosenFeatures(iteration)
   const features = choices
     .filter(choice => choice.included)
     .map(({ featureId: id, name, description, answers }): ChosenFeature => {
-      const { missedBy } = earlier.find(feature => feature.id === id) ?? { missedBy: newest }
+      const earlier = earlierChoice.find(feature => feature.id === id)
+      const missedBy = earlier ? earlier.missedBy : builtWithoutNewOnes
       return { id, name, description, ...(answers && { answers }), ...(missedBy && { missedBy }) }
     })
   await keepFeatures(tx, project, features)
+
   for (const choice of choices) {
-    const status = choice.movedToBacklog ? 'open' : choice.included ? 'scheduled' : null
+    const status = backlogStatus(choice)
     if (!status) continue
     const target_iteration = status === 'scheduled' ? project.iteration : null
-    const known = await tx
+    const changedItems = await tx
       .updateTable('backlog')
       .set({ title: choice.name, description: choice.description, status, target_iteration })
       // What is live stays done when the list is approved again after its release.
@@ -110,10 +116,16 @@ export async function chooseFeatures(tx: Tx, project: ProjectState, choices: Fea
       .where('source_id', '=', choice.featureId)
       .returning('id')
       .execute()
-    if (!known.length && status === 'open') {
+    if (!changedItems.length && status === 'open') {
       await addToBacklog(tx, project, { ...choice, id: choice.featureId })
     }
   }
+}
+
+/** Null: the choice leaves the backlog as it is. */
+function backlogStatus({ movedToBacklog, included }: FeatureChoice): 'open' | 'scheduled' | null {
+  if (movedToBacklog) return 'open'
+  return included ? 'scheduled' : null
 }
 
 const addToBacklog = (tx: Tx, project: ProjectState, { id, name, description }: ShippedFeature) =>
@@ -135,7 +147,7 @@ const addToBacklog = (tx: Tx, project: ProjectState, { id, name, description }: 
 
 const implementationOf = ({ stages }: ProjectState) => stages.find(({ kind }) => kind === 'implementation')
 
-async function runningIteration(tx: Tx, project: ProjectState): Promise<KeptFeatures> {
+async function runningIteration(tx: Tx, project: ProjectState): Promise<IterationRow> {
   const row = await tx
     .selectFrom('iterations')
     .select(['features', 'shipped_at'])
@@ -153,34 +165,35 @@ const keepFeatures = (tx: Tx, project: ProjectState, features: ChosenFeature[]) 
     .where('number', '=', project.iteration)
     .execute()
 
-/** The iteration ends: what it was to bring and never released is asked for again. */
+/** For an iteration that ends: what it was to bring and has never released goes back to the backlog. */
 export async function returnFeaturesToBacklog(tx: Tx, project: ProjectState): Promise<void> {
   const row = await runningIteration(tx, project)
-  const known = await tx
+  const backlogItems = await tx
     .selectFrom('backlog')
     .select('source_id')
     .where('project_id', '=', project.id)
     .where('source_type', '=', 'feature_selection')
     .execute()
-  for (const feature of chosenIn(row)) {
-    const isKnown = known.some(({ source_id }) => source_id === feature.id)
-    if (!isKnown && !isShipped(row, feature)) await addToBacklog(tx, project, feature)
+  for (const feature of chosenFeatures(row)) {
+    const isInBacklog = backlogItems.some(({ source_id }) => source_id === feature.id)
+    if (!isInBacklog && !isShipped(row, feature)) await addToBacklog(tx, project, feature)
   }
 }
 
-export async function shipIteration(tx: Tx, project: ProjectState, at: string): Promise<void> {
+/** Notes that the running iteration is live, and closes the backlog items that it has answered. The others are open again. */
+export async function shipIteration(tx: Tx, project: ProjectState, shippedAt: string): Promise<void> {
   await tx
     .updateTable('iterations')
-    .set({ shipped_at: at })
+    .set({ shipped_at: shippedAt })
     .where('project_id', '=', project.id)
     .where('number', '=', project.iteration)
     .where('shipped_at', 'is', null)
     .execute()
-  const chosen = chosenIn(await runningIteration(tx, project))
-  // Without another build, what was chosen after it isn't in the product.
+
+  const chosen = chosenFeatures(await runningIteration(tx, project))
+  // A feature that was chosen after the newest build isn't in the product.
   const build = implementationOf(project)
   const isMissing = ({ missedBy }: ChosenFeature) => missedBy !== undefined && missedBy === build?.last_run_id
-  const features = chosen.filter(feature => !isMissing(feature))
   await keepFeatures(
     tx,
     project,
@@ -189,15 +202,17 @@ export async function shipIteration(tx: Tx, project: ProjectState, at: string): 
       return isMissing(feature) ? feature : released
     }),
   )
-  const taken = await tx
+
+  const shippedFeatures = chosen.filter(feature => !isMissing(feature))
+  const scheduledItems = await tx
     .selectFrom('backlog')
     .select(['id', 'source_type', 'source_id'])
     .where('project_id', '=', project.id)
     .where('status', '=', 'scheduled')
     .where('target_iteration', '=', project.iteration)
     .execute()
-  for (const { id, source_type, source_id } of taken) {
-    const isBuilt = features.some(
+  for (const { id, source_type, source_id } of scheduledItems) {
+    const isBuilt = shippedFeatures.some(
       feature =>
         feature.answers?.includes(id) || (source_type === 'feature_selection' && source_id === feature.id),
     )
@@ -213,7 +228,7 @@ export async function openIteration(
   tx: Tx,
   project: Pick<ProjectState, 'id' | 'iteration'>,
   { memberId }: Pick<Caller, 'memberId'>,
-  at: string,
+  startedAt: string,
 ): Promise<void> {
   await tx
     .insertInto('iterations')
@@ -226,7 +241,7 @@ export async function openIteration(
       shipped_at: null,
       target_date: null,
       started_by: memberId,
-      started_at: at,
+      started_at: startedAt,
       current_stage: null,
       stages_done: null,
       stages_total: null,

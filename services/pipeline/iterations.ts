@@ -1,4 +1,4 @@
-// The rounds of a loop project and the backlog that it collects for them.
+// The iterations of a project whose pipeline is a loop, and the backlog from which they take what to build.
 
 import { z } from 'zod'
 import { LONGEST } from '../../common/limits'
@@ -7,7 +7,7 @@ import type { Iteration } from '../../main/session/records'
 import { type House, newId } from '../house'
 import { answer } from '../http/answers'
 import { readBody, Time } from '../http/body'
-import { type App, allowed, type Request } from '../http/caller'
+import { type App, allowed, type Caller, type Request } from '../http/caller'
 import { notFound, refused } from '../http/refusal'
 import type { Tx } from '../storage/records'
 import { backlogItem, featuresOf, openIteration, returnFeaturesToBacklog } from './iteration-store'
@@ -19,6 +19,7 @@ import type { ProjectState } from './rules/project-state'
 import { settle } from './settle'
 import { inProject, projectFor, saveProject } from './store'
 
+/** `force` starts the next iteration though this one isn't released. */
 const Start = z.object({ force: z.boolean().default(false) })
 const IterationChange = z.object({ targetDate: Time.nullable().default(null) })
 const Title = z.string().trim().min(1, 'Give the item a title.').max(LONGEST.backlogTitle)
@@ -52,29 +53,8 @@ export function iterationRoutes(app: App, house: House): void {
 
   app.post('/projects/:id/iterations', allowed('canApproveDocuments'), async c => {
     const { force } = await readBody(c, Start)
-    const caller = c.get('caller')
-    const started = await inProject(house, caller, c.req.param('id'), async (tx, project) => {
-      const no = refusedIteration(project, force)
-      if (no) throw refused(no)
-      const next = await settle(tx, house, project, nextIteration(project))
-      await closeIteration(tx, project)
-      await returnFeaturesToBacklog(tx, project)
-      await openIteration(tx, next, caller, house.now().toISOString())
-      await tx
-        .updateTable('backlog')
-        .set({ status: 'scheduled', target_iteration: next.iteration })
-        .where('project_id', '=', project.id)
-        .where(row =>
-          row.or([
-            row('status', '=', 'open'),
-            // An iteration that ended without a release has left these.
-            row.and([row('status', '=', 'scheduled'), row('target_iteration', '<', next.iteration)]),
-          ]),
-        )
-        .execute()
-      return next
-    })
-    return answer(c, await fullRecord(db, started), 201)
+    const project = await startIteration(house, c.get('caller'), c.req.param('id'), { force })
+    return answer(c, await fullRecord(db, project), 201)
   })
 
   app.patch('/projects/:id/iterations/:number', allowed('canApproveDocuments'), async c => {
@@ -154,46 +134,80 @@ export function iterationRoutes(app: App, house: House): void {
     return c.body(null, 204)
   })
 
+  /** `change` answers the item that it has changed, or undefined when there is none. */
   async function changeBacklog(
     c: Request,
     change: (tx: Tx, project: ProjectState) => Promise<Row<'backlog'> | undefined>,
   ) {
-    const row = await inProject(house, c.get('caller'), c.req.param('id') ?? '', async (tx, project) => {
-      const changed = await change(tx, project)
-      if (!changed) throw notFound('backlog item')
+    const item = await inProject(house, c.get('caller'), c.req.param('id') ?? '', async (tx, project) => {
+      const row = await change(tx, project)
+      if (!row) throw notFound('backlog item')
       await saveProject(tx, house, project, project)
-      return changed
+      return row
     })
-    return backlogItem(row)
+    return backlogItem(item)
   }
 }
 
+/** Ends the running iteration and begins the next one, which takes in the whole backlog. */
+function startIteration(
+  house: House,
+  caller: Caller,
+  projectId: string,
+  { force }: { force: boolean },
+): Promise<ProjectState> {
+  return inProject(house, caller, projectId, async (tx, project) => {
+    const refusal = refusedIteration(project, force)
+    if (refusal) throw refused(refusal)
+
+    const next = await settle(tx, house, project, nextIteration(project))
+    await closeIteration(tx, project)
+    await returnFeaturesToBacklog(tx, project)
+    await openIteration(tx, next, caller, house.now().toISOString())
+    await tx
+      .updateTable('backlog')
+      .set({ status: 'scheduled', target_iteration: next.iteration })
+      .where('project_id', '=', project.id)
+      .where(row =>
+        row.or([
+          row('status', '=', 'open'),
+          // An iteration that ended without a release has left these.
+          row.and([row('status', '=', 'scheduled'), row('target_iteration', '<', next.iteration)]),
+        ]),
+      )
+      .execute()
+    return next
+  })
+}
+
+/** How far the project has come, in the columns of its iterations. */
 const progressOf = (project: ProjectState) => ({
   current_stage: currentStage(project).number,
   stages_done: project.stages.filter(({ status }) => status === 'done').length,
   stages_total: project.stages.length,
 })
 
-/** The iteration keeps how far it came. Forced to end without a release, it isn't called shipped. */
+/** Notes in the running iteration how far it has come. One that ends without a release is closed, but not shipped. */
 async function closeIteration(tx: Tx, project: ProjectState): Promise<void> {
-  const ended = tx
+  const iteration = tx
     .updateTable('iterations')
     .where('project_id', '=', project.id)
     .where('number', '=', project.iteration)
-  await ended.set({ ...progressOf(project), status: 'closed' }).execute()
-  await ended.set({ status: 'shipped' }).where('shipped_at', 'is not', null).execute()
+  await iteration.set({ ...progressOf(project), status: 'closed' }).execute()
+  await iteration.set({ status: 'shipped' }).where('shipped_at', 'is not', null).execute()
 }
 
 function iterationRecord(row: Row<'iterations'>, project: ProjectState): Iteration {
-  const now = progressOf(project)
+  // Only an iteration that has ended keeps its progress in its row.
+  const progress = progressOf(project)
   const features = featuresOf(row)
   return {
     id: row.id,
     number: row.number,
     status: row.status,
-    currentStage: row.current_stage ?? now.current_stage,
-    stagesDone: row.stages_done ?? now.stages_done,
-    stagesTotal: row.stages_total ?? now.stages_total,
+    currentStage: row.current_stage ?? progress.current_stage,
+    stagesDone: row.stages_done ?? progress.stages_done,
+    stagesTotal: row.stages_total ?? progress.stages_total,
     featureCount: features.length,
     features,
     shippedAt: row.shipped_at,

@@ -1,6 +1,6 @@
-// What files hold: artifacts, uploads, attachments. The bytes pass through in a stream, however many they are. A file is
-// complete and safe before any row relies on it, and never changes afterwards; one that nothing has taken over in time
-// is removed.
+// The contents of artifacts, uploads and attachments. Bytes pass through in a stream, however many they are. A content is
+// complete and safe on the disk before any row relies on it, and never changes afterwards. One that no artifact or message has
+// taken over in time is removed.
 
 import { createHash, type Hash } from 'node:crypto'
 import type { UploadTicket } from '../../main/session/records'
@@ -13,7 +13,7 @@ import type { Tx } from './records'
 const MINUTE_MS = 60_000
 /** How long an upload address can be used. */
 const UPLOAD_ADDRESS_MS = 30 * MINUTE_MS
-/** How long a file waits to be taken over. */
+/** How long a file is kept that nothing has taken over yet. */
 const UNCLAIMED_MS = 24 * 60 * MINUTE_MS
 
 interface StoredContent {
@@ -22,13 +22,14 @@ interface StoredContent {
   sizeBytes: number
 }
 
+/** What is known of a file before its bytes come. */
 interface Announced {
   workspaceId: string
   contentType: string
   sizeBytes: number
 }
 
-/** An address that takes exactly these bytes, once, from whoever knows it. */
+/** Makes an address for an upload. It takes a file of exactly this size, once, from whoever knows the address. */
 export async function offerUpload(house: House, file: Announced): Promise<UploadTicket> {
   await removeUnclaimed(house)
   const token = newSecret()
@@ -49,28 +50,30 @@ export async function offerUpload(house: House, file: Announced): Promise<Upload
   }
 }
 
-/** Stands before everything that asks who is there: the address is the authorisation. */
+/** Stands before the routes that need a signed-in person: whoever knows the address may upload. */
 export function uploadRoute(app: App, house: House): void {
   app.put('/uploads/:token', async c => {
-    // Taken before the first byte is read, so that a second request with the address finds nothing.
-    const offered = await house.db
+    // The address is used up before the first byte is read, so that a second request with it finds nothing.
+    const announced = await house.db
       .updateTable('contents')
       .set({ token_hash: null, expires_at: timeFromNow(house, UNCLAIMED_MS) })
       .where('token_hash', '=', hashOf(c.req.param('token')))
       .where('expires_at', '>', house.now().toISOString())
       .returning(['id', 'size_bytes'])
       .executeTakeFirst()
-    if (!offered) throw new Refusal('not_found', 'This upload address has been used or has expired.')
+    if (!announced) throw new Refusal('not_found', 'This upload address has been used or has expired.')
 
+    const { id, size_bytes: size } = announced
     const length = c.req.header('content-length')
-    if (length !== undefined && Number(length) !== offered.size_bytes) throw wrongSize(offered.size_bytes)
+    if (length !== undefined && Number(length) !== size) throw wrongSize(size)
     const bytes = (c.req.raw.body ?? []) as AsyncIterable<Uint8Array>
-    const checksum = await writeContent(house, offered.id, offered.size_bytes, bytes)
-    await house.db.updateTable('contents').set({ checksum }).where('id', '=', offered.id).execute()
+    const checksum = await writeContent(house, id, size, bytes)
+    await house.db.updateTable('contents').set({ checksum }).where('id', '=', id).execute()
     return c.body(null, 204)
   })
 }
 
+/** Stores a text as a content of its own, which has to be taken over as an upload has. */
 export async function storeText(
   house: House,
   file: Omit<Announced, 'sizeBytes'> & { text: string },
@@ -89,9 +92,12 @@ export async function storeText(
   return { id, checksum, sizeBytes: bytes.length }
 }
 
-/** In the transaction that writes who the file belongs to from now on. It can belong to one owner only. */
+/**
+ * Keeps a content for good. Call it in the transaction that writes which artifact or message it belongs to from now on: it can
+ * belong to a single one.
+ */
 export async function takeOverContent(tx: Tx, workspaceId: string, id: string): Promise<StoredContent> {
-  const taken = await tx
+  const content = await tx
     .updateTable('contents')
     .set({ expires_at: null })
     .where('id', '=', id)
@@ -100,8 +106,8 @@ export async function takeOverContent(tx: Tx, workspaceId: string, id: string): 
     .where('expires_at', 'is not', null)
     .returning(['checksum', 'size_bytes'])
     .executeTakeFirst()
-  if (!taken?.checksum) throw new Refusal('validation_failed', 'The file was not uploaded. Send it again.')
-  return { id, checksum: taken.checksum, sizeBytes: taken.size_bytes }
+  if (!content?.checksum) throw new Refusal('validation_failed', 'The file was not uploaded. Send it again.')
+  return { id, checksum: content.checksum, sizeBytes: content.size_bytes }
 }
 
 export const readContent = (house: House, id: string): Promise<ReadableStream<Uint8Array>> =>
@@ -120,13 +126,14 @@ const announcedRow = (id: string, file: Announced) => ({
   token_hash: null,
 })
 
-/** Answers the checksum of what it has written. */
+/** Writes the bytes and answers their checksum. */
 async function writeContent(house: House, id: string, size: number, bytes: Bytes): Promise<string> {
   const hash = createHash('sha256')
   await filesOf(house).write(house, id, checkedBytes(size, bytes, hash))
   return hash.digest('hex')
 }
 
+/** Passes the bytes on and adds them to the hash. Throws when they are more or fewer than announced. */
 async function* checkedBytes(size: number, bytes: Bytes, hash: Hash): AsyncIterable<Uint8Array> {
   let passed = 0
   for await (const chunk of bytes) {
@@ -139,8 +146,8 @@ async function* checkedBytes(size: number, bytes: Bytes, hash: Hash): AsyncItera
 }
 
 /**
- * When its owner is gone. Each by itself: on PostgreSQL the bytes go with the row, and those of many would take longer than
- * a query may.
+ * Removes a content whose artifact or message is gone. Call it for one after the other: on PostgreSQL the bytes are deleted with
+ * the row, and those of many would take longer than a query may.
  */
 export async function removeContent(house: House, id: string): Promise<void> {
   await filesOf(house).remove(house, id)

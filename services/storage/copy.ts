@@ -7,20 +7,20 @@ import type { Database } from './records'
 
 export const copyPath = (file: string): string => `${file}.before-update`
 
-/** Only one is kept. It has its name once it is whole. */
+/** Copies the database beside itself, in place of the copy from an earlier update. */
 export async function copyBeforeUpdate(database: Database, file: string): Promise<void> {
   await copyData(database, copyPath(file))
 }
 
-/** As it is at one moment, whatever is written meanwhile. */
+/** Copies the database as it is at one moment, whatever is written meanwhile. The copy has its name once it is complete. */
 export async function copyData(database: Database, copy: string): Promise<void> {
   const unfinished = `${copy}.part`
   rmSync(unfinished, { force: true })
   await sql`vacuum into ${unfinished}`.execute(database)
   chmodSync(unfinished, 0o600)
-  // SQLite leaves that to us here, and a power cut may be what the copy is needed after.
-  const written = openSync(unfinished, 'r+')
-  fsyncSync(written)
-  closeSync(written)
+  // SQLite doesn't wait for the disk here. After a power cut, the copy may be just what is needed.
+  const file = openSync(unfinished, 'r+')
+  fsyncSync(file)
+  closeSync(file)
   moveSync(unfinished, copy)
 }

@@ -8,13 +8,17 @@ import type { Database, Db, Engine, Migration, Tx } from './records'
 import { openSqlite } from './sqlite'
 import type { Tables } from './tables'
 
+/** After so long without a word from PostgreSQL, a query is given up. */
 const PATIENCE_MS = 30_000
 
-/** A file with its tables as they are. */
+/** Opens a SQLite file without bringing its tables up to date. */
 export const connectToFile = (file: string): Database =>
   new Kysely<Tables>({ dialect: new SqliteDialect({ database: openSqlite(file) }) })
 
-/** A file's path, ":memory:", or the address of a PostgreSQL database. Its tables are brought up to date. */
+/**
+ * Opens a database and brings its tables up to date. `place` is a file's path, ":memory:", or the address of a PostgreSQL
+ * database.
+ */
 export async function openDatabase(place: string, steps?: readonly Migration[]): Promise<Database> {
   const patience = { ms: 0 }
   const onServer = /^postgres(ql)?:/.test(place)
@@ -30,7 +34,7 @@ export async function openDatabase(place: string, steps?: readonly Migration[]):
     await database.destroy()
     throw error
   }
-  // Bringing much data up to date may take long. Nothing else does.
+  // There was no limit so far, since bringing much data up to date may take long. Nothing else does.
   patience.ms = PATIENCE_MS
   return database
 }
@@ -39,17 +43,18 @@ export function engineOf(db: Db): Engine {
   return db.getExecutor().adapter.supportsTransactionalDdl ? 'postgres' : 'sqlite'
 }
 
+/** Any number will do, as long as all servers use the same and nothing else uses it. */
 const INSTALLATION_LOCK = 7_305_012
 
-/** In ms. Servers that share a database agree on its time, not on their own. */
+/** SQL for the database's own time in ms. Servers that share a database go by it, since their own clocks may differ. */
 export const databaseTime = (db: Db) =>
   engineOf(db) === 'postgres'
     ? sql<number>`cast(extract(epoch from clock_timestamp()) * 1000 as bigint)`
     : sql<number>`cast(unixepoch('subsec') * 1000 as integer)`
 
 /**
- * Holds a record for the rest of the transaction, so that two changes that start from the same state run one after
- * the other. SQLite has a single connection and therefore needs nothing.
+ * Locks a row for the rest of the transaction, so that two changes that start from the same state run one after the other.
+ * SQLite has a single connection and therefore needs nothing.
  */
 export async function lockRow(tx: Tx, table: keyof Tables & string, id: string): Promise<void> {
   if (engineOf(tx) === 'postgres') {
@@ -57,14 +62,17 @@ export async function lockRow(tx: Tx, table: keyof Tables & string, id: string):
   }
 }
 
-/** As `hold`, for what there is one of in an installation, such as its first account: there is no row to hold yet. */
+/**
+ * Like `lockRow`, but for what an installation has only one of, such as its first account: there is no row yet that could be
+ * locked.
+ */
 export async function lockInstallation(tx: Tx): Promise<void> {
   if (engineOf(tx) === 'postgres') await sql`select pg_advisory_xact_lock(${INSTALLATION_LOCK})`.execute(tx)
 }
 
 const codeOf = (error: unknown) => (error as { code?: unknown } | null)?.code
 
-/** A broken unique rule, whichever database says so. */
+/** Whether a row was refused because another one has the same unique value. */
 export function isDuplicate(error: unknown): boolean {
   const code = codeOf(error)
   return (
@@ -72,12 +80,13 @@ export function isDuplicate(error: unknown): boolean {
   )
 }
 
-/** PostgreSQL compares a column with no number beyond its range, and keeps no long text in an index. */
+/** Whether PostgreSQL has refused a value: a number beyond its column's range, or a text too long for an index. */
 export const isTooLarge = (error: unknown): boolean => ['22003', '54000'].includes(String(codeOf(error)))
 
+/** Fits the codes of errors, and where there is no code, how their messages begin. */
 const UNREACHABLE = /^(ECONN|ETIMEDOUT|EAI_AGAIN|ENOTFOUND|57P0)|^(timeout exceeded|Connection terminated)/
 
-/** What others have to mend before anything can be stored or read again. */
+/** A sentence for people when the disk is full or the database out of reach. Null: the error has another reason. */
 export function storageTrouble(error: unknown): string | null {
   const code = String(codeOf(error) ?? (error as Error | null)?.message)
   if (['SQLITE_FULL', 'ENOSPC', '53100'].includes(code)) {

@@ -1,5 +1,5 @@
-// Where the bytes of uploaded files lie: in the installation's folder, or in pieces in the database when that may have
-// several servers, which share nothing else. Whoever writes one gives each of them a name of its own.
+// Where the bytes of uploaded files lie: in the installation's folder, or in pieces in the PostgreSQL database, which is all that
+// several servers share. Each file needs an id that no other has.
 
 import { mkdir, open, readdir, rm } from 'node:fs/promises'
 import { join } from 'node:path'
@@ -13,7 +13,7 @@ import type { Db } from './records'
 export type Bytes = AsyncIterable<Uint8Array> | Iterable<Uint8Array>
 
 interface Files {
-  /** Complete and safe once it has returned; nothing is left of one that fails. */
+  /** Once this has returned, the file is complete and safe on the disk. When it fails, nothing of the file is left. */
   write(house: House, id: string, bytes: Bytes): Promise<void>
   read(house: House, id: string): Promise<ReadableStream<Uint8Array>>
   remove(house: House, id: string): Promise<void>
@@ -51,7 +51,7 @@ const inFolder: Files = {
   },
 }
 
-/** So that the new name, too, outlives a power cut. Windows does that by itself and refuses the request. */
+/** Makes the new name outlive a power cut, too. Windows does that by itself and refuses the request. */
 async function syncFolder(folder: string): Promise<void> {
   if (process.platform === 'win32') return
   const handle = await open(folder)
@@ -75,22 +75,23 @@ const inDatabase: Files = {
     }
   },
   async read(house, id) {
-    const piece = (number: number) =>
+    const loadPiece = (number: number) =>
       house.db
         .selectFrom('pieces')
         .select('bytes')
         .where('content_id', '=', id)
         .where('number', '=', number)
         .executeTakeFirst()
-    const first = await piece(0)
+    const first = await loadPiece(0)
     // The file was uploaded when there was one server, which hasn't brought it here yet.
     if (!first) return inFolder.read(house, id)
+
     let next: typeof first | undefined = first
     let number = 0
     return new ReadableStream<Uint8Array>(
       {
         async pull(controller) {
-          next ??= await piece(number)
+          next ??= await loadPiece(number)
           if (next) controller.enqueue(next.bytes)
           else controller.close()
           next = undefined
@@ -100,48 +101,51 @@ const inDatabase: Files = {
       { highWaterMark: 0 },
     )
   },
-  // The pieces go with the row that they belong to.
+  // The database deletes the pieces together with the row of the content. A file may be left in the folder.
   remove: (house, id) => inFolder.remove(house, id),
 }
 
 async function storePieces(db: Db, id: string, bytes: Bytes): Promise<void> {
   let number = 0
-  let waiting: Uint8Array[] = []
-  const store = async () => {
+  let chunks: Uint8Array[] = []
+  let size = 0
+  const storePiece = async () => {
     await db
       .insertInto('pieces')
-      .values({ content_id: id, number: number++, bytes: Buffer.concat(waiting) })
+      .values({ content_id: id, number: number++, bytes: Buffer.concat(chunks) })
       .execute()
-    waiting = []
-  }
-  let size = 0
-  for await (const chunk of bytes) {
-    waiting.push(chunk)
-    size += chunk.length
-    if (size < PIECE_BYTES) continue
-    await store()
+    chunks = []
     size = 0
   }
-  // An empty file has a piece too, by which it is known to be here.
-  if (size || !number) await store()
+
+  for await (const chunk of bytes) {
+    chunks.push(chunk)
+    size += chunk.length
+    if (size >= PIECE_BYTES) await storePiece()
+  }
+  // An empty file has a piece too, which tells that it is in the database.
+  if (size || !number) await storePiece()
 }
 
-/** Brings along what lies in the folder of a server that was the only one. The next start goes on after a stop. */
+/**
+ * When a server has gone over to PostgreSQL, brings the files in its folder into the database. Interrupted by `stop`, the next
+ * start goes on with it.
+ */
 export async function moveFilesToDatabase(house: House, stop: AbortSignal): Promise<void> {
   if (filesOf(house) !== inDatabase) return
   for (const id of await readdir(folderOf(house)).catch(() => [])) {
     if (stop.aborted) return
-    const known = await house.db
+    const content = await house.db
       .selectFrom('contents')
       .leftJoin('pieces', 'pieces.content_id', 'contents.id')
       .select(['contents.checksum', 'pieces.number'])
       .where('contents.id', '=', id)
       .executeTakeFirst()
     // The file belongs to another database, which may be in use again tomorrow.
-    if (!known) continue
-    if (known.checksum && known.number === null) {
+    if (!content) continue
+    if (content.checksum && content.number === null) {
       const file = await open(join(folderOf(house), id))
-      // All at once: whoever reads it meanwhile finds the whole file, here or there.
+      // In one transaction: whoever reads the file meanwhile finds all of it, in the folder or in the database.
       await house.db.transaction().execute(tx => storePieces(tx, id, file.createReadStream()))
     }
     await inFolder.remove(house, id)

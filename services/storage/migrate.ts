@@ -6,10 +6,10 @@ import { MIGRATIONS } from './migrations'
 import type { ColumnTypes, Engine, Migration } from './records'
 import type { Tables } from './tables'
 
-/** Two servers that start at once on one PostgreSQL database take turns. */
+/** Makes two servers take turns that start at once on one PostgreSQL database. The number only has to be the same for both. */
 const MIGRATION_LOCK = 7_305_011
 
-/** Whether data is there that steps will change. */
+/** Whether the database has data from before the newest step. An empty one has none. */
 export async function isOutOfDate(
   database: Kysely<Tables>,
   steps: readonly Migration[] = MIGRATIONS,
@@ -23,6 +23,7 @@ export async function isOutOfDate(
   return newest?.number != null && Number(newest.number) < (steps.at(-1)?.number ?? 0)
 }
 
+/** Runs all steps that the database hasn't been through yet. Refuses data of a newer version. */
 export async function migrate(
   database: Kysely<Tables>,
   engine: Engine,
@@ -41,18 +42,19 @@ export async function migrate(
       .addColumn('name', 'text', column => column.notNull())
       .addColumn('at', 'text', column => column.notNull())
       .execute()
-    const done = new Set(
-      (await tx.selectFrom('migrations').select('number').execute()).map(row => row.number),
-    )
-    const newest = Math.max(0, ...done)
-    const known = steps.at(-1)?.number ?? 0
-    if (newest > known) {
+
+    const rows = await tx.selectFrom('migrations').select('number').execute()
+    const finishedSteps = new Set(rows.map(row => row.number))
+    const newestInData = Math.max(0, ...finishedSteps)
+    const newestHere = steps.at(-1)?.number ?? 0
+    if (newestInData > newestHere) {
       throw new Error(
-        `The data was written by a newer version of the services (step ${newest}, known are ${known}). Start that version, or a newer one.`,
+        `The data was written by a newer version of the services (step ${newestInData}, known are ${newestHere}). Start that version, or a newer one.`,
       )
     }
+
     for (const step of steps) {
-      if (done.has(step.number)) continue
+      if (finishedSteps.has(step.number)) continue
       await step.up(tx, types)
       await tx
         .insertInto('migrations')

@@ -1,9 +1,9 @@
-// Small things that are over soon, where every server of an installation finds them: who is typing, which challenge was
-// asked, how often somebody has guessed.
+// Small values that are kept for a short while, where every server of an installation finds them: who is typing, which challenge
+// a sign-in has to answer, how often somebody has guessed. `place` groups them, and `name` tells them apart within it.
 
 import type { House } from '../house'
 
-/** Keeps a value for a while. One of the same name is replaced. */
+/** Keeps a value for a while, in place of an earlier one with the same name. */
 export async function keepBriefly(
   house: House,
   place: string,
@@ -11,16 +11,16 @@ export async function keepBriefly(
   value: unknown,
   lastsMs: number,
 ) {
-  const kept = { value: JSON.stringify(value), until: house.now().getTime() + lastsMs }
+  const content = { value: JSON.stringify(value), until: house.now().getTime() + lastsMs }
   await house.db
     .insertInto('passing')
-    .values({ place, name, ...kept })
-    .onConflict(known => known.columns(['place', 'name']).doUpdateSet(kept))
+    .values({ place, name, ...content })
+    .onConflict(conflict => conflict.columns(['place', 'name']).doUpdateSet(content))
     .execute()
   removeExpired(house)
 }
 
-/** Only the first who takes it gets it. */
+/** Removes a value and answers it: only the first who takes it gets it. */
 export async function takeKept<T>(house: House, place: string, name: string): Promise<T | undefined> {
   const row = await house.db
     .deleteFrom('passing')
@@ -44,27 +44,30 @@ export async function keptIn<T>(house: House, place: string): Promise<{ name: st
   return rows.map(({ name, value }) => ({ name, value: JSON.parse(value) }))
 }
 
-/** Replaces a value by what follows from it. Null leaves it. Two who do so at once take turns. */
+/**
+ * Replaces a value by what `next` makes of it, which is undefined when there is none. When `next` answers null, the value stays.
+ * Two that do so at once take turns.
+ */
 export async function updateKept<T>(
   house: House,
   place: string,
   name: string,
-  next: (known: T | undefined) => { value: T; lastsMs: number } | null,
+  next: (current: T | undefined) => { value: T; lastsMs: number } | null,
 ): Promise<void> {
   const now = house.now().getTime()
   await house.db.transaction().execute(async tx => {
     const row = await tx
       .insertInto('passing')
       .values({ place, name, value: 'null', until: 0 })
-      // Changes nothing, but holds the row.
-      .onConflict(known => known.columns(['place', 'name']).doUpdateSet({ name }))
+      // Changes nothing, but locks the row.
+      .onConflict(conflict => conflict.columns(['place', 'name']).doUpdateSet({ name }))
       .returning(['value', 'until'])
       .executeTakeFirstOrThrow()
-    const followed = next(row.until > now ? JSON.parse(row.value) : undefined)
-    if (!followed) return
+    const replacement = next(row.until > now ? JSON.parse(row.value) : undefined)
+    if (!replacement) return
     await tx
       .updateTable('passing')
-      .set({ value: JSON.stringify(followed.value), until: now + followed.lastsMs })
+      .set({ value: JSON.stringify(replacement.value), until: now + replacement.lastsMs })
       .where('place', '=', place)
       .where('name', '=', name)
       .execute()

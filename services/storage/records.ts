@@ -1,4 +1,4 @@
-// What the parts of the storage say to each other, and to all who use it.
+// The types that the storage shares with everything that reads and writes data.
 
 import type { Kysely, RawBuilder, Transaction } from 'kysely'
 import type { Tables } from './tables'
@@ -15,7 +15,7 @@ export type Engine = 'sqlite' | 'postgres'
 /** Column types that differ between the databases. */
 export interface ColumnTypes {
   engine: Engine
-  /** A whole number that may pass two thousand million. */
+  /** A whole number that may be larger than two thousand million. */
   bigint: RawBuilder<unknown>
   /** For a primary key that the database counts up: rows keep the order in which they came. */
   serial: RawBuilder<unknown>

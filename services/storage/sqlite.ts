@@ -1,8 +1,9 @@
-// SQLite behind the query builder. The driver is quick, but a boolean parameter ends the whole process, a NUL
-// character cuts a text, and bytes come back as an ArrayBuffer: this wrapper is where those values are mended.
+// SQLite behind the query builder. The driver is quick, but a boolean parameter would end the whole process, a NUL character
+// would cut a text off, and bytes come back as an ArrayBuffer. This wrapper changes such values on their way in and out.
 
 import Sqlite from 'libsql'
 
+/** Preparing a statement takes longer than running most of them. */
 const STATEMENTS_KEPT = 500
 /** Another process may hold the file for a moment: a backup, or a second server that is about to be refused. */
 const LOCK_WAIT_MS = 5000
@@ -27,15 +28,14 @@ export function openSqlite(file: string) {
   // Each commit waits for the disk, for a millisecond or so: a power cut must not take back what was confirmed.
   database.exec('pragma journal_mode = wal; pragma synchronous = full; pragma foreign_keys = on')
 
-  const prepared = new Map<string, ReturnType<typeof wrap>>()
-  const wrap = (sql: string) => {
+  const prepare = (sql: string) => {
     const statement = database.prepare(sql)
     return {
       reader: Boolean(statement.reader),
       all: (values: readonly unknown[]) =>
         (statement.all(values.map(toStored)) as Record<string, unknown>[]).map(fromStored),
       run(values: readonly unknown[]) {
-        // A full disk ends a transaction by itself. A failure to do so again would hide why.
+        // With a full disk, SQLite has ended the transaction by itself. A second rollback would fail, and hide the reason.
         if (sql === 'rollback' && !database.inTransaction) return { changes: 0, lastInsertRowid: 0 }
         return statement.run(values.map(toStored))
       },
@@ -46,17 +46,19 @@ export function openSqlite(file: string) {
       },
     }
   }
+
+  const statements = new Map<string, ReturnType<typeof prepare>>()
   return {
     prepare(sql: string) {
-      const known = prepared.get(sql)
-      if (known) return known
-      const statement = wrap(sql)
-      if (prepared.size >= STATEMENTS_KEPT) prepared.clear()
-      prepared.set(sql, statement)
+      const earlier = statements.get(sql)
+      if (earlier) return earlier
+      const statement = prepare(sql)
+      if (statements.size >= STATEMENTS_KEPT) statements.clear()
+      statements.set(sql, statement)
       return statement
     },
     close() {
-      prepared.clear()
+      statements.clear()
       database.close()
     },
   }

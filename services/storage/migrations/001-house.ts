@@ -1,3 +1,5 @@
+// Answers are kept by the idempotency key of their request, so that a request that is sent again gets the same one.
+
 import type { Migration } from '../records'
 
 export const house: Migration = {

@@ -1,3 +1,5 @@
+// The first tables of people: their accounts, sessions and workspaces, and the secrets that a workspace keeps.
+
 import type { Migration } from '../records'
 
 export const accounts: Migration = {

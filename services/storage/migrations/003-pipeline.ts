@@ -1,3 +1,5 @@
+// The first tables of projects: stages and runs with their logs, artifacts, build phases, iterations and templates.
+
 import type { Migration } from '../records'
 
 export const pipeline: Migration = {

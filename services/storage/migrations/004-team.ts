@@ -1,3 +1,5 @@
+// The first tables of what a team shares: integrations, conversations, comments, AI teammates and metrics.
+
 import type { Migration } from '../records'
 
 export const team: Migration = {

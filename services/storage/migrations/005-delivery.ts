@@ -1,3 +1,5 @@
+// The first tables of what later stages do with the code: checks, validation and deployments.
+
 import type { Migration } from '../records'
 
 export const delivery: Migration = {

@@ -1,3 +1,5 @@
+// Which computer works on a run, and when it was last heard of. Another one can take over when it falls silent.
+
 import type { Migration } from '../records'
 
 export const drives: Migration = {

@@ -1,3 +1,5 @@
+// A project remembers whether its repository was there before it or was made for it. Earlier ones count as made.
+
 import type { Migration } from '../records'
 
 export const projectSource: Migration = {

@@ -1,3 +1,5 @@
+// The data remembers the fingerprints of its keys, so that a server with other keys refuses to start with it.
+
 import type { Migration } from '../records'
 
 export const installationKeys: Migration = {

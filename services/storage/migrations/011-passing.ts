@@ -1,3 +1,5 @@
+// Small values that are kept for a short while, as who is typing: see passing.ts.
+
 import type { Migration } from '../records'
 
 export const passing: Migration = {

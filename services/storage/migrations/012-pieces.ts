@@ -1,3 +1,5 @@
+// Several servers share nothing but the database, so uploaded files are kept there, in pieces: see files.ts.
+
 import type { Migration } from '../records'
 
 export const pieces: Migration = {

@@ -1,3 +1,5 @@
+// Counts the passwords that somebody has had, so that a new one ends what an earlier one had opened.
+
 import type { Migration } from '../records'
 
 export const passwords: Migration = {

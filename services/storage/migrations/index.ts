@@ -1,3 +1,5 @@
+// All changes that the tables have been through. A new one gets the next number and stands last.
+
 import type { Migration } from '../records'
 import { house } from './001-house'
 import { accounts } from './002-accounts'
