@@ -253,11 +253,11 @@ test.each(Object.entries(SCENES))('%s passes only with proof', async (_, { begin
   const attempt = await begin()
   const outcomes = []
   for (const deed of deeds) {
-    const { hasLooked: looked, status, findings } = await attempt(deed)
+    const { hasLooked, status, findings } = await attempt(deed)
     const { gone } = reconcile([EARLIER], {
       found: [],
       noun: '',
-      hasLooked: looked,
+      hasLooked,
       blind: [],
       carry: new Map(),
     })

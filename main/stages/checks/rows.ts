@@ -11,6 +11,13 @@ import { ALL_DEFS, inSuiteOrder } from './suite'
 /** What a stopped check's record says, here and in the pipeline service. */
 export const CANCELED = { status: 'failed', summary: 'Canceled', canceled: true } as const
 
+export function markCanceled(row: CheckState): void {
+  row.status = CANCELED.status
+  row.summary = CANCELED.summary
+  row.canceled = CANCELED.canceled
+  row.progress = null
+}
+
 export const wasCanceled = (check: RunCheck): boolean => check.canceled ?? isCanceledInWords(check)
 
 export const newRow = (

@@ -60,7 +60,7 @@ function memory(rows: Partial<Record<CheckKey, Row>> = {}, more: Partial<Stage07
     fixes: new Map(),
     queue: [],
     defs: [],
-    agent: 'Claude Code',
+    agentName: 'Claude Code',
     code: 'c1',
     featuresDoc: 'PRODUCT.md',
     policy: DEFAULT_TESTING_POLICY,

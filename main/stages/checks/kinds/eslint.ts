@@ -1,4 +1,4 @@
-// One finding for each message of ESLint's own report. A report that this very run hasn't written doesn't count.
+// Lints a product with ESLint, and makes a finding of each message in its report.
 
 import { readFile, rm } from 'node:fs/promises'
 import { join, posix } from 'node:path'
@@ -11,7 +11,7 @@ import type { CheckContext } from '../definition'
 import { finding } from '../findings/finding'
 import { pathMapperFor } from '../findings/source'
 import { tail } from '../findings/words'
-import { configOf, report, singleFinding } from '../outcome'
+import { configOf, reportPath, singleFinding } from '../outcome'
 import type { CheckConfig, CheckOutcome } from '../records'
 import { commandLine, localBin, versionOf } from '../repository/commands'
 import type { RepoFacts } from '../repository/records'
@@ -24,6 +24,7 @@ const RULES_PAGE = 'https://eslint.org/docs/latest/rules/'
 
 interface Message {
   ruleId: string | null
+  /** 1 is a warning, 2 an error. */
   severity: 1 | 2
   fatal?: boolean
   message: string
@@ -39,23 +40,24 @@ interface FileResult {
 
 export async function eslint(context: CheckContext, program: string): Promise<Look> {
   const { repo, reports, timeoutMs, env } = context
-  const file = join(reports, REPORT)
-  await rm(file, { recursive: true, force: true })
+  const reportFile = join(reports, REPORT)
+  // An old report must not be taken for this run's, should ESLint write none.
+  await rm(reportFile, { recursive: true, force: true })
   const args = [
     '.',
     '--format',
     'json',
     '--output-file',
-    file,
+    reportFile,
     '--no-error-on-unmatched-pattern',
-    // What other checks have left there is no part of the product.
+    // The folder of the checks' own reports.
     '--ignore-pattern',
     '.vask/',
-    ...languages(repo),
+    ...extensionArgs(repo),
   ]
   const [version, result] = await Promise.all([
     versionOf(context, program),
-    // ESLint says then which rules have run, however many configurations there are.
+    // With TIMING, ESLint prints which rules have run: that shows whether there are any.
     context.exec(program, args, { timeoutMs, env: { ...env, TIMING: '1' } }),
   ])
   const config = configOf(context, version ? `ESLint ${version}` : 'ESLint', {
@@ -63,34 +65,48 @@ export async function eslint(context: CheckContext, program: string): Promise<Lo
     command: commandLine(program, args),
     files: repo.eslintConfig ? [repo.eslintConfig] : [],
   })
-  const all = await readReport(file)
-  const isMade = await matchGenerated(context)
-  if (!all) return { outcome: couldntRun(config, outputOf(result)) }
+  const results = await readReport(reportFile)
+  const isGenerated = await matchGenerated(context)
+  if (!results) return { outcome: couldntRun(config, outputOf(result)) }
 
   const pathIn = await pathMapperFor(repo.root)
-  const files = all
-    .map(each => ({ ...each, path: pathIn(each.filePath) ?? '' }))
-    .filter(({ path }) => !isMade(path))
-  const findings = findingsOf(files)
+  const files = results
+    .map(fileResult => ({ ...fileResult, path: pathIn(fileResult.filePath) ?? '' }))
+    .filter(({ path }) => !isGenerated(path))
+  const messages = findingsOf(files)
+  const hasRules = messages.length > 0 || RULES_RAN.test(result.stdout)
   const paths = files.map(({ path }) => path)
-  const unseen =
-    (await notLinted(context, paths)) ??
-    (findings.length || RULES_RAN.test(result.stdout) ? null : await withoutRules(context, program, paths))
-  const sum = (count: 'errorCount' | 'warningCount') => files.reduce((total, each) => total + each[count], 0)
-  const errors = sum('errorCount')
-  const warnings = sum('warningCount')
+  const gap =
+    (await missedFiles(context, paths)) ?? (hasRules ? null : await missingRules(context, program, paths))
+  const findings = gap ? [...messages, gap] : messages
+  showInTerminal(context, findings)
+  return {
+    outcome: outcomeOf(files, findings, gap, config),
+    covers: ({ dir }) => files.some(({ path }) => path.startsWith(`${posix.relative(repo.dir, dir)}/`)),
+  }
+}
+
+/** `gap` is the finding that says why ESLint hasn't really looked at the product. */
+function outcomeOf(
+  files: readonly FileResult[],
+  findings: Found[],
+  gap: Found | null,
+  config: CheckConfig,
+): CheckOutcome {
+  const sumOf = (count: 'errorCount' | 'warningCount') => files.reduce((sum, file) => sum + file[count], 0)
+  const errors = sumOf('errorCount')
+  const warnings = sumOf('warningCount')
   const counts = [errors && plural(errors, 'error'), warnings && plural(warnings, 'warning')].filter(Boolean)
-  const troubled = files.filter(({ messages }) => messages.length).length
-  const found = unseen ? [...findings, unseen] : findings
-  showIn(context, found)
-  const outcome: CheckOutcome = {
-    hasLooked: !unseen,
-    status: errors ? 'failed' : found.length ? 'needs_review' : 'passed',
+  const troubledFiles = files.filter(({ messages }) => messages.length).length
+  const status = findings.length ? 'needs_review' : 'passed'
+  return {
+    hasLooked: !gap,
+    status: errors ? 'failed' : status,
     summary: counts.length
-      ? `${counts.join(', ')} in ${plural(troubled, 'file')}`
-      : (unseen?.title ?? `No problems in ${plural(files.length, 'file')}`),
+      ? `${counts.join(', ')} in ${plural(troubledFiles, 'file')}`
+      : (gap?.title ?? `No problems in ${plural(files.length, 'file')}`),
     tool: 'ESLint',
-    findings: found,
+    findings,
     noun: 'ESLint problems',
     output: {
       stats: [
@@ -98,31 +114,25 @@ export async function eslint(context: CheckContext, program: string): Promise<Lo
         { label: 'Errors', value: String(errors), tone: errors ? 'danger' : null },
         { label: 'Warnings', value: String(warnings), tone: warnings ? 'warning' : null },
       ],
-      files: [{ label: 'ESLint report (JSON)', path: report(REPORT) }],
+      files: [{ label: 'ESLint report (JSON)', path: reportPath(REPORT) }],
     },
     config,
-  }
-  return {
-    outcome,
-    covers: ({ dir }) => files.some(({ path }) => path.startsWith(`${posix.relative(repo.dir, dir)}/`)),
   }
 }
 
 const MOST_SHOWN = 500
 
-/** ESLint's report is no text for people, and it prints nothing else. */
-function showIn({ log }: CheckContext, found: readonly Found[]): void {
-  for (const { file, line, title, rule, severity } of found.slice(0, MOST_SHOWN)) {
-    log(
-      `${file ?? ''}${line ? `:${line}` : ''} ${title} (${rule})`.trim(),
-      severity === 'low' ? 'warn' : 'error',
-    )
+/** The findings are all that the terminal has, since ESLint writes its report into a file and prints nothing else. */
+function showInTerminal({ log }: CheckContext, findings: readonly Found[]): void {
+  for (const { file, line, title, rule, severity } of findings.slice(0, MOST_SHOWN)) {
+    const place = line ? `${file ?? ''}:${line}` : (file ?? '')
+    log(`${place} ${title} (${rule})`.trim(), severity === 'low' ? 'warn' : 'error')
   }
-  if (found.length > MOST_SHOWN) log(`… and ${found.length - MOST_SHOWN} more`)
+  if (findings.length > MOST_SHOWN) log(`… and ${findings.length - MOST_SHOWN} more`)
 }
 
-/** A configuration of the old form only speaks for .js files, unless it is told of others. */
-const languages = ({ eslintConfig, tsconfigs }: RepoFacts): string[] =>
+/** With a configuration in the old format, ESLint only lints .js files, unless the command names others. */
+const extensionArgs = ({ eslintConfig, tsconfigs }: RepoFacts): string[] =>
   /^(?:\.eslintrc|package\.json)/.test(eslintConfig ?? '')
     ? ['--ext', `.js,.jsx${tsconfigs.length ? ',.ts,.tsx' : ''}`]
     : []
@@ -132,44 +142,45 @@ async function readReport(file: string): Promise<FileResult[] | null> {
   return Array.isArray(results) ? results : null
 }
 
-/** Everything is ignored, or in a language that the configuration doesn't know. */
-async function notLinted(context: CheckContext, paths: readonly string[]): Promise<Found | null> {
-  const seen = paths.filter(path => !isConfigFile(path))
-  const missing = !seen.length
-    ? 'file of the product'
-    : !seen.some(isTypeScript) && (await typeScriptFiles(context)).length
-      ? 'TypeScript file'
-      : null
-  return (
-    missing &&
-    finding({
-      severity: 'medium',
-      title: `ESLint looks at no ${missing}`,
-      rule: `${MISSING_RULE}.linter`,
-      fixHint:
-        'Its config ignores all files, or doesn’t know their language (TypeScript needs its own parser and a “files” entry).',
-    })
-  )
+/** Says what ESLint has passed over, when that is all of the product's code, or all of its TypeScript. Null: neither. */
+async function missedFiles(context: CheckContext, paths: readonly string[]): Promise<Found | null> {
+  const lintedCode = paths.filter(path => !isConfigFile(path))
+  if (!lintedCode.length) return missedFinding('file of the product')
+  const hasMissedTypeScript = !lintedCode.some(isTypeScript) && (await typeScriptFiles(context)).length > 0
+  return hasMissedTypeScript ? missedFinding('TypeScript file') : null
 }
 
+const missedFinding = (missed: string): Found =>
+  finding({
+    severity: 'medium',
+    title: `ESLint looks at no ${missed}`,
+    rule: `${MISSING_RULE}.linter`,
+    fixHint:
+      'Its config ignores all files, or doesn’t know their language (TypeScript needs its own parser and a “files” entry).',
+  })
+
+/** The head of the table that TIMING has ESLint print. It is missing when no rule has run. */
 const RULES_RAN = /^Rule +\| Time/m
 
-/** With none, it finds no problem in any code. Where Oxlint stands beside it, that one may have them all. */
-async function withoutRules(
+/**
+ * Says that ESLint has no rules, so that it would find nothing in any code. Null: it has some, or Oxlint stands beside it and may have them
+ * all.
+ */
+async function missingRules(
   { exec, repo }: CheckContext,
   program: string,
   paths: readonly string[],
 ): Promise<Found | null> {
-  const own = paths.filter(path => !isConfigFile(path))
-  // Each language may have its own.
-  const some = [own.find(isTypeScript), own.find(path => !isTypeScript(path))].filter(
+  const code = paths.filter(path => !isConfigFile(path))
+  // TypeScript and JavaScript may have different rules, so one file of each is asked about.
+  const samples = [code.find(isTypeScript), code.find(path => !isTypeScript(path))].filter(
     path => path !== undefined,
   )
   if (await localBin(repo, 'oxlint')) return null
   const configs = await Promise.all(
-    some.map(path => exec(program, ['--print-config', path], { echo: false, timeoutMs: SETTINGS_MS })),
+    samples.map(path => exec(program, ['--print-config', path], { echo: false, timeoutMs: PRINT_CONFIG_MS })),
   )
-  if (configs.some(({ stdout }) => hasRules(stdout))) return null
+  if (configs.some(({ stdout }) => hasActiveRules(stdout))) return null
   return finding({
     severity: 'medium',
     title: 'ESLint has no rules',
@@ -179,13 +190,15 @@ async function withoutRules(
   })
 }
 
-const SETTINGS_MS = 30_000
+const PRINT_CONFIG_MS = 30_000
 
-/** What can't be read may have some. */
-function hasRules(config: string): boolean {
-  const read = objectIn(config)
-  const rules = Object.values(fieldsOf(read?.rules))
-  return !read || rules.some(rule => ![0, 'off'].includes([rule].flat()[0] as number | string))
+/** `printed` is the output of --print-config. When that can't be read, there may be rules. */
+function hasActiveRules(printed: string): boolean {
+  const config = objectIn(printed)
+  if (!config) return true
+  // "off", 0, or one of these with options: ["off", { … }]
+  const severities = Object.values(fieldsOf(config.rules)).map(rule => [rule].flat()[0])
+  return severities.some(severity => severity !== 0 && severity !== 'off')
 }
 
 function couldntRun(config: CheckConfig, output: string): CheckOutcome {
@@ -198,29 +211,35 @@ function couldntRun(config: CheckConfig, output: string): CheckOutcome {
   }
 }
 
-/** A product that was never linted has the same message a hundred thousand times: each is worded once. */
+/** A product that was never linted may have the same message a hundred thousand times. Its text is made only once, since that takes time. */
 function findingsOf(files: readonly (FileResult & { path: string })[]): Found[] {
-  const worded = new Map<string, Found>()
-  const wordingOf = (message: Message) => {
+  const findingByMessage = new Map<string, Found>()
+  const findingFor = (message: Message) => {
     const key = JSON.stringify([message.ruleId, message.severity, message.fatal, message.message])
-    const known = worded.get(key) ?? findingOf(message)
-    worded.set(key, known)
-    return known
+    const found = findingByMessage.get(key) ?? findingOf(message)
+    findingByMessage.set(key, found)
+    return found
   }
   return files.flatMap(({ path, messages }) =>
-    messages.map(message => ({ ...wordingOf(message), file: path || null, line: message.line || null })),
+    messages.map(message => ({ ...findingFor(message), file: path || null, line: message.line || null })),
   )
 }
 
+/** Without its file and line. */
 function findingOf({ ruleId, severity, fatal, message }: Message): Found {
-  const rule = ruleId ?? (fatal ? 'eslint.parse' : 'eslint')
-  const hint =
-    ruleId &&
-    (ruleId.includes('/') ? `ESLint rule ${ruleId}.` : `ESLint rule ${ruleId}: ${RULES_PAGE}${ruleId}`)
+  const title = firstLine(message)
+  if (fatal) {
+    const fixHint = 'ESLint couldn’t parse this file.'
+    return finding({ severity: 'high', title, rule: ruleId ?? 'eslint.parse', fixHint })
+  }
   return finding({
-    severity: fatal ? 'high' : severity === 2 ? 'medium' : 'low',
-    title: firstLine(message),
-    rule,
-    fixHint: fatal ? 'ESLint couldn’t parse this file.' : hint,
+    severity: severity === 2 ? 'medium' : 'low',
+    title,
+    rule: ruleId ?? 'eslint',
+    fixHint: ruleId && ruleHint(ruleId),
   })
 }
+
+/** Rules of plugins, as "react/jsx-key", have no page on ESLint's own site. */
+const ruleHint = (ruleId: string) =>
+  ruleId.includes('/') ? `ESLint rule ${ruleId}.` : `ESLint rule ${ruleId}: ${RULES_PAGE}${ruleId}`

@@ -1,7 +1,8 @@
-// What test runners say at their end: whether anything ran, and whether all of it went well. Scripts may end well without either.
+// Reads the last lines of test runners, as "2 passed, 1 failed". A script may end well without having run any test, and even when tests have
+// failed: for runners that write no report, these figures are all there is.
 
 interface Figures {
-  /** Null: they don't say. */
+  /** Null: the runner doesn't say how many there are. */
   tests: number | null
   passed: number
   failed: number
@@ -9,10 +10,10 @@ interface Figures {
 
 type Counted = keyof Figures | 'skipped'
 
-/** Several packages print at once: "web:test: ", "packages/web test: ", "[web]: " */
-const PART = /^(?:\[[^\]\s]+\]:? |\S+:test\S*: |\S+ test\S*: )/
+/** Where several packages are tested at once, their name begins each line: "web:test: ", "packages/web test: ", "[web]: " */
+const PACKAGE_PREFIX = /^(?:\[[^\]\s]+\]:? |\S+:test\S*: |\S+ test\S*: )/
 
-/** Each as its runner prints it, alone in a line. */
+/** The forms in which runners print figures. The groups are named after what they count: `ok` and `not` stand for one each. */
 const SUMMARIES: readonly RegExp[] = [
   // Node.js, tape
   /^[ℹ#] tests +(?<tests>\d+)$/,
@@ -46,9 +47,10 @@ const SUMMARIES: readonly RegExp[] = [
   /^✔ +(?<ok>All specs passed!)/,
 ]
 
-/** "Tests  1 failed | 2 passed (3)", "== 3 passed in 0.1s ==", "test result: ok. 3 passed; 0 failed; …", "2 passing (3ms)" */
+/** Figures with words behind them: "Tests  1 failed | 2 passed (3)", "== 3 passed in 0.1s ==", "test result: ok. 3 passed; 0 failed; …", "2 passing (3ms)" */
 const WORDED =
   /^(?:Tests:? +|Results?: +|[✓✔✅] +|=+ |test result: \w+\. |(?:ok|FAILED) \| |Summary \[.*: )?(\d+ [a-z][a-z ]*(?:(?:, | \| |; )\d+ [a-z][a-z ]*)*)$/
+/** What may stand behind such figures. */
 const AFTER_WORDS = /(?: in [\d.]+m?s.*| \([^()]*\)|; finished in .*)$/
 const WORDS: readonly [keyof Figures, RegExp][] = [
   ['tests', /(\d+) total\b/],
@@ -56,17 +58,20 @@ const WORDS: readonly [keyof Figures, RegExp][] = [
   ['failed', /(\d+) (?:tests? |uncaught )?(?:fail(?:ed|ing)?|errors?|exceptions?)\b/],
 ]
 
-/** Null: no runner that is known has said anything. */
+/** In characters: some patterns are slow on longer lines, and no summary is that long. */
+const LONGEST_LINE = 300
+
+/** Adds up all figures in an output. Null: it has none in a known form. */
 export function figuresIn(output: string): Figures | null {
   const sums = { tests: 0, passed: 0, failed: 0, skipped: 0 }
-  const seen = new Set<string>()
+  const counted = new Set<string>()
   const add = (name: Counted, count: string | undefined) => {
     if (count === undefined) return
-    seen.add(name)
+    counted.add(name)
     sums[name] += Number(count)
   }
   for (const line of output.split('\n')) {
-    const text = line.slice(0, LONGEST_LINE).trim().replace(PART, '').trim()
+    const text = line.slice(0, LONGEST_LINE).trim().replace(PACKAGE_PREFIX, '').trim()
     const { tests, passed, failed, errors, skipped, ok, not } =
       SUMMARIES.map(pattern => pattern.exec(text)?.groups).find(Boolean) ?? {}
     add('tests', tests)
@@ -79,13 +84,11 @@ export function figuresIn(output: string): Figures | null {
       for (const [name, pattern] of WORDS) add(name, pattern.exec(words)?.[1])
     }
   }
-  if (!seen.size) return null
+  if (!counted.size) return null
   const { tests, passed, failed, skipped } = sums
   return {
-    tests: seen.has('tests') ? tests : null,
-    passed: seen.has('passed') ? passed : Math.max(0, tests - failed - skipped),
+    tests: counted.has('tests') ? tests : null,
+    passed: counted.has('passed') ? passed : Math.max(0, tests - failed - skipped),
     failed,
   }
 }
-
-const LONGEST_LINE = 300

@@ -1,5 +1,5 @@
-// A repository may have several packages, each with tools of its own. A check runs at the root, and then in each package that it
-// hasn't covered from there: what nothing has looked at isn't green.
+// Runs a check in all packages of a repository, since each may have tools of its own. The check begins at the root, and goes on with those
+// packages that it hasn't covered from there. Only what has been looked at can pass.
 
 import { mkdir } from 'node:fs/promises'
 import { join, posix } from 'node:path'
@@ -14,95 +14,109 @@ import { lacksPackages } from './lacks-packages'
 import type { Language, Look, Placed, Tests } from './look'
 import { withLostTests } from './lost-tests'
 
+/** How one check works in a single package. The whole repository counts as a package, too. */
 export interface PackageCheck {
-  /** The tools that the check needs are set up there. */
+  /** Whether the tools that the check needs are set up there. */
   hasTools(part: RepoFacts): boolean | Promise<boolean>
+  /** Runs the check in the package. */
   look(context: CheckContext): Promise<Look>
-  /** For a package that nothing has covered and that lacks the tools. Null: it needs none. */
+  /** The outcome for a package that lacks the tools, and that nothing else has covered. Null: it doesn't need them. */
   withoutTools?(context: CheckContext): Promise<CheckOutcome | null>
-  /** Where no place has the tools. */
+  /** The outcome when there was nothing to look at anywhere. */
   noneHasTools(context: CheckContext): CheckOutcome | Promise<CheckOutcome>
-  /** The check does without what a package manager installs. */
+  /** The check runs even where packages couldn't be installed. */
   needsNoPackages?: true
-  /** What checks the product's code in other languages, wherever it stands. */
+  /** Tools for the product's code in other languages, wherever it stands. */
   languages?: readonly Language[]
-  /** The tests of the product's packages: a package needs no look of its own where some of them have run. */
+  /** For a check that runs tests: a package isn't looked at again when some of its tests have run from another one. */
   tests?: Tests
-  /** Those that have nothing to run, where others have: "Without tests" */
+  /** What is said of packages that have nothing to run, when others have: "Without tests" */
   emptyLabel: string
 }
 
-export async function inPackages(context: CheckContext, parts: PackageCheck): Promise<CheckOutcome> {
+export async function inPackages(context: CheckContext, check: PackageCheck): Promise<CheckOutcome> {
+  const looks = await lookAtPackages(context, check)
+  const looksWithoutLanguages = [...looks]
+  for (const language of check.languages ?? []) {
+    looks.push(...(await inLanguage(context, language, looksWithoutLanguages)))
+  }
+
+  // Where there was nothing to run doesn't count, unless it was like that everywhere.
+  const nonEmpty = looks.filter(({ isEmpty }) => !isEmpty)
+  const counting = nonEmpty.length ? nonEmpty : looks.slice(0, 1)
+  if (!counting.length) return check.noneHasTools(context)
+
+  const outcome = withLostTests(context, combineOutcomes(counting), looks)
+  const emptyFolders = looks.filter(look => !counting.includes(look) && look.dir).map(({ dir }) => dir)
+  return emptyFolders.length
+    ? withStat(outcome, { label: check.emptyLabel, value: emptyFolders.join(', '), tone: null })
+    : outcome
+}
+
+async function lookAtPackages(context: CheckContext, check: PackageCheck): Promise<Placed[]> {
   const { repo, signal, log } = context
   const looks: Placed[] = []
   for (const part of [repo, ...repo.packages]) {
     if (signal.aborted) break
-    const { dir, installProblem: lacks } = part
+    const { dir, installProblem } = part
     if (looks.some(({ covers }) => covers?.(part))) continue
-    if (parts.tests && hasRun(part, looks, repo, parts.tests)) continue
-    const own = await within(context, part)
-    if (lacks && !parts.needsNoPackages) {
-      const covers = (other: RepoFacts) => other.installProblem === lacks
-      looks.push({ dir, covers, outcome: lacksPackages(own, lacks) })
-    } else if (await parts.hasTools(part)) {
+    if (check.tests && hasRunTests(part, looks, repo, check.tests)) continue
+
+    const partContext = await contextIn(context, part)
+    if (installProblem && !check.needsNoPackages) {
+      // Packages of a workspace share the problem: it is reported once.
+      const covers = (other: RepoFacts) => other.installProblem === installProblem
+      looks.push({ dir, covers, outcome: lacksPackages(partContext, installProblem) })
+    } else if (await check.hasTools(part)) {
       if (dir) log(`In ${dir}:`)
-      looks.push({ dir, ...(await parts.look(own)) })
+      looks.push({ dir, ...(await check.look(partContext)) })
     } else {
-      const outcome = await parts.withoutTools?.(own)
+      const outcome = await check.withoutTools?.(partContext)
       if (outcome) looks.push({ dir, outcome })
     }
   }
-  const done = [...looks]
-  for (const language of parts.languages ?? []) looks.push(...(await inLanguage(context, language, done)))
-  const full = looks.filter(({ isEmpty }) => !isEmpty)
-  const shown = full.length ? full : looks.slice(0, 1)
-  const lacking = looks.filter(look => !shown.includes(look) && look.dir).map(({ dir }) => dir)
-  const [first, ...others] = shown
-  if (!first) return parts.noneHasTools(context)
-  const outcome = withLostTests(context, combineOutcomes([first, ...others]), looks)
-  return lacking.length
-    ? withStat(outcome, { label: parts.emptyLabel, value: lacking.join(', '), tone: null })
-    : outcome
+  return looks
 }
 
-/** Whether a test of this very package has run already, whatever has started it. */
-const hasRun = (
+/** Whether tests of this very package have run already, from whichever package they were started. */
+const hasRunTests = (
   part: RepoFacts,
   looks: readonly Placed[],
   { packages }: RepoFacts,
-  { filePattern: files, owns }: Tests,
+  { filePattern, owns }: Tests,
 ): boolean =>
-  looks.some(({ dir, ranFiles: ran = [] }) =>
-    ran.some(path => {
-      const place = posix.join(dir, path)
-      return files.test(place) && packageOf(place, packages.filter(owns)) === part.dir
+  looks.some(({ dir, ranFiles = [] }) =>
+    ranFiles.some(file => {
+      const path = posix.join(dir, file)
+      return filePattern.test(path) && packageOf(path, packages.filter(owns)) === part.dir
     }),
   )
 
-/** Once in each package that this language has, but for those that it has covered from above. */
+/** Runs a language's tool in each package that has this language, unless it has covered the package from another one. */
 export async function inLanguage(
   context: CheckContext,
-  { isUsedIn: has, look, tests }: Language,
-  done: readonly Placed[] = [],
+  { isUsedIn, look, tests }: Language,
+  earlierLooks: readonly Placed[] = [],
 ): Promise<Placed[]> {
   const { repo, signal, log } = context
   const looks: Placed[] = []
   for (const part of [repo, ...repo.packages]) {
     if (signal.aborted || looks.some(({ covers }) => covers?.(part))) continue
-    if (tests && hasRun(part, [...done, ...looks], repo, tests)) continue
-    const own = await within(context, part)
-    if (!(await has(own))) continue
+    if (tests && hasRunTests(part, [...earlierLooks, ...looks], repo, tests)) continue
+    const partContext = await contextIn(context, part)
+    if (!(await isUsedIn(partContext))) continue
     if (part.dir) log(`In ${part.dir}:`)
-    looks.push({ dir: part.dir, ...(await look(own)) })
+    looks.push({ dir: part.dir, ...(await look(partContext)) })
   }
   return looks
 }
 
 type PlacedOutcome = Pick<Placed, 'outcome' | 'dir'>
 
+/** One outcome for several places. There must be at least one. */
 export function combineOutcomes(looks: readonly PlacedOutcome[]): CheckOutcome {
-  const [first, ...others] = looks.map(placed)
-  return others.length ? together([first!, ...others]) : first!
+  const outcomes = looks.map(inRepositoryTerms)
+  return outcomes.length > 1 ? mergeOutcomes(outcomes) : outcomes[0]!
 }
 
 const withStat = (outcome: CheckOutcome, stat: CheckStat): CheckOutcome => ({
@@ -110,11 +124,11 @@ const withStat = (outcome: CheckOutcome, stat: CheckStat): CheckOutcome => ({
   output: { ...outcome.output, stats: [...(outcome.output?.stats ?? []), stat] },
 })
 
-/** As if the package were all that there is. */
-async function within(context: CheckContext, part: RepoFacts): Promise<CheckContext> {
+/** A context in which the package is the whole repository. */
+async function contextIn(context: CheckContext, part: RepoFacts): Promise<CheckContext> {
   if (!part.dir) return context
   const env = repoEnv(part, context.shellEnv)
-  const reports = join(context.reports, folderOf(part))
+  const reports = join(context.reports, reportsFolderOf(part))
   await mkdir(reports, { recursive: true })
   return {
     ...context,
@@ -126,10 +140,11 @@ async function within(context: CheckContext, part: RepoFacts): Promise<CheckCont
   }
 }
 
-const folderOf = ({ dir }: Pick<RepoFacts, 'dir'>) => dir.replaceAll('/', '-')
+/** "apps/web" has its reports in "apps-web". */
+const reportsFolderOf = ({ dir }: Pick<RepoFacts, 'dir'>) => dir.replaceAll('/', '-')
 
-/** In the whole repository's terms. */
-function placed({ dir, outcome }: PlacedOutcome): CheckOutcome {
+/** An outcome of a package names paths in that package. Here they become paths in the repository. */
+function inRepositoryTerms({ dir, outcome }: PlacedOutcome): CheckOutcome {
   if (!dir) return outcome
   const { summary, findings, config } = outcome
   const output = fullOutput(outcome)
@@ -137,35 +152,35 @@ function placed({ dir, outcome }: PlacedOutcome): CheckOutcome {
   return {
     ...outcome,
     summary: `${dir}: ${summary}`,
-    findings: findings.map(found => ({
-      ...found,
-      ...(found.file ? { file: inRepository(found.file) } : { title: `${dir}: ${found.title}` }),
-    })),
+    findings: findings.map(finding =>
+      finding.file
+        ? { ...finding, file: inRepository(finding.file) }
+        : { ...finding, title: `${dir}: ${finding.title}` },
+    ),
     output: {
       ...output,
       files: output.files.map(({ label, path }) => ({
         label: `${label}, ${dir}`,
-        path: path.replace(`${REPORTS_DIR}/`, `${REPORTS_DIR}/${folderOf({ dir })}/`),
+        path: path.replace(`${REPORTS_DIR}/`, `${REPORTS_DIR}/${reportsFolderOf({ dir })}/`),
       })),
     },
     config: { ...config, files: config.files.map(inRepository) },
   }
 }
 
-function together(outcomes: readonly [CheckOutcome, ...CheckOutcome[]]): CheckOutcome {
-  const [first] = outcomes
+function mergeOutcomes(outcomes: readonly CheckOutcome[]): CheckOutcome {
   // Two places may have looked at the same file.
-  const findings = distinct(outcomes.flatMap(each => each.findings))
+  const findings = distinct(outcomes.flatMap(outcome => outcome.findings))
   const configs = outcomes.map(({ config }) => config)
   const outputs = outcomes.map(fullOutput)
   const unique = (texts: readonly (string | null | undefined)[]) =>
     [...new Set(texts.filter(Boolean))].join(', ')
   return {
-    hasLooked: outcomes.every(({ hasLooked: looked }) => looked),
+    hasLooked: outcomes.every(({ hasLooked }) => hasLooked),
     status: worstOf(outcomes.map(({ status }) => status)),
     summary: outcomes.map(({ summary }) => summary).join(' · '),
     tool: unique(outcomes.map(({ tool }) => tool)),
-    noun: outcomes.map(({ noun: what }) => what).find(Boolean),
+    noun: outcomes.map(({ noun }) => noun).find(Boolean),
     findings,
     output: {
       stats: summed(outputs.flatMap(({ stats }) => stats)),
@@ -173,7 +188,7 @@ function together(outcomes: readonly [CheckOutcome, ...CheckOutcome[]]): CheckOu
       links: outputs.flatMap(({ links }) => links),
     },
     config: {
-      ...first.config,
+      ...outcomes[0]!.config,
       tool: unique(configs.map(({ tool }) => tool)),
       command: configs.flatMap(({ command }) => command ?? []).join(' && ') || null,
       files: configs.flatMap(({ files }) => files),
@@ -182,18 +197,21 @@ function together(outcomes: readonly [CheckOutcome, ...CheckOutcome[]]): CheckOu
   }
 }
 
-/** Counts are added up, whatever else they say stands side by side. */
+/** Joins the figures that have the same label: counts are added up, and other values are listed. */
 function summed(stats: readonly CheckStat[]): CheckStat[] {
   const byLabel = new Map<string, CheckStat>()
   for (const stat of stats) {
-    const known = byLabel.get(stat.label)
-    const isCount = [known?.value, stat.value].every(value => /^\d+$/.test(value ?? ''))
-    const value = !known
-      ? stat.value
-      : isCount && stat.label !== 'Exit code'
-        ? String(Number(known.value) + Number(stat.value))
-        : [...new Set([known.value, stat.value])].join(', ')
-    byLabel.set(stat.label, { ...stat, value, tone: known?.tone === 'danger' ? 'danger' : stat.tone })
+    const earlier = byLabel.get(stat.label)
+    byLabel.set(stat.label, earlier ? addStat(earlier, stat) : stat)
   }
   return [...byLabel.values()]
+}
+
+function addStat(one: CheckStat, other: CheckStat): CheckStat {
+  const areCounts = [one.value, other.value].every(value => /^\d+$/.test(value))
+  const value =
+    areCounts && one.label !== 'Exit code'
+      ? String(Number(one.value) + Number(other.value))
+      : [...new Set([one.value, other.value])].join(', ')
+  return { ...other, value, tone: one.tone === 'danger' ? 'danger' : other.tone }
 }

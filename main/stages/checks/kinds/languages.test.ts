@@ -58,15 +58,12 @@ async function checked(check: CheckDefinition, files: object, tools: Record<stri
     writeFileSync(file, `#!/bin/sh\n${writes}cat <<'END'\n${output}\nEND\nexit ${code}\n`, { mode: 0o755 })
   }
   const shellEnv = { PATH: own, HOME: root }
-  const {
-    status,
-    hasLooked: looked,
-    summary,
-    findings,
-  } = await check.run((await testContext(root, { shellEnv })).context)
+  const { status, hasLooked, summary, findings } = await check.run(
+    (await testContext(root, { shellEnv })).context,
+  )
   return {
     status,
-    looked,
+    hasLooked,
     summary,
     found: findings.map(each => [each.rule, each.file, each.line, each.title]),
   }

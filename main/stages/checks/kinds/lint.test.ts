@@ -167,8 +167,8 @@ test('where Oxlint stands beside ESLint, both have to be content', async () => {
   ]) {
     const program = join(root, 'node_modules/.bin/oxlint')
     writeFileSync(program, `#!/bin/sh\necho '${JSON.stringify(said)}'\n`, { mode: 0o755 })
-    const { hasLooked: looked, status, summary, findings } = await lint.run((await testContext(root)).context)
-    outcomes.push([looked, status, summary, ...findings.map(({ rule, line }) => `${rule} ${line}`)])
+    const { hasLooked, status, summary, findings } = await lint.run((await testContext(root)).context)
+    outcomes.push([hasLooked, status, summary, ...findings.map(({ rule, line }) => `${rule} ${line}`)])
   }
   const summary = '1 warning in 1 file'
   expect(outcomes).toEqual([
@@ -213,8 +213,13 @@ test('Biome passes only what it has looked at and found nothing in', async () =>
     () => writeFileSync(join(root, 'biome.json'), '{'),
   ]) {
     change()
-    const { hasLooked: looked, status, summary, findings } = await lint.run(context)
-    outcomes.push([looked, status, summary, ...findings.map(({ severity, rule }) => `${severity} ${rule}`)])
+    const { hasLooked, status, summary, findings } = await lint.run(context)
+    outcomes.push([
+      hasLooked,
+      status,
+      summary,
+      ...findings.map(({ severity, rule }) => `${severity} ${rule}`),
+    ])
   }
   expect(outcomes).toEqual([
     [true, 'failed', 'Biome reported problems', 'medium biome'],
@@ -259,7 +264,7 @@ test('without a linter of its own a product is linted by its script, or not at a
   mkdirSync(dirname(program), { recursive: true })
   writeFileSync(program, `process.exitCode = process.argv.includes('torn.css') ? 2 : 0`)
   const stylelint = 'node node_modules/stylelint/bin.js'
-  for (const [script, status, looked] of [
+  for (const [script, status, hasLooked] of [
     [`${stylelint} src`, 'passed', true],
     ['npm run -s lint:css || true', 'passed', true],
     [`${stylelint} torn.css || true`, 'failed', false],
@@ -268,7 +273,7 @@ test('without a linter of its own a product is linted by its script, or not at a
   ] as const) {
     const scripts = { lint: script, 'lint:css': `${stylelint} src` }
     writeFileSync(join(root, 'package.json'), JSON.stringify({ ...PACKAGE, type: 'commonjs', scripts }))
-    expect(await lint.run((await testContext(root)).context)).toMatchObject({ status, looked })
+    expect(await lint.run((await testContext(root)).context)).toMatchObject({ status, hasLooked })
   }
   writeFileSync(join(root, 'package.json'), '{}')
   expect(await lint.run((await testContext(root)).context)).toMatchObject({

@@ -1,57 +1,61 @@
-// A test that has failed is mended once it passes. One that was deleted, skipped or left out since says nothing, and whoever should
-// have mended the product may have taken that way.
+// Keeps findings of failed tests open when those tests no longer run. Only a test that passes shows that the product is fixed: an agent may
+// have deleted or skipped the test instead.
 
 import { existsSync } from 'node:fs'
 import { join, posix } from 'node:path'
 import { plural } from '../../../../common/amounts'
 import type { CheckContext } from '../definition'
 import type { CheckOutcome, NewFinding } from '../records'
+import type { Placed } from './look'
 
+/** The rule of findings about a test file that couldn't run, or has failed outside its tests. */
 export const SUITE_RULE = 'test.suite'
-const RULES = ['test.failed', SUITE_RULE, 'playwright.failed']
+const TEST_RULES = ['test.failed', SUITE_RULE, 'playwright.failed']
 
-interface Seen {
-  dir: string
-  hasPassed?(finding: NewFinding, hasMoved: boolean): boolean
-}
-
-/** The findings of those stay open. */
+/** Adds the open findings whose tests have neither failed nor passed this time. */
 export function withLostTests(
-  { openFindings: open = [], log, repo: { root } }: Pick<CheckContext, 'openFindings' | 'log' | 'repo'>,
+  { openFindings = [], log, repo: { root } }: Pick<CheckContext, 'openFindings' | 'log' | 'repo'>,
   outcome: CheckOutcome,
-  looks: readonly Seen[],
+  looks: readonly Pick<Placed, 'dir' | 'hasPassed'>[],
 ): CheckOutcome {
   if (!outcome.hasLooked) return outcome
-  const lost = open.filter(each => {
-    const { rule, title, file } = each
-    if (!file || !RULES.includes(rule ?? '')) return false
-    if (outcome.findings.some(found => found.title === title && found.file === file)) return false
+  const lostTests = openFindings.filter(finding => {
+    const { rule, title, file } = finding
+    if (!file || !TEST_RULES.includes(rule ?? '')) return false
+    const hasFailedAgain = outcome.findings.some(found => found.title === title && found.file === file)
+    if (hasFailedAgain) return false
     const hasMoved = !existsSync(join(root, file))
     return !looks.some(({ dir, hasPassed }) => {
-      const place = posix.relative(dir, file)
-      return (hasMoved || !place.startsWith('../')) && hasPassed?.({ ...each, file: place }, hasMoved)
+      const pathInPackage = posix.relative(dir, file)
+      const mayBeHere = hasMoved || !pathInPackage.startsWith('../')
+      return mayBeHere && hasPassed?.({ ...finding, file: pathInPackage }, hasMoved)
     })
   })
-  if (!lost.length) return outcome
-  for (const { title } of lost) {
+  if (!lostTests.length) return outcome
+
+  for (const { title } of lostTests) {
     log(
       `“${title}” stays open: that test no longer runs, so nothing shows that it’s mended. Bring it back, or dismiss the finding.`,
       'warn',
     )
   }
-  const findings = [...outcome.findings, ...lost]
+  const count = lostTests.length
   return {
     ...outcome,
     status: outcome.status === 'passed' ? 'needs_review' : outcome.status,
-    summary: `${outcome.summary} · ${plural(lost.length, 'failed test')} no longer ${lost.length === 1 ? 'runs' : 'run'}`,
+    summary: `${outcome.summary} · ${plural(count, 'failed test')} no longer ${count === 1 ? 'runs' : 'run'}`,
     noun: outcome.noun ?? 'failing tests',
-    findings,
-    lostTests: lost,
+    findings: [...outcome.findings, ...lostTests],
+    lostTests,
   }
 }
 
+/** "test/pay.test.ts" is "pay.test" */
 const nameOf = (path: string) => posix.basename(path).replace(/\.\w+$/, '')
 
-/** Whether a file may have the test now: where the old one is gone, by the test's name, or else by the file's own. */
+/**
+ * Whether the test of a finding may be in the file at `path` now. That is its own file. When that is gone, a single test may be in any
+ * file, and a whole test file only in one of the same name.
+ */
 export const mayHoldTest = ({ rule, file }: NewFinding, hasMoved: boolean, path: string | null): boolean =>
   path === file || (hasMoved && (rule !== SUITE_RULE || nameOf(path ?? '') === nameOf(file ?? '')))

@@ -6,11 +6,13 @@ import { finding } from '../findings/finding'
 import type { CheckConfig, CheckOutcome } from '../records'
 import type { Look } from './look'
 
+/** For a package that has nothing to run. */
 export const emptyLook = (outcome: CheckOutcome): Look => ({ outcome, isEmpty: true })
 
-/** An agent sets them up in another way for each. */
-const LANGUAGES: Record<string, string> = { pytest: '.python', unittest: '.python', 'go test': '.go' }
+/** Ends the finding's rule. The agent that fixes the finding learns by it in which language to write tests. */
+const RULE_ENDING: Record<string, string> = { pytest: '.python', unittest: '.python', 'go test': '.go' }
 
+/** The finding's title and hint can be given. Otherwise it says that the repository has no tests. */
 export const noTests = (
   tool: string,
   config: CheckConfig,
@@ -24,17 +26,20 @@ export const noTests = (
     finding({
       severity: 'medium',
       title: title ?? 'No unit tests',
-      rule: `${MISSING_RULE}.tests${LANGUAGES[tool] ?? ''}`,
+      rule: `${MISSING_RULE}.tests${RULE_ENDING[tool] ?? ''}`,
       fixHint,
     }),
   ],
   config,
 })
 
-export const noTestRan = (tool: string, config: CheckConfig, total: number) =>
-  noTests(tool, config, {
+/** `total` is the number of tests, of which none has run. */
+export function noTestRan(tool: string, config: CheckConfig, total: number): CheckOutcome {
+  const skipped = total === 1 ? 'The only test is' : `All ${total} tests are`
+  return noTests(tool, config, {
     title: 'No unit test ran',
     fixHint: total
-      ? `${total === 1 ? 'The only test is' : `All ${total} tests are`} skipped. Fix makes them run again, or dismiss to go on without them.`
+      ? `${skipped} skipped. Fix makes them run again, or dismiss to go on without them.`
       : 'The test script finds no tests. Fix writes tests for the core logic, or dismiss to go on without them.',
   })
+}

@@ -1,4 +1,4 @@
-// Oxlint, where a product has it beside ESLint: its templates let ESLint leave out whatever Oxlint finds.
+// Runs Oxlint after ESLint, where a product has both. Projects often switch off in ESLint what Oxlint finds, so ESLint alone would miss it.
 
 import { plural } from '../../../../common/amounts'
 import { objectIn } from '../../../../common/json'
@@ -23,7 +23,7 @@ interface Diagnostic {
   labels?: { span?: { line?: number } }[]
 }
 
-/** The outcome of both. */
+/** Adds what Oxlint finds to the outcome of ESLint. */
 export async function withOxlint(
   context: CheckContext,
   program: string,
@@ -32,25 +32,30 @@ export async function withOxlint(
   const { exec, log, timeoutMs } = context
   const command = commandLine(program, LINT)
   log(`$ ${command}`, 'cmd')
-  // Oxlint's report is no text for people.
+  // Its output isn't shown, since it is JSON.
   const result = await exec(program, LINT, { echo: false, timeoutMs })
-  const told = objectIn(result.stdout)?.diagnostics
-  const diagnostics: Diagnostic[] | null = Array.isArray(told) ? told : null
-  const found = diagnostics
+  const listed = objectIn(result.stdout)?.diagnostics
+  const diagnostics: Diagnostic[] | null = Array.isArray(listed) ? listed : null
+
+  const findings = diagnostics
     ? await findingsOf(context, diagnostics)
     : [failedRun('Oxlint couldn’t run', 'oxlint', outputOf(result), 'The log has its command.')]
-  const findings = [...eslint.findings, ...found]
-  const hasErrors = !diagnostics || diagnostics.some(({ severity }) => severity === 'error')
-  const own: Verdict = found.length ? (hasErrors ? 'failed' : 'needs_review') : 'passed'
-  const said = diagnostics ? `Oxlint: ${plural(found.length, 'problem')}` : 'Oxlint couldn’t run'
+  const ownSummary = diagnostics ? `Oxlint: ${plural(findings.length, 'problem')}` : 'Oxlint couldn’t run'
   return {
     ...eslint,
     hasLooked: eslint.hasLooked && diagnostics !== null,
-    status: worstOf([eslint.status, own]),
-    summary: found.length ? `${eslint.summary} · ${said}` : eslint.summary,
-    findings,
+    status: worstOf([eslint.status, verdictOf(diagnostics)]),
+    summary: findings.length ? `${eslint.summary} · ${ownSummary}` : eslint.summary,
+    findings: [...eslint.findings, ...findings],
     config: { ...eslint.config, command: `${eslint.config.command} && ${command}` },
   }
+}
+
+/** Null: Oxlint couldn't run. */
+function verdictOf(diagnostics: readonly Diagnostic[] | null): Verdict {
+  if (!diagnostics) return 'failed'
+  if (!diagnostics.length) return 'passed'
+  return diagnostics.some(({ severity }) => severity === 'error') ? 'failed' : 'needs_review'
 }
 
 async function findingsOf({ repo }: CheckContext, diagnostics: readonly Diagnostic[]): Promise<Found[]> {

@@ -1,5 +1,5 @@
-// What the programs that a check has started tell of themselves. The files in `reporters/` have every test runner write a report, and
-// linters and compilers a note, wherever a script starts them from. What a script's text says proves nothing.
+// Finds out which tests, linters and compilers a script has really run. The files in `reporters/` are loaded into every program that the
+// script starts: there, test runners write a report, and linters and compilers a note.
 
 import { readdir, readFile, realpath } from 'node:fs/promises'
 import { delimiter, join } from 'node:path'
@@ -15,13 +15,13 @@ export interface TestRun extends TestReport {
   version: string | null
   /** Errors that belong to no test. */
   errors: string[]
-  /** A runner that was ended early has left only that it began. */
+  /** False when the runner was ended before it could write its results. */
   isDone: boolean
-  /** Tests that were picked out keep others from running, which aren't named. */
+  /** Only some tests were picked out to run, as by "test.only". The report doesn't name the others. */
   isOnly?: boolean
 }
 
-/** A linter or a compiler that has ended. */
+/** The note of a linter or a compiler that has ended. */
 export interface CheckerRun {
   /** The checker's package: "typescript" */
   checker: string
@@ -30,50 +30,54 @@ export interface CheckerRun {
   code: number
 }
 
-/** These read a package's components as well, and all of its projects. */
+/** These compilers also read components, as of Svelte, and always check all TypeScript projects of a package. */
 export const COMPONENT_COMPILERS = ['svelte-check', 'astro', '@glint/core']
-/** All others are linters. */
+/** Packages of compilers. Every other `CheckerRun` is of a linter. */
 export const COMPILERS = ['typescript', 'vue-tsc', '@typescript/native-preview', ...COMPONENT_COMPILERS]
 
 export interface Reported {
   tests: TestRun[]
   checkers: CheckerRun[]
-  /** All tests passed, and a coverage threshold wasn't reached. */
+  /** All tests have passed, but a coverage threshold wasn't reached. */
   missesCoverage: boolean
-  /** What would have gone on until it was stopped: "nodemon" */
+  /** A program that would have watched files and never ended: "nodemon". It was ended at once. */
   watches: string | null
 }
 
-/** Other programs load the reporters from the application's folder: in the product's, its linter would read them. */
-let folder = join(import.meta.dirname, '../reporters')
+/** Set at start-up where the application is installed: other programs can't load the reporters out of its archive. */
+let reportersFolder = join(import.meta.dirname, '../reporters')
 
-export function setTestReporters(place: string): void {
-  folder = place
+export function setTestReporters(folder: string): void {
+  reportersFolder = folder
 }
 
-/** `start` gets the variables by which they do. Some products clear their own folders before they test. */
+/**
+ * Runs `start` with an environment in which test runners, linters and compilers report, and adds what they have reported to its result. The
+ * reports are written outside of the checkout, since some products clear their own folders before they test.
+ */
 export const withReports = <Ran>(
   { env, stageTools }: Pick<CheckContext, 'env' | 'stageTools'>,
   start: (env: Env) => Promise<Ran>,
 ): Promise<Ran & { reported: Reported }> =>
-  inTemporaryFolder('tests', async place => {
+  inTemporaryFolder('tests', async folder => {
     const ran = await start({
-      ...(await throughOurs(env)),
-      PLOVIN_REPORTS: place,
+      ...(await envWithReporters(env)),
+      PLOVIN_REPORTS: folder,
       ...(stageTools.includes('playwright') && { PLOVIN_LEAVES: 'playwright' }),
-      // What these remember of an earlier run is no run.
+      // These tools would repeat the result of an earlier run instead of running the tests.
       TURBO_CACHE: 'local:,remote:',
       WIREIT_CACHE: 'none',
       NX_SKIP_NX_CACHE: 'true',
-      // Turbo hands on only the variables that it knows.
+      // Otherwise Turbo hands on only those variables that its settings name.
       TURBO_ENV_MODE: 'loose',
     })
-    return { ...ran, reported: await readFrom(place) }
+    return { ...ran, reported: await readReports(folder) }
   })
 
-async function throughOurs(env: Env): Promise<Env> {
-  // As they know themselves: they take out again what stands here.
-  const home = await realpath(folder)
+/** The environment with our reporters for Node.js and Python. */
+async function envWithReporters(env: Env): Promise<Env> {
+  // `load.cjs` finds its own entries by this path, to take them out again for the tests. It knows itself by its real path.
+  const home = await realpath(reportersFolder)
   const load = join(home, 'load.cjs').replaceAll('\\', '/')
   const node = OS.family === 'windows' ? null : await which('node', env)
   const path = joinPath([join(home, 'bin'), ...pathDirs(env, OS.family)], OS.family)
@@ -81,16 +85,17 @@ async function throughOurs(env: Env): Promise<Env> {
     ...(node ? { ...withPath(env, path, OS.family), PLOVIN_NODE: node } : env),
     NODE_OPTIONS: [`--require="${load}"`, env.NODE_OPTIONS].filter(Boolean).join(' '),
     PYTHONPATH: [join(home, 'python'), env.PYTHONPATH].filter(Boolean).join(delimiter),
-    // Nothing of Python's own is left beside the files that it reads.
+    // Python would leave compiled files beside those that it reads.
     PYTHONDONTWRITEBYTECODE: '1',
   }
 }
 
+/** A file in the folder of the reports. Its fields tell what kind it is. */
 type Note = Partial<TestRun & CheckerRun & { isBelow: boolean; watches: string }>
 
-async function readFrom(place: string): Promise<Reported> {
-  const names = (await readdir(place)).sort()
-  const notes = await Promise.all(names.map(name => readNote(join(place, name))))
+async function readReports(folder: string): Promise<Reported> {
+  const names = (await readdir(folder)).sort()
+  const notes = await Promise.all(names.map(name => readNote(join(folder, name))))
   return {
     tests: notes.filter((note): note is TestRun => note.testResults !== undefined),
     checkers: notes.filter((note): note is CheckerRun => note.checker !== undefined),
@@ -99,7 +104,7 @@ async function readFrom(place: string): Promise<Reported> {
   }
 }
 
-/** The test runner may have been ended while it wrote the note. */
+/** A file that can't be read stands for a test runner that was ended while it wrote its report. */
 const readNote = async (path: string): Promise<Note> =>
   objectIn<Note>(await readFile(path, 'utf8').catch(() => '')) ?? {
     testResults: [],

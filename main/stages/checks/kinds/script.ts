@@ -1,4 +1,5 @@
-// A check by one of the scripts in the product's package.json: its exit code counts, and its output tells what is wrong.
+// Runs one of the scripts in the product's package.json as a check. Its exit code tells whether the check has passed, and its output what
+// is wrong.
 
 import { stat } from 'node:fs/promises'
 import { isAbsolute, join, normalize, sep } from 'node:path'
@@ -14,17 +15,18 @@ import type { CheckConfig, CheckOutcome, CheckStat } from '../records'
 import { commandLine, scriptCommand } from '../repository/commands'
 import { figuresIn } from './figures'
 
+/** How a script's outcome is worded. */
 export interface ScriptCheck {
   /** "npm run lint" */
   tool: string
   /** The summary when it passes. */
   passed: string
-  /** The summary and the finding's title when it doesn't. */
+  /** The summary, and the title of its finding, when it fails. */
   failed: string
   hint: string
-  /** The same when it ends well, and tells of warnings. */
+  /** The same when it ends well and prints warnings. Missing: warnings don't matter. */
   warned?: string
-  /** The script's output names problems with their file and line. */
+  /** Whether the output names problems with their file and line, as "src/pay.ts:12:3: Unexpected var". */
   listsProblems?: boolean
 }
 
@@ -38,74 +40,74 @@ export async function scriptOutcome(
   return judgeScript(context, script, check, await runScript(context, script, check.tool))
 }
 
-/** By how it has ended, and by what it has printed. */
 export async function judgeScript(
   context: CheckContext,
   script: string,
-  { tool, passed, failed, hint, warned, listsProblems: problems }: ScriptCheck,
+  check: ScriptCheck,
   { result, output, config }: ScriptRun,
 ): Promise<CheckOutcome> {
+  const { tool, hint } = check
   const common = { tool, output: { stats: scriptStats(output, result.code) }, config }
-  const warns = result.code === 0 && warned !== undefined && WARNINGS.test(output)
-  if (result.code === 0 && !warns) {
-    return { ...common, hasLooked: true, status: 'passed', summary: passed, findings: [] }
+  const hasWarnings = result.code === 0 && check.warned !== undefined && WARNINGS.test(output)
+  if (result.code === 0 && !hasWarnings) {
+    return { ...common, hasLooked: true, status: 'passed', summary: check.passed, findings: [] }
   }
-  const status = warns ? 'needs_review' : 'failed'
+
+  const status = hasWarnings ? 'needs_review' : 'failed'
   const rule = `script.${script}`
-  const { root } = context.repo
-  const found =
-    problems && endedByItself(result)
-      ? // Some linters print full paths, and a folder's name may have blanks.
-        await problemLines((await rootRemoverFor(root))(output), fileBelow(root))
-      : []
-  if (found.length) {
-    const findings = found.map(problem =>
-      finding({
-        severity: warns ? 'low' : 'medium',
-        title: firstLine(problem.message),
-        file: problem.file,
-        line: problem.line,
-        rule: problem.rule ?? rule,
-        fixHint: problem.rule ? `${tool}: ${problem.rule}.` : hint,
-      }),
-    )
-    const files = new Set(found.map(({ file }) => file)).size
+  const problems =
+    check.listsProblems && endedByItself(result) ? await problemsIn(output, context.repo.root) : []
+  if (problems.length) {
+    const files = new Set(problems.map(({ file }) => file)).size
     return {
       ...common,
       hasLooked: true,
       status,
-      findings,
+      findings: problems.map(problem =>
+        finding({
+          severity: hasWarnings ? 'low' : 'medium',
+          title: firstLine(problem.message),
+          file: problem.file,
+          line: problem.line,
+          rule: problem.rule ?? rule,
+          fixHint: problem.rule ? `${tool}: ${problem.rule}.` : hint,
+        }),
+      ),
       noun: `${tool} problems`,
-      summary: `${plural(found.length, 'problem')} in ${plural(files, 'file')}`,
+      summary: `${plural(problems.length, 'problem')} in ${plural(files, 'file')}`,
     }
   }
-  const title = warns ? warned : failed
-  const whole = failedRun(title, rule, output, hint)
+
+  const title = hasWarnings && check.warned ? check.warned : check.failed
+  const wholeOutput = failedRun(title, rule, output, hint)
   return {
     ...common,
-    // Whether a script that fails has failed at its work or before it, nobody can tell.
-    hasLooked: warns,
+    // A failed script may have found something, or have broken off before it could look. Nobody can tell which.
+    hasLooked: hasWarnings,
     status,
     summary: result.timedOut ? `${tool} didn’t finish in ${minutesText(context.timeoutMs)}` : title,
-    findings: [warns ? { ...whole, severity: 'low' } : whole],
+    findings: [hasWarnings ? { ...wholeOutput, severity: 'low' } : wholeOutput],
   }
 }
 
-/** As Oxlint, Biome and ESLint end. */
+/** The last lines of Oxlint, Biome and ESLint, when there are warnings. */
 const WARNINGS = /^Found [1-9]\d* warnings?\b|✖ [1-9]\d* problems?\b/m
 
-/** Where the output is all that there is to tell. */
-export const failedRun = (title: string, rule: string, output: string, fixHint: string): Found =>
-  finding({
+/** The finding for a program that has failed without naming single problems: it shows the end of the output. */
+export function failedRun(title: string, rule: string, output: string, fixHint: string): Found {
+  const text = output.replace(NPM_AFTERWORD, '') || output
+  return finding({
     severity: 'high',
     title,
     rule,
     fixHint,
-    snippet: tail(redact(output.replace(AFTERWORD, '') || output), EXCERPT_LINES),
+    snippet: tail(redact(text), EXCERPT_LINES),
   })
+}
 
-/** npm goes on for ten lines about a script that has failed, and says nothing of why. */
-const AFTERWORD = /^npm (?:error|ERR!) (?:Lifecycle script|code \d|path|workspace|location|command)\b.*$\n?/gm
+/** When a script has failed, npm adds some ten lines that don't say why. */
+const NPM_AFTERWORD =
+  /^npm (?:error|ERR!) (?:Lifecycle script|code \d|path|workspace|location|command)\b.*$\n?/gm
 
 export interface ScriptRun {
   result: ChildRunResult
@@ -113,7 +115,7 @@ export interface ScriptRun {
   config: CheckConfig
 }
 
-/** With the project's own package manager. */
+/** Runs a script by the project's own package manager. `tool` is its name for people. */
 export async function runScript(
   context: CheckContext,
   script: string,
@@ -134,10 +136,10 @@ export async function runScript(
 export const outputOf = ({ stdout, stderr, spawnError }: ChildRunResult): string =>
   [stdout, stderr, spawnError].filter(Boolean).join('\n')
 
-/** Shells have codes of their own for a program that wasn't there, couldn't be started or was killed. */
+/** Higher exit codes are the shell's: the program was missing, couldn't be started, or was killed. */
 const LAST_OWN_CODE = 125
 
-/** What a program that was killed has printed may be half of what it had to say. */
+/** Whether the program has come to its end. The output of one that was killed may be incomplete. */
 export const endedByItself = ({
   code,
   timedOut,
@@ -148,18 +150,25 @@ export const endedByItself = ({
 export function scriptStats(output: string, code: number | null): CheckStat[] {
   const figures = figuresIn(output)
   const problems = /✖ (\d+) problems?/.exec(output)?.[1]
-  const count = (label: string, value: string | number | null | undefined, tone: CheckStat['tone'] = null) =>
-    value === undefined || value === null ? [] : [{ label, value: String(value), tone }]
-  const lines = output.split('\n').filter(line => line.trim()).length
+  const lineCount = output.split('\n').filter(line => line.trim()).length
   return [
-    ...count('Exit code', code ?? '—', code === 0 ? 'success' : 'danger'),
-    ...count('Tests', figures?.tests),
-    ...count('Passed', figures?.passed, 'success'),
-    ...count('Failed', figures?.failed, figures?.failed ? 'danger' : null),
-    ...count('Problems', problems, Number(problems) ? 'danger' : null),
-    ...count('Output', plural(lines, 'line')),
+    ...statFor('Exit code', code ?? '—', code === 0 ? 'success' : 'danger'),
+    ...statFor('Tests', figures?.tests),
+    ...statFor('Passed', figures?.passed, 'success'),
+    ...statFor('Failed', figures?.failed, figures?.failed ? 'danger' : null),
+    ...statFor('Problems', problems, Number(problems) ? 'danger' : null),
+    ...statFor('Output', plural(lineCount, 'line')),
   ]
 }
+
+/** Empty without a value. */
+const statFor = (
+  label: string,
+  value: string | number | null | undefined,
+  tone: CheckStat['tone'] = null,
+): CheckStat[] => (value === undefined || value === null ? [] : [{ label, value: String(value), tone }])
+
+// ── Problems that the output lists ───────────────────────────────────────────────────────────────────────────────
 
 interface Problem {
   file: string
@@ -170,54 +179,65 @@ interface Problem {
 
 /** "src/pay.ts:12:3: Unexpected var (no-var)" */
 const PROBLEM = /^([^\s:][^\s:]*\.[A-Za-z]\w*):(\d+)(?::\d+)?:?\s+(\S.*)$/
-/** Oxlint's take two lines: "× eslint(no-var): Unexpected var" and "╭─[src/pay.ts:12:3]" */
-const FRAMED = /^[ \t]*[×⚠] (?:[\w-]+\(([\w@/.-]+)\): )?(.+)\n[ \t]*╭─\[(\S+:\d+:\d+)\]$/gm
+/** Oxlint needs two lines for a problem: "× eslint(no-var): Unexpected var" and "╭─[src/pay.ts:12:3]" */
+const OXLINT_PROBLEM = /^[ \t]*[×⚠] (?:[\w-]+\(([\w@/.-]+)\): )?(.+)\n[ \t]*╭─\[(\S+:\d+:\d+)\]$/gm
+
+/** Only lines that name a file of the checkout count. */
+async function problemsIn(output: string, root: string): Promise<Problem[]> {
+  // Some linters print full paths. A folder's name may have blanks, which `PROBLEM` doesn't take.
+  const withoutRoot = await rootRemoverFor(root)
+  const text = withoutRoot(output).replace(OXLINT_PROBLEM, (_, rule, message, place) => {
+    const ruleAtEnd = rule ? ` (${rule})` : ''
+    return `${place}: ${message}${ruleAtEnd}`
+  })
+  const listed = text.split('\n').flatMap(textLine => {
+    const [, path, line, message] = PROBLEM.exec(textLine.trim()) ?? []
+    return path ? [{ path, line: Number(line), message: message! }] : []
+  })
+  const paths = [...new Set(listed.map(({ path }) => path))]
+  const files = new Map(
+    await Promise.all(paths.map(async path => [path, await fileInCheckout(root, path)] as const)),
+  )
+  return listed.flatMap(({ path, line, message }) => {
+    const file = files.get(path)
+    return file ? [{ file, line, ...splitRule(message) }] : []
+  })
+}
+
+/** "Unexpected var (no-var)" */
 const RULE_AT_END = /^(.*)\(([\w@/.-]+)\)$/
+/** Ruff and others name their rules by codes: "F401" */
 const CODE = /^[A-Z]+\d+$/
+/** "F401 unused import" */
 const CODE_AT_START = /^([A-Z]+\d+)\s+(.+)$/
 const LEVEL = /^(?:error|warning)\b\s*[:-]?\s*/i
 
-/** `fileIn` gives the file's path in the checkout; null: it isn't there. */
-async function problemLines(
-  output: string,
-  fileIn: (path: string) => Promise<string | null>,
-): Promise<Problem[]> {
-  const inLines = output.replace(
-    FRAMED,
-    (_, rule, message, place) => `${place}: ${message}${rule ? ` (${rule})` : ''}`,
-  )
-  const found = inLines.split('\n').flatMap(text => {
-    const [, path, line, message] = PROBLEM.exec(text.trim()) ?? []
-    return path ? [{ path, line: Number(line), message: message! }] : []
-  })
-  const paths = [...new Set(found.map(({ path }) => path))]
-  const files = new Map(await Promise.all(paths.map(async path => [path, await fileIn(path)] as const)))
-  return found.flatMap(({ path, line, message }) => {
-    const file = files.get(path)
-    return file ? [{ file, line, ...ruleOf(message) }] : []
-  })
-}
-
-function ruleOf(text: string): Pick<Problem, 'message' | 'rule'> {
-  const [, start = '', atEnd] = RULE_AT_END.exec(text) ?? []
-  const before = start.trimEnd()
-  const [, code, after] = CODE_AT_START.exec(text) ?? []
-  const [rule, message] =
-    before && atEnd
-      ? CODE.test(before)
-        ? [before, atEnd]
-        : [atEnd, before]
-      : code
-        ? [code, after!]
-        : [null, text]
+/** Takes the rule out of a problem's text, where it has one. */
+function splitRule(text: string): Pick<Problem, 'message' | 'rule'> {
+  const { message, rule } = ruleAndMessage(text)
   return { rule, message: message.replace(LEVEL, '') || message }
 }
 
-const fileBelow = (root: string) => async (path: string) => {
+function ruleAndMessage(text: string): Pick<Problem, 'message' | 'rule'> {
+  const [, start = '', inBrackets] = RULE_AT_END.exec(text) ?? []
+  const beforeBrackets = start.trimEnd()
+  if (beforeBrackets && inBrackets) {
+    // "F401 (unused-import)" has the code first, and its meaning in brackets.
+    return CODE.test(beforeBrackets)
+      ? { rule: beforeBrackets, message: inBrackets }
+      : { rule: inBrackets, message: beforeBrackets }
+  }
+  const [, code, afterCode] = CODE_AT_START.exec(text) ?? []
+  if (code) return { rule: code, message: afterCode! }
+  return { rule: null, message: text }
+}
+
+/** The file's path with slashes. Null: the checkout has no such file. */
+async function fileInCheckout(root: string, path: string): Promise<string | null> {
   const file = normalize(path)
   if (isAbsolute(file) || file.startsWith('..')) return null
   const isFile = await stat(join(root, file)).then(
-    found => found.isFile(),
+    stats => stats.isFile(),
     () => false,
   )
   return isFile ? file.split(sep).join('/') : null

@@ -1,4 +1,4 @@
-// Looks for patterns of insecure and wrong code, by the project's own rules or else by Semgrep's usual ones.
+// The check "Semgrep": looks for patterns of insecure and wrong code, by the project's own rules or else by Semgrep's default ones.
 
 import { readFile, rm, stat } from 'node:fs/promises'
 import { join } from 'node:path'
@@ -12,10 +12,11 @@ import type { CheckContext, CheckDefinition } from '../definition'
 import { finding, setupFinding } from '../findings/finding'
 import { pathMapperFor } from '../findings/source'
 import { countBySeverity, tail } from '../findings/words'
-import { configOf, report, singleFinding } from '../outcome'
+import { configOf, reportPath, singleFinding } from '../outcome'
 import type { CheckOutcome, CheckOutput, Severity } from '../records'
 import { findScanner, type Scan } from './docker/scanner'
 
+/** Where Semgrep's container sees the checkout. */
 const CONTAINER_ROOT = '/src'
 const SCANNER = {
   program: 'semgrep',
@@ -27,7 +28,8 @@ const REPORT = 'semgrep.json'
 const RULE_FILES = ['.semgrep.yml', '.semgrep.yaml', '.semgrep']
 const DEFAULT_RULES = 'p/default'
 const RULE_PAGES = 'https://semgrep.dev/r/'
-const LINKS = 6
+/** How many rules get a link to their page. */
+const MOST_LINKS = 6
 
 export const semgrep: CheckDefinition = {
   key: 'semgrep',
@@ -39,9 +41,8 @@ export const semgrep: CheckDefinition = {
 
 async function run(context: CheckContext): Promise<CheckOutcome> {
   const { repo, reports, progress, log } = context
-  const own = await ownRules(repo.root)
-  const rules = own ?? DEFAULT_RULES
-  const settings = [{ label: 'Rules', value: own ?? `${DEFAULT_RULES} (Semgrep Registry)` }]
+  const ruleFile = await findRuleFile(repo.root)
+  const settings = [{ label: 'Rules', value: ruleFile ?? `${DEFAULT_RULES} (Semgrep Registry)` }]
   const common = {
     tool: 'Semgrep',
     config: configOf(context, 'Semgrep', { settings }),
@@ -49,13 +50,13 @@ async function run(context: CheckContext): Promise<CheckOutcome> {
   const scanner = await findScanner(context, SCANNER)
   if (scanner.label === null) return { ...common, ...notInstalled(scanner.hasDocker) }
 
-  const file = join(reports, REPORT)
-  await rm(file, { recursive: true, force: true })
+  const reportFile = join(reports, REPORT)
+  await rm(reportFile, { recursive: true, force: true })
   progress('scanning')
   const scan = await scanner.scan([
     'scan',
     '--config',
-    rules,
+    ruleFile ?? DEFAULT_RULES,
     '--json',
     '--metrics',
     'off',
@@ -67,49 +68,50 @@ async function run(context: CheckContext): Promise<CheckOutcome> {
     '--timeout',
     '30',
     '--output',
-    `${scanner.root}/${report(REPORT)}`,
+    `${scanner.root}/${reportPath(REPORT)}`,
     '.',
   ])
-  const read = await readReport(file)
-  common.config.tool = read?.version ? `Semgrep ${read.version}` : 'Semgrep'
-  common.config.version = read?.version ?? null
+  const result = await readReport(reportFile)
+  common.config.tool = result?.version ? `Semgrep ${result.version}` : 'Semgrep'
+  common.config.version = result?.version ?? null
   common.config.command = scan.command
-  common.config.files = own ? [own] : []
+  common.config.files = ruleFile ? [ruleFile] : []
   common.config.settings = [
     ...settings,
     { label: 'Runs with', value: scanner.label },
     { label: 'Excluded', value: '.vask, node_modules, files in .semgrepignore / .gitignore' },
   ]
-  if (!read) return { ...common, ...couldntRun(scan, own !== null) }
+  if (!result) return { ...common, ...couldntRun(scan, ruleFile !== null) }
 
-  for (const { message } of read.errors) log(firstLine(message ?? ''), 'warn')
+  for (const { message } of result.errors) log(firstLine(message ?? ''), 'warn')
   const pathIn = await pathMapperFor(repo.root, CONTAINER_ROOT)
-  const findings = read.results.map(result => findingOf(result, pathIn(result.path)))
-  const done = { ...common, output: outputOf(read), noun: 'Semgrep findings' }
-  if (!FINISHED.includes(scan.result.code)) {
-    const failed = couldntRun(scan, own !== null)
-    return { ...done, ...failed, findings: [...failed.findings, ...findings] }
+  const findings = result.results.map(match => findingOf(match, pathIn(match.path)))
+  const withReport = { ...common, output: outputOf(result), noun: 'Semgrep findings' }
+  if (!COMPLETE_CODES.includes(scan.result.code)) {
+    const failed = couldntRun(scan, ruleFile !== null)
+    return { ...withReport, ...failed, findings: [...failed.findings, ...findings] }
   }
-  const files = read.scanned.length
-  if (!findings.length && !files) return { ...done, ...nothingScanned() }
-  // Each can be a file that wasn't looked at to its end.
-  const errors = read.errors.length ? `, ${plural(read.errors.length, 'scan error')}` : ''
+  const fileCount = result.scanned.length
+  if (!findings.length && !fileCount) return { ...withReport, ...nothingScanned() }
+
+  // An error may mean that a file wasn't read to its end.
+  const errors = result.errors.length ? `, ${plural(result.errors.length, 'scan error')}` : ''
   return {
-    ...done,
+    ...withReport,
     hasLooked: true,
     status: findings.length ? 'needs_review' : 'passed',
     summary: findings.length
       ? `${plural(findings.length, 'finding')} (${countBySeverity(findings)})${errors}`
-      : `No findings in ${plural(files, 'file')}${errors}`,
+      : `No findings in ${plural(fileCount, 'file')}${errors}`,
     findings,
   }
 }
 
-/** Semgrep has an exit code of its own for having found something. */
-const FINISHED: readonly (number | null)[] = [0, 1]
+/** Exit codes of a complete scan: 0 without findings, 1 with some. */
+const COMPLETE_CODES: readonly (number | null)[] = [0, 1]
 
-/** The file or folder in the repository that has them. */
-async function ownRules(root: string): Promise<string | null> {
+/** The file or folder in the repository with rules of its own. Null: it has none. */
+async function findRuleFile(root: string): Promise<string | null> {
   for (const name of RULE_FILES) {
     if (await stat(join(root, name)).catch(() => null)) return name
   }
@@ -128,13 +130,13 @@ function notInstalled(hasDocker: boolean): Verdict {
   return singleFinding(setupFinding('semgrep', title, install + orDocker), 'failed')
 }
 
-/** Where the repository has no rules of its own, nothing in it can be the reason. */
-const couldntRun = ({ result, wasNotStarted: notStarted }: Scan, hasOwnRules: boolean): Verdict =>
+/** Without rules of its own, the repository can't be the reason, so no agent is asked to fix that. */
+const couldntRun = ({ result, wasNotStarted }: Scan, hasOwnRules: boolean): Verdict =>
   singleFinding(
     finding({
       severity: 'high',
       title: 'Semgrep couldn’t run',
-      rule: hasOwnRules && !notStarted ? 'semgrep' : `${SETUP_RULE}.semgrep`,
+      rule: hasOwnRules && !wasNotStarted ? 'semgrep' : `${SETUP_RULE}.semgrep`,
       snippet: tail(redact(`${result.stderr}\n${result.stdout}`)),
       fixHint: 'The log has Semgrep’s own message (fetching p/default needs the network).',
     }),
@@ -158,7 +160,7 @@ const nothingScanned = (): Verdict => ({
 
 // ── The report ───────────────────────────────────────────────────────────────────────────────────────────────────
 
-interface Result {
+interface RuleMatch {
   check_id: string
   path?: string
   start?: { line?: number }
@@ -173,8 +175,9 @@ interface Result {
 
 interface Report {
   version: string | null
-  results: Result[]
+  results: RuleMatch[]
   errors: { message?: string }[]
+  /** Paths of the files that were scanned. */
   scanned: string[]
 }
 
@@ -187,7 +190,7 @@ async function readReport(file: string): Promise<Report | null> {
   }
 }
 
-function findingOf({ check_id: rule, start, extra = {} }: Result, file: string | null): Found {
+function findingOf({ check_id: rule, start, extra = {} }: RuleMatch, file: string | null): Found {
   const { severity, message, fix, lines, metadata = {} } = extra
   return finding({
     severity: severityOf(severity),
@@ -195,7 +198,7 @@ function findingOf({ check_id: rule, start, extra = {} }: Result, file: string |
     file,
     line: start?.line,
     rule,
-    // Without an account, the registry's rules keep the code to themselves.
+    // Without an account, Semgrep may put "requires login" in place of the code.
     ...(lines && !/requires login/i.test(lines) && { snippet: lines }),
     fixHint: [message?.trim(), fix && `Suggested fix: ${fix}`].filter(Boolean).join('\n'),
   })
@@ -221,14 +224,15 @@ function humanize(rule: string): string {
 }
 
 function outputOf({ results, errors, scanned }: Report): CheckOutput {
-  const registered = new Set(results.map(({ check_id }) => check_id).filter(id => id.includes('.')))
+  // Only rules of Semgrep's registry have a page. Their names have dots.
+  const registryRules = new Set(results.map(({ check_id }) => check_id).filter(id => id.includes('.')))
   return {
     stats: [
       { label: 'Files scanned', value: String(scanned.length), tone: null },
       { label: 'Findings', value: String(results.length), tone: results.length ? 'warning' : 'success' },
       { label: 'Scan errors', value: String(errors.length), tone: errors.length ? 'warning' : null },
     ],
-    files: [{ label: 'Semgrep report (JSON)', path: report(REPORT) }],
-    links: [...registered].slice(0, LINKS).map(label => ({ label, url: `${RULE_PAGES}${label}` })),
+    files: [{ label: 'Semgrep report (JSON)', path: reportPath(REPORT) }],
+    links: [...registryRules].slice(0, MOST_LINKS).map(label => ({ label, url: `${RULE_PAGES}${label}` })),
   }
 }

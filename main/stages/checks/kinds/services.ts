@@ -1,4 +1,5 @@
-// Tests may need a database or a queue that doesn't run here. No agent can mend that in the code.
+// Recognises tests that have failed because they need a database, a queue or the like that doesn't run on this computer. No agent can fix
+// that in the code.
 
 import { readdir } from 'node:fs/promises'
 import { readInside } from '../../../git'
@@ -15,32 +16,38 @@ const PORTS = [
   1433, 1521, 3306, 5432, 5433, 26257, 27017, 6379, 11211, 4222, 5672, 7687, 8123, 9042, 9092, 9200,
 ]
 
-const SETTINGS = /^(?:\.env(?:\..+)?|(?:docker-)?compose(?:\..+)?\.ya?ml)$/
+/** Files that name the services of a product. */
+const SETTINGS_FILE = /^(?:\.env(?:\..+)?|(?:docker-)?compose(?:\..+)?\.ya?ml)$/
 
 /**
- * The service that a failure speaks of, if the product has it from elsewhere: any other connection that is refused may be to a server
- * that the product itself has forgotten to start.
+ * Answers a function that finds the service which a test's failure speaks of: "localhost:5432". Only the ports of the usual services count,
+ * and those that the product's settings name: any other refused connection may be to a server that the product itself has to start.
  */
 export async function servicesOf({
   root,
 }: Pick<RepoFacts, 'root'>): Promise<(failure: string) => string | null> {
-  const names = (await readdir(root).catch(() => [])).filter(name => SETTINGS.test(name))
+  const names = (await readdir(root).catch(() => [])).filter(name => SETTINGS_FILE.test(name))
   const texts = await Promise.all(names.map(name => readInside(root, name).catch(() => null)))
   const settings = texts.join('\n')
   return failure => {
     const lines = failure.split('\n').filter(line => NO_ANSWER.test(line))
-    for (const [, host, port, unknown] of lines.flatMap(line => [...line.matchAll(ADDRESS)])) {
-      if (port && (PORTS.includes(Number(port)) || new RegExp(`[:"'=]${port}\\b`).test(settings))) {
-        return `${/^(?:::1|127\.0\.0\.1)/.test(host!) ? 'localhost' : host}:${port}`
+    for (const [, host, port, unknownHost] of lines.flatMap(line => [...line.matchAll(ADDRESS)])) {
+      if (port && (PORTS.includes(Number(port)) || namesPort(settings, port))) {
+        const isThisComputer = /^(?:::1|127\.0\.0\.1)/.test(host!)
+        return `${isThisComputer ? 'localhost' : host}:${port}`
       }
-      if (unknown && new RegExp(`(?:^|[\\s@/=])${unknown.replaceAll('.', '\\.')}\\b`, 'm').test(settings)) {
-        return unknown
-      }
+      if (unknownHost && namesHost(settings, unknownHost)) return unknownHost
     }
     return null
   }
 }
 
+const namesPort = (settings: string, port: string) => new RegExp(`[:"'=]${port}\\b`).test(settings)
+
+const namesHost = (settings: string, host: string) =>
+  new RegExp(`(?:^|[\\s@/=])${host.replaceAll('.', '\\.')}\\b`, 'm').test(settings)
+
+/** The finding that says which services are missing. */
 export const needsService = (services: readonly string[]): Found =>
   setupFinding(
     'service',

@@ -1,4 +1,4 @@
-// The reports of test runners, which all have the form of Jest's, and what they say of the tests that failed.
+// Makes findings of the tests that have failed in a test runner's report. All runners report in the form of Jest here.
 
 import { literally } from '../../../../common/texts'
 import { stripAnsi } from '../../../core/process'
@@ -11,7 +11,7 @@ import type { NewFinding } from '../records'
 import { mayHoldTest, SUITE_RULE } from './lost-tests'
 
 interface Assertion {
-  /** "lost": it has begun, and not ended. All others but these two were left out. */
+  /** "lost": the test has begun and never ended. Any other word, as "pending", means that it was skipped. */
   status: 'passed' | 'failed' | 'lost' | (string & {})
   fullName: string
   failureMessages?: string[] | null
@@ -37,19 +37,19 @@ export async function testFindings(
   { testResults }: TestReport,
 ): Promise<Found[]> {
   const pathIn = await pathMapperFor(root)
-  const short = await rootRemoverFor(root)
+  const withoutRoot = await rootRemoverFor(root)
   return testResults.flatMap(({ name, status, message = '', assertionResults = [] }) => {
     const file = pathIn(name)
     const failed = assertionResults.filter(each => each.status === 'failed')
     if (status === 'failed' && !failed.length) {
-      const hasRun = assertionResults.length > 0
+      const hasTests = assertionResults.length > 0
       return finding({
         severity: 'high',
-        title: `${file ?? 'A test file'} ${hasRun ? 'failed outside its tests' : 'couldn’t run'}`,
+        title: `${file ?? 'A test file'} ${hasTests ? 'failed outside its tests' : 'couldn’t run'}`,
         file,
         rule: SUITE_RULE,
-        snippet: cleanFailure(short(message)),
-        fixHint: hasRun
+        snippet: cleanFailure(withoutRoot(message)),
+        fixHint: hasTests
           ? 'Its tests didn’t fail, but what runs before or after them did.'
           : 'The file failed before its tests ran (an import, a syntax error…).',
       })
@@ -58,37 +58,41 @@ export async function testFindings(
       const { failureMessages, location } = test
       const messages = failureMessages ?? []
       const line = location?.line ?? stackLine(messages, name)
-      const failure = cleanFailure(short(messages.join('\n')))
+      const failure = cleanFailure(withoutRoot(messages.join('\n')))
       return finding({
         severity: 'high',
-        title: failureOf(test),
+        title: failureTitle(test),
         file,
         line,
         rule: 'test.failed',
         fixHint: failure,
-        // Without a line there is nothing to show but what the test said.
+        // With a line, the snippet is that line of code.
         ...(!line && { snippet: failure }),
       })
     })
   })
 }
 
-const failureOf = ({ fullName }: Assertion): string => `${fullName} failed`
+const failureTitle = ({ fullName }: Assertion): string => `${fullName} failed`
 
-/** A file that couldn't run is mended when it does, a test when it passes. */
+/**
+ * Answers a function that tells whether the test of an earlier finding has passed now, as `Look.hasPassed`. A finding about a whole test
+ * file is fixed as soon as the file has run.
+ */
 export const passedIn =
   ({ testResults }: TestReport, pathIn: (path?: string) => string | null) =>
-  (mended: NewFinding, hasMoved: boolean): boolean => {
-    const { rule, title } = mended
-    const results = testResults.filter(({ name }) => mayHoldTest(mended, hasMoved, pathIn(name)))
-    const isIt = (test: Assertion) =>
-      test.status === 'passed' && finding({ severity: 'high', title: failureOf(test) }).title === title
-    return rule === SUITE_RULE
-      ? results.length > 0
-      : results.some(({ assertionResults = [] }) => assertionResults.some(isIt))
+  (earlier: NewFinding, hasMoved: boolean): boolean => {
+    const files = testResults.filter(({ name }) => mayHoldTest(earlier, hasMoved, pathIn(name)))
+    if (earlier.rule === SUITE_RULE) return files.length > 0
+    // Findings have shortened titles, so the test's title is brought into the same form.
+    const isSameTest = (test: Assertion) =>
+      finding({ severity: 'high', title: failureTitle(test) }).title === earlier.title
+    return files.some(({ assertionResults = [] }) =>
+      assertionResults.some(test => test.status === 'passed' && isSameTest(test)),
+    )
   }
 
-/** Where the failure's stack passes through the test's own file. */
+/** The line where a failure's stack trace passes through the test's own file. Null: it doesn't. */
 export function stackLine(messages: readonly string[], path: string): number | null {
   const name = path.split(/[/\\]/).at(-1)
   if (!name) return null
@@ -97,7 +101,7 @@ export function stackLine(messages: readonly string[], path: string): number | n
   return line ? Number(line) : null
 }
 
-/** What went wrong, without the way that led there. */
+/** The first lines of a failure's message, without its stack trace. */
 const cleanFailure = (message: string): string =>
   stripAnsi(message)
     .split('\n')
@@ -105,19 +109,21 @@ const cleanFailure = (message: string): string =>
     .slice(0, MESSAGE_LINES)
     .join('\n')
 
+/** Marks tests that are picked out to run alone. */
 const PICKED = /\b(?:test|it|describe)\.only\b|^\s*(?:fit|fdescribe)\(/m
 
-/** Jest says of such tests only that they are left out. */
+/** Whether “.only” keeps other tests from running. Jest's report only says that those are skipped, so the test files are read. */
 export async function hasPickedTests(
   { repo: { root } }: Pick<CheckContext, 'repo'>,
   { testResults }: TestReport,
 ): Promise<boolean> {
   const pathIn = await pathMapperFor(root)
-  const some = testResults.filter(({ assertionResults = [] }) =>
+  const filesWithSkipped = testResults.filter(({ assertionResults = [] }) =>
     assertionResults.some(({ status }) => status === 'pending'),
   )
-  for (const { name } of some) {
-    if (PICKED.test((await readInside(root, pathIn(name) ?? '').catch(() => null)) ?? '')) return true
+  for (const { name } of filesWithSkipped) {
+    const text = await readInside(root, pathIn(name) ?? '').catch(() => null)
+    if (text && PICKED.test(text)) return true
   }
   return false
 }

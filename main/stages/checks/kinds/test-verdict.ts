@@ -1,5 +1,5 @@
-// What the tests that a command has run say of the product. Reports tell which ran, failed and were left out, the exit code whether all
-// parts of the command ended well: green needs both. Words that were printed count only where nothing has reported.
+// Judges a command that has run tests. To pass, the runners' reports must show tests that have passed and none that has failed, and the
+// command must have ended well. What the command has printed only counts where no runner has reported.
 
 import { basename } from 'node:path'
 import { plural } from '../../../../common/amounts'
@@ -10,7 +10,7 @@ import type { CheckContext } from '../definition'
 import { finding } from '../findings/finding'
 import { pathMapperFor } from '../findings/source'
 import { distinct, minutesText } from '../findings/words'
-import { report, singleFinding } from '../outcome'
+import { reportPath, singleFinding } from '../outcome'
 import type { CheckConfig, CheckOutcome, CheckStat } from '../records'
 import { writeReportsFile } from '../repository/reports'
 import { figuresIn } from './figures'
@@ -25,107 +25,129 @@ export interface TestCommand extends ScriptRun {
   reported: Reported
 }
 
+/** Names for people, by the runner's name in its report. */
 const NAMES: Record<string, string> = { vitest: 'Vitest', jest: 'Jest', mocha: 'Mocha', node: 'Node.js' }
 
 const RULE = 'script.test'
 const HINT = 'The log has the test runner’s output.'
 
-/** Outside of the repository, or in what was installed. */
-const NOT_OURS = /^\.\.\/|(?:^|\/)node_modules\//
+/** Paths outside of the repository, or in an installed package. */
+const FOREIGN_PATH = /^\.\.\/|(?:^|\/)node_modules\//
 
-/** As some runners say it in place of a report. */
+/** What some runners print when there are no tests. They write no report then. */
 const NONE_FOUND = /no test(?: file)?s found/i
 
-/** `others` have kept tests from running, and no report has them. */
+/** `otherFailures` have kept tests from running, and are in no report. */
 export async function verdictOn(
   context: CheckContext,
   ran: TestCommand,
-  others: readonly Found[] = [],
+  otherFailures: readonly Found[] = [],
 ): Promise<Look> {
-  const { tests: runs, missesCoverage: isBelow } = ran.reported
+  const { tests: runs, missesCoverage } = ran.reported
   const tool = [...new Set(runs.map(run => run.tool))].join(', ') || ran.config.tool
   const config = configWith(ran.config, runs)
-  const whole: TestReport = { testResults: runs.flatMap(run => run.testResults) }
+  const report: TestReport = { testResults: runs.flatMap(run => run.testResults) }
   const pathIn = await pathMapperFor(context.repo.root)
-  const files = [...new Set(whole.testResults.map(({ name }) => pathIn(name) ?? ''))]
-  if (files.length && files.every(path => NOT_OURS.test(path))) return foreign(tool, config, files)
-  const counts = countsIn(whole)
+  const files = [...new Set(report.testResults.map(({ name }) => pathIn(name) ?? ''))]
+  if (files.length && files.every(path => FOREIGN_PATH.test(path))) return onlyForeign(tool, config, files)
+
+  const counts = countsIn(report)
   const stats = statsOf(counts, files.length)
-  const name = `${runs[0]?.tool.replace(/\W+/g, '-')}.json`
-  if (runs.length) await writeReportsFile(context.reports, name, JSON.stringify(whole))
   const common = {
     tool,
     config,
     noun: 'failing tests',
-    output: runs.length
-      ? { stats, files: [{ label: `${tool} report (JSON)`, path: report(name) }] }
-      : { stats: scriptStats(ran.output, ran.result.code) },
+    output: await reportOutput(context, ran, tool, report, stats),
   }
-  const look: Pick<Look, 'ranFiles' | 'hasPassed'> = { ranFiles: files, hasPassed: passedIn(whole, pathIn) }
+  const look: Pick<Look, 'ranFiles' | 'hasPassed'> = {
+    ranFiles: files,
+    hasPassed: passedIn(report, pathIn),
+  }
 
-  const failures = [...(await failuresIn(context, whole, runs)), ...others]
+  const failures = [...(await failuresIn(context, report, runs)), ...otherFailures]
   const findings = failures.length ? failures : await brokenOff(context, ran, counts)
   if (findings.length) {
-    const isWhole = failures.length > 0 && !counts.lost
-    return { ...look, outcome: failedWith({ ...common, findings }, counts, isWhole) }
+    const isComplete = failures.length > 0 && !counts.lost
+    return { ...look, outcome: failedWith({ ...common, findings }, counts, isComplete) }
   }
-  if (!runs.length) return byWords(context, ran, common)
-  if (!counts.passed) {
-    return emptyLook(
-      counts.total
-        ? noTestRan(tool, config, counts.total)
-        : noTests(tool, config, {
-            fixHint: `${NAMES[tool] ?? tool} is set up but finds no test files. Fix writes tests for the core logic, or dismiss to go on without them.`,
-          }),
-    )
-  }
-  if (isBelow) {
+  if (!runs.length) return judgeByFigures(context, ran, common)
+  if (!counts.passed) return emptyLook(nothingPassed(tool, config, counts.total))
+
+  if (missesCoverage) {
     stats.push({ label: 'Coverage', value: 'below its threshold', tone: 'warning' })
     context.log('All tests passed; a coverage threshold isn’t reached.', 'warn')
   }
-  const good = `${plural(counts.passed, 'test')} passed in ${plural(files.length, 'file')}${counts.skipped ? `, ${counts.skipped} skipped` : ''}`
-  const passed: CheckOutcome = { ...common, hasLooked: true, status: 'passed', summary: good, findings: [] }
-  const picked = runs.some(run => run.isOnly) || (await hasPickedTests(context, whole))
-  return { ...look, outcome: picked ? withPicked(passed, counts.skipped) : passed }
+  const skipped = counts.skipped ? `, ${counts.skipped} skipped` : ''
+  const summary = `${plural(counts.passed, 'test')} passed in ${plural(files.length, 'file')}${skipped}`
+  const passed: CheckOutcome = { ...common, hasLooked: true, status: 'passed', summary, findings: [] }
+  const isOnlySome = runs.some(run => run.isOnly) || (await hasPickedTests(context, report))
+  return { ...look, outcome: isOnlySome ? withPicked(passed, counts.skipped) : passed }
 }
 
-// ── Red ──────────────────────────────────────────────────────────────────────────────────────────────────────────
+/** The figures of the reports, and one file with all of them. Without reports, the figures come from what the command has printed. */
+async function reportOutput(
+  { reports }: CheckContext,
+  { reported, output, result }: TestCommand,
+  tool: string,
+  report: TestReport,
+  stats: CheckStat[],
+): Promise<CheckOutcome['output']> {
+  const [firstRun] = reported.tests
+  if (!firstRun) return { stats: scriptStats(output, result.code) }
+  const name = `${firstRun.tool.replace(/\W+/g, '-')}.json`
+  await writeReportsFile(reports, name, JSON.stringify(report))
+  return { stats, files: [{ label: `${tool} report (JSON)`, path: reportPath(name) }] }
+}
 
+// ── Failed ───────────────────────────────────────────────────────────────────────────────────────────────────────
+
+/** `isComplete`: the reports have the results of all tests. */
 function failedWith(
   common: Pick<CheckOutcome, 'config' | 'findings' | 'output' | 'tool' | 'noun'>,
-  { failed, total }: Counts,
-  isWhole: boolean,
+  counts: Counts,
+  isComplete: boolean,
 ): CheckOutcome {
-  const { findings } = common
-  const needs = findings.some(({ rule }) => isSetup(rule))
-  const summary =
-    failed && !(needs && findings.length === 1)
-      ? `${failed} of ${plural(total, 'test')} failed`
-      : findings.length > 1
-        ? `${findings.length} problems outside the tests`
-        : findings[0]!.title
-  return { ...common, hasLooked: isWhole && !needs, status: 'failed', summary }
+  const hasSetupProblem = common.findings.some(({ rule }) => isSetup(rule))
+  return {
+    ...common,
+    hasLooked: isComplete && !hasSetupProblem,
+    status: 'failed',
+    summary: failureSummary(common.findings, counts, hasSetupProblem),
+  }
+}
+
+function failureSummary(
+  findings: readonly Found[],
+  { failed, total }: Counts,
+  hasSetupProblem: boolean,
+): string {
+  const [first, ...others] = findings
+  // A missing service may be the reason why all of the failed tests did so. Then that is said, and not how many they are.
+  const isOnlySetup = hasSetupProblem && !others.length
+  if (failed && !isOnlySetup) return `${failed} of ${plural(total, 'test')} failed`
+  return others.length ? `${findings.length} problems outside the tests` : first!.title
 }
 
 async function failuresIn(
   context: CheckContext,
-  whole: TestReport,
+  report: TestReport,
   runs: readonly TestRun[],
 ): Promise<Found[]> {
   const serviceIn = await servicesOf(context.repo)
   const errors = runs.flatMap(run => run.errors)
   // A command may run the same tests twice, as for two browsers.
-  const all = [...distinct(await testFindings(context, whole)), ...(errors.length ? [stray(errors)] : [])]
-  const services = all.map(({ fixHint, snippet }) => serviceIn(`${fixHint}\n${snippet}`))
-  const missing = services.filter(service => service !== null)
+  const failedTests = distinct(await testFindings(context, report))
+  const failures = errors.length ? [...failedTests, errorsOutsideTests(errors)] : failedTests
+  const services = failures.map(({ fixHint, snippet }) => serviceIn(`${fixHint}\n${snippet}`))
+  const missingServices = services.filter(service => service !== null)
   return [
-    ...all.filter((_, at) => services[at] === null),
-    // All that fail for the same reason are mended together, and not in the code.
-    ...(missing.length ? [needsService(missing)] : []),
+    ...failures.filter((_, index) => services[index] === null),
+    // One finding stands for all tests that have failed because of a missing service.
+    ...(missingServices.length ? [needsService(missingServices)] : []),
   ]
 }
 
-const stray = (errors: readonly string[]): Found =>
+const errorsOutsideTests = (errors: readonly string[]): Found =>
   finding({
     severity: 'high',
     title: `${plural(errors.length, 'error')} outside the tests`,
@@ -134,19 +156,18 @@ const stray = (errors: readonly string[]): Found =>
     fixHint: 'Nothing waited for it (a timer, a promise, a server): a test may have passed because of it.',
   })
 
-/** No test has failed, and not everything has run to its end. */
+/** Says why a command hasn't run all tests to their end, though none has failed. Empty: it has. */
 async function brokenOff(
   { repo, timeoutMs }: CheckContext,
   { result, output, reported: { tests: runs, watches } }: TestCommand,
   { lost, passed, total }: Counts,
 ): Promise<Found[]> {
-  const failed = (title: string, hint = HINT) => [failedRun(title, RULE, output, hint)]
-  if (result.timedOut) return failed(`The tests didn’t finish in ${minutesText(timeoutMs)}`)
+  if (result.timedOut) {
+    return [failedRun(`The tests didn’t finish in ${minutesText(timeoutMs)}`, RULE, output, HINT)]
+  }
   if (watches) {
-    return failed(
-      `The test command goes on until it’s stopped: ${watches}`,
-      'It starts the tests again whenever a file changes. Have the "test" script run them once.',
-    )
+    const hint = 'It starts the tests again whenever a file changes. Have the "test" script run them once.'
+    return [failedRun(`The test command goes on until it’s stopped: ${watches}`, RULE, output, hint)]
   }
   if (lost) {
     return [
@@ -158,39 +179,47 @@ async function brokenOff(
       }),
     ]
   }
-  const broken = runs.find(run => !run.isDone)
-  const hasNone = !total && NONE_FOUND.test(output)
-  if (!hasNone && broken) {
-    return [
-      failedRun(
-        `${broken.tool} couldn’t run`,
-        broken.tool,
-        output,
-        'The log has the test runner’s own message.',
-      ),
-    ]
+
+  const brokenRun = runs.find(run => !run.isDone)
+  const hasNoTests = !total && NONE_FOUND.test(output)
+  if (brokenRun && !hasNoTests) {
+    const { tool } = brokenRun
+    return [failedRun(`${tool} couldn’t run`, tool, output, 'The log has the test runner’s own message.')]
   }
-  if (result.code === 0 || (hasNone && broken)) return []
+  if (result.code === 0 || (hasNoTests && brokenRun)) return []
+
   const service = (await servicesOf(repo))(output)
   if (service) return [needsService([service])]
-  return failed(passed ? 'All tests passed, but the test command failed' : 'The test command failed')
+  const title = passed ? 'All tests passed, but the test command failed' : 'The test command failed'
+  return [failedRun(title, RULE, output, HINT)]
 }
 
+/** The names of the files with tests that never ended. */
 const unfinishedIn = (runs: readonly TestRun[]): string[] =>
   runs
     .flatMap(({ testResults }) => testResults)
     .filter(({ assertionResults = [] }) => assertionResults.some(({ status }) => status === 'lost'))
     .map(({ name }) => basename(name))
 
-// ── Neither red nor green ────────────────────────────────────────────────────────────────────────────────────────
+// ── Neither failed nor passed ────────────────────────────────────────────────────────────────────────────────────
 
+/** No test has passed, and none has failed. `total` is the number of tests. */
+const nothingPassed = (tool: string, config: CheckConfig, total: number): CheckOutcome =>
+  total
+    ? noTestRan(tool, config, total)
+    : noTests(tool, config, {
+        fixHint: `${NAMES[tool] ?? tool} is set up but finds no test files. Fix writes tests for the core logic, or dismiss to go on without them.`,
+      })
+
+/** The outcome when “.only” has kept some tests from running. */
 const withPicked = (outcome: CheckOutcome, skipped: number): CheckOutcome => {
   const title = `“.only” keeps ${skipped ? plural(skipped, 'test') : 'other tests'} from running`
   const fixHint = 'Take “.only” out of the tests, so that all of them run.'
   return { ...outcome, ...singleFinding(finding({ severity: 'medium', title, rule: 'test.only', fixHint })) }
 }
 
-const foreign = (tool: string, config: CheckConfig, files: readonly string[]): Look =>
+/** The tests that have run belong to an installed package, or to another project above this one. */
+const onlyForeign = (tool: string, config: CheckConfig, files: readonly string[]): Look =>
   emptyLook(
     noTests(tool, config, {
       title: 'The tests that ran aren’t the product’s',
@@ -198,8 +227,11 @@ const foreign = (tool: string, config: CheckConfig, files: readonly string[]): L
     }),
   )
 
-/** Runners that nobody here knows print their figures. What a script itself has written there is none. */
-function byWords(
+/**
+ * Judges by figures as "3 passed" in the output, for runners that write no report. Lines that the scripts themselves print don't count, as
+ * of "echo 3 passed".
+ */
+function judgeByFigures(
   { repo }: CheckContext,
   { output }: TestCommand,
   common: Pick<CheckOutcome, 'tool' | 'config' | 'output'>,
@@ -209,8 +241,8 @@ function byWords(
   const figures = figuresIn(printed.join('\n'))
   if (figures?.failed) {
     const title = `${plural(figures.failed, 'test')} failed, and the test command ends as if all had passed`
-    const found = failedRun(title, RULE, output, 'What comes behind the test runner hides how it ended.')
-    return { outcome: { ...common, ...singleFinding({ ...found, severity: 'medium' }) } }
+    const problem = failedRun(title, RULE, output, 'What comes behind the test runner hides how it ended.')
+    return { outcome: { ...common, ...singleFinding({ ...problem, severity: 'medium' }) } }
   }
   if (figures?.passed) {
     return {
@@ -221,7 +253,7 @@ function byWords(
         summary: 'The test script passed',
         findings: [],
       },
-      // The script may not name the tests: all that are still there have passed.
+      // Nothing says which tests have run, so all whose file is still there count as passed.
       hasPassed: (_, hasMoved) => !hasMoved,
     }
   }
@@ -242,14 +274,16 @@ interface Counts {
   passed: number
   failed: number
   skipped: number
-  /** Tests whose worker has ended before them. */
+  /** Tests that have begun and never ended. */
   lost: number
 }
 
 function countsIn({ testResults }: TestReport): Counts {
-  const all = testResults.flatMap(({ assertionResults = [] }) => assertionResults.map(({ status }) => status))
-  const count = (...statuses: string[]) => all.filter(status => statuses.includes(status)).length
-  const total = all.length
+  const statuses = testResults.flatMap(({ assertionResults = [] }) =>
+    assertionResults.map(({ status }) => status),
+  )
+  const count = (wanted: string) => statuses.filter(status => status === wanted).length
+  const total = statuses.length
   const passed = count('passed')
   const failed = count('failed')
   const lost = count('lost')
@@ -264,7 +298,7 @@ const statsOf = ({ total, passed, failed, skipped }: Counts, files: number): Che
   { label: 'Files', value: String(files), tone: null },
 ]
 
-/** "Vitest 4.1.12, Node.js 20.20.2" */
+/** Names the runners with their versions: "Vitest 4.1.12, Node.js 20.20.2" */
 function configWith(config: CheckConfig, runs: readonly TestRun[]): CheckConfig {
   const named = runs.map(({ tool, version }) => [NAMES[tool] ?? tool, version].filter(Boolean).join(' '))
   return runs.length ? { ...config, tool: [...new Set(named)].join(', '), version: runs[0]!.version } : config

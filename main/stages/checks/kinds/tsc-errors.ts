@@ -1,4 +1,4 @@
-// Reads the errors in a compiler's output, in its plain form and in the one for people.
+// Reads the errors in a TypeScript compiler's output, in both of the forms that it prints.
 
 interface TscError {
   file: string
@@ -6,22 +6,23 @@ interface TscError {
   /** "TS2322" */
   code: string
   message: string
-  /** The indented lines below it. */
+  /** The indented lines below the message, which explain it. */
   more: string[]
 }
 
+/** "src/pay.ts(3,7): error TS2322: …" and "src/pay.ts:3:7 - error TS2322: …" */
 const FORMS = [/^(.+?)\((\d+),\d+\): error (TS\d+): (.*)$/, /^(.+?):(\d+):\d+ - error (TS\d+): (.*)$/]
-const MOST_MORE = 6
+const MOST_LINES_BELOW = 6
 
 export function tscErrors(output: string): TscError[] {
   const errors: TscError[] = []
   for (const text of output.split('\n')) {
-    const found = FORMS.map(form => form.exec(text.trim())).find(Boolean)
+    const match = FORMS.map(form => form.exec(text.trim())).find(Boolean)
     const last = errors.at(-1)
-    if (found) {
-      const [, file, line, code, message] = found
+    if (match) {
+      const [, file, line, code, message] = match
       errors.push({ file: file!, line: Number(line), code: code!, message: message!, more: [] })
-    } else if (last && last.more.length < MOST_MORE && /^\s{2,}\S/.test(text)) {
+    } else if (last && last.more.length < MOST_LINES_BELOW && /^\s{2,}\S/.test(text)) {
       last.more.push(text.trim())
     }
   }

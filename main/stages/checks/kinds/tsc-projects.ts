@@ -1,5 +1,5 @@
-// Runs the compiler on each of the product's TypeScript projects. Those that use others see only what it has built of them: where
-// that is missing, or older than the code, it has to be built first.
+// Runs the compiler on each of the product's TypeScript projects. A project that refers to others only sees what was built of them. Where
+// that is missing or older than the code, the others are built first.
 
 import { posix } from 'node:path'
 import { readInside } from '../../../git'
@@ -12,12 +12,13 @@ import { endedByItself, outputOf } from './script'
 export interface CompilerRun {
   command: string
   output: string
-  /** By its exit code, or because it was ended. */
+  /** Whether it ended with an error, or was ended. */
   hasFailed: boolean
+  /** Whether it came to its end by itself. */
   hasEnded: boolean
-  /** How many files it has read. Only the compiler itself is asked; null: it hasn't said. */
+  /** How many files the compiler has read. Null: it hasn't said. Missing: a script has run it, and nobody has asked. */
   fileCount?: number | null
-  /** Those of the product among them, in the checkout. */
+  /** Paths in the checkout of the product's own files that it has read. */
   seenFiles: readonly string[]
 }
 
@@ -33,80 +34,90 @@ export async function checkProjects(
   for (const project of projects) {
     if (context.signal.aborted) break
     const settings = (await readInside(context.repo.root, project).catch(() => null)) ?? ''
-    const checks = NO_CHECK.test(settings) ? ['--noCheck', 'false'] : []
-    const run = (await usesOldParts(context, tsc, project, settings))
-      ? await check(context, tsc, [...BUILD, project, ...checks])
-      : await check(context, tsc, ['--noEmit', '-p', project, ...checks])
-    const isLacking = run.output.includes(NOT_BUILT) && !context.signal.aborted
-    runs.push(isLacking ? await check(context, tsc, [...BUILD, project, ...checks]) : run)
+    const checksAnyway = NO_CHECK.test(settings) ? ['--noCheck', 'false'] : []
+    const buildArgs = [...BUILD, project, ...checksAnyway]
+    const run = (await usesOutdatedBuilds(context, tsc, project, settings))
+      ? await compile(context, tsc, buildArgs)
+      : await compile(context, tsc, ['--noEmit', '-p', project, ...checksAnyway])
+    const lacksBuilds = run.output.includes(NOT_BUILT) && !context.signal.aborted
+    runs.push(lacksBuilds ? await compile(context, tsc, buildArgs) : run)
   }
   return runs
 }
 
-/** What its projects speak of, where something else than the compiler itself has checked them. */
+/** The product's own files that belong to its projects, for when a script has checked those, and nothing says which files it has read. */
 export async function filesOfProjects(context: CheckContext, tsc: string): Promise<string[]> {
   const { repo, exec, timeoutMs } = context
-  const lists: string[] = []
+  const files: string[] = []
   for (const project of repo.tsconfigs) {
     const { stdout } = await exec(tsc, ['--listFilesOnly', '-p', project], { echo: false, timeoutMs })
-    lists.push(...(await productFiles(context, stdout)))
+    files.push(...(await productFiles(context, stdout)))
   }
-  return lists
+  return files
 }
 
-/** "/home/ana/shop/src/pay.ts", and on Windows "C:/shop/src/pay.ts" */
-const LISTED = /^(?:\/|[A-Za-z]:\/)(?!.*\(\d+,\d+\): ).+\.\w+$/
+/** A line that names a file which the compiler has read: "/home/ana/shop/src/pay.ts", and on Windows "C:/shop/src/pay.ts" */
+const LISTED_FILE = /^(?:\/|[A-Za-z]:\/)(?!.*\(\d+,\d+\): ).+\.\w+$/
+
+/** Files that aren't the product's own code: outside of the repository, installed, or with types alone. */
+const NOT_PRODUCT = /^\.\.\/|(?:^|\/)node_modules\/|\.d\.[cm]?ts$/
 
 async function productFiles({ repo }: CheckContext, output: string): Promise<string[]> {
   const pathIn = await pathMapperFor(repo.root)
   return output.split('\n').flatMap(line => {
-    const path = LISTED.test(line.trim()) && pathIn(line.trim())
-    const isProducts =
-      path && !isConfigFile(path) && !/^\.\.\/|(?:^|\/)node_modules\/|\.d\.[cm]?ts$/.test(path)
-    return isProducts ? posix.join(repo.dir, path) : []
+    const path = LISTED_FILE.test(line.trim()) ? pathIn(line.trim()) : null
+    if (!path || isConfigFile(path) || NOT_PRODUCT.test(path)) return []
+    return posix.join(repo.dir, path)
   })
 }
 
 const GENERATE_MS = 60_000
 
-/** Next.js writes the types of a product's routes. A fresh checkout has none yet, and another one those of routes that are gone. */
+/** Next.js generates types for a product's routes. In a fresh checkout they are missing, and in others they may be outdated. */
 async function writeRouteTypes({ exec, repo }: CheckContext): Promise<void> {
   const next = await localBin(repo, 'next')
   if (next) await exec(next, ['typegen'], { echo: false, timeoutMs: GENERATE_MS })
 }
 
+/** The compiler's error when the build of another project is missing. */
 const NOT_BUILT = 'error TS6305: '
 /** "Check time:   0.100s" */
 const STATISTICS = /^[A-Z][\w ]+: +[\d.]+[Ks]?$/
 
-async function check(context: CheckContext, tsc: string, what: readonly string[]): Promise<CompilerRun> {
+async function compile(
+  context: CheckContext,
+  tsc: string,
+  projectArgs: readonly string[],
+): Promise<CompilerRun> {
   const { exec, log, timeoutMs } = context
-  const args = [...what, '--pretty', 'false', '--diagnostics', '--listFiles']
+  const args = [...projectArgs, '--pretty', 'false', '--diagnostics', '--listFiles']
   const command = commandLine(tsc, args)
   log(`$ ${command}`, 'cmd')
-  // The compiler lists thousands of files behind what it has to say.
+  // Its output isn't shown as it comes, since it ends with a list of thousands of files.
   const result = await exec(tsc, args, { echo: false, timeoutMs })
   const printed = outputOf(result)
-  const lines = printed.split('\n').filter(line => !LISTED.test(line.trim()) && !STATISTICS.test(line))
+  const lines = printed.split('\n').filter(line => !LISTED_FILE.test(line.trim()) && !STATISTICS.test(line))
   for (const line of lines) {
     if (line.trim()) log(line, /\berror TS\d/.test(line) ? 'error' : 'info')
   }
-  const files = [...printed.matchAll(/^Files: +(\d+)$/gm)].map(([, count]) => Number(count))
+  // A build prints a number for each of its projects.
+  const fileCounts = [...printed.matchAll(/^Files: +(\d+)$/gm)].map(([, count]) => Number(count))
   return {
     command,
     output: lines.join('\n'),
     seenFiles: await productFiles(context, printed),
-    fileCount: files.length ? Math.max(...files) : null,
+    fileCount: fileCounts.length ? Math.max(...fileCounts) : null,
     hasFailed: result.code !== 0,
     hasEnded: endedByItself(result),
   }
 }
 
-/** The compiler would read the files, and find nothing in them. */
+/** With this setting, the compiler would read the files without checking their types. */
 const NO_CHECK = /"noCheck"\s*:\s*true/
 const REFERENCES = /"references"\s*:\s*\[[^\]]*\{/
 
-async function usesOldParts(
+/** Whether the project refers to others whose builds are older than their code. */
+async function usesOutdatedBuilds(
   { exec, timeoutMs }: CheckContext,
   tsc: string,
   project: string,
@@ -115,6 +126,8 @@ async function usesOldParts(
   if (!REFERENCES.test(settings)) return false
   const args = ['--build', project, '--dry', '--verbose', '--pretty', 'false']
   const { stdout } = await exec(tsc, args, { echo: false, timeoutMs })
-  const old = stdout.match(/Project '.*' is out of date because .*/g) ?? []
-  return old.some(part => !part.startsWith(`Project '${project}'`) && !part.endsWith('does not exist'))
+  const outdated = stdout.match(/Project '.*' is out of date because .*/g) ?? []
+  return outdated.some(
+    message => !message.startsWith(`Project '${project}'`) && !message.endsWith('does not exist'),
+  )
 }

@@ -202,13 +202,8 @@ test('a compiler that had nothing to read has checked nothing', async () => {
   ]) {
     writeFileSync(join(root, 'tsconfig.json'), JSON.stringify(config))
     writeFileSync(join(root, 'lib/tsconfig.json'), '{ "compilerOptions": { "composite": true } }')
-    const {
-      hasLooked: looked,
-      status,
-      summary,
-      findings,
-    } = await typecheck.run((await testContext(root)).context)
-    outcomes.push([looked, status, summary, findings.map(({ rule }) => rule)])
+    const { hasLooked, status, summary, findings } = await typecheck.run((await testContext(root)).context)
+    outcomes.push([hasLooked, status, summary, findings.map(({ rule }) => rule)])
   }
   expect(outcomes).toEqual(
     [

@@ -1,4 +1,4 @@
-// What the compiler says of the project's own TypeScript projects.
+// The check "Typecheck": runs the product's own script for it, and the compiler on those TypeScript projects that the script leaves out.
 
 import { basename, extname, posix, resolve } from 'node:path'
 import { plural } from '../../../../common/amounts'
@@ -15,8 +15,8 @@ import { localBin, versionOf } from '../repository/commands'
 import type { RepoFacts } from '../repository/records'
 import { packageOf, typeScriptFiles } from '../repository/sources'
 import { inPackages } from './in-packages'
-import { mypy } from './languages'
 import type { Look } from './look'
+import { mypy } from './python'
 import { type CheckerRun, COMPILERS, COMPONENT_COMPILERS, withReports } from './reported'
 import { endedByItself, failedRun, runScript } from './script'
 import { tscErrors } from './tsc-errors'
@@ -25,7 +25,10 @@ import { type CompilerRun, checkProjects, filesOfProjects } from './tsc-projects
 const TOOL = 'tsc'
 /** The first that the product has counts. */
 const TYPECHECK_SCRIPTS = ['typecheck', 'type-check', 'check-types', 'types:check', 'tsc']
-/** These read components, which TypeScript passes over. The script may have any name, so it may do nothing else. */
+/**
+ * A script that only checks the types in components, as of Svelte: TypeScript's own compiler passes over those. It may have any name, so it
+ * is recognised by its text.
+ */
 const COMPONENT_CHECK = /^(?:svelte-kit sync && )?(?:svelte-check|astro check)(?!.*--watch)[^&|;]*$/
 
 export const typecheck: CheckDefinition = {
@@ -34,7 +37,7 @@ export const typecheck: CheckDefinition = {
   toolId: 'lint_typecheck',
   tool: ({ node, python }) => (!node && python?.mypyArgs ? 'mypy' : TOOL),
   async run(context) {
-    // Those of other languages alone have nothing to say of them.
+    // Packages that are only in other languages aren't asked about the TypeScript files in them.
     const owners = context.repo.packages.filter(
       ({ node, tsconfigs, dockerfile }) => node || tsconfigs.length || dockerfile,
     )
@@ -42,8 +45,8 @@ export const typecheck: CheckDefinition = {
     const filesOf = ({ dir }: RepoFacts) => files.flatMap(file => (file.dir === dir ? file.path : []))
     return inPackages(context, {
       hasTools: part => part.tsconfigs.length > 0 || scriptOf(part) !== null,
-      look: own => look(own, filesOf),
-      withoutTools: async own => (filesOf(own.repo).length ? noConfig(own) : null),
+      look: partContext => look(partContext, filesOf),
+      withoutTools: async partContext => (filesOf(partContext.repo).length ? noConfig(partContext) : null),
       noneHasTools: notTypeScript,
       languages: [mypy],
       emptyLabel: 'Not checked',
@@ -51,46 +54,53 @@ export const typecheck: CheckDefinition = {
   },
 }
 
+/** `filesOf` answers a package's own TypeScript files. */
 async function look(context: CheckContext, filesOf: (part: RepoFacts) => string[]): Promise<Look> {
   const { repo } = context
   const script = scriptOf(repo)
-  // Vue's own is the same, and reads components as well.
+  // Vue's compiler does the same as TypeScript's, and reads components as well.
   const program = (await localBin(repo, 'vue-tsc')) ?? (await localBin(repo, 'tsc'))
   const tool = program ? basename(program, extname(program)) : TOOL
-  const version = program ? versionOf(context, program) : null
-  const first = script ? await checkByScript(context, script) : null
-  const compiled = first?.compiledIn(repo) ?? []
-  const left = first?.hasFailed ? [] : repo.tsconfigs.filter(project => !compiled.includes(project))
-  const own = program ? await checkProjects(context, program, left) : []
-  const runs = [...(first ? [first] : []), ...own]
+  const versionRequest = program ? versionOf(context, program) : null
+
+  const scriptRun = script ? await checkByScript(context, script) : null
+  const doneByScript = scriptRun?.compiledIn(repo) ?? []
+  const remaining = scriptRun?.hasFailed
+    ? []
+    : repo.tsconfigs.filter(project => !doneByScript.includes(project))
+  const compilerRuns = program ? await checkProjects(context, program, remaining) : []
+  const runs = [...(scriptRun ? [scriptRun] : []), ...compilerRuns]
   if (!runs.length) return { outcome: noCompiler(context) }
-  const known = await version
-  const config = configOf(context, known ? `${tool} ${known}` : tool, {
-    version: known,
+
+  const version = await versionRequest
+  const config = configOf(context, version ? `${tool} ${version}` : tool, {
+    version,
     command: runs.map(({ command }) => command).join(' && '),
     files: repo.tsconfigs,
-    settings: first ? [{ label: 'Script', value: first.text }] : [],
+    settings: scriptRun ? [{ label: 'Script', value: scriptRun.text }] : [],
   })
-  if (!own.length && !first?.hasFailed && !first?.hasCompiled) {
-    return { outcome: noSign(config, first!.text), isEmpty: true }
+  if (scriptRun && !compilerRuns.length && !scriptRun.hasFailed && !scriptRun.hasCompiled) {
+    return { outcome: noCompilerInScript(config, scriptRun.text), isEmpty: true }
   }
-  const hasOthers = repo.packages.some(({ tsconfigs }) => tsconfigs.length)
-  const listed = program && hasOthers && !own.length ? await filesOfProjects(context, program) : []
-  const seen = new Set([...own.flatMap(run => run.seenFiles), ...listed])
-  const files = own.length ? filesOf(repo) : []
-  const unseen = files.filter(file => !seen.has(file))
+
+  // After a script nothing says which files were read. That is only needed to tell which other packages are covered.
+  const hasOtherProjects = repo.packages.some(({ tsconfigs }) => tsconfigs.length)
+  const listsFiles = program && hasOtherProjects && !compilerRuns.length
+  const listedFiles = listsFiles ? await filesOfProjects(context, program) : []
+  const seenFiles = new Set([...compilerRuns.flatMap(run => run.seenFiles), ...listedFiles])
+  const ownFiles = compilerRuns.length ? filesOf(repo) : []
   return {
     outcome: await outcomeOf(context, {
       config,
       runs,
       rule: script ? `script.${script}` : TOOL,
       tool,
-      files,
-      unseen,
+      ownFiles,
+      unseenFiles: ownFiles.filter(file => !seenFiles.has(file)),
     }),
     covers: part =>
-      (part.tsconfigs.length > 0 && first?.compiledIn(part).length === part.tsconfigs.length) ||
-      filesOf(part).every(file => seen.has(file)),
+      (part.tsconfigs.length > 0 && scriptRun?.compiledIn(part).length === part.tsconfigs.length) ||
+      filesOf(part).every(file => seenFiles.has(file)),
   }
 }
 
@@ -103,22 +113,22 @@ const scriptOf = ({ node }: RepoFacts): string | null => {
   )
 }
 
-interface ByScript extends CompilerRun {
+interface ScriptCompilerRun extends CompilerRun {
+  /** The script's own text. */
   text: string
+  /** Whether the script has really run a compiler. */
   hasCompiled: boolean
-  /** The projects of a package in which its compilers have found nothing. */
+  /** The projects of a package that the script's compilers have checked without an error. */
   compiledIn(part: RepoFacts): string[]
 }
 
-async function checkByScript(context: CheckContext, script: string): Promise<ByScript> {
-  const {
-    result,
-    output,
-    config,
-    reported: told,
-  } = await withReports(context, env => runScript(context, script, TOOL, env))
-  const runs = told.checkers.filter(({ checker, code }) => code === 0 && COMPILERS.includes(checker))
-  const compiled = await Promise.all(runs.map(run => compiledBy(run, context.repo.root)))
+async function checkByScript(context: CheckContext, script: string): Promise<ScriptCompilerRun> {
+  const ran = await withReports(context, env => runScript(context, script, TOOL, env))
+  const { result, output, config } = ran
+  const compilers = ran.reported.checkers.filter(
+    ({ checker, code }) => code === 0 && COMPILERS.includes(checker),
+  )
+  const tests = await Promise.all(compilers.map(compiler => projectTestOf(compiler, context.repo.root)))
   return {
     command: config.command!,
     output,
@@ -126,58 +136,65 @@ async function checkByScript(context: CheckContext, script: string): Promise<ByS
     seenFiles: [],
     hasFailed: result.code !== 0,
     hasEnded: endedByItself(result),
-    hasCompiled: runs.length > 0,
+    hasCompiled: compilers.length > 0,
     compiledIn: ({ dir, tsconfigs }) => {
-      const below = posix.relative(context.repo.dir, dir)
-      return tsconfigs.filter(project => compiled.some(has => has(below, project)))
+      const folder = posix.relative(context.repo.dir, dir)
+      return tsconfigs.filter(project => tests.some(hasCompiled => hasCompiled(folder, project)))
     },
   }
 }
 
-/** A compiler that isn't told to build doesn't follow the references of a configuration that has nothing else. */
-async function compiledBy(
+/**
+ * Answers a function that tells whether a compiler has checked the project in that folder. Only with "--build", and with those that read
+ * components, does it follow the references of a tsconfig.json that has no files of its own.
+ */
+async function projectTestOf(
   { checker, cwd, args }: CheckerRun,
   root: string,
 ): Promise<(dir: string, project: string) => boolean> {
   const pathIn = await pathMapperFor(root)
   const isBuild = args.some(arg => arg === '-b' || arg === '--build')
-  const named = isBuild
+  const namedProjects = isBuild
     ? args.filter(arg => !arg.startsWith('-'))
-    : args.filter((_, at) => /^(?:-p|--project)$/.test(args[at - 1] ?? ''))
-  const files = (named.length ? named : ['.']).map(name => {
+    : args.filter((_, index) => /^(?:-p|--project)$/.test(args[index - 1] ?? ''))
+  const configs = (namedProjects.length ? namedProjects : ['.']).map(name => {
     const path = pathIn(resolve(cwd, name)) ?? ''
     return path.endsWith('.json') ? path : posix.join(path, 'tsconfig.json')
   })
+  const followsReferences = isBuild || COMPONENT_COMPILERS.includes(checker)
   return (dir, project) =>
-    files.includes(posix.join(dir, project)) ||
-    ((isBuild || COMPONENT_COMPILERS.includes(checker)) && files.includes(posix.join(dir, 'tsconfig.json')))
+    configs.includes(posix.join(dir, project)) ||
+    (followsReferences && configs.includes(posix.join(dir, 'tsconfig.json')))
 }
 
-interface Checked {
+interface CheckedProjects {
   config: CheckConfig
   runs: readonly CompilerRun[]
+  /** The rule of findings that aren't the compiler's own errors. */
   rule: string
   tool: string
-  /** The package's own files, and those of them that the compiler hasn't read. */
-  files: readonly string[]
-  unseen: readonly string[]
+  /** The package's own TypeScript files. */
+  ownFiles: readonly string[]
+  /** Those of them that the compiler hasn't read. */
+  unseenFiles: readonly string[]
 }
 
 async function outcomeOf(
   { repo }: CheckContext,
-  { config, runs, rule, tool, files: own, unseen: left }: Checked,
+  { config, runs, rule, tool, ownFiles, unseenFiles }: CheckedProjects,
 ): Promise<CheckOutcome> {
-  const pathIn = await pathMapperFor(repo.root)
   const results = runs.map(run => ({ ...run, errors: tscErrors(run.output) }))
-  // A project that is built with others tells of their errors, too.
+  // A project that is built together with others prints their errors, too.
   const errors = distinct(results.flatMap(run => run.errors))
-  const broken = results.filter(
+  const brokenRuns = results.filter(
     run => !run.hasEnded || run.fileCount === null || (run.hasFailed && !run.errors.length),
   )
-  const isClean = !broken.length && !errors.length
-  const unseen =
-    isClean &&
-    (results.every(({ fileCount: files }) => files === 0) || (own.length > 0 && left.length === own.length))
+  const hasReadNothing =
+    results.every(({ fileCount }) => fileCount === 0) ||
+    (ownFiles.length > 0 && unseenFiles.length === ownFiles.length)
+  const isUnchecked = !brokenRuns.length && !errors.length && hasReadNothing
+
+  const pathIn = await pathMapperFor(repo.root)
   const findings = [
     ...errors.map(({ file, line, code, message, more }) =>
       finding({
@@ -189,28 +206,33 @@ async function outcomeOf(
         fixHint: more.join('\n'),
       }),
     ),
-    ...broken.map(({ output }) =>
+    ...brokenRuns.map(({ output }) =>
       failedRun('The typecheck failed', rule, output, 'tsc exited with an error the log explains.'),
     ),
-    ...(unseen ? [noFiles()] : []),
+    ...(isUnchecked ? [noFiles()] : []),
   ]
-  const files = new Set(errors.map(({ file }) => file)).size
-  const projects = repo.tsconfigs.length
+
+  const projectCount = repo.tsconfigs.length
+  const errorFiles = new Set(errors.map(({ file }) => file)).size
+  const noErrors = projectCount > 1 ? `No type errors (${projectCount} projects)` : 'No type errors'
+  const failedOrPassed = findings.length ? 'failed' : 'passed'
   return {
-    hasLooked: !broken.length && !unseen,
-    status: unseen ? 'needs_review' : findings.length ? 'failed' : 'passed',
+    hasLooked: !brokenRuns.length && !isUnchecked,
+    status: isUnchecked ? 'needs_review' : failedOrPassed,
     summary: errors.length
-      ? `${plural(errors.length, 'type error')} in ${plural(files, 'file')}`
-      : (findings[0]?.title ?? `No type errors${projects > 1 ? ` (${projects} projects)` : ''}`),
+      ? `${plural(errors.length, 'type error')} in ${plural(errorFiles, 'file')}`
+      : (findings[0]?.title ?? noErrors),
     tool,
     findings,
     noun: 'type errors',
     output: {
       stats: [
-        // Without one at the root, the script knows where they are.
-        ...(projects ? [{ label: 'Projects', value: repo.tsconfigs.join(', '), tone: null }] : []),
+        // A package may have none itself, and a script that knows where they are.
+        ...(projectCount ? [{ label: 'Projects', value: repo.tsconfigs.join(', '), tone: null }] : []),
         { label: 'Type errors', value: String(errors.length), tone: errors.length ? 'danger' : null },
-        ...(left.length && !unseen ? [{ label: 'In no project', value: someOf(left), tone: null }] : []),
+        ...(unseenFiles.length && !isUnchecked
+          ? [{ label: 'In no project', value: someOf(unseenFiles), tone: null }]
+          : []),
       ],
     },
     config,
@@ -225,7 +247,8 @@ const noFiles = () =>
     fixHint: 'See “files”, “include” and “references” in tsconfig.json.',
   })
 
-const noSign = (config: CheckConfig, script: string): CheckOutcome => ({
+/** The script has ended well, but no compiler has reported. */
+const noCompilerInScript = (config: CheckConfig, script: string): CheckOutcome => ({
   tool: TOOL,
   config,
   ...singleFinding(
@@ -238,7 +261,7 @@ const noSign = (config: CheckConfig, script: string): CheckOutcome => ({
   ),
 })
 
-/** Each part of the repository may have a configuration of its own, which nobody would follow from here. */
+/** For a package with TypeScript files that no configuration covers. */
 const noConfig = (context: CheckContext): CheckOutcome => ({
   ...notTypeScript(context),
   hasLooked: false,

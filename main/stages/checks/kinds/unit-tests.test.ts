@@ -119,8 +119,8 @@ test('tests pass only when some ran and all were read', async () => {
     `test.skip('later', () => {})\ntest('now', () => {})`,
   ]) {
     if (content) writeFileSync(join(root, 'pay.test.js'), IMPORT + content)
-    const { hasLooked: looked, status, summary, findings } = await outcomeOf(root)
-    outcomes.push([looked, status, summary, ...findings.map(({ rule }) => rule)])
+    const { hasLooked, status, summary, findings } = await outcomeOf(root)
+    outcomes.push([hasLooked, status, summary, ...findings.map(({ rule }) => rule)])
   }
   // A script that finds none of the tests that are there leaves them to their own runner.
   const scripts = { test: 'vitest run gone' }
@@ -128,8 +128,8 @@ test('tests pass only when some ran and all were read', async () => {
   expect(await outcomeOf(root)).toMatchObject({ status: 'passed', summary: outcomes.at(-1)![2] })
   // The report of the attempt before is still there.
   writeFileSync(join(root, 'vitest.config.js'), 'export default {')
-  const { hasLooked: looked, status, summary } = await outcomeOf(root)
-  expect([...outcomes, [looked, status, summary]]).toEqual([
+  const { hasLooked, status, summary } = await outcomeOf(root)
+  expect([...outcomes, [hasLooked, status, summary]]).toEqual([
     [false, 'needs_review', 'No unit tests in the repository', 'plovin.missing.tests'],
     [false, 'needs_review', 'No unit test ran', 'plovin.missing.tests'],
     [true, 'passed', '1 test passed in 1 file, 1 skipped'],
@@ -177,7 +177,7 @@ test('a failed test that passes elsewhere, or by another script, is mended', asy
   writeFileSync(join(root, 'says.js'), 'console.log("3 tests passed")')
   const there = open.map(each => ({ ...each, file: 'pay.test.js' }))
   expect(await check(there)).toMatchObject({ status: 'passed', findings: [] })
-  expect(await check(open)).toMatchObject({ status: 'needs_review', findings: open, lost: open })
+  expect(await check(open)).toMatchObject({ status: 'needs_review', findings: open, lostTests: open })
 })
 
 test('tests of another folder say nothing of the product', async () => {
@@ -300,7 +300,7 @@ test.each([
   // What runs no test leaves them to their own runner.
   ['echo "3 tests passed"', true, 'passed', '1 test passed in 1 file'],
   ['echo "Error: no test specified" && exit 1', true, 'passed', '1 test passed in 1 file'],
-])('the whole test command counts: %s', async (script, looked, status, summary) => {
+])('the whole test command counts: %s', async (script, hasLooked, status, summary) => {
   const root = testProduct({
     'package.json': {
       name: 'shop',
@@ -329,7 +329,7 @@ require('node:child_process').execFileSync('node', ['--version'], { env: { PATH 
     'server.js': refused(8080),
     'node_modules/nodemon/bin/nodemon.js': 'setInterval(() => {}, 1000)',
   })
-  expect(await outcomeOf(root)).toMatchObject({ looked, status, summary })
+  expect(await outcomeOf(root)).toMatchObject({ hasLooked, status, summary })
 })
 
 test.each([

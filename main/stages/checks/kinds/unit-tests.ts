@@ -1,5 +1,5 @@
-// The product's own unit tests, by its own command for them. A package none of whose tests have run in that way has them run by itself:
-// twice is better than never.
+// The check "Unit tests": runs the product's own test script. In a package whose tests haven't run by any script, the test runner is started
+// directly.
 
 import { CHECKS } from '../../../../common/checks'
 import { someOf } from '../../../../common/texts'
@@ -9,10 +9,12 @@ import type { CheckOutcome } from '../records'
 import { commandLine } from '../repository/commands'
 import type { RepoFacts } from '../repository/records'
 import { packageOf } from '../repository/sources'
+import { goTest } from './go'
 import { inPackages } from './in-packages'
-import { goTest, languageOf, pytest } from './languages'
+import { languageOf } from './language-tools'
 import type { Look, Tests } from './look'
 import { noTests } from './no-tests'
+import { pytest } from './python'
 import { withReports } from './reported'
 import { outputOf, runScript } from './script'
 import { runnerFor, unitTestFiles } from './test-runner'
@@ -23,6 +25,7 @@ const NPM_DEFAULT_TEST = /no test specified/i
 /** The first that the product has counts. */
 const TEST_SCRIPTS = ['test', 'test:unit', 'unit', 'test:run', 'test:ci']
 
+/** All test files that aren't Python's. */
 const TESTS: Tests = { filePattern: /\.(?!py$)\w+$/, owns: ({ node }) => node !== null }
 
 export const unitTests: CheckDefinition = {
@@ -38,7 +41,7 @@ export const unitTests: CheckDefinition = {
     const filesOf = ({ dir }: RepoFacts) => files.flatMap(file => (file.dir === dir ? file.path : []))
     return inPackages(context, {
       hasTools: part => part.node !== null && (scriptOf(part) !== null || filesOf(part).length > 0),
-      look: own => look(own, filesOf(own.repo)),
+      look: partContext => look(partContext, filesOf(partContext.repo)),
       noneHasTools: noRunner,
       languages: [pytest, goTest],
       tests: TESTS,
@@ -58,14 +61,14 @@ async function look(context: CheckContext, files: readonly string[]): Promise<Lo
     const tool = `${context.repo.node!.pm} ${script === 'test' ? '' : 'run '}${script}`
     const ran = await withReports(context, env => runScript(context, script, tool, env))
     const found = await verdictOn(context, ran)
-    // The script may only look for tests of what was changed last.
-    const hasTests = ran.reported.tests.some(({ testResults }) => testResults.length)
-    if (!found.isEmpty || hasTests || !files.length) return found
+    const hasReportedTests = ran.reported.tests.some(({ testResults }) => testResults.length)
+    // A script that finds no test, though there are some, may only look for those of the last changes.
+    if (!found.isEmpty || hasReportedTests || !files.length) return found
   }
-  return byItself(context, files)
+  return runWithoutScript(context, files)
 }
 
-async function byItself(context: CheckContext, files: readonly string[]): Promise<Look> {
+async function runWithoutScript(context: CheckContext, files: readonly string[]): Promise<Look> {
   const { repo, exec, timeoutMs } = context
   const runner = await runnerFor(context, files)
   if (!runner) {
@@ -82,13 +85,13 @@ async function byItself(context: CheckContext, files: readonly string[]): Promis
     const config = configOf(context, runner.name, { command: commandLine(program, args) })
     return { result, output: outputOf(result), config }
   })
-  const configFile =
-    runner.name === 'vitest' ? repo.vitestConfig : runner.name === 'jest' ? repo.jestConfig : null
+  const configFiles: Record<string, string | null> = { vitest: repo.vitestConfig, jest: repo.jestConfig }
+  const configFile = configFiles[runner.name]
   return verdictOn(context, { ...ran, config: { ...ran.config, files: configFile ? [configFile] : [] } })
 }
 
 function noRunner(context: CheckContext): CheckOutcome {
-  const { otherCodeFile: elsewhere } = context.repo
+  const { otherCodeFile } = context.repo
   const runner = languageOf(context.repo, { python: 'pytest', go: 'go test' })
   if (runner) {
     return noTests(runner, configOf(context, runner), {
@@ -102,10 +105,10 @@ function noRunner(context: CheckContext): CheckOutcome {
   return noTests(
     'vitest',
     config,
-    elsewhere
+    otherCodeFile
       ? {
           title: 'Nothing at the root of the repository runs its unit tests',
-          fixHint: `Fix adds a "test" script to package.json that runs all that there are (see ${elsewhere}), or dismiss to go on without them.`,
+          fixHint: `Fix adds a "test" script to package.json that runs all that there are (see ${otherCodeFile}), or dismiss to go on without them.`,
         }
       : {
           fixHint:

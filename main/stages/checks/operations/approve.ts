@@ -1,12 +1,11 @@
-// The user's approval of a run's results. What is merged then is the code that was checked, and nothing that the checks have
-// written.
+// The user approves a run's results. The code that was checked is merged then, without the files that the checks have written.
 
 import { isDeepStrictEqual } from 'node:util'
 import { givenText } from '../../../../common/json'
 import { LONGEST } from '../../../../common/limits'
 import { getShellEnv } from '../../../core/process'
 import { fail, ok, type Result } from '../../../core/result'
-import { commitCode, currentCode, hasUnpushedSecret, hold } from '../../../git'
+import { currentCode, commitCode, hold, hasUnpushedSecret } from '../../../git'
 import { isStageDone, ownVersions } from '../../../pipeline'
 import { stageEnv } from '../../../session'
 import type { Approval, Run } from '../../../session/records'
@@ -21,7 +20,8 @@ import { BUILD_RESULT, store } from '../store'
 import { startTestDeployment } from '../test-deployment'
 import { type Answer, refuse } from './control'
 
-export const approve = (projectId: string, given: string | null, mark: unknown): Answer =>
+/** `mark` tells what the user was shown. The approval is refused when that has changed since. */
+export const approve = (projectId: string, note: string | null, mark: unknown): Answer =>
   store.use(projectId, async record => {
     if (isBusy(record)) return fail('busy', 'Wait for the checks and fixes to finish.')
     const refused = refuse(record)
@@ -29,58 +29,68 @@ export const approve = (projectId: string, given: string | null, mark: unknown):
     const reasons = gateReasons(record)
     const run = newestRun(record)
     if (reasons.length || !run) return fail('gate_not_satisfied', reasons.join(' '))
-    const note = givenText(given, LONGEST.approvalNote) || null
-    let isWritten = false
+
+    const comment = givenText(note, LONGEST.approvalNote) || null
+    let hasWrittenDocument = false
     const approved = await approveShown(store, record, mark, {
-      shown: workOn(`Approving ${BUILD_RESULT}…`),
+      shown: workWith(`Approving ${BUILD_RESULT}…`),
       async body() {
-        const current = await commitChecked(record, run)
-        if (!current.ok) return current
-        // That has taken a moment, in which somebody else may have been quicker.
+        const committed = await commitChecked(record, run)
+        if (!committed.ok) return committed
+        // Committing takes a moment. Somebody else may have approved the stage meanwhile.
         await store.refresh(record)
         const refusal = refusalOf(record)
         if (refusal) return no(refusal)
-        isWritten = true
-        await writeBuildResult(record, { run, env: await getShellEnv(), approval: { note } })
+        hasWrittenDocument = true
+        await writeBuildResult(record, { run, env: await getShellEnv(), approval: { note: comment } })
         const artifactVersions = ownVersions(record.stage.number, [record.buildResult])
-        return ok<Approval>({ comment: note, ...(artifactVersions.length && { artifactVersions }) })
+        return ok<Approval>({ comment, ...(artifactVersions.length && { artifactVersions }) })
       },
       merged: () => startTestDeployment(record.project.id),
     })
     if (approved.ok) return approved
+
     const { code, message } = approved.error
-    // Nobody knows then whether the service has heard of it.
-    if (!isWritten || code === 'network_error') return approved
+    // After a network error, the service may have the approval all the same. The document stays as it is then.
+    if (!hasWrittenDocument || code === 'network_error') return approved
     await store.refresh(record)
-    // By somebody else: what they have approved stays as it is.
+    // Somebody else has approved the stage: the document is theirs now.
     if (isStageDone(record.stage)) return approved
-    await takeBack(record, run)
+    await rewriteAsNotApproved(record, run)
     return code === 'gate_not_satisfied' ? fail(code, `The Pipeline API refused: ${message}`) : approved
   })
 
-const workOn = (activity: string) => ({ ...workNow(activity), check: null, fix: null })
+const workWith = (activity: string) => ({ ...workNow(activity), check: null, fix: null })
 
-const UNSEEN =
+const OTHER_FILES =
   'The files that nobody has committed aren’t the ones that you were shown. Look at them before you approve.'
 
-/** Without a checkout here, the code is as it was checked, as far as anybody can tell: the merge looks again. */
+/**
+ * Commits the checked code, with the uncommitted files that the user was shown. Refused when the code or those files have changed. Without
+ * a checkout on this computer there is nothing to commit, and the merge itself compares the code.
+ */
 async function commitChecked(record: Stage07Memory, run: Run): Promise<Result<unknown>> {
   const code = checkedCode(record)
   if (!record.checkout || !code) return ok(null)
-  const now = await currentCode(targetOf(record))
-  if (now.code === code && !isDeepStrictEqual(now.pending, record.pending)) {
-    noteCode(record, now)
-    return fail('gate_not_satisfied', UNSEEN)
+
+  const current = await currentCode(targetOf(record))
+  if (current.code === code && !isDeepStrictEqual(current.pending, record.pending)) {
+    noteCode(record, current)
+    return fail('gate_not_satisfied', OTHER_FILES)
   }
-  const mayLeak = now.pending.length > 0 || (await hasUnpushedSecret(targetOf(record)))
-  const leak = mayLeak ? await leakIn(record, now.pending) : null
+  const mayLeak = current.pending.length > 0 || (await hasUnpushedSecret(targetOf(record)))
+  const leak = mayLeak ? await leakIn(record, current.pending) : null
   if (leak) return fail('gate_not_satisfied', leak)
+
   const subject = `chore(stage-${pad2(record.stage.number)}): what run #${run.number} has checked`
   noteCode(record, await commitCode(targetOf(record), code, { subject, run }))
   return record.code === code ? ok(null) : fail('gate_not_satisfied', CODE_CHANGED)
 }
 
-/** An agent that was stopped may have left a secret's value there, and so may the user: the merge would push it. */
+/**
+ * Which secret the merge would push, in a sentence for people. An agent that was stopped may have written its value into a file, and so
+ * may the user. Null: none.
+ */
 async function leakIn(record: Stage07Memory, paths: readonly string[]): Promise<string | null> {
   const env = await stageEnv(record.project.id, record.stage.number)
   return hold(targetOf(record), { env }, async tree =>
@@ -88,11 +98,11 @@ async function leakIn(record: Stage07Memory, paths: readonly string[]): Promise<
   )
 }
 
-/** The document says that the stage is approved, and it isn't. */
-const takeBack = (record: Stage07Memory, run: Run): Promise<unknown> =>
+/** Writes the document anew, since it says that the stage is approved, and the approval was refused. */
+const rewriteAsNotApproved = (record: Stage07Memory, run: Run): Promise<unknown> =>
   exclusive(
     store,
     record,
     async () => ok(await writeBuildResult(record, { run, env: await getShellEnv() })),
-    workOn(`Writing ${BUILD_RESULT}…`),
+    workWith(`Writing ${BUILD_RESULT}…`),
   )

@@ -1,4 +1,4 @@
-// What the user has the checks do: begin, go on, run again, stop.
+// The operations by which the user starts the checks, has them go on or run again, and stops them.
 
 import { plural } from '../../../../common/amounts'
 import { isClosedRun } from '../../../../common/runs'
@@ -19,7 +19,7 @@ import type { Stage07Memory } from '../memory'
 import { runOverride, testingPolicy } from '../policy/policy'
 import type { Stage07Job, Stage07View } from '../records'
 import { workedSince } from '../rounds'
-import { CANCELED, isUnfinished, rowOf } from '../rows'
+import { CANCELED, isUnfinished, markCanceled, rowOf } from '../rows'
 import { drive } from '../run/drive'
 import { queueCheck, waitsForCheck } from '../run/queue'
 import { log, store } from '../store'
@@ -29,17 +29,17 @@ export type Answer = Promise<Result<Stage07View>>
 
 const BUSY = 'The checks are already running.'
 
-/** First in whatever changes something while the checks may be running here. */
+/** Why an operation can't change the stage. Null: it can, even while the checks run on this computer. */
 export function refuse(record: Stage07Memory): Result<never> | null {
   const refusal = refusalOf(record)
   if (refusal) return no(refusal)
   return record.isLocked ? fail('busy', 'The stage is being approved.') : refusedElsewhere(record)
 }
 
-/** First in whatever begins new work. */
+/** Why no new work can begin. Null: it can. */
 const refuseNow = (record: Stage07Memory): Result<never> | null => refusedNow(record, BUSY) ?? refuse(record)
 
-/** An approval stands, unless the code has changed since. */
+/** An approved stage isn't tested again, unless the code has changed since. */
 const refuseStart = (record: Stage07Memory): Result<never> | null =>
   isStageDone(record.stage) && record.stage.stale ? refusedNow(record, BUSY) : refuseNow(record)
 
@@ -50,7 +50,7 @@ export const state = (projectId: string, reload = false): Answer =>
     projectId,
     record => {
       if (!isBusy(record)) {
-        // The settings may be other ones by now, and so may the code.
+        // The settings may have changed since the last look, and so may the code.
         record.policy = testingPolicy(projectId, record.override)
         beginQueued(record)
         void lookAtCode(record)
@@ -60,44 +60,48 @@ export const state = (projectId: string, reload = false): Answer =>
     { reload },
   )
 
-const looking = new WeakSet<Stage07Memory>()
+/** Records whose code is being read at the moment. */
+const beingRead = new WeakSet<Stage07Memory>()
 
-/** Whenever the gate may have opened. Nobody waits for it: an approval looks again. */
+/**
+ * Looks whether the code has changed since the checks ran. That only matters when nothing else keeps the results from being approved.
+ * Nobody has to wait for it, since an approval looks once more.
+ */
 export async function lookAtCode(record: Stage07Memory): Promise<void> {
-  if (
-    !record.checkout ||
-    isBusy(record) ||
-    !isOpenButForCode(record) ||
-    stagePhase(record) === 'approved' ||
-    looking.has(record)
-  ) {
-    return
+  if (!record.checkout || isBusy(record) || beingRead.has(record)) return
+  if (!isOpenButForCode(record) || stagePhase(record) === 'approved') return
+  beingRead.add(record)
+  let current = await currentCode(targetOf(record)).catch(() => null)
+  if (current && current.code !== checkedCode(record)) {
+    // A colleague's computer may have checked newer code, which hasn't been fetched yet.
+    const local = current
+    current = await currentCode(targetOf(record), { shouldFetch: true }).catch(() => local)
   }
-  looking.add(record)
-  const here = await currentCode(targetOf(record)).catch(() => null)
-  // What a colleague has had checked may not have come here yet.
-  const isKnown = !here || here.code === checkedCode(record)
-  const now = isKnown ? here : await currentCode(targetOf(record), { shouldFetch: true }).catch(() => here)
-  looking.delete(record)
-  if (!isBusy(record) && now?.code && noteCode(record, now)) store.emit(record)
+  beingRead.delete(record)
+  if (!isBusy(record) && current?.code && noteCode(record, current)) store.emit(record)
 }
 
-/** The runs that were begun here without anybody asking. */
-const begun = new Set<string>()
+/** Ids of the queued runs that this computer has begun by itself. Each is tried once. */
+const begunRuns = new Set<string>()
 
-/** Somebody has approved the stage before, perhaps elsewhere: whoever looks first has the checks run. */
+/**
+ * A queued run is left when somebody has approved the stage before, perhaps on another computer. The first computer that looks at this
+ * stage begins it.
+ */
 function beginQueued(record: Stage07Memory): void {
   const run = newestRun(record)
-  const waits = run?.status === 'queued' && !record.checks.length && stagePhase(record) === 'not_started'
-  if (!waits || begun.has(run.id)) return
-  begun.add(run.id)
+  const isWaiting = run?.status === 'queued' && !record.checks.length && stagePhase(record) === 'not_started'
+  if (!isWaiting || begunRuns.has(run.id)) return
+  begunRuns.add(run.id)
   startPass(record, { kind: 'new-run' }, { isAsked: false })
 }
 
 // ── Beginning ────────────────────────────────────────────────────────────────────────────────────────────────────
 
 interface PassOptions {
+  /** Whether somebody has asked for it. Otherwise it fails in silence. */
   isAsked?: boolean
+  /** Settings for the new run alone. */
   override?: TestingOverrides | null
 }
 
@@ -112,7 +116,7 @@ function startPass(
   return drive(record, isAsked)
 }
 
-/** With settings for this run alone. */
+/** Begins a new run. The options may have settings for this run alone. */
 export async function start(projectId: string, options?: StartOptions): Answer {
   const override = runOverride(options)
   if (!override.ok) return override
@@ -122,7 +126,7 @@ export async function start(projectId: string, options?: StartOptions): Answer {
   )
 }
 
-/** For whoever isn't looking at the stage. What nobody has asked for fails in silence. */
+/** Begins the checks for other parts of the application, such as the approval of the stage before. */
 export const begin = (projectId: string): Answer =>
   store.use(
     projectId,
@@ -134,9 +138,11 @@ export const begin = (projectId: string): Answer =>
     { reload: true },
   )
 
+/** Goes on with a run that was interrupted. */
 export const resume = (projectId: string): Answer =>
   store.use(projectId, record => refuseNow(record) ?? startPass(record, { kind: 'resume' }))
 
+/** Runs a single check again. */
 export const rerun = (projectId: string, key: string): Answer =>
   store.use(projectId, async record => {
     const refused = refuse(record)
@@ -149,10 +155,12 @@ export const rerun = (projectId: string, key: string): Answer =>
     if (row.status === 'running') return fail('busy', `${row.def.name} is running.`)
     if (waitsForCheck(record, row.def.key)) return store.reply(record)
     if (isClosedRun(run) && !record.working) return startPass(record, { kind: 'new-run' })
+
     const queued = row.id ? await rerunCheck(row.id) : null
-    if (queued?.ok === false && !record.working) return queued
-    // The check's last result stays what it is if the service doesn't hear of this.
-    if (queued?.ok !== false) {
+    const isRefused = queued?.ok === false
+    if (isRefused && !record.working) return queued
+    // If the service didn't take the request, the row keeps the last result until the check begins.
+    if (!isRefused) {
       row.status = queued?.data.status ?? 'queued'
       row.canceled = false
     }
@@ -162,6 +170,7 @@ export const rerun = (projectId: string, key: string): Answer =>
 
 // ── Stopping ─────────────────────────────────────────────────────────────────────────────────────────────────────
 
+/** How long stopping waits for the running programs to end. */
 const LONGEST_STOP_MS = 10_000
 
 export const cancel = (projectId: string): Answer =>
@@ -180,16 +189,11 @@ export const cancel = (projectId: string): Answer =>
 
 async function cancelNewest(record: Stage07Memory, run: Run): Promise<void> {
   for (const row of record.checks.filter(isUnfinished)) {
-    Object.assign(row, { ...CANCELED, progress: null })
-    if (row.id) {
-      store.post(record, {
-        method: 'PATCH',
-        path: path`/checks/${row.id}`,
-        body: CANCELED,
-      })
-    }
+    markCanceled(row)
+    if (row.id) store.post(record, { method: 'PATCH', path: path`/checks/${row.id}`, body: CANCELED })
   }
   if (!isOpen(run)) return
+
   const finished = record.checks.filter(({ canceled }) => !canceled).length
   const reason = `Canceled on ${OS.thisDevice} from the Testing screen: ${finished} of ${plural(record.checks.length, 'check')} had finished.`
   const canceled = await patchRun(

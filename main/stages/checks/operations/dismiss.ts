@@ -1,4 +1,4 @@
-// People decide that something isn't worth mending. It counts at once, also while the checks go on.
+// People dismiss findings that aren't worth fixing. They can do so while the checks run, and it counts at once.
 
 import { givenText } from '../../../../common/json'
 import { LONGEST } from '../../../../common/limits'
@@ -17,7 +17,7 @@ import { type Answer, lookAtCode, refuse } from './control'
 const LONGEST_TASK_REASON = 300
 const MOST_PICKED = 1000
 
-/** Null: nothing was picked, which stands for all. */
+/** The findings that the screen names. Null: it names none in particular, and means all. */
 export function pickedIds(ids: unknown): ReadonlySet<string> | null {
   if (ids === undefined || ids === null) return null
   const list = Array.isArray(ids) ? ids.slice(0, MOST_PICKED) : []
@@ -25,17 +25,18 @@ export function pickedIds(ids: unknown): ReadonlySet<string> | null {
 }
 
 const isBeingFixed = ({ working }: Stage07Memory, { id }: FindingRecord) => working?.fix === id
-const stopFirst = ({ agentName: agent }: Stage07Memory) => `${agent} is fixing it. Stop the fix first.`
+const stopFirst = ({ agentName }: Stage07Memory) => `${agentName} is fixing it. Stop the fix first.`
 
-export const dismiss = (projectId: string, id: string, given: string): Answer =>
+export const dismiss = (projectId: string, id: string, why: string): Answer =>
   store.use(projectId, async record => {
     const refused = refuse(record)
     if (refused) return refused
-    const reason = givenText(given, LONGEST.dismissal)
+    const reason = givenText(why, LONGEST.dismissal)
     if (!reason) return fail('validation_failed', 'Say why it’s dismissed.')
-    const found = findingIn(record, id)
-    if (!found) return fail('not_found', 'That finding isn’t in the current run.')
-    if (isBeingFixed(record, found.finding)) return fail('busy', stopFirst(record))
+    const finding = findingIn(record, id)?.finding
+    if (!finding) return fail('not_found', 'That finding isn’t in the current run.')
+    if (isBeingFixed(record, finding)) return fail('busy', stopFirst(record))
+
     const dismissed = await dismissOne(record, id, reason)
     if (!dismissed.ok) return dismissed
     store.emit(record)
@@ -43,56 +44,60 @@ export const dismiss = (projectId: string, id: string, given: string): Answer =>
     return store.reply(record)
   })
 
-export const dismissMany = (projectId: string, ids: string[], given: string): Answer =>
+export const dismissMany = (projectId: string, ids: string[], why: string): Answer =>
   store.use(projectId, async record => {
     const refused = refuse(record)
     if (refused) return refused
-    const reason = givenText(given, LONGEST.dismissal)
+    const reason = givenText(why, LONGEST.dismissal)
     if (!reason) return fail('validation_failed', 'Say why they’re dismissed.')
+
     const open = [...(pickedIds(ids) ?? [])].flatMap(id => {
       const finding = findingIn(record, id)?.finding
       return finding && isOpenFinding(finding) ? finding : []
     })
-    const wanted = open.filter(finding => !isBeingFixed(record, finding))
-    if (!wanted.length) {
+    const dismissible = open.filter(finding => !isBeingFixed(record, finding))
+    if (!dismissible.length) {
       return open.length
         ? fail('busy', stopFirst(record))
         : fail('not_found', 'None of those findings is open in the current run.')
     }
-    const answer = await dismissEach(record, wanted, reason)
+
+    const problem = await dismissEach(record, dismissible, reason)
     store.emit(record)
     void lookAtCode(record)
-    return answer ?? store.reply(record)
+    return problem ?? store.reply(record)
   })
 
-/** Null: none of them is left open. */
+/** Answers why some of the findings are still open. Null: none is. */
 async function dismissEach(
   record: Stage07Memory,
-  wanted: readonly FindingRecord[],
+  findings: readonly FindingRecord[],
   reason: string,
 ): Promise<Result<never> | null> {
-  let done = 0
-  let isFixing = false
+  let count = 0
+  let isOneBeingFixed = false
   let refusal: Extract<Result<unknown>, { ok: false }> | null = null
-  for (const { id } of wanted) {
+  for (const { id } of findings) {
+    // While the others were dismissed, this one may have been fixed, or a fix of it may have begun.
     const finding = findingIn(record, id)?.finding
     if (!finding || !isOpenFinding(finding)) continue
     if (isBeingFixed(record, finding)) {
-      isFixing = true
+      isOneBeingFixed = true
       continue
     }
     const dismissed = await dismissOne(record, id, reason)
-    if (dismissed.ok) done++
+    if (dismissed.ok) count++
     else refusal ??= dismissed
   }
-  const some = `Dismissed ${done} of ${wanted.length} findings`
+
+  const done = `Dismissed ${count} of ${findings.length} findings`
   if (refusal) {
-    return done ? fail('partial', `${some}; the others weren’t: ${refusal.error.message}`) : refusal
+    return count ? fail('partial', `${done}; the others weren’t: ${refusal.error.message}`) : refusal
   }
-  if (!isFixing) return null
+  if (!isOneBeingFixed) return null
   return fail(
-    done ? 'partial' : 'busy',
-    `${some}; ${record.agentName} started fixing the other. Stop the fix first.`,
+    count ? 'partial' : 'busy',
+    `${done}; ${record.agentName} started fixing the other. Stop the fix first.`,
   )
 }
 
@@ -101,15 +106,17 @@ async function dismissOne(record: Stage07Memory, id: string, reason: string): Pr
   const finding = findingIn(record, id)?.finding
   if (!answer.ok || !finding) return answer
   Object.assign(finding, answer.data)
+
   const fix = record.fixes.get(id)
   dropFix(record, id)
   if (fix?.taskId && fix.status !== 'done' && fix.status !== 'running') {
-    const told = { status: 'canceled', reason: `Dismissed: ${reason}`.slice(0, LONGEST_TASK_REASON) }
-    store.post(record, { method: 'PATCH', path: path`/tasks/${fix.taskId}`, body: told })
+    const body = { status: 'canceled', reason: `Dismissed: ${reason}`.slice(0, LONGEST_TASK_REASON) }
+    store.post(record, { method: 'PATCH', path: path`/tasks/${fix.taskId}`, body })
   }
+
   const run = newestRun(record)
   const { resolvedBy, resolvedAt } = answer.data
-  // For whoever has the stage open on another computer.
+  // Other computers that have the stage open learn of it by the log.
   if (run) log(record, run, { type: 'dismissed', findingId: id, reason, resolvedBy, resolvedAt })
   return answer
 }

@@ -1,4 +1,4 @@
-// Hands findings to the coding agent. The pass that is under way, or a new one, takes them up.
+// Queues findings for the coding agent to fix. If the checks are running, the fixes are made in between. Otherwise they begin at once.
 
 import { isAgentFixable, isMended, isSetup, isTimeout } from '../../../../common/finding-rules'
 import { isClosedRun } from '../../../../common/runs'
@@ -20,7 +20,7 @@ import { store } from '../store'
 import { type Answer, refuse } from './control'
 import { pickedIds } from './dismiss'
 
-const closed = ({ number }: Run) =>
+const closedRun = ({ number }: Run) =>
   no(`Run #${number} is closed: run the checks again to fix what they find.`)
 
 export const fix = (projectId: string, id: string): Answer =>
@@ -29,7 +29,8 @@ export const fix = (projectId: string, id: string): Answer =>
     if (refused) return refused
     const run = newestRun(record)
     if (!run || run.status === 'canceled') return no('Run the checks first.')
-    if (isClosedRun(run)) return closed(run)
+    if (isClosedRun(run)) return closedRun(run)
+
     const finding = findingIn(record, id)?.finding
     if (!finding) return fail('not_found', 'That finding isn’t in the current run.')
     const reason = whyNotFixable(record, finding)
@@ -38,9 +39,9 @@ export const fix = (projectId: string, id: string): Answer =>
     return drive(record)
   })
 
-function whyNotFixable({ agentName: agent }: Stage07Memory, finding: FindingRecord): string | null {
+function whyNotFixable({ agentName }: Stage07Memory, finding: FindingRecord): string | null {
   const { rule } = finding
-  const cant = (why: string) => `${agent} can’t fix this one: ${why}`
+  const cant = (why: string) => `${agentName} can’t fix this one: ${why}`
   if (isSetup(rule)) return cant(`it’s about ${OS.thisDevice}’s setup.`)
   if (isTimeout(rule)) {
     return cant('the check ran out of time. Raise the time limit in Test settings, then run it again.')
@@ -49,7 +50,10 @@ function whyNotFixable({ agentName: agent }: Stage07Memory, finding: FindingReco
   return isOpenFinding(finding) ? null : 'That finding is already resolved.'
 }
 
-/** With tasks that the build stage lists as well. Without ids, all that the agent can mend. */
+/**
+ * Queues findings of one check. Each gets a task in the pipeline service, which the build stage lists as well. Without ids, all findings
+ * that the agent can fix are meant.
+ */
 export const createFixTasks = (projectId: string, key: string, ids?: string[]): Answer =>
   store.use(projectId, async record => {
     const refused = refuse(record)
@@ -57,39 +61,42 @@ export const createFixTasks = (projectId: string, key: string, ids?: string[]): 
     const row = rowOf(record, key)
     const run = newestRun(record)
     if (!row || !run) return fail('not_found', 'That check isn’t in the current run.')
-    if (isClosedRun(run)) return closed(run)
-    const wanted = pickedIds(ids)
-    const isConfirming = row.status === 'running' || waitsForCheck(record, row.def.key)
+    if (isClosedRun(run)) return closedRun(run)
+
+    const picked = pickedIds(ids)
+    // The check runs soon, and shows whether the fixes that were made since have helped: those aren't made twice.
+    const willConfirmFixes = row.status === 'running' || waitsForCheck(record, row.def.key)
     const isWanted = ({ id }: FindingRecord) =>
-      wanted ? wanted.has(id) : !(isConfirming && isMended(record.fixes.get(id)))
+      picked ? picked.has(id) : !(willConfirmFixes && isMended(record.fixes.get(id)))
     const findings = row.findings.filter(
       finding => isOpenFinding(finding) && isAgentFixable(finding.rule) && isWanted(finding),
     )
     if (!findings.length) {
       return no(
-        wanted
+        picked
           ? `None of the selected findings is one ${record.agentName} can fix.`
           : `${row.def.name} has no open finding ${record.agentName} can fix.`,
       )
     }
+
     for (const { id } of findings.toSorted((one, other) => rankOf(one) - rankOf(other))) {
       const task = record.fixes.get(id)?.taskId ? null : await createFixTask(id)
-      // The finding may have been dismissed meanwhile.
-      const now = findingIn(record, id)?.finding
-      if (now && isOpenFinding(now)) queueFix(record, id, task?.ok ? task.data.id : null)
+      // The finding may have been dismissed while its task was created.
+      const finding = findingIn(record, id)?.finding
+      if (finding && isOpenFinding(finding)) queueFix(record, id, task?.ok ? task.data.id : null)
     }
     return drive(record)
   })
 
-/** What waits and what is being made; the checks go on. */
+/** Stops the running fix, and drops those that wait. The checks go on. */
 export const stopFix = (projectId: string): Answer =>
   store.use(projectId, record => {
     for (const job of record.queue) {
-      const taskId = job.kind === 'fix' && record.fixes.get(job.findingId)?.taskId
       if (job.kind !== 'fix') continue
+      const taskId = record.fixes.get(job.findingId)?.taskId
       dropFix(record, job.findingId)
-      const told = { status: 'canceled', reason: `Stopped before ${record.agentName} started it.` }
-      if (taskId) store.post(record, { method: 'PATCH', path: path`/tasks/${taskId}`, body: told })
+      const body = { status: 'canceled', reason: `Stopped before ${record.agentName} started it.` }
+      if (taskId) store.post(record, { method: 'PATCH', path: path`/tasks/${taskId}`, body })
     }
     stopRunning(record)
     store.emit(record)

@@ -1,4 +1,4 @@
-// Stage 07, as the screens and the rest of the application ask it.
+// All operations of the testing stage that the screens and the rest of the application can call.
 
 import type { StageDriver } from '../../../pipeline'
 import { ready } from '../repository/ready'

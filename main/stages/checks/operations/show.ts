@@ -1,4 +1,4 @@
-// What is read beside the stage's view: terminals, the text to share, files.
+// What people can look at beside the stage's screen itself: the output of a check, the text to share, files in the file manager.
 
 import { join, normalize } from 'node:path'
 import { OS } from '../../../core/platform'
@@ -15,37 +15,39 @@ import { rowOf } from '../rows'
 import { store } from '../store'
 import { commitPage, viewCheck } from '../view'
 
-const FIX = /^fix:[\w-]+$/
+const FIX_KEY = /^fix:[\w-]+$/
 
-/** The log of a check's last attempt, or of a fix: "fix:fnd_1" */
+/** What a check's last attempt has printed, or a fix. `key` is "lint" or "fix:fnd_1". */
 export const checkLog = (projectId: string, key: string): Promise<Result<OutputLine[]>> =>
   store.use(projectId, async record => {
     if (record.live?.key === key) return ok(record.live.lines)
-    if (FIX.test(key)) {
+    if (FIX_KEY.test(key)) {
+      // The fix may have been made in an earlier run.
       for (const run of record.runs.toReversed()) {
         const lines = await readTerminal(run, key)
         if (lines.ok && lines.data.length) return lines
       }
       return ok([])
     }
+
     const row = rowOf(record, key)
     const run = newestRun(record)
     if (!row || !run || row.lines.length || !row.attempt) return ok(row?.lines ?? [])
     const { attempt } = row
     const lines = await readTerminal(run, `check:${key}:${attempt}`)
-    // Another computer's check may still be writing.
+    // The lines are only kept when no more can come: the check may be running on another computer.
     const isOver = row.status !== 'running' && row.attempt === attempt
     if (lines.ok && isOver && !row.lines.length) row.lines = lines.data
     return lines
   })
 
 async function readTerminal({ id }: Run, key: string): Promise<Result<OutputLine[]>> {
-  const read = await getRunLogsWhere(id, { stream: 'stdout', toolInvocationId: key })
-  if (!read.ok) return fail('read_failed', read.error.message)
-  return ok(read.data.flatMap(({ text }) => terminalIn<OutputLine>(text)))
+  const chunks = await getRunLogsWhere(id, { stream: 'stdout', toolInvocationId: key })
+  if (!chunks.ok) return fail('read_failed', chunks.error.message)
+  return ok(chunks.data.flatMap(({ text }) => terminalIn<OutputLine>(text)))
 }
 
-/** What the run has found, on the clipboard too. */
+/** Copies the run's results to the clipboard, and answers the text. */
 export const share = (projectId: string): Promise<Result<string>> =>
   store.use(projectId, async record => {
     const { project, stage, commit } = record
@@ -69,8 +71,8 @@ export const reveal = (projectId: string, path: string): Promise<Result<null>> =
     if (!checkout || typeof path !== 'string') {
       return fail('not_found', `There is no checkout on ${OS.thisDevice}.`)
     }
-    const place = normalize(path).replace(/^[\\/]+/, '')
-    if (place.startsWith('..')) return fail('invalid_path', 'That path is outside the checkout.')
-    await shell().system.reveal(join(checkout.path, place))
+    const relativePath = normalize(path).replace(/^[\\/]+/, '')
+    if (relativePath.startsWith('..')) return fail('invalid_path', 'That path is outside the checkout.')
+    await shell().system.reveal(join(checkout.path, relativePath))
     return ok(null)
   })

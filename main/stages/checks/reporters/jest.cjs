@@ -1,4 +1,4 @@
-// Jest's results as they are, told by its "testResultsProcessor": the product's own reporters stay.
+// Reports Jest's results. Jest loads this as its "testResultsProcessor", which leaves the product's own reporters as they are.
 
 const { save } = require('./save.cjs')
 

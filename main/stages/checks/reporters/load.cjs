@@ -1,18 +1,22 @@
-// Loaded into every Node.js process that a check starts. In the main process of a test runner it starts that runner once more, with a
-// reporter of ours beside the product's own, waits, and ends as the tests have. Linters and compilers leave a note of how they ended.
-// In every other process it does nothing. Plain JavaScript for any Node.js that a product may need.
+// Loaded into every Node.js process that a check starts. In the main process of a test runner, it starts that runner once more with a reporter
+// of ours beside the product's own, waits, and ends with the runner's exit code. Linters and compilers write a note of how they ended. In all
+// other processes it does nothing. It is plain JavaScript, since it has to run in any version of Node.js that a product uses.
 
 const { PLOVIN_REPORTS: folder, PLOVIN_COVERS: isCovering } = process.env
 const args = process.argv.slice(2)
-const exec = process.execArgv.filter(arg => !arg.endsWith('/bin/../load.cjs'))
+/** Options of Node.js itself, without the one by which `bin/node` loads this file. */
+const nodeOptions = process.execArgv.filter(arg => !arg.endsWith('/bin/../load.cjs'))
 const main = mainFile()
-/** The folder of its package, and the name. */
+/** The folder and the name of the npm package that the process was started from. */
 const [home = '', name = ''] = /^.*\/node_modules\/((?:@[^/]+\/)?[^/]+)(?=\/)/.exec(main) ?? []
 
-/** They only say something, and run no test. */
-const SAYS = /^(?:--version|--help|--listTests|--showConfig|--init|-h|-v|-V)$/
+/** With these, a test runner only prints something, and runs no test. */
+const ONLY_PRINTS = /^(?:--version|--help|--listTests|--showConfig|--init|-h|-v|-V)$/
 
-/** Whose main file it is, and what it is started with so that it runs all tests, ends, and tells of them. */
+/**
+ * The test runners. `main` fits the runner's main file, and `runs` the first argument by which it runs tests: without `runs`, any does, but for
+ * `leaves`. `command` has it run all tests, report them, and end. `tool` names it in the report; null: it can't report.
+ */
 const RUNNERS = [
   {
     tool: 'vitest',
@@ -23,17 +27,17 @@ const RUNNERS = [
   {
     tool: 'jest',
     main: /\/(?:jest|jest-cli)\/bin\/jest\.js$|\/react-scripts\/scripts\/test\.js$/,
-    // Behind a "--" of the product's own, ours would be names of files.
+    // Our options come first: behind a "--" among the product's own, they would be taken for names of files.
     command: () => [
       process.argv[1],
       `--testResultsProcessor=${ours('jest.cjs')}`,
-      // A server that a test has left open would keep it from ending.
       '--watchAll=false',
       '--bail=0',
       '--ci',
+      // A server that a test has left open would keep Jest from ending.
       '--forceExit',
       '--passWithNoTests',
-      // Jest takes one processor only.
+      // Jest only takes one results processor, so the product's own is left out.
       ...without(
         without(args, /^--testResultsProcessor$/, /^/),
         /^(?:-b|--(?:watch|watchAll|bail|no-watch|no-watchAll|ci|forceExit|passWithNoTests|testResultsProcessor)(?:=.*)?)$/,
@@ -53,7 +57,7 @@ const RUNNERS = [
     ],
   },
   {
-    // Karma's reporters are others: what it prints has to do.
+    // With Karma, which none of our reporters fits, only the output can be read.
     get tool() {
       return has('karma') ? null : 'vitest'
     },
@@ -75,7 +79,7 @@ const RUNNERS = [
   },
 ]
 
-/** They look at code, and not at how it runs. */
+/** Packages of linters and compilers. */
 const CHECKERS = [
   'typescript',
   '@typescript/native-preview',
@@ -91,9 +95,9 @@ const CHECKERS = [
   'xo',
   'tslint',
 ]
-/** These do so as well, with this as their first word. */
-const CHECKS = { next: 'lint', '@angular/cli': 'lint', astro: 'check' }
-/** They go on until they are stopped, some only when they are told. */
+/** These packages lint or check the code when this is their first argument. */
+const CHECK_COMMANDS = { next: 'lint', '@angular/cli': 'lint', astro: 'check' }
+/** Programs that watch files and never end, if one of their arguments fits. */
 const WATCHERS = {
   nodemon: /^/,
   ava: /^(?:--watch|-w)$/,
@@ -101,27 +105,33 @@ const WATCHERS = {
   tsx: /^watch$/,
   cypress: /^open$/,
 }
-/** Tests may need a server, which another script of the product starts, and starts again when a file changes. */
+/** Tests may need a server, which another script starts. That one may watch files. */
 const isServer = /^(?:dev|start|serve)/.test(process.env.npm_lifecycle_event)
+/** Programs that measure the coverage of a command. */
 const COVERAGE = /\/(?:c8\/bin\/c8|nyc\/bin\/nyc)\.js$/
 
 if (folder && !isCovering && require('node:worker_threads').isMainThread) begin()
-// What c8 and nyc start are processes like any other.
+// The programs that c8 and nyc start aren't covered by it: there, this file works as usual.
 delete process.env.PLOVIN_COVERS
 
 function begin() {
   const [first = ''] = args
   const runner = RUNNERS.find(each => each.main.test(main) && (!each.runs || each.runs.test(first)))
-  if (args.some(arg => SAYS.test(arg))) return
-  if (runner && !runner.leaves?.test(first)) return again(runner.tool, [...exec, ...runner.command()])
-  if (exec.includes('--test')) return again('node', nodeTest())
-  if (COVERAGE.test(main) && !/^(?:check-coverage|report|instrument|merge)$/.test(first)) return cover()
+  if (args.some(arg => ONLY_PRINTS.test(arg))) return
+  if (runner && !runner.leaves?.test(first)) {
+    return runWithReport(runner.tool, [...nodeOptions, ...runner.command()])
+  }
+  if (nodeOptions.includes('--test')) return runWithReport('node', nodeTestCommand())
+  if (COVERAGE.test(main) && !/^(?:check-coverage|report|instrument|merge)$/.test(first)) {
+    return measureCoverage()
+  }
+
   if (!isServer && args.some(arg => WATCHERS[name]?.test(arg))) {
     console.error(`${name} watches files, and would go on until it is stopped.`)
     note({ watches: name })
     process.exit(1)
   }
-  if (CHECKERS.includes(name) || (first && CHECKS[name] === first)) {
+  if (CHECKERS.includes(name) || (first && CHECK_COMMANDS[name] === first)) {
     process.on('exit', code => note({ checker: name, args, code }))
   }
   if (process.env.PLOVIN_LEAVES && /^(?:@playwright\/test|playwright)$/.test(name) && first === 'test') {
@@ -130,11 +140,15 @@ function begin() {
   }
 }
 
-/** Nothing below the runner is started in this way: tests may start runners of their own. */
-function again(tool, command) {
+/**
+ * Starts a test runner with our reporter, and ends as it does. Its own processes don't load this file, since tests may start runners
+ * themselves.
+ */
+function runWithReport(tool, command) {
   if (!tool) process.exit(start(command, asWithoutUs()).status ?? 1)
   const file = note({ tool, version: versionOf(tool), testResults: [], errors: [], isDone: false })
   const { status } = start(command, { ...asWithoutUs(), PLOVIN_REPORT: file })
+
   const { readFileSync, writeFileSync } = require('node:fs')
   const run = JSON.parse(readFileSync(file, 'utf8'))
   const tests = run.testResults.flatMap(each => each.assertionResults)
@@ -143,54 +157,64 @@ function again(tool, command) {
     !run.errors.length &&
     run.testResults.every(each => each.status !== 'failed') &&
     tests.some(each => each.status === 'passed')
-  // A coverage threshold keeps nothing behind it from running. Whatever else it minds, as a teardown that fails, does.
+  // When all tests have passed and only a coverage threshold is missed, the script may go on with what comes next. Any other failure, as of a
+  // teardown, ends it.
   run.isBelow = isGood && !!run.measures && status !== 0 && status !== null
   writeFileSync(file, JSON.stringify(run))
   process.exit(run.isBelow ? 0 : (status ?? 1))
 }
 
-function nodeTest() {
-  const own = without(exec, /^--watch/)
-  const all = [...own, ...(process.env.NODE_OPTIONS ?? '').split(/\s+/)]
-  const names = flag => all.some(arg => arg === flag || arg.startsWith(`${flag}=`))
+/** The command for the test runner of Node.js itself. With a reporter of ours, it needs to be told of its usual one, too. */
+function nodeTestCommand() {
+  const options = without(nodeOptions, /^--watch/)
+  const allOptions = [...options, ...(process.env.NODE_OPTIONS ?? '').split(/\s+/)]
+  const has = flag => allOptions.some(option => option === flag || option.startsWith(`${flag}=`))
   return [
-    ...own,
-    ...(names('--test-reporter') ? [] : ['--test-reporter=spec']),
-    ...(names('--test-reporter-destination') ? [] : ['--test-reporter-destination=stdout']),
+    ...options,
+    ...(has('--test-reporter') ? [] : ['--test-reporter=spec']),
+    ...(has('--test-reporter-destination') ? [] : ['--test-reporter-destination=stdout']),
     `--test-reporter=${require('node:url').pathToFileURL(ours('node.mjs'))}`,
     '--test-reporter-destination=stderr',
     ...process.argv.slice(1),
   ]
 }
 
-/** Their threshold is asked for apart, once the command behind them has ended by itself. */
-function cover() {
-  const takesNoValue = /^(?:-[a-z]|--(?:check-coverage|all|100|clean|per-file|skip-full)|--.*=.*)$/
-  const at = args.findIndex(
-    (arg, at) => !arg.startsWith('-') && (!args[at - 1]?.startsWith('-') || takesNoValue.test(args[at - 1])),
-  )
-  const own = without(args.slice(0, at), /^--(?:check-coverage|100)(?:=.*)?$/)
-  const run = (...more) => start([process.argv[1], ...more], { PLOVIN_COVERS: '1' }).status ?? 1
-  const code = run(...own, '--check-coverage=false', ...args.slice(at))
-  const isWhole = args.slice(0, at).includes('--100')
-  if (!code && run('check-coverage', ...own, ...(isWhole ? ['--100'] : []))) note({ isBelow: true })
+/**
+ * Runs c8 or nyc without a threshold, and asks for that afterwards by itself. So it is known whether the tests have failed, or only the
+ * threshold.
+ */
+function measureCoverage() {
+  const isWithoutValue = /^(?:-[a-z]|--(?:check-coverage|all|100|clean|per-file|skip-full)|--.*=.*)$/
+  // The measured command begins with the first argument that is neither an option nor an option's value.
+  const commandStart = args.findIndex((arg, index) => {
+    const previous = args[index - 1]
+    return !arg.startsWith('-') && (!previous?.startsWith('-') || isWithoutValue.test(previous))
+  })
+  const ownArgs = args.slice(0, commandStart)
+  const options = without(ownArgs, /^--(?:check-coverage|100)(?:=.*)?$/)
+  const run = (...runArgs) => start([process.argv[1], ...runArgs], { PLOVIN_COVERS: '1' }).status ?? 1
+  const code = run(...options, '--check-coverage=false', ...args.slice(commandStart))
+  const needsAll = ownArgs.includes('--100')
+  if (!code && run('check-coverage', ...options, ...(needsAll ? ['--100'] : []))) note({ isBelow: true })
   process.exit(code)
 }
 
+/** Writes a file into the folder of the reports, and answers its path. */
 function note(content) {
   const file = `${folder}/${process.pid}-${Date.now()}.json`
   require('node:fs').writeFileSync(file, JSON.stringify({ cwd: process.cwd(), ...content }))
   return file
 }
 
-function start(command, more) {
+/** Starts Node.js with these arguments, and waits until it ends. `changes` are for the environment: undefined removes a variable. */
+function start(command, changes) {
   return require('node:child_process').spawnSync(process.execPath, command, {
     stdio: 'inherit',
-    env: { ...process.env, ...more },
+    env: { ...process.env, ...changes },
   })
 }
 
-/** Tests see the variables that they would see without us, and so do the programs that they start. */
+/** Changes that leave the environment as the tests would have it without our reporters. */
 function asWithoutUs() {
   const { NODE_OPTIONS = '', PATH = '', PYTHONPATH = '' } = process.env
   const { delimiter } = require('node:path')
@@ -219,17 +243,20 @@ function mainFile() {
   }
 }
 
-/** Some runners stand in the package of a framework, which has another version. */
+/** Null where the runner belongs to a framework's package, whose version says nothing of it. */
 function versionOf(tool) {
   if (tool === 'node') return process.versions.node
-  const facts = `${home}/package.json`
-  return name.startsWith(tool) && require('node:fs').existsSync(facts) ? require(facts).version : null
+  const packageFile = `${home}/package.json`
+  const hasFile = name.startsWith(tool) && require('node:fs').existsSync(packageFile)
+  return hasFile ? require(packageFile).version : null
 }
 
+/** The path of a file in this folder. */
 function ours(name) {
   return require('node:path').join(__dirname, name)
 }
 
+/** Whether the product has installed a package. */
 function has(name) {
   try {
     return !!require.resolve(`${name}/package.json`, { paths: [process.cwd()] })
@@ -238,9 +265,12 @@ function has(name) {
   }
 }
 
-/** With the value behind a flag: of "--bail 1", the "1" would be a filter, and no test found. */
+/**
+ * Leaves out flags and the values behind them. If only "--bail" were taken out of "--bail 1", the "1" would be a filter that no test fits.
+ */
 function without(list, flags, values = /^(?:\d+|true|false)$/) {
-  return list.filter(
-    (arg, at) => !flags.test(arg) && !(values.test(arg) && at > 0 && flags.test(list[at - 1])),
-  )
+  return list.filter((arg, index) => {
+    const isValue = index > 0 && flags.test(list[index - 1]) && values.test(arg)
+    return !flags.test(arg) && !isValue
+  })
 }

@@ -1,4 +1,4 @@
-// Mocha takes one reporter only, and the product's own stays: its runner is listened to.
+// Reports Mocha's results. Mocha only takes one reporter, which is the product's own, so this listens to the events of its runner.
 
 const { existsSync, realpathSync } = require('node:fs')
 const { isMainThread } = require('node:worker_threads')
@@ -6,16 +6,16 @@ const { save, textOf } = require('./save.cjs')
 
 const home = /^.*[\\/]mocha(?=[\\/](?:bin|lib)[\\/])/.exec(realpathSync(process.argv[1]))?.[0]
 if (home && isMainThread) {
-  // In version 12 the file has another name.
+  // Since version 12, the main file is called "mocha.cjs".
   const main = `${home}/lib/mocha.cjs`
   listen(require(existsSync(main) ? main : `${home}/lib/mocha.js`))
 }
 
 function listen(Mocha) {
   const { run } = Mocha.prototype
-  Mocha.prototype.run = function (...given) {
+  Mocha.prototype.run = function (...runArgs) {
     const isOnly = this.suite.hasOnly?.() ?? false
-    const runner = run.apply(this, given)
+    const runner = run.apply(this, runArgs)
     const tests = []
     const errors = []
     const add = status => (test, error) => {

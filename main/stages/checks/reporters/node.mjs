@@ -1,4 +1,4 @@
-// A reporter for `node --test` that prints nothing.
+// Reports the results of `node --test`. As a reporter for that, it prints nothing itself.
 
 import { existsSync, readFileSync } from 'node:fs'
 import { basename, resolve } from 'node:path'
@@ -6,19 +6,21 @@ import { save, textOf } from './save.cjs'
 
 const tests = []
 const errors = []
-/** Files that have ended well, and those that have told of a test. */
-const ended = new Set()
-const told = new Set()
-/** By file. */
-const printed = new Map()
-const LAST_PRINTED = 4000
+/** Test files that have ended without an error. */
+const endedFiles = new Set()
+/** Files that have reported at least one test. */
+const filesWithTests = new Set()
+/** What each file has printed as errors, as far as `LONGEST_OUTPUT` goes. */
+const errorOutputs = new Map()
+/** In characters. The end counts. */
+const LONGEST_OUTPUT = 4000
 
-// Where the run is forced to end, nobody waits for the last events.
+// This is written when the process exits: with "--test-force-exit", nobody waits for a reporter to end.
 process.on('exit', () => {
-  const picks = process.execArgv.some(arg => /^--test-(?:only|name-pattern|skip-pattern)/.test(arg))
-  for (const file of picks ? [] : ended) {
-    // A test may have made its own files, and removed them again.
-    const status = !told.has(file) && existsSync(file) && statusOf(readFileSync(file, 'utf8'))
+  const runsOnlySome = process.execArgv.some(arg => /^--test-(?:only|name-pattern|skip-pattern)/.test(arg))
+  for (const file of runsOnlySome ? [] : endedFiles) {
+    // A test may have made test files of its own, and removed them again.
+    const status = !filesWithTests.has(file) && existsSync(file) && statusOf(readFileSync(file, 'utf8'))
     if (status) tests.push({ file, fullName: basename(file), status, failureMessages: [] })
   }
   save(tests, errors, {
@@ -28,16 +30,21 @@ process.on('exit', () => {
   })
 })
 
-/** Of a file that has told of no test: it is one itself, or what it tests has ended it before it could. Others only help tests. */
-const statusOf = text =>
-  text.includes('node:test')
-    ? /^(?:await )?(?:test|it|describe|suite)\b[.(]/m.test(text) && 'lost'
-    : text.trim() && 'passed'
+/**
+ * The result of a file that has reported no test. Without "node:test", the whole file is a test. With it, the file may have tests that were never
+ * run, because the tested code has ended the process. Otherwise it only has helpers for other tests, and no result.
+ */
+function statusOf(text) {
+  if (!text.includes('node:test')) return text.trim() && 'passed'
+  const hasTests = /^(?:await )?(?:test|it|describe|suite)\b[.(]/m.test(text)
+  return hasTests && 'lost'
+}
 
 export default async function* (source) {
   for await (const { type, data } of source) {
     if (type === 'test:stderr') {
-      printed.set(data.file, ((printed.get(data.file) ?? '') + data.message).slice(-LAST_PRINTED))
+      const earlier = errorOutputs.get(data.file) ?? ''
+      errorOutputs.set(data.file, (earlier + data.message).slice(-LONGEST_OUTPUT))
     }
     if (type === 'test:pass' || type === 'test:fail') add(type === 'test:pass', data)
   }
@@ -47,21 +54,22 @@ export default async function* (source) {
 function add(hasPassed, { file, name, line, skip, todo, details }) {
   const { error, type } = details ?? {}
   const isFile = file !== undefined && resolve(name) === file
-  if (!isFile) told.add(file)
-  else if (hasPassed) return ended.add(file)
-  // The tests below it tell of that themselves.
+  if (!isFile) filesWithTests.add(file)
+  else if (hasPassed) return endedFiles.add(file)
+  // The failed tests in this group are reported themselves.
   if (error?.failureType === 'subtestsFailed') return
-  const isLeft = skip !== undefined || todo !== undefined
+  const isSkipped = skip !== undefined || todo !== undefined
   const message = error && textOf(error.cause ?? error)
+  const result = hasPassed ? 'passed' : 'failed'
   // A file may fail for what it does outside of its tests, and a suite for what it does around them.
-  if ((isFile || type === 'suite') && !hasPassed && !isLeft) {
-    errors.push({ file, message: (isFile && printed.get(file)) || message })
+  if ((isFile || type === 'suite') && !hasPassed && !isSkipped) {
+    errors.push({ file, message: (isFile && errorOutputs.get(file)) || message })
   } else if (type !== 'suite') {
     tests.push({
       file,
       fullName: name,
       location: { line },
-      status: isLeft ? 'pending' : hasPassed ? 'passed' : 'failed',
+      status: isSkipped ? 'pending' : result,
       failureMessages: message ? [message] : [],
     })
   }

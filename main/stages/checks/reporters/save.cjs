@@ -1,12 +1,15 @@
-// Completes the report that `load.cjs` has begun. All runners' have the form of Jest's: files with their tests.
+// Writes the results into the report that `load.cjs` has begun. All reports have the form of Jest's: a list of files with their tests.
 
 const { readFileSync, writeFileSync } = require('node:fs')
 const { inspect } = require('node:util')
 
-/** Tests may replace the whole environment. */
+/** Read at the start, since tests may replace the whole environment. */
 const path = process.env.PLOVIN_REPORT
 
-/** `tests`: { file, fullName, status, failureMessages }. `errors` belong to no test; those with a file kept that from running. */
+/**
+ * `tests` are like { file, fullName, status, failureMessages }. `errors` belong to no test: with a file, they have kept that from running.
+ * `more` has further fields of the report.
+ */
 exports.save = (tests, errors = [], more = {}) => {
   const files = new Map()
   const fileOf = name => {
@@ -14,9 +17,9 @@ exports.save = (tests, errors = [], more = {}) => {
     return files.get(name)
   }
   for (const { file, ...test } of tests) {
-    const of = fileOf(file ?? '')
-    of.assertionResults.push(test)
-    if (test.status === 'failed') of.status = 'failed'
+    const result = fileOf(file ?? '')
+    result.assertionResults.push(test)
+    if (test.status === 'failed') result.status = 'failed'
   }
   for (const { file, message } of errors) {
     if (file) Object.assign(fileOf(file), { status: 'failed', message: message ?? '' })
@@ -31,7 +34,10 @@ exports.save = (tests, errors = [], more = {}) => {
   writeFileSync(path, JSON.stringify(report))
 }
 
-/** A refused connection to "localhost" has its reasons inside: one for each address. Products throw anything, and put anything there. */
+/**
+ * The text of whatever a test has thrown, with its reasons. A refused connection to "localhost" has one for each address in `errors`. Products
+ * may throw anything, and put anything into these fields.
+ */
 exports.textOf = error =>
   error &&
   [error.stack || error.message || error.code || inspect(error)]

@@ -1,4 +1,4 @@
-// What Vitest tells of a run, in each of its versions.
+// Reports Vitest's results. Its versions have different interfaces for reporters.
 
 import { save, textOf } from './save.cjs'
 
@@ -6,15 +6,16 @@ const STATUS = { pass: 'passed', fail: 'failed', skip: 'pending', todo: 'todo', 
 
 const messagesOf = (errors = []) => errors.map(textOf)
 
+/** The names of the groups around a test, and its own. */
 const namesOf = ({ type, name, parent }) => (type === 'module' ? [] : [...namesOf(parent), name])
 
 export default class {
   onInit({ config: { coverage } }) {
-    // Before version 1, the thresholds stood beside the other settings.
+    // Before version 1, the thresholds were settings of their own, as `lines`.
     this.more = { measures: !!coverage?.enabled && !!(coverage.thresholds ?? coverage.lines) }
   }
 
-  /** Vitest 1 and 2 */
+  /** Called by Vitest 1 and 2. */
   onFinished(files = [], errors = []) {
     const tests = []
     const all = errors.map(error => ({ message: textOf(error) }))
@@ -35,7 +36,7 @@ export default class {
     save(tests, all, this.more)
   }
 
-  /** Later ones, which may call the other as well, before this. */
+  /** Called since version 3. Some versions also call `onFinished`, but before this, so that this report replaces the other. */
   onTestRunEnd(modules = [], errors = []) {
     const tests = []
     const all = errors.map(error => ({ message: textOf(error) }))

@@ -1,5 +1,5 @@
-// Starts Vitest by its own interface: with "--reporter" it would forget those that the product's settings name, whose files others may
-// read afterwards.
+// Starts Vitest by its programming interface, to add our reporter to those in the product's settings. "--reporter" would replace them, and a
+// later part of the script may need the files that they write.
 
 import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
@@ -8,13 +8,14 @@ import Ours from './vitest-reporter.mjs'
 
 const [home, ...args] = process.argv.slice(2)
 const { exports } = JSON.parse(readFileSync(join(home, 'package.json'), 'utf8'))
-const entryOf = given => (typeof given === 'string' ? given : entryOf(given.default ?? given.import))
+/** The file that an entry of a package's "exports" stands for. The entry may have conditions. */
+const entryOf = entry => (typeof entry === 'string' ? entry : entryOf(entry.default ?? entry.import))
 const reporter = fileURLToPath(new URL('vitest-reporter.mjs', import.meta.url))
 const { parseCLI, startVitest } = await import(pathToFileURL(join(home, entryOf(exports['./node']))))
 if (parseCLI) {
   await start()
 } else {
-  // Before version 1, nothing else reads its arguments.
+  // Before version 1, only Vitest's own main file can read its arguments.
   process.argv.splice(
     2,
     Infinity,

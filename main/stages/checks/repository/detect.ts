@@ -1,5 +1,5 @@
-// Finds out what kind of project the checkout holds, from the files at its root and at that of each package in it. They come from
-// others: a link that leads out isn't followed.
+// Finds out what kind of project a checkout holds, by the files at its root and in each of its packages. They come from others, so symbolic
+// links that lead out of the checkout aren't followed.
 
 import { readdir } from 'node:fs/promises'
 import { basename, join, posix } from 'node:path'
@@ -10,9 +10,11 @@ import { isObject } from '../../common/text'
 import type { PackageManager, RepoFacts } from './records'
 import { isInWorkspace, linkedIn, workspacesOf } from './workspaces'
 
-const scripted = (base: string) => ['ts', 'mts', 'cts', 'js', 'mjs', 'cjs'].map(end => `${base}.${end}`)
+/** "jest.config" may be "jest.config.ts", "jest.config.js" and so on. */
+const inAnyScript = (name: string) =>
+  ['ts', 'mts', 'cts', 'js', 'mjs', 'cjs'].map(extension => `${name}.${extension}`)
 
-/** The first that is there counts. */
+/** The names that a file of each kind may have. When there are several, the first one in the list counts. */
 const NAMES = {
   lockfile: [
     'pnpm-lock.yaml',
@@ -23,14 +25,15 @@ const NAMES = {
     'npm-shrinkwrap.json',
   ],
   eslint: [
-    ...scripted('eslint.config'),
+    ...inAnyScript('eslint.config'),
     ...['', '.js', '.cjs', '.json', '.yml', '.yaml'].map(end => `.eslintrc${end}`),
   ],
   biome: ['biome.json', 'biome.jsonc'],
-  vitest: [...scripted('vitest.config'), ...scripted('vitest.workspace')],
-  jest: [...scripted('jest.config'), 'jest.config.json'],
-  playwright: scripted('playwright.config'),
-  elsewhere: [
+  vitest: [...inAnyScript('vitest.config'), ...inAnyScript('vitest.workspace')],
+  jest: [...inAnyScript('jest.config'), 'jest.config.json'],
+  playwright: inAnyScript('playwright.config'),
+  /** Shows that there is more code than that of the package.json. */
+  otherCode: [
     'pnpm-workspace.yaml',
     'pyproject.toml',
     'requirements.txt',
@@ -63,120 +66,165 @@ export async function detect(root: string): Promise<RepoFacts> {
   return { ...whole, packages }
 }
 
-/** With what it has from the one above that it is installed with. */
+/** A package that belongs to the workspace of another one gets that one's package manager. `others` are the packages above it. */
 function asMember(part: RepoFacts, others: readonly RepoFacts[]): RepoFacts {
   const { node, dir } = part
-  const above = others.findLast(other => {
-    const below = other.dir ? `${other.dir}/` : ''
-    return dir.startsWith(below) && isInWorkspace(dir.slice(below.length), other.node?.workspaces ?? [])
+  const workspaceRoot = others.findLast(other => {
+    const prefix = other.dir ? `${other.dir}/` : ''
+    return dir.startsWith(prefix) && isInWorkspace(dir.slice(prefix.length), other.node?.workspaces ?? [])
   })
-  return node && above
-    ? { ...part, node: { ...node, isMember: true, pm: above.node!.pm, lockfile: null } }
-    : part
+  if (!node || !workspaceRoot) return part
+  return { ...part, node: { ...node, isMember: true, pm: workspaceRoot.node!.pm, lockfile: null } }
 }
 
 const GIT_MS = 30_000
-/** What is made, copied or shown off there is no part of the product, and may be broken on purpose. */
+/** Folders with installed packages, test data, templates and examples. They are no part of the product, and may be broken on purpose. */
 const NO_PACKAGE =
   /(?:^|\/)(?:\.[^/]+|node_modules|venv|site-packages|vendor|testdata|(?:__)?fixtures?(?:__)?|templates?|examples?)\//
 
 export const isExample = (path: string): boolean => NO_PACKAGE.test(path)
 
-/** The folders below the root that are packages, those above others first. Git knows what is the product's. */
+/** The folders below the root that are packages, each one after those above it. Git is asked, since it leaves out what it ignores. */
 async function packagesIn(root: string): Promise<string[]> {
-  const files = ['package.json', 'tsconfig.json', 'go.mod', ...NAMES.python, ...NAMES.docker].map(
+  const patterns = ['package.json', 'tsconfig.json', 'go.mod', ...NAMES.python, ...NAMES.docker].map(
     name => `*/${name}`,
   )
-  const list = ['ls-files', '-z', '--cached', '--others', '--exclude-standard', '--', ...files]
+  const listArgs = ['ls-files', '-z', '--cached', '--others', '--exclude-standard', '--', ...patterns]
   const options = { cwd: root, timeoutMs: GIT_MS }
-  const { code, stdout } = await run('git', ['-c', 'core.fsmonitor=false', ...list], options)
+  const { code, stdout } = await run('git', ['-c', 'core.fsmonitor=false', ...listArgs], options)
   const paths = code === 0 ? stdout.split('\0').filter(path => path && !isExample(path)) : []
   return [...new Set(paths.map(path => posix.dirname(path)))].sort()
 }
 
-async function factsOf(top: string, dir = ''): Promise<RepoFacts> {
-  const root = join(top, dir)
+/** Reads a file of the package. Null: there is none. */
+type ReadText = (path: string) => Promise<string | null>
+
+/** The facts of the package in the folder `dir` of the checkout. "" is the repository itself. */
+async function factsOf(checkoutRoot: string, dir = ''): Promise<RepoFacts> {
+  const root = join(checkoutRoot, dir)
   const names = new Set(await readdir(root).catch(() => []))
-  const first = (of: keyof typeof NAMES) => NAMES[of].find(name => names.has(name)) ?? null
-  const text = (path: string) => readInside(top, posix.join(dir, path)).catch(() => null)
-  const isPython = first('python') !== null
-  const [packageText, goModule, pythonSettings, properties, workspaces] = await Promise.all([
-    text('package.json'),
-    names.has('go.mod') ? text('go.mod') : null,
-    isPython ? Promise.all([text('pyproject.toml'), text('setup.cfg')]).then(all => all.join('\n')) : '',
-    text('sonar-project.properties'),
-    text('pnpm-workspace.yaml'),
+  const first = (kind: keyof typeof NAMES) => NAMES[kind].find(name => names.has(name)) ?? null
+  const readText: ReadText = path => readInside(checkoutRoot, posix.join(dir, path)).catch(() => null)
+
+  const [packageText, goModText, python, sonarSettings, pnpmSettings] = await Promise.all([
+    readText('package.json'),
+    names.has('go.mod') ? readText('go.mod') : null,
+    first('python') ? pythonFacts(names, readText) : null,
+    readText('sonar-project.properties'),
+    readText('pnpm-workspace.yaml'),
   ])
-  const pack = recordIn(packageText)
-  const lockfile = first('lockfile')
-  const dependencies = { ...textsIn(pack?.dependencies), ...textsIn(pack?.devDependencies) }
+  const packageJson = recordIn(packageText)
+  const packageName = typeof packageJson?.name === 'string' ? packageJson.name : ''
   return {
     root,
     dir,
     packages: [],
-    node: pack && {
-      pm: managerOf(lockfile),
-      lockfile,
-      isMember: false,
-      workspaces: [...workspacesOf(pack, workspaces), ...linkedIn(dependencies)],
-      scripts: textsIn(pack.scripts),
-      deps: new Set(Object.keys(dependencies)),
-      isInstalled: names.has('node_modules'),
-      // The packages of a workspace may have dependencies where the root has none.
-      hasInstallWork: hasPackages(pack) || workspaces !== null || (!dir && hasInstallScript(pack)),
-    },
-    python: isPython
-      ? {
-          hasRuff: first('ruff') !== null || /^\[tool\.ruff\b/m.test(pythonSettings),
-          mypyArgs: mypyIn(first('mypy') && (await text(first('mypy')!)), pythonSettings),
-          manager: names.has('uv.lock') ? 'uv' : names.has('poetry.lock') ? 'poetry' : null,
-        }
-      : null,
-    goModule: /^module[ \t]+"?([^\s"]+)/m.exec(goModule ?? '')?.[1] ?? null,
-    tsconfigs: names.has('tsconfig.json') ? await projectsOf('tsconfig.json', text) : [],
-    eslintConfig: first('eslint') ?? (pack?.eslintConfig ? 'package.json' : null),
+    node:
+      packageJson &&
+      nodeFacts(packageJson, { lockfile: first('lockfile'), pnpmSettings, names, isRoot: !dir }),
+    python,
+    goModule: /^module[ \t]+"?([^\s"]+)/m.exec(goModText ?? '')?.[1] ?? null,
+    tsconfigs: names.has('tsconfig.json') ? await projectsOf('tsconfig.json', readText) : [],
+    eslintConfig: first('eslint') ?? (packageJson?.eslintConfig ? 'package.json' : null),
     biomeConfig: first('biome'),
     vitestConfig: first('vitest'),
     jestConfig: first('jest'),
     playwrightConfig: first('playwright'),
     dockerfile: first('docker'),
     composeFile: first('compose'),
-    sonarProperties: properties === null ? null : readProperties(properties),
-    otherCodeFile: first('elsewhere') ?? (pack?.workspaces ? 'package.json' : null),
-    name:
-      (typeof pack?.name === 'string' && pack.name.replace(/^@[^/]*\//, '').trim()) ||
-      basename(root) ||
-      'project',
+    sonarProperties: sonarSettings === null ? null : readProperties(sonarSettings),
+    otherCodeFile: first('otherCode') ?? (packageJson?.workspaces ? 'package.json' : null),
+    // "@acme/shop" is "shop".
+    name: packageName.replace(/^@[^/]*\//, '').trim() || basename(root) || 'project',
   }
 }
 
-/** Reads mypy's own file, which counts first, or those that it shares with others. */
-function mypyIn(own: string | null, shared: string): string[] | null {
-  const [, after] = shared.split(/^\[(?:tool\.)?mypy\]$/m)
-  const settings = own ?? after?.split(/^\[/m)[0] ?? null
+interface PackageFolder {
+  lockfile: string | null
+  /** The text of pnpm-workspace.yaml. */
+  pnpmSettings: string | null
+  /** The names of all files and folders in it. */
+  names: ReadonlySet<string>
+  isRoot: boolean
+}
+
+function nodeFacts(
+  packageJson: Record<string, unknown>,
+  { lockfile, pnpmSettings, names, isRoot }: PackageFolder,
+): RepoFacts['node'] {
+  const dependencies = { ...textsIn(packageJson.dependencies), ...textsIn(packageJson.devDependencies) }
+  return {
+    pm: managerOf(lockfile),
+    lockfile,
+    isMember: false,
+    workspaces: [...workspacesOf(packageJson, pnpmSettings), ...linkedIn(dependencies)],
+    scripts: textsIn(packageJson.scripts),
+    deps: new Set(Object.keys(dependencies)),
+    isInstalled: names.has('node_modules'),
+    // Where the root has no dependencies, the packages of its workspace may have some.
+    hasInstallWork:
+      hasDependencies(packageJson) || pnpmSettings !== null || (isRoot && hasInstallScript(packageJson)),
+  }
+}
+
+async function pythonFacts(names: ReadonlySet<string>, readText: ReadText): Promise<RepoFacts['python']> {
+  const hasOneOf = (files: readonly string[]) => files.some(name => names.has(name))
+  const mypyFile = NAMES.mypy.find(name => names.has(name))
+  const [pyproject, setupCfg, mypySettings] = await Promise.all([
+    readText('pyproject.toml'),
+    readText('setup.cfg'),
+    mypyFile ? readText(mypyFile) : null,
+  ])
+  // Several tools have their settings in these two files.
+  const sharedSettings = [pyproject, setupCfg].join('\n')
+  return {
+    hasRuff: hasOneOf(NAMES.ruff) || /^\[tool\.ruff\b/m.test(sharedSettings),
+    mypyArgs: mypyArgsFor(mypySettings, sharedSettings),
+    manager: pythonManagerOf(names),
+  }
+}
+
+function pythonManagerOf(names: ReadonlySet<string>): 'uv' | 'poetry' | null {
+  if (names.has('uv.lock')) return 'uv'
+  return names.has('poetry.lock') ? 'poetry' : null
+}
+
+/** `ownSettings` is the text of mypy's own file, which goes before those that it shares with others. Null: there are no settings for it. */
+function mypyArgsFor(ownSettings: string | null, sharedSettings: string): string[] | null {
+  const [, afterHeading] = sharedSettings.split(/^\[(?:tool\.)?mypy\]$/m)
+  const settings = ownSettings ?? afterHeading?.split(/^\[/m)[0] ?? null
   if (settings === null) return null
-  if (/^(?:files|packages|modules)\s*=/m.test(settings)) return []
-  return ['.']
+  const namesFiles = /^(?:files|packages|modules)\s*=/m.test(settings)
+  return namesFiles ? [] : ['.']
 }
 
 const managerOf = (lockfile: string | null): PackageManager =>
   (['pnpm', 'yarn', 'bun'] as const).find(name => lockfile?.startsWith(name)) ?? 'npm'
 
-const PACKAGES = ['dependencies', 'devDependencies', 'optionalDependencies', 'peerDependencies', 'workspaces']
+/** Fields of a package.json that have an install bring something. */
+const DEPENDENCY_FIELDS = [
+  'dependencies',
+  'devDependencies',
+  'optionalDependencies',
+  'peerDependencies',
+  'workspaces',
+]
+/** Scripts that an install runs. */
 const INSTALL_SCRIPTS = ['preinstall', 'install', 'postinstall', 'prepare']
 
-const hasPackages = (pack: Record<string, unknown>): boolean =>
-  PACKAGES.some(field => Object.keys(pack[field] ?? {}).length)
+const hasDependencies = (packageJson: Record<string, unknown>): boolean =>
+  DEPENDENCY_FIELDS.some(field => Object.keys(packageJson[field] ?? {}).length)
 
-const hasInstallScript = (pack: Record<string, unknown>): boolean =>
-  INSTALL_SCRIPTS.some(script => script in textsIn(pack.scripts))
+const hasInstallScript = (packageJson: Record<string, unknown>): boolean =>
+  INSTALL_SCRIPTS.some(script => script in textsIn(packageJson.scripts))
 
-/** With comments and commas at the end, as people write these files. */
+/** Reads JSON that may have comments and trailing commas, as people write these files. Null: it is no object. */
 function recordIn(text: string | null): Record<string, unknown> | null {
   const value = text === null ? null : parse(text, [], { allowTrailingComma: true })
   return isObject(value) ? value : null
 }
 
+/** The fields of an object that are texts. */
 const textsIn = (value: unknown): Record<string, string> =>
   isObject(value)
     ? Object.fromEntries(
@@ -184,33 +232,40 @@ const textsIn = (value: unknown): Record<string, string> =>
       )
     : {}
 
-/** A configuration without files of its own only points at the projects that have them, or at others like itself. */
-async function projectsOf(config: string, text: (path: string) => Promise<string | null>): Promise<string[]> {
+/**
+ * The TypeScript projects that a tsconfig.json stands for. One without files of its own only points at other projects, by its "references".
+ * Those may do the same.
+ */
+async function projectsOf(
+  config: string,
+  readText: (path: string) => Promise<string | null>,
+): Promise<string[]> {
   const projects = new Set<string>()
-  const pointers = new Set<string>()
-  const look = async (path: string): Promise<void> => {
-    const content = await text(path)
-    if (content === null || pointers.has(path)) return
-    const { references, files, include } = recordIn(content) ?? {}
-    const named = [files, include].filter(Array.isArray)
-    if (!named.length || named.some(({ length }) => length) || !Array.isArray(references)) {
+  /** Configurations that only point at others. Each is followed once. */
+  const followed = new Set<string>()
+  const follow = async (path: string): Promise<void> => {
+    const text = await readText(path)
+    if (text === null || followed.has(path)) return
+    const { references, files, include } = recordIn(text) ?? {}
+    const fileLists = [files, include].filter(Array.isArray)
+    const hasNoFiles = fileLists.length > 0 && fileLists.every(list => !list.length)
+    if (!hasNoFiles || !Array.isArray(references)) {
       projects.add(path)
       return
     }
-    pointers.add(path)
+    followed.add(path)
     for (const reference of references) {
-      if (isObject(reference) && typeof reference.path === 'string') {
-        await look(projectFile(posix.join(posix.dirname(path), reference.path)))
-      }
+      if (!isObject(reference) || typeof reference.path !== 'string') continue
+      const target = posix.join(posix.dirname(path), reference.path)
+      await follow(target.endsWith('.json') ? target : posix.join(target, 'tsconfig.json'))
     }
   }
-  await look(config)
+  await follow(config)
   return projects.size ? [...projects] : [config]
 }
 
-const projectFile = (path: string) => (path.endsWith('.json') ? path : posix.join(path, 'tsconfig.json'))
-
+/** Reads a Java properties file: "sonar.projectKey=shop" */
 export function readProperties(text: string): Record<string, string> {
-  const lines = text.split('\n').map(line => /^([^\s#!=:][^\s=:]*)\s*[=:]\s*(.*)$/.exec(line.trim()))
-  return Object.fromEntries(lines.flatMap(found => (found ? [[found[1]!, found[2]!]] : [])))
+  const matches = text.split('\n').map(line => /^([^\s#!=:][^\s=:]*)\s*[=:]\s*(.*)$/.exec(line.trim()))
+  return Object.fromEntries(matches.flatMap(match => (match ? [[match[1]!, match[2]!]] : [])))
 }

@@ -1,4 +1,4 @@
-// Whether this computer has what it takes to check the product.
+// Tells whether this computer can check the product: it needs a checkout, and the package manager that installs the product's packages.
 
 import { type Env, OS } from '../../../core/platform'
 import { getShellEnv, which } from '../../../core/process'
@@ -13,6 +13,7 @@ export async function ready(projectId: string): Promise<Result<unknown>> {
   return checkout.ok ? canInstall(checkout.data.path, await getShellEnv()) : checkout
 }
 
+/** Fails when packages have to be installed, and their package manager is missing. */
 export async function canInstall(root: string, env: Env): Promise<Result<null>> {
   for (const repo of await staleInstalls(await detect(root))) {
     const [program] = installCommand(repo) ?? []

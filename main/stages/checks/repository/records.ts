@@ -6,40 +6,44 @@ export type PackageManager = 'pnpm' | 'yarn' | 'bun' | 'npm'
 
 /** Facts about the whole repository, or about one of its packages alone. */
 export interface RepoFacts {
-  /** The full path of its folder. */
+  /** The full path of the repository or the package. */
   root: string
-  /** The same in the checkout: "", "apps/web" */
+  /** Its path in the checkout: "apps/web", and "" for the repository itself. */
   dir: string
-  /** All folders below with scripts, a TypeScript project, a package in another language or an image of their own. These have no such list. */
+  /**
+   * The packages below: all folders with a package.json, a TypeScript project, a Dockerfile, or a package in another language. Only the
+   * repository itself has this list; in its packages, it is empty.
+   */
   packages: RepoFacts[]
   /** Null without a readable package.json. */
   node: {
     pm: PackageManager
     lockfile: string | null
-    /** An install above brings its packages as well. */
+    /** The package belongs to a workspace, so that an install in a folder above brings its dependencies, too. */
     isMember: boolean
-    /** Which folders below are installed with it: "packages/*" */
+    /** Patterns for the folders below that are installed together with it: "packages/*" */
     workspaces: readonly string[]
     scripts: Record<string, string>
     deps: ReadonlySet<string>
+    /** Whether there is a node_modules folder. */
     isInstalled: boolean
-    /** Whether an install brings or does anything. Without packages there is no node_modules afterwards either. */
+    /** Whether an install does anything. Without dependencies there is no node_modules folder even after it. */
     hasInstallWork: boolean
   } | null
-  /** Null without one of the files that packages of Python have. */
+  /** Null: it has none of the files by which a Python package is recognised. */
   python: {
-    /** The package has settings for this linter. */
+    /** Whether there are settings for Ruff, the linter. */
     hasRuff: boolean
-    /** What its settings leave to be said to this type checker. Null: it has none. */
+    /** Arguments for mypy, the type checker: "." where the settings don't say what to check. Null: there are no settings for it. */
     mypyArgs: readonly string[] | null
-    /** What its tools are run with, where it has a lockfile of one. */
+    /** The package manager that has written the lockfile, and that the tools are run with. Null: there is no such lockfile. */
     manager: 'uv' | 'poetry' | null
   } | null
-  /** The name of its Go module. */
+  /** The name of its Go module: "example.com/shop". Null: it isn't one. */
   goModule: string | null
-  /** Why its packages couldn't be installed. */
+  /** Why its dependencies couldn't be installed. Null or missing: they could be, or nobody has tried. */
   installProblem?: Found | null
-  /** The TypeScript projects to check. */
+  /** The TypeScript projects to check, by their configuration: "tsconfig.app.json" */
   tsconfigs: string[]
   eslintConfig: string | null
   biomeConfig: string | null
@@ -49,12 +53,13 @@ export interface RepoFacts {
   dockerfile: string | null
   composeFile: string | null
   sonarProperties: Record<string, string> | null
-  /** The file at the root that tells of code beyond its own package: in workspaces, or in another language. */
+  /** A file which shows that there is more code than that of the package.json: in a workspace, or in another language. */
   otherCodeFile: string | null
+  /** The package's or the folder's name. */
   name: string
 }
 
-/** Where there is no checkout yet. */
+/** Stands for the facts while there is no checkout yet. */
 export const NO_REPO: RepoFacts = {
   root: '',
   dir: '',

@@ -1,5 +1,5 @@
-// The folder in the checkout for what the checks' tools write. Traces and screenshots may show secrets: nothing of it is ever
-// committed, and no link of the repository leads its files elsewhere.
+// The folder in the checkout for the reports of the checks' tools. Traces and screenshots may show secrets, so a .gitignore keeps the folder
+// from being committed, and a symbolic link in the repository can't lead its files elsewhere.
 
 import { mkdir, rm, writeFile } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
@@ -7,7 +7,7 @@ import { fail, ok, type Result } from '../../../core/result'
 import { placeInside } from '../../../git'
 import { REPORTS_DIR } from '../outcome'
 
-/** Gives the folder's full path. */
+/** Makes the folder, and answers its full path. */
 export async function ensureReportsDir(root: string, display: string): Promise<Result<string>> {
   try {
     const folder = dirname(await placeInside({ dir: root, display }, `${REPORTS_DIR}/.gitignore`))
@@ -21,7 +21,7 @@ export async function ensureReportsDir(root: string, display: string): Promise<R
   }
 }
 
-/** The repository may bring another, or a link in its place, and its tests may have cleared the folder. */
+/** Replaces whatever has that name, since the repository may have a symbolic link there. The product's tests may have removed the folder. */
 export async function writeReportsFile(folder: string, name: string, text: string): Promise<void> {
   const path = join(folder, name)
   await rm(path, { recursive: true, force: true })

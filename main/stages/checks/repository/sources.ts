@@ -1,4 +1,4 @@
-// Which files of a repository are the product's own code. A tool that has only looked at configuration has looked at nothing.
+// Tells which files of a repository are the product's own code. A tool that has only looked at configuration hasn't looked at the product.
 
 import { posix } from 'node:path'
 import type { CheckContext } from '../definition'
@@ -10,19 +10,19 @@ const CONFIG_FILE = /(?:^|\/)(?:\.[^/]+|[^/]+\.(?:config|conf|workspace)\.[cm]?[
 
 export const isConfigFile = (path: string): boolean => CONFIG_FILE.test(path)
 
-/** Components of Vue and Svelte count: their scripts may be in it. */
+/** Components of Vue, Svelte and Astro count, since their scripts may be in TypeScript. */
 export const isTypeScript = (path: string): boolean => /\.(?:[cm]?tsx?|vue|svelte|astro)$/.test(path)
 
-/** Tests of a product may be in another language than the product. */
 const TEST_FILE = /\.(?:spec|test)\.[cm]?tsx?$/
 
-/** The folder of the nearest package above a file. */
+/** The folder of the nearest package above a file. "" is the repository itself. */
 export const packageOf = (path: string, packages: readonly RepoFacts[]): string =>
   packages.findLast(each => isInFolder(path, each))?.dir ?? ''
 
+/** Documents of the stages, licences, and texts. */
 const DOCUMENT = /^\.vask\/|(?:^|\/)licen[cs]e[^/]*$|\.(?:md|mdx|txt|rst|adoc)$/i
 
-/** In the package's folder. Null: git doesn't say. */
+/** The files in the context's package, as `git ls-files` lists them with these arguments. Null: git has failed. */
 export async function listFiles(
   { exec, shellEnv }: Pick<CheckContext, 'exec' | 'shellEnv'>,
   ...args: readonly string[]
@@ -32,25 +32,28 @@ export async function listFiles(
   return code === 0 ? stdout.split('\0').filter(Boolean) : null
 }
 
-/** All that git knows or would take for the product's. */
+/** Arguments for all files that are committed or could be: those that git ignores are left out. */
 export const TRACKED_AND_NEW = ['--cached', '--others']
 
-/** Whether there is anything but documents and configuration. */
+/** Whether the product has anything but documents and configuration. */
 export async function hasCode(context: Pick<CheckContext, 'exec' | 'shellEnv'>): Promise<boolean> {
   const files = await listFiles(context, ...TRACKED_AND_NEW)
   return !files || files.some(path => !DOCUMENT.test(path) && !isConfigFile(path))
 }
 
-/** Whether a file was made here, and is no part of the product: a build, packages, reports. */
+/**
+ * Answers a function that tells whether a file is no part of the product: git ignores it, as builds and installed packages, or a check has
+ * written it.
+ */
 export async function matchGenerated(context: CheckContext): Promise<(path: string) => boolean> {
-  const { repo, writtenByChecks: written } = context
-  const others = (await written()).map(path => posix.relative(repo.dir, path))
-  const ignored = await listFiles(context, '--others', '--ignored', '--directory')
-  const made = [...(ignored ?? []), ...others].filter(Boolean).map(each => each.replace(/\/$/, ''))
-  return path => made.some(each => path === each || path.startsWith(`${each}/`))
+  const { repo, writtenByChecks } = context
+  const written = (await writtenByChecks()).map(path => posix.relative(repo.dir, path))
+  const ignored = (await listFiles(context, '--others', '--ignored', '--directory')) ?? []
+  const generated = [...ignored, ...written].filter(Boolean).map(path => path.replace(/\/$/, ''))
+  return path => generated.some(each => path === each || path.startsWith(`${each}/`))
 }
 
-/** Without those that only declare, configure or test. */
+/** The package's TypeScript files, without declarations, configuration and tests. Tests may be in another language than the product. */
 export async function typeScriptFiles(context: CheckContext): Promise<string[]> {
   const files = await listFiles(context, '*.ts', '*.tsx', '*.mts', '*.cts')
   return (files ?? []).filter(

@@ -1,40 +1,45 @@
-// Which packages are installed together with the one above them, as npm, Yarn, Bun and pnpm are told.
+// Finds out which packages belong to a workspace, and so are installed together with the package above them. npm, Yarn, Bun and pnpm each
+// have settings for that.
 
 import { parse } from 'yaml'
 import { literally } from '../../../../common/texts'
 import { isObject } from '../../common/text'
 
-/** `pnpm`: the text of its own file for that, which counts in place of the package's. */
-export function workspacesOf(pack: Record<string, unknown>, pnpm: string | null): string[] {
-  const own = isObject(pack.workspaces) ? pack.workspaces.packages : pack.workspaces
-  const named = pnpm === null ? own : packagesIn(pnpm)
-  return Array.isArray(named) ? named.filter(pattern => typeof pattern === 'string') : []
+/**
+ * The patterns for the folders of a workspace: "packages/*". `packageJson` is the content of that file, and `pnpmSettings` the text of
+ * pnpm-workspace.yaml, which goes before it.
+ */
+export function workspacesOf(packageJson: Record<string, unknown>, pnpmSettings: string | null): string[] {
+  const { workspaces } = packageJson
+  const listed = isObject(workspaces) ? workspaces.packages : workspaces
+  const patterns = pnpmSettings === null ? listed : patternsIn(pnpmSettings)
+  return Array.isArray(patterns) ? patterns.filter(pattern => typeof pattern === 'string') : []
 }
 
-function packagesIn(pnpm: string): unknown {
+function patternsIn(pnpmSettings: string): unknown {
   try {
-    return parse(pnpm)?.packages
+    return parse(pnpmSettings)?.packages
   } catch {
     return null
   }
 }
 
-/** Folders that a package names among its dependencies are installed with it, too: "file:./mail" */
+/** Folders that are named as dependencies are installed together with the package, too: "file:./mail" */
 export const linkedIn = (dependencies: Record<string, string>): string[] =>
-  Object.values(dependencies).flatMap(where => /^(?:file|link|portal):(.+)$/.exec(where)?.[1] ?? [])
+  Object.values(dependencies).flatMap(version => /^(?:file|link|portal):(.+)$/.exec(version)?.[1] ?? [])
 
-/** The last pattern that speaks of it counts. */
+/** Whether a folder fits the patterns. One with "!" excludes folders. The last one that fits counts. */
 export const isInWorkspace = (dir: string, patterns: readonly string[]): boolean =>
   patterns.findLast(pattern => matches(dir, pattern.replace(/^!/, '')))?.startsWith('!') === false
 
-/** "packages/*", "./apps/**", "{apps,libs}/*" */
+/** Patterns look like "packages/*", "./apps/**" or "{apps,libs}/*". */
 function matches(dir: string, pattern: string): boolean {
-  const parts = pattern.replace(/^\.\//, '').replace(/\/$/, '')
-  const text = parts.replace(/\*\*\/?|\*|\{[^{}]*\}|[^\w/]/g, part => {
+  const trimmed = pattern.replace(/^\.\//, '').replace(/\/$/, '')
+  const expression = trimmed.replace(/\*\*\/?|\*|\{[^{}]*\}|[^\w/]/g, part => {
     if (part.startsWith('**')) return '.*'
     if (part === '*') return '[^/]*'
     if (part.startsWith('{')) return `(?:${part.slice(1, -1).split(',').map(literally).join('|')})`
     return literally(part)
   })
-  return new RegExp(`^${text}$`).test(dir)
+  return new RegExp(`^${expression}$`).test(dir)
 }

@@ -1,4 +1,4 @@
-// One attempt of one check: runs it, shows it, and tells what it came to. Whatever goes wrong in it is a result.
+// Runs a check once: shows its terminal, saves its findings, and logs its outcome. Whatever goes wrong in the check is an outcome, too.
 
 import { ERROR_RULE } from '../../../../common/finding-rules'
 import { someOf } from '../../../../common/texts'
@@ -16,20 +16,23 @@ import type { CheckState } from '../definition'
 import { finding, timeoutFinding } from '../findings/finding'
 import { fingerprint } from '../findings/fingerprint'
 import { minutesText, tail } from '../findings/words'
+import { isOpenFinding } from '../gate'
 import type { Stage07Memory } from '../memory'
 import { configOf, fullOutput } from '../outcome'
-import type { CheckOutcome, FindingRecord, LineLevel, OutputLine, Verdict } from '../records'
-import { CANCELED } from '../rows'
+import type { CheckOutcome, LineLevel, OutputLine, Verdict } from '../records'
+import { CANCELED, markCanceled } from '../rows'
 import { log, store, workOn } from '../store'
 import { contextOf, type Place, stepMs } from './context'
 import { keepFindings } from './keep-findings'
-import { withTerminal } from './terminal'
+import { type AddLine, withTerminal } from './terminal'
 
 const LONGEST_SUMMARY = 300
-const ENDS: Record<Verdict, [string, LineLevel]> = {
-  passed: ['✓', 'ok'],
-  needs_review: ['⚠', 'warn'],
-  failed: ['✗', 'error'],
+
+/** The last line of a check's terminal begins with this sign, and has this level. */
+const CLOSING_LINE: Record<Verdict, { sign: string; level: LineLevel }> = {
+  passed: { sign: '✓', level: 'ok' },
+  needs_review: { sign: '⚠', level: 'warn' },
+  failed: { sign: '✗', level: 'error' },
 }
 
 export async function runCheck(
@@ -38,98 +41,149 @@ export async function runCheck(
   place: Place,
   row: CheckState,
 ): Promise<void> {
-  const { def } = row
-  const { run } = drive
-  const { key, name } = def
+  const { key } = row.def
   const startedAt = Date.now()
   const lines: OutputLine[] = []
-  const sub = record.repo && def.queued ? def.queued(record.repo, record.featuresDoc) : null
+  showAsRunning(record, row, lines)
+  const checkId = await noteRunning(record, drive, row)
+  const attempt = row.attempt + 1
+  log(record, drive.run, { type: 'check-start', key, checkId, attempt })
+
+  const terminal = {
+    key: `check:${key}`,
+    title: `${key === 'llm_review' ? commandName(record.agentName) : key} · live`,
+    lines,
+    logged: `check:${key}:${attempt}`,
+  }
+  await withTerminal(record, drive, terminal, async add => {
+    const result = await resultOf(record, drive, place, row, lines, add)
+    const durationMs = Date.now() - startedAt
+    if (isStopped(drive)) {
+      add('Canceled.', 'warn')
+      markCanceled(row)
+      row.durationMs = durationMs
+      updateCheckLater(record, checkId, { ...CANCELED, durationMs })
+      return
+    }
+    await keepResult(record, drive, place, row, { ...result, checkId, attempt, durationMs }, add)
+  })
+}
+
+function showAsRunning(record: Stage07Memory, row: CheckState, lines: OutputLine[]): void {
+  const { def } = row
   row.status = 'running'
-  row.sub = sub
+  row.sub = record.repo && def.queued ? def.queued(record.repo, record.featuresDoc) : null
   row.summary = null
   row.progress = null
   row.canceled = false
   row.lines = lines
-  workOn(record, { activity: `${name} · running…` })
-  const checkId = await sayItRuns(record, drive, row)
-  const attempt = row.attempt + 1
-  log(record, run, { type: 'check-start', key, checkId, attempt })
-  const live = {
-    key: `check:${key}`,
-    title: `${key === 'llm_review' ? commandName(record.agentName) : key} · live`,
-    lines,
-  }
-  await withTerminal(record, drive, { ...live, logged: `check:${key}:${attempt}` }, async add => {
-    let isLate = false
-    const onLimit = () => {
-      isLate = true
-    }
-    const context = contextOf(record, drive, place, row, { add, onLimit })
-    const attempted = () =>
-      place.tree
-        .guard(name, () => def.run(context))
-        .then(
-          ({ result, stashed }) => {
-            if (stashed) add(`Kept in git stash: ${stashed}`, 'warn')
-            return result
-          },
-          error => {
-            if (!drive.signal.aborted) context.log(messageOf(error), 'error')
-            return couldntRun(row, context.display, messageOf(error), lines)
-          },
-        )
-    const { onlyReads } = def
-    const checked = await checkCode(targetOf(record), attempted, { env: drive.env, onlyReads })
-    const { result: given, code, wrote, others } = checked
-    if (others.length) add(`Changed meanwhile, and maybe not seen: ${someOf(others)}`, 'warn')
-    const durationMs = Date.now() - startedAt
-    if (isStopped(drive)) {
-      add('Canceled.', 'warn')
-      Object.assign(row, { ...CANCELED, durationMs, progress: null })
-      updateCheckLater(record, checkId, { ...CANCELED, durationMs })
-      return
-    }
-    const outcome = isLate ? withTimeLimit(given, row, stepMs(record), lines) : given
-    const { status, review, hasLooked: looked, costUsd = 0 } = outcome
-    const summary = redact(outcome.summary)
-    const blind = await keepFindings(record, drive, row, checkId, outcome, place.tree.path)
-    const gone = new Set(outcome.lostTests?.map(fingerprint))
-    const isLost = (each: FindingRecord) => each.resolution === 'open' && gone.has(fingerprint(each))
-    const lost = row.findings.filter(isLost).map(({ id }) => id)
-    const config = { ...outcome.config }
-    config.command = config.command?.replaceAll(`${place.tree.path}/`, '') ?? null
-    add(`${ENDS[status][0]} ${summary}`, ENDS[status][1])
-    log(record, run, {
-      type: 'check',
-      key,
-      checkId,
-      attempt,
-      tool: outcome.tool ?? row.tool,
-      status,
-      summary,
-      sub: outcome.sub ?? null,
-      durationMs,
-      output: fullOutput(outcome),
-      config,
-      costUsd,
-      ...(review && { review }),
-      code,
-      wrote,
-      blind: looked ? [] : blind,
-      ...(lost.length && { lost }),
-    })
-    row.status = status
-    row.summary = summary
-    row.durationMs = durationMs
-    row.progress = null
-    // The review's agent tells of itself.
-    if (looked && !review) used(def.toolId)
-    // Behind its event: whoever reads that it has passed, knows on what.
-    updateCheckLater(record, checkId, { status, summary: summary.slice(0, LONGEST_SUMMARY), durationMs })
-  })
+  workOn(record, { activity: `${def.name} · running…` })
 }
 
-/** The check hasn't come to a result. */
+interface AttemptResult {
+  outcome: CheckOutcome
+  /** Identifies the state of the code that the check has seen. */
+  code: string | null
+  /** Paths in the checkout that the check has written. */
+  wrote: string[]
+}
+
+/** Runs the check in the checkout. When that throws, or takes too long, the outcome says so. */
+async function resultOf(
+  record: Stage07Memory,
+  drive: Drive,
+  { tree, reports }: Place,
+  row: CheckState,
+  lines: readonly OutputLine[],
+  add: AddLine,
+): Promise<AttemptResult> {
+  const { def } = row
+  let isLate = false
+  const onLimit = () => {
+    isLate = true
+  }
+  const context = contextOf(record, drive, { tree, reports }, row, { add, onLimit })
+  const runDefinition = async () => {
+    try {
+      const { result, stashed } = await tree.guard(def.name, () => def.run(context))
+      if (stashed) add(`Kept in git stash: ${stashed}`, 'warn')
+      return result
+    } catch (error) {
+      if (!drive.signal.aborted) context.log(messageOf(error), 'error')
+      return couldntRun(row, context.display, messageOf(error), lines)
+    }
+  }
+  const { onlyReads } = def
+  const checked = await checkCode(targetOf(record), runDefinition, { env: drive.env, onlyReads })
+  const { result, code, wrote, others } = checked
+  if (others.length) add(`Changed meanwhile, and maybe not seen: ${someOf(others)}`, 'warn')
+  return { outcome: isLate ? withTimeLimit(result, row, stepMs(record), lines) : result, code, wrote }
+}
+
+interface FinishedAttempt extends AttemptResult {
+  checkId: string
+  attempt: number
+  durationMs: number
+}
+
+/** Saves the findings, logs the outcome, and shows it in the row. */
+async function keepResult(
+  record: Stage07Memory,
+  drive: Drive,
+  { tree }: Place,
+  row: CheckState,
+  { outcome, code, wrote, checkId, attempt, durationMs }: FinishedAttempt,
+  add: AddLine,
+): Promise<void> {
+  const { def } = row
+  const { status, review, hasLooked, costUsd = 0 } = outcome
+  const summary = redact(outcome.summary)
+  const reportedIds = await keepFindings(record, drive, row, checkId, outcome, tree.path)
+  const lost = lostTestIds(row, outcome)
+  const config = { ...outcome.config }
+  config.command = config.command?.replaceAll(`${tree.path}/`, '') ?? null
+  const { sign, level } = CLOSING_LINE[status]
+  add(`${sign} ${summary}`, level)
+
+  log(record, drive.run, {
+    type: 'check',
+    key: def.key,
+    checkId,
+    attempt,
+    tool: outcome.tool ?? row.tool,
+    status,
+    summary,
+    sub: outcome.sub ?? null,
+    durationMs,
+    output: fullOutput(outcome),
+    config,
+    costUsd,
+    ...(review && { review }),
+    code,
+    wrote,
+    blind: hasLooked ? [] : reportedIds,
+    ...(lost.length && { lost }),
+  })
+  row.status = status
+  row.summary = summary
+  row.durationMs = durationMs
+  row.progress = null
+
+  // Marks the tool as used. The review's agent does that itself.
+  if (hasLooked && !review) used(def.toolId)
+  // Sent after the event: another computer that reads "passed" finds in the log which code that is about.
+  updateCheckLater(record, checkId, { status, summary: summary.slice(0, LONGEST_SUMMARY), durationMs })
+}
+
+/** The records of the findings in `outcome.lostTests`. */
+function lostTestIds({ findings }: CheckState, { lostTests }: CheckOutcome): string[] {
+  const prints = new Set(lostTests?.map(fingerprint))
+  return findings
+    .filter(finding => isOpenFinding(finding) && prints.has(fingerprint(finding)))
+    .map(({ id }) => id)
+}
+
+/** Called when the attempt itself has broken off, as when its findings couldn't be saved. */
 export function failCheck(record: Stage07Memory, row: CheckState, message: string): void {
   const summary = `${row.def.name} couldn’t finish: ${message}`
   row.status = 'failed'
@@ -140,15 +194,16 @@ export function failCheck(record: Stage07Memory, row: CheckState, message: strin
   }
 }
 
+/** The service gets the change in the background, even if it can't be reached now. */
 const updateCheckLater = (
   record: Stage07Memory,
   checkId: string,
   change: Partial<Pick<RunCheck, 'status' | 'summary' | 'durationMs'>>,
 ): void => store.post(record, { method: 'PATCH', path: path`/checks/${checkId}`, body: change })
 
-/** Gives the id of its record. */
-async function sayItRuns(record: Stage07Memory, { run }: Drive, row: CheckState): Promise<string> {
-  // The check's record is being made, or what the review goes on from is being read.
+/** Tells the pipeline service that the check runs, and answers the id of its record there. */
+async function noteRunning(record: Stage07Memory, { run }: Drive, row: CheckState): Promise<string> {
+  // A new run may still be making the check's record, or reading the last review, which this one goes on from.
   if (!row.id || row.def.key === 'llm_review') await record.runPreparation
   if (row.id) updateCheckLater(record, row.id, { status: 'running', summary: 'Running…' })
   else row.id = await createCheckRecord(run.id, row, 'running')
@@ -160,12 +215,12 @@ export async function createCheckRecord(
   { def: { toolId, name } }: CheckState,
   status: 'queued' | 'running',
 ): Promise<string> {
-  const made = await createCheck(runId, { toolId, name, status })
-  if (!made.ok) throw new Error(`Couldn’t create the ${name} check: ${made.error.message}`)
-  return made.data.id
+  const created = await createCheck(runId, { toolId, name, status })
+  if (!created.ok) throw new Error(`Couldn’t create the ${name} check: ${created.error.message}`)
+  return created.data.id
 }
 
-/** "claude-code" */
+/** The agent's command, as a terminal's title has it: "claude-code" */
 export const commandName = (product: string): string => product.toLowerCase().replaceAll(' ', '-')
 
 // ── What went wrong ──────────────────────────────────────────────────────────────────────────────────────────────
@@ -192,7 +247,7 @@ const couldntRun = (
   config: configOf({ display }, tool),
 })
 
-/** What it had found until then may be less than there is. */
+/** A program of the check ran into the time limit, so its findings may be incomplete: that it was too slow takes their place. */
 function withTimeLimit(
   outcome: CheckOutcome,
   { def: { key, name } }: CheckState,

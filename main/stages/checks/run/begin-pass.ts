@@ -1,5 +1,5 @@
-// The beginning of a pass: the folder has the newest code and everything that it needs, and a new run takes the place of the
-// earlier ones. A team's server may be far away and the history long, so that goes on beside the first check.
+// The beginning of a pass. The checkout gets the newest code and its packages. A new run also takes the place of the earlier runs: since
+// the service may be far away and the history long, that goes on while the first check runs.
 
 import { AGENT_PRODUCT, resolveAgent } from '../../../agents'
 import type { Drive } from '../../common/drive'
@@ -11,52 +11,67 @@ import type { LeftFilesReader } from './fix'
 import { prepare } from './prepare'
 import { carryOver, type EarlierCheck, readEarlierChecks, supersede } from './supersede'
 
-/** `left`: what a fix of the run before has left changed. Gives what goes on when the first check can begin. It never fails. */
+/**
+ * Ends when the first check can begin. `beside` is what still goes on then; it never rejects. `readLeftFiles` answers what a fix of the
+ * run before has left changed.
+ */
 export async function beginPass(
   record: Stage07Memory,
   drive: Drive,
-  left: LeftFilesReader | null,
+  readLeftFiles: LeftFilesReader | null,
 ): Promise<{ beside: Promise<void> }> {
-  const { run } = drive
-  const isFirst = !hasSuperseded(record)
-  if (isFirst) drive.say('Superseding the earlier runs…')
-  const taken = isFirst ? takeOn(record, drive) : null
-  record.runPreparation = taken
-  // Without an answer, it keeps the name that it had.
-  const named = nameAgent(record, drive).catch(() => {})
+  const isFirstPass = !hasSuperseded(record)
+  if (isFirstPass) drive.say('Superseding the earlier runs…')
+  const preparation = isFirstPass ? prepareRun(record, drive) : null
+  record.runPreparation = preparation
+  // When that fails, the agent keeps the name that it had.
+  const naming = nameAgent(record, drive).catch(() => {})
+
   try {
-    await inCheckout(store, record, drive, async tree => {
-      await tree.catchUp()
-      // Fixes of what an earlier pass has found are there, too.
-      await tree.followBase()
-      const installs = record.queue[0]?.kind !== 'fix'
-      // The registry may be there again.
-      if (installs) record.failedInstalls.clear()
-      await prepare(record, drive, tree, { installs })
-      const files = (await left?.(tree)) ?? []
-      if (files.length) log(record, run, { type: 'left', files })
-    })
+    await prepareCheckout(record, drive, readLeftFiles)
   } catch (error) {
-    await taken
+    await preparation
     throw error
   }
-  await named
-  if (isFirst) {
+
+  await naming
+  if (isFirstPass) {
     for (const row of record.checks) {
       if (record.repo) row.tool = row.def.tool(record.repo, record.agentName)
     }
   }
-  return {
-    beside: (async () => {
-      const earlier = await taken
-      if (earlier) await supersedeOnce(record, drive, earlier)
-    })(),
-  }
+  return { beside: supersedeAfter(record, drive, preparation) }
+}
+
+const prepareCheckout = (
+  record: Stage07Memory,
+  drive: Drive,
+  readLeftFiles: LeftFilesReader | null,
+): Promise<void> =>
+  inCheckout(store, record, drive, async tree => {
+    await tree.catchUp()
+    // Somebody may have fixed on the base branch what an earlier pass has found.
+    await tree.followBase()
+    const installs = record.queue[0]?.kind !== 'fix'
+    // A new pass tries again what couldn't be installed: the registry may have been unreachable.
+    if (installs) record.failedInstalls.clear()
+    await prepare(record, drive, tree, { installs })
+    const files = (await readLeftFiles?.(tree)) ?? []
+    if (files.length) log(record, drive.run, { type: 'left', files })
+  })
+
+async function supersedeAfter(
+  record: Stage07Memory,
+  drive: Drive,
+  preparation: Promise<EarlierCheck[]> | null,
+): Promise<void> {
+  const earlier = await preparation
+  if (earlier) await supersedeOnce(record, drive, earlier)
 }
 
 const hasSuperseded = ({ events }: Stage07Memory) => events.some(({ type }) => type === 'superseded')
 
-/** Until the product can be checked, the earlier runs have the last good results. */
+/** As long as packages can't be installed, the product can't be checked, and the earlier runs keep the last good results. */
 export async function supersedeOnce(
   record: Stage07Memory,
   drive: Drive,
@@ -71,13 +86,17 @@ async function nameAgent(record: Stage07Memory, { env }: Drive): Promise<void> {
   record.agentName = AGENT_PRODUCT[engine]
 }
 
-async function takeOn(record: Stage07Memory, drive: Drive): Promise<EarlierCheck[]> {
+/** Makes the records of a new run's checks, and takes over what was decided in earlier runs. Answers the checks of those. */
+async function prepareRun(record: Stage07Memory, drive: Drive): Promise<EarlierCheck[]> {
   const [earlier] = await Promise.all([readEarlierChecks(record, drive), recordChecks(record, drive)])
   if (!drive.signal.aborted) await carryOver(record, drive.run, earlier)
   return earlier
 }
 
-/** One after the other: others list them in this order. What can't be made now, its attempt will make. */
+/**
+ * The records are made one after the other, since others list the checks in this order. Those that can't be made now are made when their
+ * check runs.
+ */
 async function recordChecks(record: Stage07Memory, { run, signal }: Drive): Promise<void> {
   for (const row of record.checks) {
     if (signal.aborted) return

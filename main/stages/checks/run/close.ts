@@ -1,4 +1,4 @@
-// The end of a pass: what it came to is written down, and the run goes on to people or to the next stage.
+// The end of a pass: its results are written down, and the run waits for people or is done.
 
 import { currentCode } from '../../../git'
 import { ownVersions } from '../../../pipeline'
@@ -15,8 +15,8 @@ import { writeBuildResult } from './document'
 import { queueCheck } from './queue'
 
 /**
- * A fix has changed the code that other checks had passed. The review has rounds of its own, and costs money. Whoever has
- * stopped a fix isn't done with the code yet. False: all results are of the code as it is now.
+ * Queues the checks whose results are of older code, as after a fix. Answers whether there are any. The LLM review is left out: it costs
+ * money, and reads the changes in its next round. After a stopped fix nothing is queued, since the user isn't done with the code.
  */
 export async function queueOutdated(record: Stage07Memory, { env }: Drive): Promise<boolean> {
   record.code = (await currentCode(targetOf(record), { env })).code
@@ -28,22 +28,24 @@ export async function queueOutdated(record: Stage07Memory, { env }: Drive): Prom
   return outdated.length > 0
 }
 
-/** False: something was asked for meanwhile, so the run goes on. */
+/** Answers whether the run is closed. It isn't when something was queued meanwhile: then the pass goes on. */
 export async function closePass(record: Stage07Memory, drive: Drive): Promise<boolean> {
   const { run, env } = drive
   workOn(record, { activity: 'Writing Build-result.md…', check: null, fix: null })
   await drive.check()
-  // This waits for a service that is away.
+  // Waits as long as the service can't be reached.
   await store.delivered(record, drive.signal)
-  // The gate may open by itself now: nobody looks again.
-  const now = isOpenButForCode(record) ? await currentCode(targetOf(record), { env }) : null
-  if (now) noteCode(record, now)
+  // Without open findings the stage may be approved by itself, with nobody looking at the code before.
+  const current = isOpenButForCode(record) ? await currentCode(targetOf(record), { env }) : null
+  if (current) noteCode(record, current)
   await writeBuildResult(record, { run, env })
   if (record.queue.length) return false
+
+  // A merge would bring some files in another form than the checks have seen, or files that nobody has committed: half of a stopped fix,
+  // or the user's own work. A person has to decide about those.
+  const hasDoubtfulFiles = current !== null && (current.differs || current.pending.length > 0)
   await completeRun(store, record, run, {
-    // A person decides about files that a merge brings otherwise than the checks have seen them, and about those that nobody has
-    // committed: half of a stopped fix, or the user's own.
-    status: gateReasons(record).length || now?.differs || now?.pending.length ? 'needs_review' : 'done',
+    status: gateReasons(record).length || hasDoubtfulFiles ? 'needs_review' : 'done',
     since: workedSince(record),
     costUsd: totalCost(record),
     outputs: ownVersions(record.stage.number, [record.buildResult]),

@@ -1,4 +1,4 @@
-// What a check is given: where it runs, with what, and how its terminal and its progress are shown.
+// Makes the context that a check runs with: its folder, its environment, and what shows its output and progress.
 
 import { isAgentFixable } from '../../../../common/finding-rules'
 import { stageOfKind } from '../../../../common/stage-kinds'
@@ -18,13 +18,15 @@ import { asMerged } from './as-merged'
 import { execIn } from './exec'
 import type { AddLine } from './terminal'
 
-/** The folder that a check works in, once everything is ready there. */
+/** Where a check works, once the packages are installed there. */
 export interface Place {
+  /** The checkout. */
   tree: Tree
-  /** The folder for the tools' reports. */
+  /** Full path of the folder for the tools' reports. */
   reports: string
 }
 
+/** The testing time limit, for each program of a check. */
 export const stepMs = ({ policy }: Pick<Stage07Memory, 'policy'>): number => policy.timeoutMinutes * 60_000
 
 export function contextOf(
@@ -71,7 +73,7 @@ export function contextOf(
   }
 }
 
-/** The review goes on from the last one of this run, else from that of an earlier run. */
+/** The LLM review goes on from the last one of this run, or else from the last one of an earlier run. */
 export function reviewContext(
   { policy, reviewCarry }: Pick<Stage07Memory, 'policy' | 'reviewCarry'>,
   { review, findings }: Pick<CheckState, 'review' | 'findings'>,
@@ -86,7 +88,7 @@ export function reviewContext(
   }
 }
 
-/** What the next attempt has to see mended. */
+/** Open findings that an agent can fix: the next attempt looks whether they are. */
 export const findingsToReview = (
   findings: readonly FindingRecord[],
   isOpen = ({ resolution }: FindingRecord) => resolution === 'open',

@@ -1,5 +1,5 @@
-// Build-result.md: what the checks of a run came to, for people and for the test deployment. It is written when all of them
-// are done, and again when the stage is approved.
+// Writes Build-result.md into the repository and the pipeline service, when all checks of a run are done, and again when the stage is
+// approved.
 
 import type { Env } from '../../../core/platform'
 import { commitStageFile } from '../../../git'
@@ -15,11 +15,11 @@ import { viewCheck } from '../view'
 interface ResultOptions {
   run: Run
   env: Env
-  /** The stage is being approved. */
+  /** Only when the stage is being approved. */
   approval?: { note: string | null }
 }
 
-/** Into the repository and the pipeline service, if it says anything new. Throws when one of them doesn't take it. */
+/** Writes the document if it says anything new. Throws when the repository or the service doesn't take it. */
 export async function writeBuildResult(
   record: Stage07Memory,
   { run, env, approval }: ResultOptions,
@@ -37,22 +37,20 @@ export async function writeBuildResult(
     ...(approval && { approval }),
   }
   const content = buildResult(results)
-  // The last commit may be that of this very document.
-  const sha256 = digestOf(`${checkedCode(record)}\n${withoutDate(buildResult({ ...results, commit: null }))}`)
-  const last = record.events.findLast(event => event.type === 'artifact')
-  if (record.buildResult && last?.type === 'artifact' && last.sha256 === sha256) return
+
+  // The digest leaves out the commit: writing the document makes a new one, and that alone is no reason to write it again.
+  const comparable = withoutDate(buildResult({ ...results, commit: null }))
+  const sha256 = digestOf(`${checkedCode(record)}\n${comparable}`)
+  const lastWritten = record.events.findLast(event => event.type === 'artifact')
+  if (record.buildResult && lastWritten?.type === 'artifact' && lastWritten.sha256 === sha256) return
+
   const note = `Run #${run.number}`
   if (record.checkout) {
     const subject = `docs(stage-${pad2(stage.number)}): ${BUILD_RESULT} (run #${run.number})`
     await commitStageFile(targetOf(record), { subject, run }, { path: BUILD_RESULT_PATH, content }, { env })
   }
-  // Last, so that whoever finds it in the log needn't look for the others.
-  record.buildResult = await uploadDocument(record, record.buildResult, {
-    file: BUILD_RESULT,
-    content,
-    note,
-    run,
-  })
+  // Uploaded and logged last: when the log has the event, the document is in the repository and the service.
+  record.buildResult = await uploadDocument(record, record.buildResult, { file: BUILD_RESULT, content, note, run })
   const { id: artifactId, currentVersion: version } = record.buildResult
   log(record, run, { type: 'artifact', artifactId, version, sha256 })
 }

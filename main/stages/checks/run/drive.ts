@@ -1,4 +1,4 @@
-// One pass over the queue: runs what is asked for, one job after the other, and closes the run when nothing is left.
+// One pass over the queue of checks and fixes: does one job after the other, and closes the run when nothing is left.
 
 import type { Result } from '../../../core/result'
 import type { Drive } from '../../common/drive'
@@ -16,21 +16,21 @@ import { queueMissingChecks } from './queue'
 import { takeRun } from './take-run'
 
 /**
- * Goes on by itself. While a pass goes on, it takes up what is queued meanwhile, and this only shows it. What nobody has
- * asked for fails in silence: somebody else may be quicker, or allowed to.
+ * Begins a pass in the background, and answers the stage's view at once. When a pass is under way, that one takes up what has been queued.
+ * A pass that nobody has asked for fails in silence: another computer may have been quicker, or this user isn't allowed to.
  */
 export function drive(record: Stage07Memory, isAsked = true): Result<Stage07View> {
   if (record.working) {
     store.emit(record)
     return store.reply(record)
   }
-  let isTaken = false
+  let hasRun = false
   const work = { ...workNow('Starting…'), check: null, fix: null }
   return start(store, record, work, {
     async run(job) {
       try {
-        await pass(record, job, () => {
-          isTaken = true
+        await runPass(record, job, () => {
+          hasRun = true
         })
       } catch (error) {
         record.queue = []
@@ -38,41 +38,43 @@ export function drive(record: Stage07Memory, isAsked = true): Result<Stage07View
       } finally {
         if (job.signal.aborted) record.queue = []
         endFixes(record)
-        // Why the packages couldn’t be installed stands nowhere else.
-        const hasFailedSetup = record.live?.key === 'setup' && !job.signal.aborted
         record.resultEvents = resultsIn(record)
+        // After a failed install, its terminal stays: nothing else says why it has failed.
+        const hasFailedSetup = record.live?.key === 'setup' && !job.signal.aborted
         if (!hasFailedSetup) record.live = null
         record.jobController = null
         record.runPreparation = null
       }
     },
     async failed({ stopped, lost: _, ...failure }) {
-      if (!stopped && (isAsked || isTaken)) record.error = failure
+      if (!stopped && (isAsked || hasRun)) record.error = failure
     },
     ended(stopped) {
-      // What is still queued came too late for the pass.
+      // Jobs that were queued while the pass was ending get a pass of their own.
       if (!stopped && record.queue.length) drive(record)
     },
   })
 }
 
-async function pass(record: Stage07Memory, job: Job, taken: () => void): Promise<void> {
-  const { drive, isNew, left } = await takeRun(record, job)
-  taken()
+async function runPass(record: Stage07Memory, job: Job, onRunTaken: () => void): Promise<void> {
+  const { drive, isNew, readLeftFiles } = await takeRun(record, job)
+  onRunTaken()
   const isResume = record.queue[0]?.kind === 'resume'
   if (isNew) record.queue = []
   else if (isResume) record.queue.shift()
   if (isNew || isResume) queueMissingChecks(record)
-  const { beside } = await beginPass(record, drive, isNew ? left : null)
+
+  const { beside } = await beginPass(record, drive, isNew ? readLeftFiles : null)
   try {
-    await work(record, drive, beside)
+    await workOffQueue(record, drive, beside)
   } finally {
     await beside
   }
 }
 
-async function work(record: Stage07Memory, drive: Drive, beside: Promise<void>): Promise<void> {
-  for (let isRenewed = false; ; ) {
+async function workOffQueue(record: Stage07Memory, drive: Drive, beside: Promise<void>): Promise<void> {
+  let hasRenewed = false
+  while (true) {
     for (let next = record.queue.shift(); next; next = record.queue.shift()) {
       await runJob(record, drive, next)
       if (isStopped(drive)) return
@@ -81,12 +83,14 @@ async function work(record: Stage07Memory, drive: Drive, beside: Promise<void>):
     await beside
     if (isStopped(drive) || record.checks.some(isUnfinished)) return
     await supersedeOnce(record, drive)
-    if (!isRenewed && (await queueOutdated(record, drive))) isRenewed = true
+
+    // Checks whose code has changed since run again, at most once: a pass has to end.
+    if (!hasRenewed && (await queueOutdated(record, drive))) hasRenewed = true
     else if (await closePass(record, drive)) return
   }
 }
 
-/** Those that still wait belong to the next pass, when there is one. */
+/** Ends the fixes that the pass leaves unfinished. Those that still wait belong to the next pass, when there is one. */
 function endFixes(record: Stage07Memory): void {
   const reasons: Partial<Record<FixState['status'], string>> = {
     running: STOPPED_FIX,

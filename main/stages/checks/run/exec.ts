@@ -1,4 +1,4 @@
-// Runs one program of a check: its terminal shows what people may see of it, and nothing that it has started outlives it.
+// Runs the programs of a check. Its terminal shows what they print, without secrets, and whatever they have started ends with them.
 
 import { type ChildRunResult, run } from '../../../core/process'
 import type { CheckContext } from '../definition'
@@ -7,30 +7,38 @@ import type { LineLevel } from '../records'
 import { commandLine } from '../repository/commands'
 import { classify } from './output'
 
-interface Scene extends Pick<CheckContext, 'env' | 'repo' | 'timeoutMs' | 'signal'> {
+interface ExecContext extends Pick<CheckContext, 'env' | 'repo' | 'timeoutMs' | 'signal'> {
   add(text: string, level?: LineLevel): void
-  /** The testing time limit has ended a program. */
+  /** Called when the testing time limit has ended a program. */
   onLimit(): void
 }
 
 export const execIn =
-  ({ env: ownEnv, repo, timeoutMs: limitMs, signal: ended, add, onLimit }: Scene): CheckContext['exec'] =>
-  async (file, args, { echo = true, env = ownEnv, cwd = repo.root, timeoutMs, onLine, signal } = {}) => {
-    if (echo) add(`$ ${commandLine(file, args).replaceAll(`${repo.root}/`, '')}`, 'cmd')
+  ({
+    env: checkEnv,
+    repo,
+    timeoutMs: limitMs,
+    signal: checkSignal,
+    add,
+    onLimit,
+  }: ExecContext): CheckContext['exec'] =>
+  async (file, args, { echo = true, env = checkEnv, cwd = repo.root, timeoutMs, onLine, signal } = {}) => {
+    const command = commandLine(file, args).replaceAll(`${repo.root}/`, '')
+    if (echo) add(`$ ${command}`, 'cmd')
     const result: ChildRunResult = await run(file, args, {
       env,
       cwd,
       timeoutMs,
       endsAll: true,
       windowsHide: true,
-      signal: signal ? AbortSignal.any([signal, ended]) : ended,
+      signal: signal ? AbortSignal.any([signal, checkSignal]) : checkSignal,
       onLine: onLine && ((_, text) => onLine(text)),
       onShown(_, text) {
         if (echo && text.trim()) add(text.trimEnd(), classify(text))
       },
     })
     if (echo && result.spawnError) add(result.spawnError, 'error')
-    if (result.timedOut && !ended.aborted && (timeoutMs ?? 0) >= limitMs) {
+    if (result.timedOut && !checkSignal.aborted && (timeoutMs ?? 0) >= limitMs) {
       onLimit()
       add(
         `Stopped: still running after ${minutesText(limitMs)}, the testing time limit (Test settings).`,

@@ -1,5 +1,5 @@
-// A coding agent mends one finding, and what it has changed becomes one commit on the stage's branch. The finding stays open
-// until its check has run again.
+// Has a coding agent fix one finding, and commits what it has changed on the stage's branch. The finding stays open until its check has
+// run again.
 
 import { pipelineBrief, TurnTracker, withPipeline } from '../../../agents'
 import { type Failure, type WayOn, wayOf } from '../../../core/result'
@@ -16,7 +16,7 @@ import {
 } from '../../build'
 import type { Drive } from '../../common/drive'
 import { targetOf } from '../../common/record'
-import { askAgent } from '../../common/turn'
+import { type Ask, askAgent, type ChosenAgent } from '../../common/turn'
 import { isStopped, isTakenOver } from '../../common/work'
 import type { CheckState } from '../definition'
 import type { Stage07Memory } from '../memory'
@@ -30,24 +30,27 @@ import { noteCommit } from './prepare'
 import { type AddLine, withTerminal } from './terminal'
 
 const LONGEST_TITLE = 80
+
 interface Fix {
   row: CheckState
   finding: FindingRecord
   taskId: string | null
-  /** What a stopped fix has left changed. */
-  left: readonly string[]
+  /** Files that a stopped fix has left changed. This one goes on with them. */
+  leftFiles: readonly string[]
+  /** Adds a line to the fix's terminal. */
   add: AddLine
 }
 
-interface End {
+interface FixEnding {
   outcome: FixEnd
   reason?: string | null
   way?: WayOn | null
   commit?: string | null
+  /** Files that are still changed, when nothing was committed. */
   left?: string[]
 }
 
-/** Gives the check that has to run again; null: nothing was committed. */
+/** Answers the check that has to run again. Null: nothing was committed. */
 export async function runFix(
   record: Stage07Memory,
   drive: Drive,
@@ -56,36 +59,37 @@ export async function runFix(
 ): Promise<CheckKey | null> {
   const found = findingIn(record, findingId)
   if (found?.finding.resolution !== 'open') {
-    const done = { status: 'done', reason: 'Mended with another finding.' } as const
-    if (found?.finding.resolution === 'fixed') {
-      tellTask(record, record.fixes.get(findingId)?.taskId ?? null, done)
-    }
-    record.fixes.delete(findingId)
+    dropNeedlessFix(record, findingId, found?.finding)
     return null
   }
+
   const { key, name } = found.row.def
   const taskId = record.fixes.get(findingId)?.taskId ?? (await newTask(findingId))
-  const left = await leftFilesReader(record)(place.tree)
-  tellTask(record, taskId, { status: 'in_progress', reason: null })
+  const leftFiles = await leftFilesReader(record)(place.tree)
+  updateTaskLater(record, taskId, { status: 'in_progress', reason: null })
   log(record, drive.run, { type: 'fix-start', findingId, taskId, key })
 
-  const title = `${commandName(record.agentName)} · fix · ${name.toLowerCase()}`
-  const live = { key: `fix:${findingId}`, title, lines: [] }
-  return withTerminal(record, drive, { ...live, logged: live.key }, async add => {
-    const fix = { ...found, taskId, left, add }
-    const others = await place.tree.changedFiles()
-    const result = await mend(record, drive, place, fix).catch(async error => {
-      if (isTakenOver(drive.signal)) await keepApart(place.tree, found.finding, others)
+  const terminal = {
+    key: `fix:${findingId}`,
+    logged: `fix:${findingId}`,
+    title: `${commandName(record.agentName)} · fix · ${name.toLowerCase()}`,
+    lines: [],
+  }
+  return withTerminal(record, drive, terminal, async add => {
+    const fix = { ...found, taskId, leftFiles, add }
+    const changedBefore = await place.tree.changedFiles()
+    const result = await takeTurn(record, drive, place, fix).catch(async error => {
+      if (isTakenOver(drive.signal)) await stashBegunFix(place.tree, found.finding, changedBefore)
       throw error
     })
-    const end = await endOf(record, drive, place, fix, result)
-    const { outcome, reason = null, way = null, commit = null, left: files } = end
-    tellTask(record, taskId, {
+
+    const ending = await endingOf(record, drive, place, fix, result)
+    const { outcome, reason = null, way = null, commit = null, left } = ending
+    updateTaskLater(record, taskId, {
       status: outcome === 'stopped' ? 'pending' : outcome,
       commitSha: commit,
       reason,
     })
-    const { costUsd } = result
     log(record, drive.run, {
       type: 'fix',
       findingId,
@@ -94,137 +98,160 @@ export async function runFix(
       commit,
       reason,
       way,
-      costUsd,
-      ...(files?.length && { left: files }),
+      costUsd: result.costUsd,
+      ...(left?.length && { left }),
     })
     return outcome === 'done' ? key : null
   })
 }
 
-/** What a fix has begun must not come along with what is tested here later. */
-async function keepApart(tree: Tree, { title }: FindingRecord, others: readonly string[]): Promise<void> {
-  const changed = (await tree.changedFiles()).filter(path => !others.includes(path))
+/** While the fix waited in the queue, its finding was fixed along with another one, or dismissed. */
+function dropNeedlessFix(record: Stage07Memory, findingId: string, finding: FindingRecord | undefined): void {
+  if (finding?.resolution === 'fixed') {
+    const taskId = record.fixes.get(findingId)?.taskId ?? null
+    updateTaskLater(record, taskId, { status: 'done', reason: 'Mended with another finding.' })
+  }
+  record.fixes.delete(findingId)
+}
+
+/** The run is another computer's now. What the fix has begun here must not get into what is tested on this one later. */
+async function stashBegunFix(
+  tree: Tree,
+  { title }: FindingRecord,
+  changedBefore: readonly string[],
+): Promise<void> {
+  const changed = (await tree.changedFiles()).filter(path => !changedBefore.includes(path))
   await tree.stash(`“${title}” fix, begun before the run was taken over or canceled`, changed)
 }
 
-/** Something else than the agent has failed. */
+/** Called when the fix has failed for a reason that is not the agent's, as when the disk is full. */
 export function failFix(record: Stage07Memory, { run }: Drive, findingId: string, failure: Failure): void {
   const { message: reason } = failure
   const taskId = record.fixes.get(findingId)?.taskId ?? null
-  tellTask(record, taskId, { status: 'failed', commitSha: null, reason })
-  const outcome = { outcome: 'failed', commit: null, reason, way: wayOf(failure), costUsd: 0 } as const
-  log(record, run, { type: 'fix', findingId, taskId, ...outcome })
+  updateTaskLater(record, taskId, { status: 'failed', commitSha: null, reason })
+  log(record, run, {
+    type: 'fix',
+    findingId,
+    taskId,
+    outcome: 'failed',
+    commit: null,
+    reason,
+    way: wayOf(failure),
+    costUsd: 0,
+  })
 }
 
 async function newTask(findingId: string): Promise<string | null> {
-  const made = await createFixTask(findingId)
-  return made.ok ? made.data.id : null
+  const task = await createFixTask(findingId)
+  return task.ok ? task.data.id : null
 }
 
-const tellTask = (record: Stage07Memory, id: string | null, body: Parameters<typeof updateTask>[1]): void => {
+/** The service gets the change in the background, even if it can't be reached now. */
+const updateTaskLater = (
+  record: Stage07Memory,
+  id: string | null,
+  body: Parameters<typeof updateTask>[1],
+): void => {
   if (id) store.post(record, { method: 'PATCH', path: path`/tasks/${id}`, body })
 }
 
+/** Answers the files that the last fix has left changed. */
+export type LeftFilesReader = (tree: Pick<Tree, 'changedFiles'>) => Promise<string[]>
+
 /**
- * Files that a fix has left changed that was stopped: they belong to the next one. After a crash nobody knows what was the
- * agent's, but for what the checks have written. Asked before the record forgets the run.
+ * A stopped fix has logged which files it has left changed. One that was cut off by a crash hasn't: then all changed files count, but for
+ * those that checks have written. This takes what it needs from the record at once, since the record may go on to another run before the
+ * files are asked for.
  */
 export function leftFilesReader({
   events,
-  leftFiles: left,
+  leftFiles,
 }: Pick<Stage07Memory, 'events' | 'leftFiles'>): LeftFilesReader {
-  const isCutOff = events.findLast(({ type }) => type === 'fix' || type === 'fix-start')?.type === 'fix-start'
-  const wrote = events.flatMap(event => (event.type === 'check' ? event.wrote : []))
-  const isWritten = (file: string) => wrote.some(place => file === place || file.startsWith(`${place}/`))
-  return async tree => (isCutOff ? (await tree.changedFiles()).filter(file => !isWritten(file)) : left)
+  const lastFixEvent = events.findLast(({ type }) => type === 'fix' || type === 'fix-start')
+  const wasCutOff = lastFixEvent?.type === 'fix-start'
+  const writtenPaths = events.flatMap(event => (event.type === 'check' ? event.wrote : []))
+  const isWrittenByCheck = (file: string) =>
+    writtenPaths.some(path => file === path || file.startsWith(`${path}/`))
+  return async tree =>
+    wasCutOff ? (await tree.changedFiles()).filter(file => !isWrittenByCheck(file)) : leftFiles
 }
 
-export type LeftFilesReader = (tree: Pick<Tree, 'changedFiles'>) => Promise<string[]>
-
-/** One turn, shown as it goes on. */
-async function mend(
+/** Has the agent take its turn, and shows it in the terminal. */
+async function takeTurn(
   record: Stage07Memory,
   drive: Drive,
   { tree }: Place,
-  { row, finding, taskId, left, add }: Fix,
+  { row, finding, taskId, leftFiles, add }: Fix,
 ): Promise<FixResult> {
   const { key } = row.def
   const activity = `${record.agentName} is fixing “${finding.title.slice(0, LONGEST_TITLE)}”…`
   workOn(record, { activity })
+
   const tracker = new TurnTracker(tree.path)
-  const showLines = () => {
+  const showNewLines = () => {
     const lines = tracker.drain()
     for (const { kind, text } of lines) add(text, LEVEL_OF[kind])
-    const tool = lines.findLast(({ kind }) => kind === 'tool')
-    if (tool) drive.say(`${record.agentName} · ${tool.text.replace(/^● /, '')}`)
+    const lastToolUse = lines.findLast(({ kind }) => kind === 'tool')
+    if (lastToolUse) drive.say(`${record.agentName} · ${lastToolUse.text.replace(/^● /, '')}`)
   }
-  const ask: RunTurn = (askOf, conversation) =>
-    askAgent(
-      record,
-      drive,
-      tree,
-      async agent => {
-        const asked = await askOf(agent)
-        // The product has to build where the pipeline does.
-        const brief =
-          key === 'build' ? await pipelineBrief(record.project, tree.path, 'fix', drive.env) : null
-        return {
-          ...asked,
-          appendSystemPrompt: withPipeline(asked.appendSystemPrompt ?? '', brief),
-          activity: () => activity,
-          onEvent: event => {
-            if (tracker.feed(event)) showLines()
-          },
-        }
-      },
-      conversation,
-    )
+
+  const runTurn: RunTurn = (askOf, conversation) => {
+    const askWithPipeline = async (agent: ChosenAgent): Promise<Ask> => {
+      const ask = await askOf(agent)
+      // The image is also built by the repository's own pipeline, so the fix has to suit that, too.
+      const brief = key === 'build' ? await pipelineBrief(record.project, tree.path, 'fix', drive.env) : null
+      return {
+        ...ask,
+        appendSystemPrompt: withPipeline(ask.appendSystemPrompt ?? '', brief),
+        activity: () => activity,
+        onEvent: event => {
+          if (tracker.feed(event)) showNewLines()
+        },
+      }
+    }
+    return askAgent(record, drive, tree, askWithPipeline, conversation)
+  }
+
   const { features } = await documentsIn(tree.path, record.project)
   const request = {
     project: record.project.name,
     finding: { ...finding, fixHint: hintOf(row, finding) },
     taskId,
-    left,
+    left: leftFiles,
     featuresDoc: features,
     check: key,
     tool: row.tool,
     command: row.config?.command,
   }
-  const result = await fixFinding(drive, tree, request, ask)
-  showLines()
+  const result = await fixFinding(drive, tree, request, runTurn)
+  showNewLines()
   return result
 }
 
-async function endOf(
+/** Commits what the agent has changed, or stashes it when the fix has failed. */
+async function endingOf(
   record: Stage07Memory,
   drive: Drive,
   { tree }: Place,
-  { row, finding, taskId, left, add }: Fix,
+  fix: Fix,
   result: FixResult,
-): Promise<End> {
-  const { changed } = result
+): Promise<FixEnding> {
+  // Stops the drive when the run isn't ours any more, which `isStopped` tells.
   await drive.check().catch(() => {})
   if (isStopped(drive) || result.outcome === 'stopped') {
-    add('Stopped. Its partial changes stay in the checkout.', 'warn')
-    return { outcome: 'stopped', left: changed }
+    fix.add('Stopped. Its partial changes stay in the checkout.', 'warn')
+    return { outcome: 'stopped', left: result.changed }
   }
-  const { name } = row.def
-  if (result.outcome !== 'commit') {
-    const { outcome, reason, way, isIdle } = result
-    if (isIdle) add(reason, 'warn')
-    else add(`${outcome === 'blocked' ? 'Blocked' : 'Failed'}: ${reason}`, 'error')
-    // The merge would take it along.
-    const own = changed.filter(path => !left.includes(path))
-    const stash = await tree.stash(`“${finding.title}” fix (not committed)`, own).catch(() => null)
-    if (stash) add(`What was changed is in git stash: ${stash}`)
-    return { outcome, reason, way, left: stash ? changed.filter(path => !own.includes(path)) : changed }
-  }
+  if (result.outcome !== 'commit') return stashFailedFix(tree, fix, result)
+
+  const { row, finding, taskId, add } = fix
+  const { changed } = result
   const subject = fixSubject(result.subject, finding, record.stage.number)
   add(`● git commit — ${subject}`, 'cmd')
   drive.say('Committing the fix…')
   const commit = await commitFix(drive, tree, targetOf(record), {
     finding,
-    checkName: name,
+    checkName: row.def.name,
     taskId,
     subject,
     changed,
@@ -235,6 +262,21 @@ async function endOf(
   }
   add(`  ✓ ${commit.slice(0, 7)} on ${tree.branch}`, 'ok')
   await noteCommit(record, drive.run, tree)
-  tellTask(record, taskId, { filesChanged: changed })
+  updateTaskLater(record, taskId, { filesChanged: changed })
   return { outcome: 'done', commit }
+}
+
+/** A merge would take along what a failed fix has changed, so that goes into git's stash. Files of an earlier fix stay. */
+async function stashFailedFix(
+  tree: Tree,
+  { finding, leftFiles, add }: Fix,
+  { outcome, reason, way, isIdle, changed }: Extract<FixResult, { outcome: 'blocked' | 'failed' }>,
+): Promise<FixEnding> {
+  if (isIdle) add(reason, 'warn')
+  else add(`${outcome === 'blocked' ? 'Blocked' : 'Failed'}: ${reason}`, 'error')
+  const changedByFix = changed.filter(path => !leftFiles.includes(path))
+  const stash = await tree.stash(`“${finding.title}” fix (not committed)`, changedByFix).catch(() => null)
+  if (!stash) return { outcome, reason, way, left: changed }
+  add(`What was changed is in git stash: ${stash}`)
+  return { outcome, reason, way, left: changed.filter(path => !changedByFix.includes(path)) }
 }

@@ -1,5 +1,5 @@
-// Installs the product's own packages before a check. Where that fails, it is a finding like any other: an agent can mend it, and
-// what needs no packages is checked all the same.
+// Installs the product's packages before a check. When that fails, the checks that need them report it as a finding, which an agent can
+// fix. Checks that need no packages run all the same.
 
 import { createHash } from 'node:crypto'
 import { readFile } from 'node:fs/promises'
@@ -30,25 +30,31 @@ import { stepMs } from './context'
 import { execIn } from './exec'
 import { showTerminal } from './terminal'
 
-/** True: something may have changed. What has failed isn't tried again before its files have changed, or a new pass begins. */
+/**
+ * Installs packages wherever they are missing or outdated. Answers whether it has tried any. An install that has failed isn't tried again
+ * before its files change, or a new pass begins.
+ */
 export async function installPackages(record: Stage07Memory, drive: Drive, tree: Tree): Promise<boolean> {
+  const { failedInstalls } = record
   const stale = await staleInstalls(record.repo!)
-  for (const dir of record.failedInstalls.keys()) {
-    if (!stale.some(each => each.dir === dir)) record.failedInstalls.delete(dir)
+  for (const dir of failedInstalls.keys()) {
+    if (!stale.some(repo => repo.dir === dir)) failedInstalls.delete(dir)
   }
-  let isDone = false
+
+  let hasTried = false
   for (const repo of stale) {
-    const of = await filesOf(repo)
-    if (record.failedInstalls.get(repo.dir)?.of === of) continue
-    record.failedInstalls.delete(repo.dir)
-    const found = await install(record, drive, tree, repo)
-    if (found) record.failedInstalls.set(repo.dir, { of, found })
-    isDone = true
+    const digest = await digestOfFiles(repo)
+    if (failedInstalls.get(repo.dir)?.of === digest) continue
+    failedInstalls.delete(repo.dir)
+    const problem = await install(record, drive, tree, repo)
+    if (problem) failedInstalls.set(repo.dir, { of: digest, found: problem })
+    hasTried = true
   }
-  return isDone
+  return hasTried
 }
 
-async function filesOf({ root, node }: RepoFacts): Promise<string> {
+/** A digest of the files that an install goes by. */
+async function digestOfFiles({ root, node }: RepoFacts): Promise<string> {
   const hash = createHash('sha256')
   for (const name of ['package.json', node?.lockfile ?? '', '.npmrc']) {
     hash.update(await readFile(join(root, name)).catch(() => '-'))
@@ -56,19 +62,24 @@ async function filesOf({ root, node }: RepoFacts): Promise<string> {
   return hash.digest('hex')
 }
 
-/** What each package lacks stands with it. */
-export function withLacks(repo: RepoFacts, lacks: Stage07Memory['failedInstalls']): RepoFacts {
-  const lackOf = (each: RepoFacts) => {
-    const places = [...lacks.keys()].filter(
-      dir => dir === each.dir || (each.node?.isMember && isInFolder(each.dir, { dir })),
+/** The facts of the repository, where each package says why its own packages couldn't be installed. */
+export function withInstallProblems(
+  repo: RepoFacts,
+  failedInstalls: Stage07Memory['failedInstalls'],
+): RepoFacts {
+  const withProblem = (part: RepoFacts): RepoFacts => {
+    // A workspace's packages are installed with the one above. The nearest failed install counts.
+    const failedFolders = [...failedInstalls.keys()].filter(
+      dir => dir === part.dir || (part.node?.isMember && isInFolder(part.dir, { dir })),
     )
-    return lacks.get(places.sort().at(-1) ?? '-')?.found ?? null
+    const nearest = failedFolders.sort().at(-1)
+    const problem = nearest === undefined ? null : failedInstalls.get(nearest)?.found
+    return { ...part, installProblem: problem ?? null }
   }
-  const told = (each: RepoFacts): RepoFacts => ({ ...each, installProblem: lackOf(each) })
-  return { ...told(repo), packages: repo.packages.map(told) }
+  return { ...withProblem(repo), packages: repo.packages.map(withProblem) }
 }
 
-/** Null: everything is there. */
+/** Answers why the packages couldn't be installed. Null: they are there. */
 async function install(
   record: Stage07Memory,
   drive: Drive,
@@ -78,7 +89,7 @@ async function install(
   const command = installCommand(repo)
   if (!command) return null
   const [program, args] = command
-  const name = `${program} ${args[0]}${repo.dir && ` in ${repo.dir}`}`
+  const name = [program, args[0], repo.dir && `in ${repo.dir}`].filter(Boolean).join(' ')
   const env = installEnv(repoEnv(repo, drive.env))
   const timeoutMs = stepMs(record)
   const add = showTerminal(record, { key: 'setup', title: 'setup · live', lines: [] })
@@ -86,7 +97,8 @@ async function install(
   const exec = execIn({ env, repo, timeoutMs, signal: drive.signal, add, onLimit() {} })
   const file = (await which(program, env)) ?? program
   await ignorePackagesInGit(repo, drive.env)
-  // What it writes beside the packages is no more the product's than what a check writes.
+
+  // What an install writes beside the packages is no part of the product, just like what a check writes.
   const work = () => tree.guard('install', () => exec(file, args, { timeoutMs }))
   const { result } = (await checkCode(targetOf(record), work, { env: drive.env })).result
   drive.signal.throwIfAborted()
@@ -95,12 +107,12 @@ async function install(
     installed: result.code === 0,
     command: [program, ...args].join(' '),
   })
-  if (result.code !== 0) return whyNot(result, name, repo, timeoutMs)
+  if (result.code !== 0) return installProblemOf(result, name, repo, timeoutMs)
   await markInstalled(repo)
   return null
 }
 
-function whyNot(result: ChildRunResult, name: string, { root }: RepoFacts, limitMs: number): Found {
+function installProblemOf(result: ChildRunResult, name: string, { root }: RepoFacts, limitMs: number): Found {
   const output = redact(`${result.stdout}\n${result.stderr}`).replaceAll(`${root}/`, '')
   if (result.timedOut) {
     return timeoutFinding('install', `Installing dependencies (${name})`, limitMs, tail(output))

@@ -1,4 +1,4 @@
-// One job of a pass: a check, or the fix of a finding, with the checkout's folder to itself.
+// Does one job of a pass: runs a check, or has a finding fixed. Nothing else works in the checkout meanwhile.
 
 import { failureOf } from '../../../core/result'
 import type { Drive } from '../../common/drive'
@@ -16,53 +16,66 @@ import { failFix, runFix } from './fix'
 import { prepare } from './prepare'
 import { queueCheck } from './queue'
 
-/** What goes wrong in the job is its result. Throws when the folder can't be got ready: then nothing else can run either. */
+/**
+ * What goes wrong in the job itself ends up in the record. Throws when the checkout can't be prepared, since no other job could run there
+ * either.
+ */
 export async function runJob(record: Stage07Memory, drive: Drive, job: Stage07Job): Promise<void> {
-  const fix = job.kind === 'fix' ? job.findingId : null
-  const row = job.kind === 'check' ? rowOf(record, job.key) : fix && findingIn(record, fix)?.row
+  const findingId = job.kind === 'fix' ? job.findingId : null
+  const row = job.kind === 'check' ? rowOf(record, job.key) : findingId && findingIn(record, findingId)?.row
   if (!row) return
+
   const controller = new AbortController()
   record.jobController = controller
-  const own = { ...drive, signal: AbortSignal.any([drive.signal, controller.signal]) }
-  workOn(record, { check: row.def.key, fix })
+  const jobDrive = { ...drive, signal: AbortSignal.any([drive.signal, controller.signal]) }
+  workOn(record, { check: row.def.key, fix: findingId })
+  // The service is asked whether the run is still ours while the checkout is prepared.
   const claimCheck = drive.check()
   claimCheck.catch(() => {})
-  const work = (place: Place) => (fix ? mend(record, own, place, fix) : runCheck(record, own, place, row))
+  const work = (place: Place) =>
+    findingId ? fixAndConfirm(record, jobDrive, place, findingId) : runCheck(record, jobDrive, place, row)
+
   try {
-    await inCheckout(store, record, own, async tree => {
-      const place = await prepare(record, own, tree, { installs: !fix })
+    await inCheckout(store, record, jobDrive, async tree => {
+      const place = await prepare(record, jobDrive, tree, { installs: !findingId })
       await claimCheck
       await work(place).catch(error => {
-        if (isStopped(own)) throw error
+        if (isStopped(jobDrive)) throw error
         record.error = failureOf(error)
-        if (fix) failFix(record, drive, fix, record.error)
+        if (findingId) failFix(record, drive, findingId, record.error)
         else failCheck(record, row, record.error.message)
       })
     })
   } catch (error) {
-    // Only this job was stopped, before it had begun.
-    if (!fix || drive.signal.aborted || !controller.signal.aborted) throw error
-    record.fixes.delete(fix)
+    // When only this fix was stopped, and before it had begun, the pass goes on as if nobody had asked for it.
+    if (!findingId || drive.signal.aborted || !controller.signal.aborted) throw error
+    record.fixes.delete(findingId)
   } finally {
     record.jobController = null
   }
 }
 
-/** How long a check may have taken that looks between two fixes. */
+/** A check that takes no longer than this runs again after every single fix. */
 const SHORT_MS = 60_000
 
 /**
- * One fix often mends several findings, and each costs money. So the check looks again before the next, but for the review, which
- * costs money itself, and those that take long: they see all fixes together.
+ * Has a finding fixed, and queues the checks that have reported it. One fix often mends several findings, and each fix costs money. So a
+ * quick check runs again before the next fix. The LLM review costs money itself: it runs after all fixes, as do checks that take long.
  */
-async function mend(record: Stage07Memory, drive: Drive, place: Place, findingId: string): Promise<void> {
+async function fixAndConfirm(
+  record: Stage07Memory,
+  drive: Drive,
+  place: Place,
+  findingId: string,
+): Promise<void> {
   if (!(await runFix(record, drive, place, findingId))) return
   // The fix may have mended what kept packages from being installed, in whichever file that was.
   record.failedInstalls.clear()
-  const mended = fingerprint(findingIn(record, findingId)!.finding)
+  const fixedPrint = fingerprint(findingIn(record, findingId)!.finding)
   for (const { def, durationMs, findings } of record.checks) {
-    // Several checks may have found the same.
-    if (!findings.some(each => isOpenFinding(each) && fingerprint(each) === mended)) continue
+    // Several checks may have found the same problem.
+    const hasReported = findings.some(each => isOpenFinding(each) && fingerprint(each) === fixedPrint)
+    if (!hasReported) continue
     const isShort = def.key !== 'llm_review' && durationMs !== null && durationMs < SHORT_MS
     queueCheck(record, def.key, { isNext: isShort })
   }

@@ -1,4 +1,4 @@
-// Keeps what an attempt has found with the check's record in the pipeline service, beside what earlier attempts have.
+// Saves what an attempt has found in the check's record in the pipeline service, and updates the findings of earlier attempts there.
 
 import { mayPass } from '../../../core/may-pass'
 import { ok, type Result } from '../../../core/result'
@@ -15,82 +15,84 @@ import type { CheckOutcome, FindingRecord } from '../records'
 import { resolveSurely, sideBySide } from './resolve'
 
 const RETRY_MS = 2000
-/** A proxy says the same of a service that is just starting and of one that can't save them. */
+/** A proxy gives the same error for a service that is just starting and for one that is broken. After this time, it counts as broken. */
 const PATIENCE_MS = 5 * 60_000
 
 /**
- * Gives the ids of all that this attempt has reported, for one that couldn't look. What an hour of tests has shown isn't lost
- * because the service is away for a moment.
+ * Answers the ids of all findings that this attempt has reported, if it couldn't look at the code; else only those of new findings. While
+ * the service is away, this waits: an hour of tests shouldn't be lost because of that. `root` is the checkout's path.
  */
 export async function keepFindings(
   record: Stage07Memory,
   { say, signal }: Pick<Drive, 'say' | 'signal'>,
-  ...attempt: Attempted
+  row: CheckState,
+  checkId: string,
+  outcome: CheckOutcome,
+  root: string,
 ): Promise<string[]> {
   const since = Date.now()
-  const kept = await retry(() => tryToKeep(record, ...attempt), {
+  const ids = await retry(() => tryToKeep(record, row, checkId, outcome, root), {
     signal,
-    afterAnswer(kept) {
-      if (kept.ok || !mayPass(kept.error)) return null
-      if (kept.error.code !== 'network_error' && Date.now() - since > PATIENCE_MS) return null
-      say(`${kept.error.message} The findings wait for it.`)
+    afterAnswer(answer) {
+      if (answer.ok || !mayPass(answer.error)) return null
+      if (answer.error.code !== 'network_error' && Date.now() - since > PATIENCE_MS) return null
+      say(`${answer.error.message} The findings wait for it.`)
       return RETRY_MS
     },
   })
-  if (kept.ok) return kept.data
+  if (ids.ok) return ids.data
   signal.throwIfAborted()
-  throw new Error(`Couldn’t save the findings: ${kept.error.message}`)
+  throw new Error(`Couldn’t save the findings: ${ids.error.message}`)
 }
-
-type Attempted = [row: CheckState, checkId: string, outcome: CheckOutcome, root: string]
 
 async function tryToKeep(
   record: Stage07Memory,
-  ...[row, checkId, { findings, hasLooked: looked, noun: what = 'findings' }, root]: Attempted
+  row: CheckState,
+  checkId: string,
+  { findings, hasLooked, noun = 'findings' }: CheckOutcome,
+  root: string,
 ): Promise<Result<string[]>> {
-  // A dismissal of an earlier run may be about them.
+  // Dismissals of earlier runs may still be being read, and may be about these findings.
   await record.runPreparation
-  const each = await withSnippets(root, findings)
-  // Somebody may have dismissed some meanwhile, here or elsewhere.
-  const known = await listFindings(checkId)
-  if (!known.ok) return known
-  const { provisional: blind, carriedDismissals: carry } = { ...row, ...record }
-  const dismissals = known.data.filter(({ resolution }) => resolution === 'dismissed')
-  const found = condense(each, new Set([...dismissals.map(fingerprint), ...carry.keys()]))
-  const {
-    fresh,
-    back,
-    gone,
-    blind: again,
-  } = reconcile(known.data, { found, hasLooked: looked, noun: what, blind, carry })
-  // First what is new: were it lost, nothing must look mended.
-  const created = fresh.length
+  const reported = await withSnippets(root, findings)
+  // Read anew each time: somebody may have dismissed findings meanwhile, on another computer.
+  const saved = await listFindings(checkId)
+  if (!saved.ok) return saved
+
+  const carry = record.carriedDismissals
+  const dismissals = saved.data.filter(({ resolution }) => resolution === 'dismissed')
+  const found = condense(reported, new Set([...dismissals.map(fingerprint), ...carry.keys()]))
+  const changes = reconcile(saved.data, { found, hasLooked, noun, blind: row.provisional, carry })
+
+  // New findings are saved first. If that fails, nothing must look fixed.
+  const created = changes.fresh.length
     ? await createFindings(
         checkId,
-        fresh.map(({ finding }) => finding),
+        changes.fresh.map(({ finding }) => finding),
       )
     : null
   if (created && !created.ok) return created
-  const news = created?.data ?? []
+  const newRecords = created?.data ?? []
+
   const sha = record.commit?.sha.slice(0, 7)
-  const reason = `Not reported by the re-run${sha ? ` at ${sha}` : ''}.`
-  const changed = await sideBySide<() => Promise<FindingRecord>, FindingRecord>(
-    [
-      ...news.flatMap((finding, at) => {
-        const dismissal = fresh[at]!.reason
-        return dismissal ? () => resolveSurely(record, finding, 'dismissed', dismissal) : []
-      }),
-      ...back.map(finding => () => resolveSurely(record, finding, 'open')),
-      ...gone.map(finding => () => resolveSurely(record, finding, 'fixed', reason)),
-    ],
-    resolve => resolve(),
-  )
-  const now = new Map([...known.data, ...news, ...changed].map(finding => [finding.id, finding]))
-  // Here, while all of this was asked and told.
-  const dismissed = row.findings.filter(({ resolution }) => resolution === 'dismissed')
-  for (const finding of dismissed) {
-    if (now.get(finding.id)?.resolution === 'open') now.set(finding.id, finding)
+  const commitPart = sha ? ` at ${sha}` : ''
+  const fixedReason = `Not reported by the re-run${commitPart}.`
+  const resolutions: (() => Promise<FindingRecord>)[] = [
+    ...newRecords.flatMap((finding, index) => {
+      const { reason } = changes.fresh[index]!
+      return reason ? () => resolveSurely(record, finding, 'dismissed', { reason }) : []
+    }),
+    ...changes.back.map(finding => () => resolveSurely(record, finding, 'open')),
+    ...changes.gone.map(finding => () => resolveSurely(record, finding, 'fixed', { reason: fixedReason })),
+  ]
+  const resolved = await sideBySide(resolutions, resolve => resolve())
+
+  const current = new Map([...saved.data, ...newRecords, ...resolved].map(finding => [finding.id, finding]))
+  // The user may have dismissed findings on this computer while the service was asked.
+  const dismissedHere = row.findings.filter(({ resolution }) => resolution === 'dismissed')
+  for (const finding of dismissedHere) {
+    if (current.get(finding.id)?.resolution === 'open') current.set(finding.id, finding)
   }
-  row.findings = [...now.values()]
-  return ok([...again, ...news.map(({ id }) => id)])
+  row.findings = [...current.values()]
+  return ok([...changes.blind, ...newRecords.map(({ id }) => id)])
 }

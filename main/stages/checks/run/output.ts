@@ -1,4 +1,4 @@
-// What a check's terminal shows.
+// The lines of a check's terminal: how they are coloured, cut off, and limited in number.
 
 import type { TrackerLine } from '../../../../common/agent-lines'
 import { shortened } from '../../../core/process'
@@ -8,7 +8,7 @@ import type { LineLevel, OutputLine } from '../records'
 const LONGEST_LINE = 400
 export const MAX_LINES = 2000
 
-/** What an agent does and says. */
+/** How lines of an agent's turn are shown, by their kind. */
 export const LEVEL_OF: Record<TrackerLine['kind'], LineLevel> = {
   tool: 'cmd',
   add: 'ok',
@@ -24,14 +24,14 @@ const LEVELS: readonly [LineLevel, RegExp][] = [
   ['ok', /[✓✔]|\b(?:PASS|PASSED|SUCCESS|SUCCESSFUL|OK)\b/],
 ]
 
-/** By its own words. */
+/** Guesses from its words whether a line tells of an error, a warning or a success. */
 export const classify = (text: string): LineLevel =>
   LEVELS.find(([, pattern]) => pattern.test(text))?.[0] ?? 'info'
 
 /** Vitest draws its rules with a letter that few fonts have. */
 const drawable = (text: string) => text.replaceAll('⎯', '─')
 
-/** The oldest lines make room for new ones. */
+/** Adds a line with the current time. The oldest lines make room for new ones. */
 export function addLine(lines: OutputLine[], text: string, level: LineLevel = 'info'): void {
   lines.push({ t: clock(), level, text: drawable(shortened(text, LONGEST_LINE)) })
   if (lines.length > MAX_LINES) lines.splice(0, lines.length - MAX_LINES)

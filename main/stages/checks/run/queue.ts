@@ -1,5 +1,5 @@
-// What is asked for and isn't done yet, in the order in which the pass takes it. Fixes come before the next check, so that
-// a check that runs again sees all of them.
+// The queue of checks and fixes, in the order in which a pass takes them. Fixes come before the checks, so that a check that runs again
+// sees all of them.
 
 import { STOPPED } from '../../common/work'
 import { lacksResult } from '../gate'
@@ -8,7 +8,7 @@ import type { CheckKey } from '../records'
 import { isUnfinished, newRow, rowOf } from '../rows'
 import { inSuiteOrder } from '../suite'
 
-type Waiting = Pick<Stage07Memory, 'queue' | 'fixes'>
+type QueueRecord = Pick<Stage07Memory, 'queue' | 'fixes'>
 
 export const waitsForCheck = ({ queue }: Pick<Stage07Memory, 'queue'>, key: CheckKey): boolean =>
   queue.some(job => job.kind === 'check' && job.key === key)
@@ -16,7 +16,7 @@ export const waitsForCheck = ({ queue }: Pick<Stage07Memory, 'queue'>, key: Chec
 const waitsForFix = ({ queue }: Pick<Stage07Memory, 'queue'>, findingId: string): boolean =>
   queue.some(job => job.kind === 'fix' && job.findingId === findingId)
 
-/** False: it waits already. */
+/** Answers false when the check waits already. With `isNext`, it goes before all others. */
 export function queueCheck(
   record: Pick<Stage07Memory, 'queue'>,
   key: CheckKey,
@@ -28,34 +28,34 @@ export function queueCheck(
   return true
 }
 
-/** False: it waits already, or is being mended. `taskId` is the pipeline service's, when it has one. */
-export function queueFix(record: Waiting, findingId: string, taskId: string | null = null): boolean {
-  const known = record.fixes.get(findingId)
-  if (known?.status === 'running' || waitsForFix(record, findingId)) return false
+/** Answers false when the fix waits already, or is being made. `taskId` is its task in the pipeline service, if it has a new one. */
+export function queueFix(record: QueueRecord, findingId: string, taskId: string | null = null): boolean {
+  const earlierFix = record.fixes.get(findingId)
+  if (earlierFix?.status === 'running' || waitsForFix(record, findingId)) return false
   record.fixes.set(findingId, {
     status: 'queued',
-    taskId: taskId ?? known?.taskId ?? null,
+    taskId: taskId ?? earlierFix?.taskId ?? null,
     commit: null,
     reason: null,
-    costUsd: known?.costUsd ?? 0,
+    costUsd: earlierFix?.costUsd ?? 0,
   })
-  const check = record.queue.findIndex(({ kind }) => kind === 'check')
-  record.queue.splice(check < 0 ? record.queue.length : check, 0, { kind: 'fix', findingId })
+  const firstCheck = record.queue.findIndex(({ kind }) => kind === 'check')
+  record.queue.splice(firstCheck < 0 ? record.queue.length : firstCheck, 0, { kind: 'fix', findingId })
   return true
 }
 
-/** What an earlier attempt came to stays known. */
-export function dropFix(record: Waiting, findingId: string): void {
+/** Takes a fix out of the queue. The result of one that was made before stays in the record. */
+export function dropFix(record: QueueRecord, findingId: string): void {
   record.queue = record.queue.filter(job => job.kind !== 'fix' || job.findingId !== findingId)
   if (record.fixes.get(findingId)?.status === 'queued') record.fixes.delete(findingId)
 }
 
-/** Only the fix that is being made: the pass goes on with what waits. */
+/** Stops only the fix that is being made. The pass goes on with what waits. */
 export function stopFix({ working, jobController }: Pick<Stage07Memory, 'working' | 'jobController'>): void {
   if (working?.fix) jobController?.abort(STOPPED)
 }
 
-/** What the run still lacks: checks that have no result, and those of the suite that it hasn't at all. */
+/** Queues the checks that have no result yet, and adds those of the suite that the run doesn't have at all. */
 export function queueMissingChecks(record: Stage07Memory): void {
   const missing = record.defs.filter(({ key }) => !rowOf(record, key)).map(def => newRow(def, record))
   record.checks = inSuiteOrder([...record.checks, ...missing])

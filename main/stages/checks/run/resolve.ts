@@ -1,4 +1,4 @@
-// Says of findings what became of them, many side by side: a team's server may be far away.
+// Tells the pipeline service what became of findings. Several requests go on at once, since a team's server may be far away.
 
 import { path } from '../../../session'
 import { resolveFinding } from '../../build'
@@ -9,24 +9,33 @@ import { store } from '../store'
 
 const MOST_AT_ONCE = 8
 
-/** The answers come in the order of what was given. */
-export async function sideBySide<T, A>(items: readonly T[], work: (item: T) => Promise<A>): Promise<A[]> {
+/** Does the work for a few items at once. The answers are in the order of the items. */
+export async function sideBySide<Item, A>(
+  items: readonly Item[],
+  work: (item: Item) => Promise<A>,
+): Promise<A[]> {
   const answers: A[] = []
+  // All workers take their items from this one iterator.
   const waiting = items.entries()
   const worker = async () => {
-    for (const [at, item] of waiting) answers[at] = await work(item)
+    for (const [index, item] of waiting) answers[index] = await work(item)
   }
   await Promise.all(Array.from({ length: MOST_AT_ONCE }, worker))
   return answers
 }
 
-/** If the service doesn't hear it now, it does so in time. */
+interface ResolveOptions {
+  reason?: string | null
+  /** A newer run closes the finding, and nobody has decided about it. */
+  superseded?: boolean
+}
+
+/** Answers the changed finding. When the service can't be reached now, it is told later. */
 export async function resolveSurely(
   record: Stage07Memory,
   finding: FindingRecord,
   resolution: Resolution,
-  reason: string | null = null,
-  superseded = false,
+  { reason = null, superseded = false }: ResolveOptions = {},
 ): Promise<FindingRecord> {
   const resolved = await resolveFinding(finding.id, resolution, reason, superseded)
   if (resolved.ok) return resolved.data

@@ -1,6 +1,6 @@
-// A new run takes the place of the earlier ones. What people have decided about their findings goes on to count, and the review
-// goes on where the last one has ended. What they left open is closed once the new run has checks of its own: until then they
-// are the last good results.
+// A new run takes the place of the earlier ones. Findings that people have dismissed stay dismissed, and the LLM review goes on from the
+// last one. The open findings of earlier runs are closed, but only once the new run has checks: until then, the earlier runs have the
+// last good results.
 
 import { CHECKS } from '../../../../common/checks'
 import { isSupersededInWords } from '../../../../common/older-words'
@@ -23,7 +23,7 @@ export interface EarlierCheck {
   findings: FindingRecord[]
 }
 
-/** The newest first. What can't be read is left out. */
+/** The checks of all earlier runs, those of the newest run first. What can't be read is left out. */
 export async function readEarlierChecks(
   { runs }: Pick<Stage07Memory, 'runs'>,
   { run: { id }, signal }: Pick<Drive, 'run' | 'signal'>,
@@ -39,7 +39,7 @@ export async function readEarlierChecks(
   })
 }
 
-/** Into the log, so that a resume after a restart knows it too. */
+/** Logs what counts of the earlier runs, so that it is still known after a restart. */
 export async function carryOver(
   record: Stage07Memory,
   run: Run,
@@ -52,8 +52,10 @@ export async function carryOver(
 }
 
 const LONGEST_REASON = 500
-const CARRIED = / \(dismissed in run #\d+\)$/
+/** A reason that was carried over before names the run already in which somebody has dismissed the finding. */
+const RUN_NAMED = / \(dismissed in run #\d+\)$/
 
+/** Why findings were dismissed, by fingerprint. The newest reason counts. */
 function carriedReasons(earlier: readonly EarlierCheck[]): Record<string, string> {
   const reasons = new Map<string, string>()
   for (const { run, findings } of earlier) {
@@ -61,9 +63,9 @@ function carriedReasons(earlier: readonly EarlierCheck[]): Record<string, string
       const { resolution, resolutionReason: reason } = finding
       const print = fingerprint(finding)
       if (resolution !== 'dismissed' || !reason || isSuperseded(finding) || reasons.has(print)) continue
-      const mark = CARRIED.exec(reason)?.[0] ?? ` (dismissed in run #${run.number})`
-      const words = reason.replace(CARRIED, '')
-      reasons.set(print, words.slice(0, LONGEST_REASON - mark.length) + mark)
+      const runPart = RUN_NAMED.exec(reason)?.[0] ?? ` (dismissed in run #${run.number})`
+      const words = reason.replace(RUN_NAMED, '')
+      reasons.set(print, words.slice(0, LONGEST_REASON - runPart.length) + runPart)
     }
   }
   return Object.fromEntries(reasons)
@@ -72,7 +74,10 @@ function carriedReasons(earlier: readonly EarlierCheck[]): Record<string, string
 const isSuperseded = ({ superseded, resolutionReason }: FindingRecord) =>
   superseded ?? isSupersededInWords(resolutionReason)
 
-/** A run that was cut off before its own review may have closed what the last one had found. */
+/**
+ * The last LLM review that has ended, with what it left open. That includes superseded findings: a newer run may have closed them, and was
+ * then cut off before its own review.
+ */
 async function lastReview(
   earlier: readonly EarlierCheck[],
 ): Promise<(ReviewCarry & { fromRun: number }) | null> {
@@ -81,13 +86,13 @@ async function lastReview(
   )
   const meta = last && (await reviewMetaOf(last.run.id))
   if (!meta) return null
-  const waits = (finding: FindingRecord) => finding.resolution === 'open' || isSuperseded(finding)
-  return { fromRun: last.run.number, meta, previous: findingsToReview(last.findings, waits) }
+  const isUndecided = (finding: FindingRecord) => finding.resolution === 'open' || isSuperseded(finding)
+  return { fromRun: last.run.number, meta, previous: findingsToReview(last.findings, isUndecided) }
 }
 
 async function reviewMetaOf(runId: string): Promise<ReviewMeta | null> {
-  const read = await getRunLogsAfter(runId, 0, 'system')
-  const events = (read.ok ? read.data : []).flatMap(({ text, ts }) => {
+  const chunks = await getRunLogsAfter(runId, 0, 'system')
+  const events = (chunks.ok ? chunks.data : []).flatMap(({ text, ts }) => {
     const line = parseLine(text, '', 0, ts)
     return ((line && eventOf(line)) as LoggedEvent | null) ?? []
   })
@@ -97,7 +102,7 @@ async function reviewMetaOf(runId: string): Promise<ReviewMeta | null> {
   return (review?.type === 'check' && review.review) || null
 }
 
-/** Never fails. What is stopped halfway, the next pass does. */
+/** Closes what the earlier runs have left unfinished or open. It never fails. When it is stopped halfway, the next pass does the rest. */
 export async function supersede(
   record: Stage07Memory,
   { run, signal }: Pick<Drive, 'run' | 'signal'>,
@@ -107,18 +112,19 @@ export async function supersede(
   const open = earlier.flatMap(({ run: { number }, findings }) =>
     findings.filter(({ resolution }) => resolution === 'open').map(finding => ({ number, finding })),
   )
-  await sideBySide(unfinished, async ({ check }) => signal.aborted || updateCheck(check.id, CANCELED))
-  await sideBySide(
-    open,
-    async ({ finding }) =>
-      signal.aborted ||
-      resolveSurely(record, finding, 'dismissed', `Superseded by run #${run.number}.`, true),
-  )
+  await sideBySide(unfinished, async ({ check }) => {
+    if (!signal.aborted) await updateCheck(check.id, CANCELED)
+  })
+  const reason = `Superseded by run #${run.number}.`
+  await sideBySide(open, async ({ finding }) => {
+    if (!signal.aborted) await resolveSurely(record, finding, 'dismissed', { reason, superseded: true })
+  })
   if (signal.aborted) return
-  const touched = [...unfinished.map(each => each.run.number), ...open.map(({ number }) => number)]
+
+  const runNumbers = [...unfinished.map(each => each.run.number), ...open.map(({ number }) => number)]
   log(record, run, {
     type: 'superseded',
-    runs: [...new Set(touched)].sort((one, other) => other - one),
+    runs: [...new Set(runNumbers)].sort((one, other) => other - one),
     findings: open.length,
   })
 }

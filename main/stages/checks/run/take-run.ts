@@ -1,4 +1,4 @@
-// The run that a pass works in: the newest one, as long as it can go on, or a new one with the whole suite.
+// Claims the run that a pass works in: the newest one, if it can go on, or else a new one with all checks.
 
 import { isDeepStrictEqual } from 'node:util'
 import { isClosedRun } from '../../../../common/runs'
@@ -16,42 +16,34 @@ import { log, store } from '../store'
 import { suiteFor } from '../suite'
 import { type LeftFilesReader, leftFilesReader } from './fix'
 
-interface Taken {
+interface TakenRun {
   drive: Drive
-  /** The run has no checks yet. */
+  /** Whether the run was only just begun, and has no checks yet. */
   isNew: boolean
-  /** By the run before. */
-  left: LeftFilesReader
+  /** Answers what the last fix of the run before has left changed. */
+  readLeftFiles: LeftFilesReader
 }
 
-export async function takeRun(record: Stage07Memory, job: Job): Promise<Taken> {
-  const known = newestRun(record)
-  const asksForNew = record.queue[0]?.kind === 'new-run'
-  const runs = asksForNew ? null : await runsOf(record.project, record.stage)
-  const newest = (runs?.ok ? runs.data.at(-1) : known) ?? null
-  if (!asksForNew && (!newest || newest.status === 'canceled')) {
-    throw new Error('There is no run to continue. Run the checks first.')
-  }
-  const goesOn = !asksForNew && !isClosedRun(newest) ? newest : null
-  // What was asked for belongs to the run that the user has seen.
-  if (goesOn && goesOn.id !== known?.id) job.lose()
-  job.signal.throwIfAborted()
+export async function takeRun(record: Stage07Memory, job: Job): Promise<TakenRun> {
+  const runToContinue = await findRunToContinue(record, job)
 
-  // Only a run that is under way can be worked on.
-  if (goesOn?.status === 'needs_review') await patchRun(goesOn.id, { status: 'running' })
+  // The service only lets a run be claimed that is under way.
+  if (runToContinue?.status === 'needs_review') await patchRun(runToContinue.id, { status: 'running' })
   const testing = record.nextOverride
-  const takes = ({ id, status }: Run) => (goesOn ? id === goesOn.id : status === 'queued')
+  const takes = ({ id, status }: Run) => (runToContinue ? id === runToContinue.id : status === 'queued')
   const params = { checks: suiteFor(record.stage).map(({ key }) => key), ...(testing && { testing }) }
   const drive = await claim(record, job, takes, params).catch(async error => {
-    // Two people have begun at once: whoever comes second sees the other one at work, and nothing has failed.
-    const now = await runsOf(record.project, record.stage)
-    if (now.ok && elsewhereOf({ runs: now.data })) job.lose()
+    // When two people begin at once, the second one sees the other's computer at work. That is no failure.
+    const runs = await runsOf(record.project, record.stage)
+    if (runs.ok && elsewhereOf({ runs: runs.data })) job.lose()
     throw error
   })
-  // An approved stage that runs again isn't approved any more, and its branch is a new one.
+  // An approved stage that runs again isn't approved any more, and gets a new branch.
   if (isStageDone(record.stage)) await store.refresh(record)
-  const isNew = drive.run.id !== goesOn?.id
-  const left = leftFilesReader(record)
+
+  const isNew = drive.run.id !== runToContinue?.id
+  // Made before the record forgets the run before.
+  const readLeftFiles = leftFilesReader(record)
   if (isNew) beginAnew(record)
   log(record, drive.run, { type: 'round' })
   const effective = testingPolicy(record.project.id, record.override)
@@ -59,7 +51,23 @@ export async function takeRun(record: Stage07Memory, job: Job): Promise<Taken> {
     log(record, drive.run, { type: 'policy', override: record.override, effective })
   }
   record.policy = effective
-  return { drive, isNew, left }
+  return { drive, isNew, readLeftFiles }
+}
+
+/** Null: a new run is needed. Throws when the user wants to go on, and there is nothing to go on with. */
+async function findRunToContinue(record: Stage07Memory, job: Job): Promise<Run | null> {
+  const shownRun = newestRun(record)
+  const asksForNew = record.queue[0]?.kind === 'new-run'
+  const runs = asksForNew ? null : await runsOf(record.project, record.stage)
+  const newest = (runs?.ok ? runs.data.at(-1) : shownRun) ?? null
+  if (!asksForNew && (!newest || newest.status === 'canceled')) {
+    throw new Error('There is no run to continue. Run the checks first.')
+  }
+  const runToContinue = !asksForNew && !isClosedRun(newest) ? newest : null
+  // The user has asked for something in the run that was on the screen. A newer one is somebody else's.
+  if (runToContinue && runToContinue.id !== shownRun?.id) job.lose()
+  job.signal.throwIfAborted()
+  return runToContinue
 }
 
 function beginAnew(record: Stage07Memory): void {

@@ -1,4 +1,4 @@
-// The terminal of a check or a fix: on the screen while it goes on, and in the run's log.
+// The terminal of a check or a fix: shown on the screen while it runs, and written into the run's log.
 
 import { OS } from '../../../core/platform'
 import type { Drive } from '../../common/drive'
@@ -9,12 +9,15 @@ import type { LineLevel, LiveTerminal, OutputLine } from '../records'
 import { store } from '../store'
 import { addLine, MAX_LINES } from './output'
 
-const WRITTEN_MS = 2500
-const MOST_WRITTEN = 2 * MAX_LINES
+/** How often new lines are written into the log. */
+const WRITE_EVERY_MS = 2500
+/** How many lines of one terminal the log takes. */
+const MOST_LOGGED = 2 * MAX_LINES
 
+/** The text must be without secrets. */
 export type AddLine = (text: string, level?: LineLevel) => void
 
-/** Shown alone. The lines are without secrets already. */
+/** Shows a terminal on the screen. Nothing of it is written into the log. */
 export function showTerminal(record: Stage07Memory, live: LiveTerminal): AddLine {
   record.live = live
   return (text, level) => {
@@ -23,37 +26,37 @@ export function showTerminal(record: Stage07Memory, live: LiveTerminal): AddLine
   }
 }
 
-/** Shown, and written into the log under the key. */
+/** Shows a terminal while `work` goes on, and writes its lines into the run's log under the key `logged`. */
 export async function withTerminal<T>(
   record: Stage07Memory,
   { run, signal }: Pick<Drive, 'run' | 'signal'>,
   { logged, ...live }: LiveTerminal & { logged: string },
   work: (add: AddLine) => Promise<T>,
 ): Promise<T> {
-  const shown = showTerminal(record, live)
-  let waiting: OutputLine[] = []
-  let written = 0
-  const write = () => {
-    if (isLost(signal) || written > MOST_WRITTEN) return
-    written += waiting.length
-    if (written > MOST_WRITTEN) {
+  const showLine = showTerminal(record, live)
+  let newLines: OutputLine[] = []
+  let loggedCount = 0
+  const writeNewLines = () => {
+    if (isLost(signal) || loggedCount > MOST_LOGGED) return
+    loggedCount += newLines.length
+    if (loggedCount > MOST_LOGGED) {
       addLine(
-        waiting,
+        newLines,
         `… the rest of the output is only on ${OS.thisDevice} (too long for the run log).`,
         'warn',
       )
     }
-    store.log(record, run, line.terminal(logged, waiting))
-    waiting = []
+    store.log(record, run, line.terminal(logged, newLines))
+    newLines = []
   }
-  const timer = setInterval(write, WRITTEN_MS).unref()
+  const timer = setInterval(writeNewLines, WRITE_EVERY_MS).unref()
   try {
     return await work((text, level) => {
-      shown(text, level)
-      addLine(waiting, text, level)
+      showLine(text, level)
+      addLine(newLines, text, level)
     })
   } finally {
     clearInterval(timer)
-    write()
+    writeNewLines()
   }
 }

@@ -1,4 +1,4 @@
-// Builds the product's image, and tells what the product does wrong from what this computer lacks.
+// Builds the product's image. When that fails, this tells whether the product is the reason, or this computer.
 
 import { existsSync } from 'node:fs'
 import { join, posix } from 'node:path'
@@ -14,10 +14,12 @@ import { minutesText, tail } from '../../findings/words'
 import type { CheckOutcome } from '../../records'
 import { ciLabels, ciSlug, type Docker } from './engine'
 
+/** "plovin-ci/shop:1a2b3c4" */
 export const imageTag = ({ commit, repo }: Pick<CheckContext, 'commit' | 'repo'>): string =>
   `plovin-ci/${ciSlug({ repo })}:${commit?.sha.slice(0, 7) ?? 'local'}`
 
-export const buildArgs = (context: CheckContext, file = context.repo.dockerfile!): string[] => [
+/** `file` is the Dockerfile's path in the folder that the image is built from. */
+export const buildArgs = (context: CheckContext, file: string): string[] => [
   'build',
   '--progress=plain',
   ...ciLabels(context),
@@ -28,25 +30,30 @@ export const buildArgs = (context: CheckContext, file = context.repo.dockerfile!
   '.',
 ]
 
-/** From what a deployment builds from, too. Null: it is built. */
+/** Builds from a copy of what an approval would merge, as a deployment does. Null: the image is built. */
 export const buildImage = (context: CheckContext, docker: Docker) =>
   context.asMerged(async folder => {
     const { dir, dockerfile } = context.repo
     const file = posix.join(dir, dockerfile!)
-    return (await takesWhole(folder, dir, file))
+    return (await needsWholeRepository(folder, dir, file))
       ? buildIn(context, docker, { cwd: folder, file })
       : buildIn(context, docker, { cwd: join(folder, dir), file: dockerfile! })
   })
 
-/** What it takes from the folder that it is built in, without patterns and addresses. */
+/** What a Dockerfile copies out of the folder that it is built from. Patterns and addresses don't count, nor do files of other images. */
 const COPIED = /^[ \t]*(?:COPY|ADD)[ \t]+(?!.*--from=)(?:--\S+[ \t]+)*([\w./@ \t-]+)$/gim
 
-/** Where packages share a lockfile, their images are built from the whole repository: what they copy isn't in their own folder. */
-async function takesWhole(folder: string, dir: string, file: string): Promise<boolean> {
+/**
+ * Packages that share a lockfile are often built from the whole repository, and not from their own folder. Their Dockerfile copies files that
+ * are only at the root.
+ */
+async function needsWholeRepository(folder: string, dir: string, file: string): Promise<boolean> {
   if (!dir) return false
   const text = ((await readInside(folder, file)) ?? '').replace(/\\\r?\n/g, ' ')
-  const copied = [...text.matchAll(COPIED)].flatMap(([, paths]) => paths!.trim().split(/\s+/).slice(0, -1))
-  return copied.some(path => !existsSync(join(folder, dir, path)) && existsSync(join(folder, path)))
+  const copiedPaths = [...text.matchAll(COPIED)].flatMap(([, paths]) =>
+    paths!.trim().split(/\s+/).slice(0, -1),
+  )
+  return copiedPaths.some(path => !existsSync(join(folder, dir, path)) && existsSync(join(folder, path)))
 }
 
 async function buildIn(
@@ -60,11 +67,9 @@ async function buildIn(
   let result = await build(buildArgs(context, file), '1')
   if (result.stderr.includes('buildx component is missing')) {
     log('This Docker has no buildx: building with the classic builder.', 'warn')
-    // The classic builder would leave the container of a step that fails.
-    result = await build(
-      buildArgs(context, file).map(arg => (arg === '--progress=plain' ? '--force-rm' : arg)),
-      '0',
-    )
+    // The classic builder doesn't know "--progress". Without "--force-rm", it would leave the container of a step that fails.
+    const classicArgs = buildArgs(context, file).map(arg => (arg === '--progress=plain' ? '--force-rm' : arg))
+    result = await build(classicArgs, '0')
   }
   return result.code === 0 ? null : failure(context, result)
 }
@@ -73,29 +78,29 @@ function failure({ repo, timeoutMs }: CheckContext, { code, timedOut, stdout, st
   const output = `${stdout}\n${stderr}`
   const setup = setupProblem(output)
   const line = failedLine(output)?.trim()
-  const found: Found = setup ?? {
-    ...finding({
+  const problem: Found =
+    setup ??
+    finding({
       severity: 'high',
       title: line ? `docker build failed: ${line}` : 'docker build failed',
       file: repo.dockerfile,
       rule: 'docker.build',
       snippet: tail(output, 14),
       fixHint: 'Fix the Dockerfile or the build step it runs; the log has the whole build.',
-    }),
-  }
+    })
   return {
-    // Docker itself has said what is wrong with the product.
+    // Docker names the step that has failed, so the product is the reason.
     hasLooked: !setup && code !== null && line !== undefined,
     status: 'failed' as const,
     summary: timedOut ? `docker build didn’t finish in ${minutesText(timeoutMs)}` : 'docker build failed',
-    findings: [found],
+    findings: [problem],
   }
 }
 
 const AGAIN = 'then run Build & run again.'
 
-/** What Docker says itself. The product's own steps may say the same of something else. */
-const SETUP: readonly [RegExp, string, string][] = [
+/** What this computer may lack, by Docker's own messages. */
+const SETUP_PROBLEMS: readonly [message: RegExp, title: string, hint: string][] = [
   [
     /\b(?:Get|Head|Post) "(?=https?:\/\/[^"]+\/(?:v2\/|token))[^"]+": |toomanyrequests/,
     'Docker couldn’t download the base image',
@@ -110,11 +115,14 @@ const SETUP: readonly [RegExp, string, string][] = [
   [ENGINE_IS_OFF, 'Docker stopped answering', `Start Docker again, ${AGAIN}`],
 ]
 
-/** "#7 0.901 npm error …", and the same again below the failed step. */
+/** What a step of the build has printed: "#7 0.901 npm error …". Docker repeats it below the failed step, without the number. */
 const STEP_OUTPUT = /^(?:#\d+ )?\d+\.\d+ .*$/gm
 
 function setupProblem(output: string): Found | null {
-  const said = output.replace(STEP_OUTPUT, '')
-  const known = SETUP.find(([pattern]) => pattern.test(said))
-  return known ? setupFinding('docker', known[1], known[2]) : null
+  // The product's own steps may print the same words about something else.
+  const dockerOutput = output.replace(STEP_OUTPUT, '')
+  const problem = SETUP_PROBLEMS.find(([message]) => message.test(dockerOutput))
+  if (!problem) return null
+  const [, title, hint] = problem
+  return setupFinding('docker', title, hint)
 }

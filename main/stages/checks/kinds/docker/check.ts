@@ -1,4 +1,4 @@
-// Builds the product's image, and sees whether its container answers: the way in which it will be deployed.
+// The check "Build & run": builds the product's image, starts it, and looks whether it answers, as a deployment does.
 
 import { CHECKS } from '../../../../../common/checks'
 import { MISSING_RULE } from '../../../../../common/finding-rules'
@@ -13,9 +13,9 @@ import { configOf, singleFinding } from '../../outcome'
 import type { CheckOutcome, CheckStat } from '../../records'
 import { commandLine } from '../../repository/commands'
 import type { RepoFacts } from '../../repository/records'
+import { goBuild } from '../go'
 import { combineOutcomes, inLanguage, inPackages } from '../in-packages'
 import { lacksPackages } from '../lacks-packages'
-import { goBuild } from '../languages'
 import { scriptOutcome } from '../script'
 import { buildArgs, buildImage, imageTag } from './build-image'
 import { type Docker, dockerIn, dockerReady, removeLeftBehind, withContainer } from './engine'
@@ -30,20 +30,21 @@ export const build: CheckDefinition = {
   async run(context) {
     const { dockerfile, packages, composeFile } = context.repo
     if (dockerfile) {
-      // Alone, it would miss its database.
-      const whole = await startTogether(context)
-      if (typeof whole === 'string') return dockerBuild(context)
-      const image = await dockerBuild(context, false)
-      return combineOutcomes([whole, image].map(outcome => ({ dir: '', outcome })))
+      // Started alone, the image may lack its database, so whatever the compose file starts is tried first.
+      const wholeStack = await startTogether(context)
+      if (typeof wholeStack === 'string') return dockerBuild(context)
+      const image = await dockerBuild(context, { startsContainer: false })
+      return combineOutcomes([wholeStack, image].map(outcome => ({ dir: '', outcome })))
     }
+
     const images = packages.filter(part => part.dockerfile)
     if (!images.length) return withoutDockerfile(context)
-    // The images may need each other: only the compose file knows how they are started.
-    const starts = images.length === 1 && !composeFile
+    // Several images may need each other, and only a compose file says how they are started.
+    const startsContainer = images.length === 1 && !composeFile
     return inPackages(context, {
       hasTools: part => part.dockerfile !== null,
-      look: async own => ({ outcome: await dockerBuild(own, starts) }),
-      withoutTools: async own => (own.repo.dir ? null : together(own, images)),
+      look: async partContext => ({ outcome: await dockerBuild(partContext, { startsContainer }) }),
+      withoutTools: async partContext => (partContext.repo.dir ? null : wholeProduct(partContext, images)),
       noneHasTools: withoutDockerfile,
       emptyLabel: 'Without an image',
       needsNoPackages: true,
@@ -51,50 +52,63 @@ export const build: CheckDefinition = {
   },
 }
 
-/** As its deployment would, where a compose file builds something. A text: why it can't be told here. */
+/**
+ * Starts all that the compose file starts. Answers a text when that isn't possible: the reason, or an empty one where no compose file builds
+ * anything.
+ */
 async function startTogether(context: CheckContext): Promise<CheckOutcome | string> {
-  const { composeFile: file, root } = context.repo
-  const text = file && (await readInside(root, file).catch(() => null))
-  if (!file || !text || !composeServices(text).some(service => service.build)) return ''
+  const { composeFile, root } = context.repo
+  const text = composeFile && (await readInside(root, composeFile).catch(() => null))
+  if (!composeFile || !text || !composeServices(text).some(service => service.build)) return ''
   const { bin, error } = await dockerReady(context)
   if (error !== null) return error
-  const tried = await tryCompose(context, dockerIn(context, bin), bin, file)
-  if (typeof tried === 'string') return tried
-  const config = configOf(context, 'Docker', { files: [file] })
-  return { tool: 'Docker', config, ...tried, output: { stats: tried.stats ?? [] } }
+  const result = await tryCompose(context, dockerIn(context, bin), bin, composeFile)
+  if (typeof result === 'string') return result
+  const config = configOf(context, 'Docker', { files: [composeFile] })
+  return { tool: 'Docker', config, ...result, output: { stats: result.stats ?? [] } }
 }
 
-/** What the images of several folders can't say of the whole. */
-const deploying = ({ project }: CheckContext) => stageCalled(project.stages, 'deploy_test')
+/** The stage that deploys the product, as people know it. */
+const deployingStage = ({ project }: CheckContext) => stageCalled(project.stages, 'deploy_test')
 
-async function together(context: CheckContext, images: readonly RepoFacts[]): Promise<CheckOutcome> {
+/** Whether the images of several packages run together. Building each of them doesn't show that. */
+async function wholeProduct(context: CheckContext, images: readonly RepoFacts[]): Promise<CheckOutcome> {
   const { composeFile } = context.repo
-  const tried = await startTogether(context)
-  if (typeof tried !== 'string') return tried
-  const folders = images.map(({ dir }) => dir).join(', ')
-  const found = composeFile
-    ? setupFinding(
-        'compose',
-        `The images are built here, and started together only by ${deploying(context)} (${composeFile})`,
-        `${tried && `Here it isn’t: ${tried.replace(/\.$/, '')}. `}Dismiss this to go on: that counts for later runs, too.`,
-        'low',
-      )
-    : finding({
-        severity: 'medium',
-        title: `No Dockerfile at the root, and no compose file for ${folders}`,
-        rule: `${MISSING_RULE}.dockerfile`,
-        fixHint: `${capitalized(deploying(context))} deploys one image, or what a compose file starts. Fix writes a compose.yaml that builds ${folders}, or dismiss if it deploys another way.`,
-      })
+  const result = await startTogether(context)
+  if (typeof result !== 'string') return result
   return {
-    ...singleFinding(found),
+    ...singleFinding(
+      composeFile ? notStartedHere(context, composeFile, result) : noComposeFile(context, images),
+    ),
     hasLooked: true,
     tool: 'Docker',
     config: configOf(context, 'Docker', { files: composeFile ? [composeFile] : [] }),
   }
 }
 
-/** Without `starts`, it is only built. */
-async function dockerBuild(context: CheckContext, starts = true): Promise<CheckOutcome> {
+/** `reason` may be empty. */
+function notStartedHere(context: CheckContext, composeFile: string, reason: string): Found {
+  const reasonPart = reason && `Here it isn’t: ${reason.replace(/\.$/, '')}. `
+  return setupFinding(
+    'compose',
+    `The images are built here, and started together only by ${deployingStage(context)} (${composeFile})`,
+    `${reasonPart}Dismiss this to go on: that counts for later runs, too.`,
+    'low',
+  )
+}
+
+function noComposeFile(context: CheckContext, images: readonly RepoFacts[]): Found {
+  const folders = images.map(({ dir }) => dir).join(', ')
+  return finding({
+    severity: 'medium',
+    title: `No Dockerfile at the root, and no compose file for ${folders}`,
+    rule: `${MISSING_RULE}.dockerfile`,
+    fixHint: `${capitalized(deployingStage(context))} deploys one image, or what a compose file starts. Fix writes a compose.yaml that builds ${folders}, or dismiss if it deploys another way.`,
+  })
+}
+
+/** Builds the image, and starts a container of it unless that is left out. */
+async function dockerBuild(context: CheckContext, { startsContainer = true } = {}): Promise<CheckOutcome> {
   const { repo, progress } = context
   const state = await dockerReady(context)
   const { bin, version, error } = state
@@ -104,47 +118,49 @@ async function dockerBuild(context: CheckContext, starts = true): Promise<CheckO
   })
   const common = { tool: 'Docker', config }
   if (error !== null) {
-    const found = setupFinding('docker', error, `${state.remedy}, then run Build & run again.`)
-    return { ...common, ...singleFinding(found, 'failed') }
+    const problem = setupFinding('docker', error, `${state.remedy}, then run Build & run again.`)
+    return { ...common, ...singleFinding(problem, 'failed') }
   }
   const docker = dockerIn(context, bin)
   await removeLeftBehind(context, docker)
 
   const image = imageTag(context)
-  const buildCommand = commandLine(bin, buildArgs(context))
+  const buildCommand = commandLine(bin, buildArgs(context, repo.dockerfile!))
   config.settings = [{ label: 'Image', value: image }]
   config.command = buildCommand
   progress('building')
-  const started = Date.now()
+  const startedAt = Date.now()
   const failure = await buildImage(context, docker)
   if (failure) return { ...common, ...failure }
   const stats: CheckStat[] = [
     { label: 'Image', value: image, tone: null },
-    { label: 'Build time', value: `${Math.round((Date.now() - started) / 1000)} s`, tone: null },
+    { label: 'Build time', value: `${Math.round((Date.now() - startedAt) / 1000)} s`, tone: null },
   ]
   const { size, ports } = await inspectImage(docker, image)
   if (size) stats.push({ label: 'Image size', value: `${Math.round(size / 1e6)} MB`, tone: null })
 
-  if (!starts) {
-    const built = { ...common, output: { stats }, findings: [] }
-    return { ...built, hasLooked: true, status: 'passed', summary: 'Image built' }
-  }
-  return withContainer(context, bin, async (options, name) => {
-    // An image of that name in a registry must not be started in its place.
-    const runArgs = ['run', '-d', ...options, ...ports, '--pull=never', image]
-    config.command = `${buildCommand} && ${commandLine(bin, runArgs)}`
-    const { stats: more = [], ...tried } = await tryContainer({ ...context, docker, name }, runArgs)
+  if (!startsContainer) {
     return {
       ...common,
-      ...tried,
-      output: { stats: [...stats, ...more] },
+      hasLooked: true,
+      status: 'passed',
+      summary: 'Image built',
+      findings: [],
+      output: { stats },
     }
+  }
+  return withContainer(context, bin, async (options, name) => {
+    // With "--pull=never", Docker can't start an image of the same name out of a registry instead.
+    const runArgs = ['run', '-d', ...options, ...ports, '--pull=never', image]
+    config.command = `${buildCommand} && ${commandLine(bin, runArgs)}`
+    const { stats: trialStats = [], ...result } = await tryContainer({ ...context, docker, name }, runArgs)
+    return { ...common, ...result, output: { stats: [...stats, ...trialStats] } }
   })
 }
 
 /**
- * `ports` publishes all that the image exposes, to this computer alone: whoever is in the same network could use the product
- * otherwise, with the passwords that it has for trying it out.
+ * `ports` are options for `docker run`. They publish all ports of the image, and only to this computer: otherwise everybody in the same
+ * network could use the product, with the weak passwords that it has for being tried out.
  */
 async function inspectImage(docker: Docker, image: string): Promise<{ size: number; ports: string[] }> {
   const format = '{{.Size}}{{range $port, $_ := .Config.ExposedPorts}} {{$port}}{{end}}'
@@ -159,14 +175,15 @@ const noDockerfile = (context: CheckContext): Found =>
     severity: 'medium',
     title: 'No Dockerfile',
     rule: `${MISSING_RULE}.dockerfile`,
-    fixHint: `${capitalized(deploying(context))} deploys a container image. Fix writes a Dockerfile for the app, or dismiss if it deploys another way.`,
+    fixHint: `${capitalized(deployingStage(context))} deploys a container image. Fix writes a Dockerfile for the app, or dismiss if it deploys another way.`,
   })
 
+/** Only builds the product, by its build script or by Go. */
 async function withoutDockerfile(context: CheckContext): Promise<CheckOutcome> {
   const { node } = context.repo
   if (!node?.scripts.build) {
-    const own = await inLanguage(context, goBuild)
-    if (own.length) return lackingImage(context, combineOutcomes(own))
+    const goLooks = await inLanguage(context, goBuild)
+    if (goLooks.length) return withMissingDockerfile(context, combineOutcomes(goLooks))
     return {
       hasLooked: true,
       status: 'needs_review',
@@ -185,19 +202,16 @@ async function withoutDockerfile(context: CheckContext): Promise<CheckOutcome> {
     failed: 'The build failed',
     hint: 'The log has the build’s output.',
   })
-  return lackingImage(context, {
+  return withMissingDockerfile(context, {
     ...outcome,
     summary: outcome.status === 'passed' ? 'Built with the build script' : outcome.summary,
   })
 }
 
-/** The product is built, and there is nothing to deploy. */
-const lackingImage = (context: CheckContext, built: CheckOutcome): CheckOutcome =>
-  built.status === 'passed'
-    ? {
-        ...built,
-        status: 'needs_review',
-        findings: [noDockerfile(context)],
-        summary: `${built.summary}; no Dockerfile`,
-      }
-    : { ...built, findings: [...built.findings, noDockerfile(context)] }
+/** Adds that there is no Dockerfile, and so nothing to deploy. */
+function withMissingDockerfile(context: CheckContext, outcome: CheckOutcome): CheckOutcome {
+  const findings = [...outcome.findings, noDockerfile(context)]
+  return outcome.status === 'passed'
+    ? { ...outcome, status: 'needs_review', findings, summary: `${outcome.summary}; no Dockerfile` }
+    : { ...outcome, findings }
+}

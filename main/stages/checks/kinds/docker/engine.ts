@@ -1,4 +1,4 @@
-// Docker on this computer, as far as checks use it: whether it answers, and containers of which none outlives its check.
+// What the checks need of Docker: whether it answers, how its commands are run, and containers that are removed with their check.
 
 import { setTimeout as wait } from 'node:timers/promises'
 import { type Env, OS } from '../../../../core/platform'
@@ -9,19 +9,20 @@ import { forgetContainer, noteContainer } from './left-containers'
 
 const ANSWER_MS = 20_000
 const REMOVE_MS = 30_000
-/** How long a stopped command may take until its container shows. */
+/** After a stopped `docker run`, its container may still appear for this long. */
 const APPEARS_MS = 3000
-/** Younger ones may be a colleague's, where an engine is shared. */
+/** Only older containers are removed as left behind. Younger ones may be in use by a colleague who shares the Docker engine. */
 const LEFT_BEHIND_MS = 10 * 60_000
 
 type DockerState =
   | { bin: string; version: string; error: null }
-  /** Without `bin` it isn’t installed. `remedy` is what the user does about it: "Start Docker Desktop" */
+  /** `bin` is null when Docker isn't installed. `remedy` is what the user does about it: "Start Docker Desktop" */
   | { bin: string | null; version: null; error: string; remedy: string }
 
 const START = 'Start Docker Desktop'
 const OFF = { error: 'Docker isn’t running.', remedy: START }
-const PROBLEMS: readonly [RegExp, typeof OFF][] = [
+/** Other reasons why Docker doesn't answer, by its message. */
+const PROBLEMS: readonly [message: RegExp, problem: typeof OFF][] = [
   [
     /500 Internal Server Error/,
     { error: 'Docker Desktop is open, but its engine isn’t answering.', remedy: START },
@@ -52,14 +53,15 @@ export async function dockerReady({
   const { code, stdout, stderr } = await ask(['version', '--format', '{{.Server.Version}}'])
   const version = code === 0 ? stdout.trim() : ''
   if (version) return { bin, version, error: null }
-  return { bin, version: null, ...(PROBLEMS.find(([said]) => said.test(stderr))?.[1] ?? OFF) }
+  return { bin, version: null, ...(PROBLEMS.find(([message]) => message.test(stderr))?.[1] ?? OFF) }
 }
 
+/** Runs a Docker command, as `docker(['ps', '-a'])`. */
 export type Docker = (args: readonly string[], options?: ExecOptions) => Promise<ChildRunResult>
 
 const envOf = (shellEnv: Env): Env => ({ ...shellEnv, DOCKER_CLI_HINTS: 'false' })
 
-/** Docker's commands aren't shown and must answer soon, unless a call says otherwise. */
+/** By default, the commands aren't shown in the check's terminal, and have to answer soon. */
 export const dockerIn =
   ({ shellEnv, exec }: Pick<CheckContext, 'shellEnv' | 'exec'>, bin: string): Docker =>
   (args, { env, ...options } = {}) =>
@@ -70,7 +72,7 @@ export const dockerIn =
       ...options,
     })
 
-/** By these, whatever a check has made is found again. */
+/** Labels by which the checks' images and containers are found again. */
 export const ciLabels = ({ project }: Pick<CheckContext, 'project'>): string[] => [
   '--label',
   `plovin.project=${project.id}`,
@@ -80,7 +82,10 @@ export const ciLabels = ({ project }: Pick<CheckContext, 'project'>): string[] =
 
 export const ciSlug = ({ repo }: Pick<CheckContext, 'repo'>): string => slug(repo.name, 'app', 40)
 
-/** `use` gets the options of `docker run` that name its container. Ending that command alone would leave it running. */
+/**
+ * Removes the container after `use`. Ending `docker run` alone would leave it running. `use` gets the options by which `docker run` gives the
+ * container its name.
+ */
 export async function withContainer<T>(
   context: CheckContext,
   bin: string,
@@ -96,28 +101,31 @@ export async function withContainer<T>(
   }
 }
 
-/** Also after a stop, when the context runs nothing anymore: the engine may only just be making it. */
+/**
+ * Tries again for a moment after the check was stopped, since the engine may only just be making the container. The context runs nothing any
+ * more by then, so this doesn't use it.
+ */
 async function remove({ shellEnv, signal }: CheckContext, bin: string, name: string): Promise<void> {
-  const latest = Date.now() + APPEARS_MS
+  const deadline = Date.now() + APPEARS_MS
   for (;;) {
     const options = { env: envOf(shellEnv), timeoutMs: REMOVE_MS, windowsHide: true }
     const { stdout } = await run(bin, ['rm', '-f', '-v', name], options)
-    if (stdout.trim() || !signal.aborted || Date.now() > latest) return
+    if (stdout.trim() || !signal.aborted || Date.now() > deadline) return
     await wait(300)
   }
 }
 
-/** What this project's checks left when the application ended before them. */
+/** Removes containers of this project's checks that are left because the application ended before them. */
 export async function removeLeftBehind({ project }: CheckContext, docker: Docker): Promise<void> {
   const filters = [`label=plovin.project=${project.id}`, 'label=plovin.purpose=ci'].flatMap(label => [
     '--filter',
     label,
   ])
   const { stdout } = await docker(['ps', '-a', ...filters, '--format', '{{.Names}}'])
-  const old = stdout.split('\n').filter(name => startedAt(name) < Date.now() - LEFT_BEHIND_MS)
-  if (old.length) await docker(['rm', '-f', '-v', ...old], { timeoutMs: REMOVE_MS })
+  const oldNames = stdout.split('\n').filter(name => startedAt(name) < Date.now() - LEFT_BEHIND_MS)
+  if (oldNames.length) await docker(['rm', '-f', '-v', ...oldNames], { timeoutMs: REMOVE_MS })
 }
 
-/** A container's name ends with the time. Not a number for other names. */
+/** When a container was started: the time ends its name. NaN for containers with other names. */
 const startedAt = (name: string): number =>
   Number.parseInt(/^plovin-ci-.*-([\da-z]+)$/.exec(name)?.[1] ?? '', 36)

@@ -1,4 +1,4 @@
-// Which containers the checks of this application have: one that is ended leaves them running, and the next start removes
+// Remembers on disk which containers the checks have started. When the application is killed, they go on running, and its next start removes
 // them.
 
 import { getShellEnv, isAlive, run } from '../../../../core/process'
@@ -11,6 +11,7 @@ interface Container {
   pid: number
 }
 
+/** By the containers' names. */
 const file = settingsFile<Record<string, Container | undefined>>('check-containers.json')
 const REMOVE_MS = 30_000
 
@@ -21,12 +22,12 @@ function write(name: string, container: Container | undefined): void {
   try {
     file.change({ [name]: container })
   } catch (error) {
-    // The check does its work without.
+    // The check can do its work all the same.
     console.warn(`[plovin] ${name} isn’t noted: ${(error as Error).message}`)
   }
 }
 
-/** Once, before any check has begun. What no engine answers for stays noted. */
+/** Called once at start-up, before any check begins. When Docker doesn't answer, the containers are tried again at the next start. */
 export async function removeLeftContainers(): Promise<void> {
   for (const [name, container] of Object.entries(file.read())) {
     if (!container || (container.pid !== process.pid && isAlive(container.pid))) continue

@@ -1,4 +1,4 @@
-// A scanner that this computer has, or else its maker's image of it. Either way it works on the checkout.
+// Runs a code scanner on the checkout: the program that is installed on this computer, or else its maker's Docker image.
 
 import { type ChildRunResult, which } from '../../../../core/process'
 import type { CheckContext, ExecOptions } from '../../definition'
@@ -6,19 +6,20 @@ import { commandLine } from '../../repository/commands'
 import { dockerIn, dockerReady, withContainer } from './engine'
 
 interface Scanner {
+  /** The program's name, when it is installed. */
   program: string
   image: string
   /** Where the image expects the checkout. */
   mount: string
-  /** What the image is told before the arguments. */
+  /** Arguments that the image needs before the scanner's own. */
   entry?: readonly string[]
 }
 
 export interface Scan {
-  /** As people are shown it. */
+  /** The command line for people. */
   command: string
   result: ChildRunResult
-  /** Docker couldn't start it: that says nothing about the code. */
+  /** Docker couldn't start the scanner, so its failure says nothing about the code. */
   wasNotStarted: boolean
 }
 
@@ -31,29 +32,29 @@ export interface ReadyScanner {
   /** "semgrep CLI" */
   label: string
   isInDocker: boolean
-  /** The checkout, as the scanner sees it. */
+  /** The checkout's path as the scanner sees it. */
   root: string
   scan(args: readonly string[], options?: ScanOptions): Promise<Scan>
 }
 
-/** By which `docker run` tells its own failures from the program's. */
+/** The exit code of `docker run` when Docker itself has failed, and not the program in the container. */
 const DOCKER_FAILED = 125
 
-/** Without one, it tells whether Docker is at least installed. */
+/** When there is neither the program nor a running Docker, `hasDocker` tells whether Docker is at least installed. */
 export async function findScanner(
   context: CheckContext,
   { program, image, mount, entry = [] }: Scanner,
 ): Promise<ReadyScanner | { label: null; hasDocker: boolean }> {
   const { repo, shellEnv, timeoutMs, exec } = context
-  const own = await which(program, shellEnv)
-  if (own) {
+  const installed = await which(program, shellEnv)
+  if (installed) {
     return {
       label: `${program} CLI`,
       isInDocker: false,
       root: repo.root,
       async scan(args, { env, onLine } = {}) {
-        const result = await exec(own, args, { timeoutMs, env: { ...shellEnv, ...env }, onLine })
-        return { command: commandLine(own, args), result, wasNotStarted: false }
+        const result = await exec(installed, args, { timeoutMs, env: { ...shellEnv, ...env }, onLine })
+        return { command: commandLine(installed, args), result, wasNotStarted: false }
       },
     }
   }
@@ -64,11 +65,11 @@ export async function findScanner(
     isInDocker: true,
     root: mount,
     scan: (args, { env, onLine, docker = [] } = {}) =>
-      withContainer(context, bin, async named => {
-        const run = ['run', '--rm', ...named, ...docker, '-v', `${repo.root}:${mount}`, '-w', mount, image]
-        const all = [...run, ...entry, ...args]
-        const result = await dockerIn(context, bin)(all, { echo: true, timeoutMs, env, onLine })
-        return { command: commandLine(bin, all), result, wasNotStarted: result.code === DOCKER_FAILED }
+      withContainer(context, bin, async nameOptions => {
+        const mountOptions = ['-v', `${repo.root}:${mount}`, '-w', mount]
+        const runArgs = ['run', '--rm', ...nameOptions, ...docker, ...mountOptions, image, ...entry, ...args]
+        const result = await dockerIn(context, bin)(runArgs, { echo: true, timeoutMs, env, onLine })
+        return { command: commandLine(bin, runArgs), result, wasNotStarted: result.code === DOCKER_FAILED }
       }),
   }
 }

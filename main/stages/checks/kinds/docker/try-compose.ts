@@ -1,12 +1,12 @@
-// Starts what the compose file starts, as a deployment does: images that need each other run together, or not at all. It gets
-// nothing of this computer beside the repository, and nothing of it stays.
+// Starts all services of the compose file, as a deployment does, and looks whether they keep running. They get nothing of this computer but
+// the repository, and everything is removed afterwards.
 
 import { existsSync } from 'node:fs'
 import { writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import { servicePorts, suggestedService } from '../../../../agents'
-import { run } from '../../../../core/process'
+import { type ChildRunResult, run } from '../../../../core/process'
 import { inTemporaryFolder } from '../../../../core/temporary-folder'
 import {
   type ComposeModel,
@@ -21,10 +21,12 @@ import { ciSlug, type Docker } from './engine'
 import { forgetContainer, noteContainer } from './left-containers'
 import { failedTrial, lastLines, type Trial, type TrialResult, tryRunning } from './try-container'
 
+/** How long `docker compose down` may take. */
 const DOWN_MS = 60_000
-const EXAMPLES = ['.env.example', '.env.sample', '.env.template']
+/** Files with example values for the variables that the product needs. */
+const ENV_EXAMPLES = ['.env.example', '.env.sample', '.env.template']
 
-/** A text: why it can't be started here. */
+/** Answers a text when the services can't be started here: the reason. */
 export async function tryCompose(
   context: CheckContext,
   docker: Docker,
@@ -33,37 +35,47 @@ export async function tryCompose(
 ): Promise<TrialResult | string> {
   const name = `plovin-ci-${ciSlug(context)}-${Date.now().toString(36)}`
   return context.asMerged(folder =>
-    inTemporaryFolder('compose', async own => {
-      const place = async (title: string, text: string) => {
-        await writeFile(join(own, title), text, { mode: 0o600 })
-        return join(own, title)
+    inTemporaryFolder('compose', async temporaryFolder => {
+      const write = async (fileName: string, text: string) => {
+        const path = join(temporaryFolder, fileName)
+        await writeFile(path, text, { mode: 0o600 })
+        return path
       }
-      const example = EXAMPLES.map(each => join(folder, each)).find(existsSync)
-      const variables = [example ?? (await place('none.env', ''))]
+      const example = ENV_EXAMPLES.map(fileName => join(folder, fileName)).find(existsSync)
+      const settings = { variables: [example ?? (await write('none.env', ''))], overrides: [] }
       const { shellEnv, signal } = context
-      const given = { variables, overrides: [] }
-      const model = await resolveCompose(bin, folder, file, shellEnv, signal, given).catch(
+      const model = await resolveCompose(bin, folder, file, shellEnv, signal, settings).catch(
         (error: Error) => error.message,
       )
       if (typeof model === 'string') return model
-      const reason = Object.entries(model.services).flatMap(([service, each]) => {
-        const power = powerOf(each, folder)
-        return power ? `${service} asks for ${power}` : []
-      })[0]
-      if (reason) return reason
-      const document = await place('compose.json', JSON.stringify(confined(model, context, example)))
-      return start(context, docker, bin, { name, folder, document, model })
+      const refusal = whyRefused(model, folder)
+      if (refusal) return refusal
+      const document = await write('compose.json', JSON.stringify(confined(model, context, example)))
+      return startStack(context, docker, bin, { name, folder, document, model })
     }),
   )
 }
 
-/** What a check gives to nobody. The host of a deployment is its author's, this computer is whoever's runs the check. */
+/**
+ * Settings by which a container gets power over the computer that it runs on. On the host of a deployment that is its author's business, but
+ * this computer belongs to whoever runs the check.
+ */
 const POWERS = ['privileged', 'devices', 'cap_add', 'pid', 'ipc', 'network_mode', 'external_links'] as const
+
+/** The first service that asks for too much. Null: none does. */
+function whyRefused({ services }: ComposeModel, folder: string): string | null {
+  for (const [name, service] of Object.entries(services)) {
+    const power = powerOf(service, folder)
+    if (power) return `${name} asks for ${power}`
+  }
+  return null
+}
 
 function powerOf(service: ServiceDefinition, folder: string): string | null {
   for (const key of POWERS) {
     const value = service[key]
-    if (value && !(Array.isArray(value) && !value.length) && value !== 'none') return key
+    const isEmptyList = Array.isArray(value) && !value.length
+    if (value && !isEmptyList && value !== 'none') return key
   }
   const outside = bindsOf(service).find(({ source = '' }) =>
     existsSync(source) ? realPathInside(folder, source) === null : pathInside(folder, source) === null,
@@ -71,32 +83,39 @@ function powerOf(service: ServiceDefinition, folder: string): string | null {
   return outside ? `${outside.source}, which isn’t in the repository` : null
 }
 
+/** The folders and files of the computer that a service gets. */
 const bindsOf = ({ volumes = [] }: ServiceDefinition): ComposeMount[] =>
   volumes.flatMap(mount => (typeof mount === 'object' && mount.type === 'bind' ? mount : []))
 
-/** Under no name of its own, and reached from this computer alone. */
+/**
+ * The compose file for the check. Containers and networks get no names of their own, which others might have already, and ports are only
+ * published to this computer.
+ */
 function confined(
   { services, volumes = {}, secrets, configs }: ComposeModel,
   { project }: Pick<CheckContext, 'project'>,
   example: string | undefined,
 ): object {
   const labels = { 'plovin.project': project.id, 'plovin.purpose': 'ci' }
-  const own = Object.entries(services).map(([name, service]) => {
-    const { container_name: _, networks: __, ...rest } = service
+  const confinedServices = Object.entries(services).map(([name, service]) => {
+    const { container_name: _, networks: __, ...kept } = service
     const ports = servicePorts(service).map(target => ({ target, host_ip: '127.0.0.1', protocol: 'tcp' }))
     const env_file = service.env_file?.length && example ? [example] : []
-    return [name, { ...rest, volumes: service.volumes?.map(keptWhole), env_file, ports, labels }]
+    return [name, { ...kept, volumes: service.volumes?.map(readOnly), env_file, ports, labels }]
   })
   return {
-    services: Object.fromEntries(own),
+    services: Object.fromEntries(confinedServices),
     volumes: Object.fromEntries(Object.keys(volumes).map(name => [name, {}])),
     ...(secrets && { secrets }),
     ...(configs && { configs }),
   }
 }
 
-/** What a container writes there belongs to its user: nobody else could remove the copy of the repository. */
-function keptWhole(mount: string | ComposeMount): string | ComposeMount {
+/**
+ * Lets a container only read the repository's files. What it wrote there would belong to the container's user, and the copy of the repository
+ * couldn't be removed. Folders that don't exist become volumes, into which it can write.
+ */
+function readOnly(mount: string | ComposeMount): string | ComposeMount {
   if (typeof mount !== 'object' || mount.type !== 'bind') return mount
   const { source = '', target } = mount
   return existsSync(source)
@@ -105,13 +124,16 @@ function keptWhole(mount: string | ComposeMount): string | ComposeMount {
 }
 
 interface Stack {
+  /** The name of the compose project. */
   name: string
+  /** The copy of the repository. */
   folder: string
+  /** The path of the confined compose file. */
   document: string
   model: ComposeModel
 }
 
-async function start(
+async function startStack(
   context: CheckContext,
   docker: Docker,
   bin: string,
@@ -119,76 +141,95 @@ async function start(
 ): Promise<TrialResult | string> {
   const { timeoutMs, progress, shellEnv } = context
   const compose = ['compose', '-p', name, '--project-directory', folder, '-f', document]
-  const services = Object.entries(model.services).map(([service, each]) => ({
-    name: service,
-    image: each.image ?? null,
-    build: Boolean(each.build),
-    ports: servicePorts(each),
-  }))
+  const services = Object.keys(model.services)
   const containerOf = (service: string) => `${name}-${service}-1`
   const trialOf = (service: string): Trial => ({ ...context, docker, name: containerOf(service) })
-  for (const service of services) noteContainer(containerOf(service.name), bin)
+  for (const service of services) noteContainer(containerOf(service), bin)
   try {
     progress('starting')
     const up = await docker([...compose, 'up', '-d', '--build', '--quiet-pull'], { echo: true, timeoutMs })
-    const output = `${up.stdout}\n${up.stderr}`
-    if (up.code !== 0 && UNREACHABLE.test(output)) return 'an image that it needs can’t be had here'
-    // That is told of each image by itself.
-    if (up.code !== 0 && /failed to solve/.test(output)) return 'an image can’t be built'
-    const ends = await Promise.all(
-      services.map(async service => ({ ...service, end: await settled(trialOf(service.name)) })),
-    )
-    const fallen = ends.find(({ end }) => end)
-    if (fallen?.end) {
-      const summary = `${fallen.name} ${fallen.end}`
-      // The service may need just the folders that it can't write into.
-      if (bindsOf(model.services[fallen.name]!).length) {
-        return `${summary} while it can’t write into the repository`
-      }
-      const snippet = await lastLines(trialOf(fallen.name), 12)
-      return failedTrial('failed', summary, { snippet, fixHint: WHY })
-    }
-    if (up.code !== 0) {
-      return failedTrial('failed', 'What the compose file starts didn’t start', { snippet: tail(output) })
-    }
-    const web = suggestedService(services)
-    const tried = web && (await tryRunning(trialOf(web.name)))
-    const all = services.map(service => service.name).join(', ')
-    if (tried?.status !== 'passed') return tried ?? 'it has no services'
-    return { ...tried, summary: `${all} run together; ${web?.name}: ${tried.summary}` }
+    return await judgeStack(up, model, trialOf)
   } finally {
     const options = { env: { ...shellEnv, DOCKER_CLI_HINTS: 'false' }, timeoutMs: DOWN_MS, windowsHide: true }
     await run(bin, [...compose, 'down', '-v', '--remove-orphans', '--rmi', 'local', '-t', '2'], options)
-    for (const service of services) forgetContainer(containerOf(service.name))
+    for (const service of services) forgetContainer(containerOf(service))
   }
 }
 
-const WHY = 'Its last log lines are above: usually a missing environment variable or a crash at startup.'
-const UNREACHABLE =
+/** `up` is the result of `docker compose up`. */
+async function judgeStack(
+  up: ChildRunResult,
+  { services }: ComposeModel,
+  trialOf: (service: string) => Trial,
+): Promise<TrialResult | string> {
+  const hasFailed = up.code !== 0
+  const output = `${up.stdout}\n${up.stderr}`
+  if (hasFailed && UNREACHABLE_IMAGE.test(output)) return 'an image that it needs can’t be had here'
+  // Each image is also built by itself, and that tells why it can't be.
+  if (hasFailed && /failed to solve/.test(output)) return 'an image can’t be built'
+
+  const names = Object.keys(services)
+  const problems = await Promise.all(names.map(name => problemOf(trialOf(name))))
+  const fallenIndex = problems.findIndex(problem => problem !== null)
+  const fallen = names[fallenIndex]
+  if (fallen !== undefined) {
+    const summary = `${fallen} ${problems[fallenIndex]}`
+    if (bindsOf(services[fallen]!).length) {
+      // It may have needed to write into one of the folders that it can only read here.
+      return `${summary} while it can’t write into the repository`
+    }
+    const snippet = await lastLines(trialOf(fallen), 12)
+    return failedTrial('failed', summary, { snippet, fixHint: CRASH_HINT })
+  }
+  if (hasFailed) {
+    return failedTrial('failed', 'What the compose file starts didn’t start', { snippet: tail(output) })
+  }
+
+  const web = suggestedService(
+    Object.entries(services).map(([name, service]) => ({
+      name,
+      image: service.image ?? null,
+      build: Boolean(service.build),
+      ports: servicePorts(service),
+    })),
+  )
+  if (!web) return 'it has no services'
+  const result = await tryRunning(trialOf(web.name))
+  if (result.status !== 'passed') return result
+  return { ...result, summary: `${names.join(', ')} run together; ${web.name}: ${result.summary}` }
+}
+
+const CRASH_HINT =
+  'Its last log lines are above: usually a missing environment variable or a crash at startup.'
+const UNREACHABLE_IMAGE =
   /pull access denied|manifest unknown|TLS handshake|no such host|i\/o timeout|connection refused|toomanyrequests|failed to resolve/i
 
+/** How long a service may take until it stays up. */
 const SETTLES_MS = 60_000
 const LOOK_EVERY_MS = 1000
+/** A service that was found running so many times in a row, without a restart, stays up. */
 const LOOKS = 8
 
-/** One that waits for another may fall a few times before it stays. Null: it does, or has done its work; else what became of it. */
-async function settled({ docker, name, signal }: Trial): Promise<string | null> {
+/**
+ * Waits until the container stays up or has done its work. Answers what went wrong otherwise: "exited with code 1". A service that needs
+ * another one may fall a few times before that is ready.
+ */
+async function problemOf({ docker, name, signal }: Trial): Promise<string | null> {
   const format = '{{.State.Status}} {{.State.ExitCode}} {{.RestartCount}} {{.HostConfig.RestartPolicy.Name}}'
-  const latest = Date.now() + SETTLES_MS
-  let same = 0
-  let before = ''
-  let last = ''
-  while (Date.now() < latest && !signal.aborted) {
-    last = (await docker(['inspect', '--format', format, name])).stdout.trim()
-    const [status, code, , policy] = last.split(' ')
+  const deadline = Date.now() + SETTLES_MS
+  let steadyLooks = 0
+  let previousState = ''
+  let state = ''
+  while (Date.now() < deadline && !signal.aborted) {
+    state = (await docker(['inspect', '--format', format, name])).stdout.trim()
+    const [status, code, , restartPolicy] = state.split(' ')
     if (status === 'exited' && code === '0') return null
-    if (status === 'exited' && (!policy || policy === 'no')) return `exited with code ${code}`
-    same = status === 'running' && last === before ? same + 1 : 0
-    if (same >= LOOKS) return null
-    before = last
+    if (status === 'exited' && (!restartPolicy || restartPolicy === 'no')) return `exited with code ${code}`
+    steadyLooks = status === 'running' && state === previousState ? steadyLooks + 1 : 0
+    if (steadyLooks >= LOOKS) return null
+    previousState = state
     await wait(LOOK_EVERY_MS, undefined, { signal }).catch(() => {})
   }
   if (signal.aborted) return null
-  if (last) return 'doesn’t stay up'
-  return 'didn’t start'
+  return state ? 'doesn’t stay up' : 'didn’t start'
 }

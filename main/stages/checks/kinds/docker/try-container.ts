@@ -1,5 +1,4 @@
-// Starts the product's image, sees whether it keeps running, and asks it for its first page. Whatever Docker doesn't answer
-// is no proof of anything.
+// Starts the product's image, looks whether the container keeps running, and asks it for its first page.
 
 import { setTimeout as wait } from 'node:timers/promises'
 import { within } from '../../../../core/time-limit'
@@ -12,23 +11,28 @@ import type { CheckOutcome, CheckStat } from '../../records'
 import type { Docker } from './engine'
 
 const START_MS = 120_000
+/** How many times a container is looked at before it counts as running. */
 const LOOKS = 8
 const LOOK_EVERY_MS = 1000
+/** How long the product may take until its first answer. */
 const ANSWERS_MS = 45_000
 const REQUEST_MS = 3000
-/** By which `docker run` says that the product's own command can't be run. Any other failure is Docker's. */
-const BAD_COMMANDS: readonly (number | null)[] = [126, 127]
+/** Exit codes of `docker run` when the image's own command can't be run. All others are Docker's own failures. */
+const BAD_COMMAND_CODES: readonly (number | null)[] = [126, 127]
 const ASK_AGAIN_MS = 1500
 
 export type TrialResult = Pick<CheckOutcome, 'hasLooked' | 'status' | 'summary' | 'findings'> & {
   stats?: CheckStat[]
 }
 
+/** A container that is tried out. */
 export interface Trial extends Pick<CheckContext, 'signal' | 'log' | 'progress'> {
   docker: Docker
+  /** The container's name. */
   name: string
 }
 
+/** `runArgs` are the arguments of `docker run`. */
 export async function tryContainer(trial: Trial, runArgs: readonly string[]): Promise<TrialResult> {
   const { docker, progress } = trial
   progress('starting')
@@ -38,18 +42,19 @@ export async function tryContainer(trial: Trial, runArgs: readonly string[]): Pr
       snippet: tail(`${stdout}\n${stderr}`, 10),
       fixHint: 'docker run failed before the container started; the log has Docker’s message.',
     })
-    return { ...failure, hasLooked: BAD_COMMANDS.includes(code) }
+    return { ...failure, hasLooked: BAD_COMMAND_CODES.includes(code) }
   }
   const state = await watch(trial)
   if (state?.status === 'exited') return exited(trial, state)
   return state?.status === 'running' ? tryRunning(trial) : noAnswer()
 }
 
-/** What has come up answers, if it publishes a port. */
+/** Asks a running container for its first page, if it publishes a port. */
 export async function tryRunning(trial: Trial): Promise<TrialResult> {
   const ports = await portsOf(trial)
   if (!ports) return noAnswer()
-  if (ports[0]) return probe(trial, [ports[0], ...ports.slice(1)])
+  const [firstPort, ...otherPorts] = ports
+  if (firstPort) return probe(trial, [firstPort, ...otherPorts])
   trial.log('The container is running (it publishes no port).', 'ok')
   return passed('Image built; the container keeps running')
 }
@@ -61,11 +66,11 @@ const passed = (summary: string): TrialResult => ({
   findings: [],
 })
 
-/** Docker has told what the product does wrong. */
+/** The result when the product does something wrong. `details` complete the finding. */
 export const failedTrial = (
   status: 'failed' | 'needs_review',
   summary: string,
-  found: Partial<Found>,
+  details: Partial<Found>,
   stats?: CheckStat[],
 ): TrialResult => ({
   hasLooked: true,
@@ -77,11 +82,12 @@ export const failedTrial = (
       severity: status === 'failed' ? 'high' : 'medium',
       title: summary,
       rule: status === 'failed' ? 'docker.run' : 'docker.http',
-      ...found,
+      ...details,
     }),
   ],
 })
 
+/** The result when Docker itself doesn't answer any more, which says nothing of the product. */
 const noAnswer = (): TrialResult =>
   singleFinding(
     setupFinding(
@@ -111,7 +117,7 @@ async function stateOf({ docker, name }: Trial): Promise<State | null> {
   return code === 0 && status && exitCode ? { status, exitCode } : null
 }
 
-/** Null when the last look got no answer. */
+/** Looks at the container until it has ended, or has run for a while. Null: Docker gave no answer at the last look. */
 async function watch(trial: Trial): Promise<State | null> {
   let state: State | null = null
   for (let look = 0; look < LOOKS && !trial.signal.aborted; look++) {
@@ -122,12 +128,13 @@ async function watch(trial: Trial): Promise<State | null> {
   return state
 }
 
+/** A port of the container, and the port of this computer that leads there. */
 interface Port {
   container: string
   host: string
 }
 
-/** "3000/tcp -> 0.0.0.0:49153" */
+/** Docker prints a line for each port: "3000/tcp -> 0.0.0.0:49153". Null: it gave no answer. */
 async function portsOf({ docker, name }: Trial): Promise<Port[] | null> {
   const { code, stdout } = await docker(['port', name])
   if (code !== 0) return null
@@ -135,6 +142,7 @@ async function portsOf({ docker, name }: Trial): Promise<Port[] | null> {
   return [...mappings].map(([, container, host]) => ({ container: container!, host: host! }))
 }
 
+/** The end of the container's log. */
 export async function lastLines({ docker, name }: Trial, lines: number): Promise<string | null> {
   const { stdout, stderr } = await docker(['logs', '--tail', '40', name])
   return tail(`${stdout}\n${stderr}`, lines)
@@ -147,17 +155,17 @@ async function exited(trial: Trial, { exitCode }: State, stats?: CheckStat[]): P
     return { ...passed('Image built; the container ran and exited cleanly'), stats }
   }
   trial.log(`${summary}.`, 'error')
-  const found = {
+  const details = {
     title: `The container exits with code ${exitCode} right after starting`,
     snippet: await lastLines(trial, 12),
     fixHint: 'Its last log lines are above: usually a missing environment variable or a crash at startup.',
   }
-  return failedTrial('failed', summary, found, stats)
+  return failedTrial('failed', summary, details, stats)
 }
 
 // ── What the product answers ─────────────────────────────────────────────────────────────────────────────────────
 
-/** A product may publish ports that speak something else: the first that answers counts. */
+/** Asks all ports at once, since some may speak something else than HTTP. The first one that answers counts. */
 async function probe(trial: Trial, ports: [Port, ...Port[]]): Promise<TrialResult> {
   const { signal, log, progress } = trial
   progress('probing HTTP')
@@ -166,45 +174,62 @@ async function probe(trial: Trial, ports: [Port, ...Port[]]): Promise<TrialResul
   }
   const hasEnded = async () => (await stateOf(trial))?.status === 'exited'
   const answer = await firstAnswer(ports, signal, hasEnded)
-  const { container } = answer?.port ?? ports[0]
-  const port: CheckStat = { label: 'Port', value: `${container}/tcp`, tone: null }
-  if (!answer) {
-    const state = await stateOf(trial)
-    if (!state) return noAnswer()
-    if (state.status === 'exited') return exited(trial, state, [port])
-    const found = {
-      title: `The container doesn’t answer HTTP on port ${container}`,
-      snippet: await lastLines(trial, 10),
-      fixHint: 'Make the server listen on 0.0.0.0 and on the port the Dockerfile EXPOSEs.',
-    }
-    const summary = `The container runs but doesn’t answer on port ${container}`
-    return failedTrial('needs_review', summary, found, [port])
+  return answer ? judgeAnswer(trial, answer) : judgeSilence(trial, ports[0])
+}
+
+const portStat = ({ container }: Port): CheckStat => ({
+  label: 'Port',
+  value: `${container}/tcp`,
+  tone: null,
+})
+
+async function judgeSilence(trial: Trial, port: Port): Promise<TrialResult> {
+  const stats = [portStat(port)]
+  const state = await stateOf(trial)
+  if (!state) return noAnswer()
+  if (state.status === 'exited') return exited(trial, state, stats)
+  const details = {
+    title: `The container doesn’t answer HTTP on port ${port.container}`,
+    snippet: await lastLines(trial, 10),
+    fixHint: 'Make the server listen on 0.0.0.0 and on the port the Dockerfile EXPOSEs.',
   }
-  const { status } = answer
-  const well = status < 500
-  log(`HTTP ${status}`, well ? 'ok' : 'warn')
+  const summary = `The container runs but doesn’t answer on port ${port.container}`
+  return failedTrial('needs_review', summary, details, stats)
+}
+
+interface PortAnswer {
+  port: Port
+  /** The HTTP status. */
+  status: number
+}
+
+async function judgeAnswer(trial: Trial, { port, status }: PortAnswer): Promise<TrialResult> {
+  const isGood = status < 500
+  trial.log(`HTTP ${status}`, isGood ? 'ok' : 'warn')
   const stats: CheckStat[] = [
-    port,
-    { label: 'HTTP', value: String(status), tone: well ? 'success' : 'warning' },
+    portStat(port),
+    { label: 'HTTP', value: String(status), tone: isGood ? 'success' : 'warning' },
   ]
   const answers = `answers HTTP ${status}`
-  if (well) return { ...passed(`Image built; the container ${answers} on port ${container}`), stats }
-  const found = {
+  if (isGood) {
+    return { ...passed(`Image built; the container ${answers} on port ${port.container}`), stats }
+  }
+  const details = {
     title: `The app ${answers} on /`,
     snippet: await lastLines(trial, 10),
     fixHint: 'The server starts but fails its first request; its log lines are above.',
   }
-  return failedTrial('needs_review', `The container ${answers} on port ${container}`, found, stats)
+  return failedTrial('needs_review', `The container ${answers} on port ${port.container}`, details, stats)
 }
 
-/** Any answer counts, a redirect too. Null: there was none, and none can come once `hasEnded`. */
+/** Asks until a port answers, with any status. Null: none has answered in time, or the container has ended. */
 async function firstAnswer(
   ports: readonly Port[],
   signal: AbortSignal,
   hasEnded: () => Promise<boolean>,
-): Promise<{ port: Port; status: number } | null> {
-  const latest = Date.now() + ANSWERS_MS
-  while (Date.now() < latest && !signal.aborted) {
+): Promise<PortAnswer | null> {
+  const deadline = Date.now() + ANSWERS_MS
+  while (Date.now() < deadline && !signal.aborted) {
     try {
       return await Promise.any(ports.map(async port => ({ port, status: await answerOf(port, signal) })))
     } catch {
@@ -216,13 +241,13 @@ async function firstAnswer(
 }
 
 async function answerOf({ host }: Port, signal: AbortSignal): Promise<number> {
-  const end = within(REQUEST_MS, signal)
-  const response = await fetch(`http://127.0.0.1:${host}/`, { redirect: 'manual', signal: end })
-  // The page itself may never end.
+  const timeLimit = within(REQUEST_MS, signal)
+  const response = await fetch(`http://127.0.0.1:${host}/`, { redirect: 'manual', signal: timeLimit })
+  // The page isn't read: it may never end, as a stream of events.
   await response.body?.cancel()
   return response.status
 }
 
-/** Ends early, and without an error, when the check is stopped. */
+/** Ends early when the check is stopped, and without an error. */
 const sleep = (ms: number, signal: AbortSignal): Promise<void> =>
   wait(ms, undefined, { signal }).catch(() => {})

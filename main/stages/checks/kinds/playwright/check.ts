@@ -1,4 +1,4 @@
-// The project's own tests of its screens, run by its own Playwright.
+// The check "Playwright": runs the product's own tests of its screens.
 
 import { rm } from 'node:fs/promises'
 import { basename, join } from 'node:path'
@@ -28,43 +28,48 @@ export const playwright: CheckDefinition = {
   run: context =>
     inPackages(context, {
       hasTools: async repo => (await programOf(repo)) !== null,
-      look: async own => runTests(own, (await programOf(own.repo))!),
+      look: async context => runTests(context, (await programOf(context.repo))!),
       noneHasTools: noPlaywright,
       emptyLabel: 'Without UI tests',
     }),
 }
 
+/** Null: the package has no Playwright. */
 const programOf = async (repo: RepoFacts) => (repo.playwrightConfig ? localBin(repo, 'playwright') : null)
 
-/** A test that is picked out hides all others, also from the report; so does the first that fails, where settings say so. */
-const ALL = ['--forbid-only', '--max-failures=0']
+/**
+ * Has all tests run, whatever the settings say. A "test.only" would hide the others, even from the report, and so would a limit of failures.
+ */
+const ALL_TESTS = ['--forbid-only', '--max-failures=0']
 
 async function runTests(context: CheckContext, program: string): Promise<Look> {
   const { repo, reports, env, timeoutMs, signal, log, exec } = context
-  const file = join(reports, REPORT)
+  const reportFile = join(reports, REPORT)
   const results = join(reports, RESULTS)
-  const args = ['test', '--reporter=list,json', `--output=${results}`, ...ALL]
+  const args = ['test', '--reporter=list,json', `--output=${results}`, ...ALL_TESTS]
   const options = {
     timeoutMs,
-    env: { ...env, PLAYWRIGHT_JSON_OUTPUT_FILE: file, PLAYWRIGHT_JSON_OUTPUT_NAME: file },
+    env: { ...env, PLAYWRIGHT_JSON_OUTPUT_FILE: reportFile, PLAYWRIGHT_JSON_OUTPUT_NAME: reportFile },
   }
   const settings = (await readInside(repo.root, repo.playwrightConfig!).catch(() => null)) ?? ''
   const attempt = async (): Promise<Attempt> => {
-    for (const old of [file, results]) await rm(old, { recursive: true, force: true })
+    for (const path of [reportFile, results]) await rm(path, { recursive: true, force: true })
     const result = await exec(program, args, options)
-    const report = await readReport(file)
-    const stranger = report && (await foreignServerError(report, settings, signal))
-    return { result, report: stranger ? { ...report, errors: [...report.errors, stranger] } : report }
+    const report = await readReport(reportFile)
+    const serverError = report && (await foreignServerError(report, settings, signal))
+    return { result, report: serverError ? { ...report, errors: [...report.errors, serverError] } : report }
   }
-  const asked = versionOf(context, program)
-  let last = await attempt()
-  const missing = missingBrowsers(messagesOf(last))
-  if (missing && mayDownload(env) && !signal.aborted) {
+
+  const versionRequest = versionOf(context, program)
+  let lastAttempt = await attempt()
+  const browsers = missingBrowsers(messagesOf(lastAttempt))
+  if (browsers && mayDownload(env) && !signal.aborted) {
     log('Installing the browsers this Playwright version needs…')
-    const { code } = await exec(program, ['install', ...missing], options)
-    if (code === 0) last = await attempt()
+    const { code } = await exec(program, ['install', ...browsers], options)
+    if (code === 0) lastAttempt = await attempt()
   }
-  const version = await asked
+
+  const version = await versionRequest
   const outcome: CheckOutcome = {
     tool: 'Playwright',
     config: configOf(context, version ? `Playwright ${version}` : 'Playwright', {
@@ -72,12 +77,12 @@ async function runTests(context: CheckContext, program: string): Promise<Look> {
       command: commandLine(program, args),
       files: [repo.playwrightConfig!],
     }),
-    ...(await judgeTests(last, repo.root)),
+    ...(await judgeTests(lastAttempt, repo.root)),
   }
-  return { outcome, ...(last.report && { hasPassed: passedIn(last.report) }) }
+  return { outcome, ...(lastAttempt.report && { hasPassed: passedIn(lastAttempt.report) }) }
 }
 
-/** Playwright itself asks for this only when its package is installed. */
+/** Whether browsers may be downloaded. Playwright itself only minds this variable while its package is installed. */
 const mayDownload = ({ PLAYWRIGHT_SKIP_BROWSER_DOWNLOAD: skip }: Env): boolean =>
   !skip || ['0', 'false'].includes(skip)
 

@@ -1,26 +1,27 @@
-// What a run of the UI tests says of the product. Green means that Playwright came to its end, and that something ran.
+// Judges a run of the UI tests. They only pass when Playwright came to its end, and at least one test has run.
 
 import { plural } from '../../../../../common/amounts'
 import { MISSING_RULE } from '../../../../../common/finding-rules'
 import type { ChildRunResult } from '../../../../core/process'
 import { finding } from '../../findings/finding'
 import { countBySeverity } from '../../findings/words'
-import { report as reportPath } from '../../outcome'
-import type { CheckOutcome } from '../../records'
+import { reportPath } from '../../outcome'
+import type { CheckOutcome, Verdict } from '../../records'
 import { endedByItself, failedRun, outputOf } from '../script'
 import { didNotRun, errorOf, findingsOf, messageOf, type PlaywrightReport, testsOf } from './report'
 import { isSetupProblem, setupFindings } from './setup'
 
-/** In the folder for reports. */
+/** Names of files in the folder for reports. */
 export const REPORT = 'playwright.json'
 export const RESULTS = 'playwright-results'
 
 export interface Attempt {
   result: ChildRunResult
-  /** Null: this attempt has written none. */
+  /** Null: Playwright has written none. */
   report: PlaywrightReport | null
 }
 
+/** All error messages of the run. Without a report, the whole output stands for them. */
 export const messagesOf = ({ result, report }: Attempt): string[] =>
   report ? [...testsOf(report).map(errorOf), ...report.errors].map(messageOf) : [outputOf(result)]
 
@@ -28,46 +29,61 @@ type Judgement = Pick<CheckOutcome, 'hasLooked' | 'status' | 'summary' | 'sub' |
   Partial<Pick<CheckOutcome, 'output'>>
 
 export async function judgeTests(attempt: Attempt, root: string): Promise<Judgement> {
-  const { result, report } = attempt
-  const setup = setupFindings(messagesOf(attempt))
-  if (!report) return setup[0] ? notLooked(setup[0].title, setup) : couldntRun(result)
+  const { result, report: testReport } = attempt
+  const setupProblems = setupFindings(messagesOf(attempt))
+  const [firstProblem] = setupProblems
+  if (!testReport) return firstProblem ? notLooked(firstProblem.title, setupProblems) : couldntRun(result)
 
-  const output = outputIn(report)
-  const found = await findingsOf(report, root, message => !isSetupProblem(message))
-  if (setup[0]) return { ...notLooked(setup[0].title, [...setup, ...found]), output }
-  const tests = testsOf(report)
-  if (!found.length && !tests.length) {
-    const hint =
-      'playwright.config is there but has no tests. Fix writes smoke tests for the screens in .vask/design/screens.json.'
-    return { ...noTests('Playwright found no tests', hint), output }
+  const output = outputIn(testReport)
+  const failures = await findingsOf(testReport, root, message => !isSetupProblem(message))
+  if (firstProblem) {
+    return { ...notLooked(firstProblem.title, [...setupProblems, ...failures]), output }
   }
-  if (!found.length && result.code !== 0) return { ...couldntRun(result), output }
-  const { expected, unexpected, flaky, skipped } = countsIn(report)
-  if (!found.length && skipped === tests.length) {
-    const hint = 'All of them are skipped. Fix mends them so that they run again, or writes others.'
-    return { ...noTests('Playwright ran no test', hint), output }
+  const tests = testsOf(testReport)
+  const counts = countsIn(testReport)
+  if (!failures.length) {
+    if (!tests.length) {
+      const hint =
+        'playwright.config is there but has no tests. Fix writes smoke tests for the screens in .vask/design/screens.json.'
+      return { ...noTests('Playwright found no tests', hint), output }
+    }
+    if (result.code !== 0) return { ...couldntRun(result), output }
+    if (counts.skipped === tests.length) {
+      const hint = 'All of them are skipped. Fix mends them so that they run again, or writes others.'
+      return { ...noTests('Playwright ran no test', hint), output }
+    }
   }
 
-  const failures = [unexpected && `${unexpected} failed`, flaky && `${flaky} flaky`].filter(Boolean)
   const scenarios = plural(tests.length, 'scenario')
   return {
     hasLooked: endedByItself(result) && tests.length > 0 && !tests.some(didNotRun),
-    status: found.some(({ severity }) => severity === 'high')
-      ? 'failed'
-      : found.length
-        ? 'needs_review'
-        : 'passed',
-    summary: found.length
-      ? `${failures.join(', ') || countBySeverity(found)} of ${scenarios}`
-      : [`${plural(expected, 'scenario')} passed`, skipped && `${skipped} skipped`]
-          .filter(Boolean)
-          .join(', '),
+    status: verdictOn(failures),
+    summary: failures.length ? failureSummary(failures, counts, scenarios) : successSummary(counts),
     sub: scenarios,
-    findings: found,
+    findings: failures,
     noun: 'Playwright failures',
     output,
   }
 }
+
+function verdictOn(failures: CheckOutcome['findings']): Verdict {
+  if (failures.some(({ severity }) => severity === 'high')) return 'failed'
+  return failures.length ? 'needs_review' : 'passed'
+}
+
+/** "1 failed, 2 flaky of 12 scenarios" */
+function failureSummary(
+  failures: CheckOutcome['findings'],
+  { unexpected, flaky }: Counts,
+  scenarios: string,
+): string {
+  const counted = [unexpected && `${unexpected} failed`, flaky && `${flaky} flaky`].filter(Boolean)
+  return `${counted.join(', ') || countBySeverity(failures)} of ${scenarios}`
+}
+
+/** "11 scenarios passed, 1 skipped" */
+const successSummary = ({ expected, skipped }: Counts): string =>
+  [`${plural(expected, 'scenario')} passed`, skipped && `${skipped} skipped`].filter(Boolean).join(', ')
 
 const notLooked = (summary: string, findings: CheckOutcome['findings']): Judgement => ({
   hasLooked: false,
@@ -77,7 +93,7 @@ const notLooked = (summary: string, findings: CheckOutcome['findings']): Judgeme
   noun: 'Playwright failures',
 })
 
-/** The stack would push the message out of the excerpt. */
+/** Stack traces are left out of the excerpt, since they would push the message out of it. */
 const STACK = /^ +at .*\n/gm
 
 const couldntRun = (result: ChildRunResult): Judgement => {
@@ -102,7 +118,9 @@ export const noTests = (summary: string, fixHint: string): Judgement => ({
   ],
 })
 
-const countsIn = ({ stats }: PlaywrightReport) => ({
+type Counts = Required<NonNullable<PlaywrightReport['stats']>>
+
+const countsIn = ({ stats }: PlaywrightReport): Counts => ({
   expected: 0,
   unexpected: 0,
   flaky: 0,
@@ -110,11 +128,11 @@ const countsIn = ({ stats }: PlaywrightReport) => ({
   ...stats,
 })
 
-function outputIn(report: PlaywrightReport): CheckOutcome['output'] {
-  const { expected, unexpected, flaky, skipped } = countsIn(report)
+function outputIn(testReport: PlaywrightReport): CheckOutcome['output'] {
+  const { expected, unexpected, flaky, skipped } = countsIn(testReport)
   return {
     stats: [
-      { label: 'Scenarios', value: String(testsOf(report).length), tone: null },
+      { label: 'Scenarios', value: String(testsOf(testReport).length), tone: null },
       { label: 'Passed', value: String(expected), tone: 'success' },
       { label: 'Failed', value: String(unexpected), tone: unexpected ? 'danger' : null },
       { label: 'Flaky', value: String(flaky), tone: flaky ? 'warning' : null },

@@ -1,4 +1,4 @@
-// Playwright's JSON report: which tests ran, and what each of those found that didn't pass.
+// Reads Playwright's JSON report: which tests have run, and why the others have failed.
 
 import { readFile } from 'node:fs/promises'
 import { resolve } from 'node:path'
@@ -14,12 +14,16 @@ interface ReportError {
   location?: { file: string; line: number }
 }
 
+/** A test in one of the browsers that the settings name. */
 interface ReportTest {
   status: 'expected' | 'unexpected' | 'flaky' | 'skipped'
+  /** The name that the settings give the browser. */
   projectName?: string
+  /** One for each attempt: the settings may have failed tests repeated. */
   results: { status?: string; error?: ReportError }[]
 }
 
+/** A test as it stands in the file. */
 interface Spec {
   title: string
   file?: string
@@ -35,7 +39,7 @@ interface Suite {
 
 export interface PlaywrightReport {
   suites: Suite[]
-  /** Outside of any test. */
+  /** Errors that belong to no test. */
   errors: ReportError[]
   stats?: Partial<Record<'expected' | 'unexpected' | 'flaky' | 'skipped', number>>
   config?: {
@@ -44,7 +48,7 @@ export interface PlaywrightReport {
   }
 }
 
-/** Playwright says so where a product has no tests, which is no error of its own. */
+/** Playwright's error when a product has no tests. That is judged by the empty report, and not as an error. */
 const NO_TESTS = /^(?:Error: )?No tests found/
 
 export async function readReport(file: string): Promise<PlaywrightReport | null> {
@@ -56,16 +60,19 @@ export async function readReport(file: string): Promise<PlaywrightReport | null>
 
 const TEST_FILE = /\.(?:spec|test)\.[cm]?[jt]sx?$/
 
-/** In their order, each with the titles that lead to it. A file's own is only named where nothing else is. */
+/**
+ * All tests in their order, each with the titles of the groups around it: ["Shop", "Cart"]. The outermost group is the file. Its name is
+ * only used for tests that stand in no other group.
+ */
 function walkSpecs(
   suites: readonly Suite[],
-  path: readonly string[] = [],
+  outerTitles: readonly string[] = [],
 ): { spec: Spec; titles: string[] }[] {
   return suites.flatMap(({ title, specs = [], suites: inner = [] }) => {
-    const titles = [...path, title].filter(Boolean)
+    const titles = [...outerTitles, title].filter(Boolean)
     return [
       ...specs.map(spec => ({ spec, titles })),
-      ...walkSpecs(inner, TEST_FILE.test(title) ? path : titles),
+      ...walkSpecs(inner, TEST_FILE.test(title) ? outerTitles : titles),
     ]
   })
 }
@@ -73,7 +80,7 @@ function walkSpecs(
 export const testsOf = ({ suites }: Pick<PlaywrightReport, 'suites'>): ReportTest[] =>
   walkSpecs(suites).flatMap(({ spec }) => spec.tests)
 
-/** The run ended before them, or in the middle of them: nobody knows whether they pass. */
+/** Whether the run ended before the test did, so that nobody knows whether it passes. */
 export const didNotRun = ({ status, results }: ReportTest): boolean =>
   status === 'skipped' && (!results.length || results.some(result => result.status === 'interrupted'))
 
@@ -82,34 +89,35 @@ export const messageOf = (error: ReportError | undefined): string => stripAnsi(e
 export const errorOf = ({ results }: ReportTest): ReportError | undefined =>
   results.find(({ error }) => error)?.error
 
-/** `tells`: whether an error's message says something of the product. */
+/** `isAboutProduct` tells whether an error's message says something of the product. Other errors are left out. */
 export async function findingsOf(
   report: PlaywrightReport,
   root: string,
-  tells: (message: string) => boolean,
+  isAboutProduct: (message: string) => boolean,
 ): Promise<Found[]> {
   const pathIn = await pathMapperFor(root)
-  const ofTests = namedTests(report).flatMap(({ spec, tests }) =>
+  const failedTests = namedTests(report).flatMap(({ spec, tests }) =>
     tests.flatMap(({ test, name }) => {
       const error = errorOf(test)
       const message = messageOf(error)
-      if (!['unexpected', 'flaky'].includes(test.status) || !tells(message)) return []
-      const flaky = test.status === 'flaky'
+      if (!['unexpected', 'flaky'].includes(test.status) || !isAboutProduct(message)) return []
+      const isFlaky = test.status === 'flaky'
       const file = error?.location?.file ?? (spec.file && resolve(report.config?.rootDir ?? root, spec.file))
       const line = error?.location?.line ?? spec.line
       return finding({
-        severity: flaky ? 'low' : 'high',
-        title: `${name} ${flaky ? 'passed on retry' : 'failed'}`,
-        rule: flaky ? 'playwright.flaky' : 'playwright.failed',
+        severity: isFlaky ? 'low' : 'high',
+        title: `${name} ${isFlaky ? 'passed on retry' : 'failed'}`,
+        rule: isFlaky ? 'playwright.flaky' : 'playwright.failed',
         file: pathIn(file),
         line,
+        // With a place, the snippet is that line of code.
         ...((!file || !line) && { snippet: tail(redact(message), 6) }),
         fixHint: firstLines(redact(message), 5),
       })
     }),
   )
-  const others = report.errors
-    .filter(error => tells(messageOf(error)))
+  const otherErrors = report.errors
+    .filter(error => isAboutProduct(messageOf(error)))
     .map(error => {
       const message = messageOf(error)
       return finding({
@@ -120,32 +128,41 @@ export async function findingsOf(
         ...(error.location && { file: pathIn(error.location.file), line: error.location.line }),
       })
     })
-  return [...ofTests, ...others]
+  return [...failedTests, ...otherErrors]
 }
 
-/** As people know them. */
-function namedTests(report: PlaywrightReport) {
-  const projects = new Set(testsOf(report).map(({ projectName }) => projectName ?? ''))
-  return walkSpecs(report.suites).map(({ spec, titles }) => ({
-    spec,
-    tests: spec.tests.map(test => {
-      const project = projects.size > 1 && test.projectName ? ` [${test.projectName}]` : ''
-      return { test, name: `${[...titles, spec.title].join(' › ')}${project}` }
-    }),
-    name: [...titles, spec.title].join(' › '),
-  }))
+interface NamedTests {
+  spec: Spec
+  /** "Shop › Cart › pays" */
+  name: string
+  /** The test in each browser. With several browsers, the name ends with it: "Shop › Cart › pays [firefox]" */
+  tests: { test: ReportTest; name: string }[]
 }
 
-const failureOf = (name: string): string => finding({ severity: 'high', title: `${name} failed` }).title
-
-/** A test that had failed has passed now. */
-export function passedIn(report: PlaywrightReport): (finding: Pick<Found, 'title'>) => boolean {
-  const passed = namedTests(report).flatMap(({ tests, name: whole }) => {
-    const good = tests.filter(({ test }) => ['expected', 'flaky'].includes(test.status))
-    // The test may have had one browser then, and several now.
-    return [...good.map(({ name }) => name), ...(good.length === tests.length ? [whole] : [])].map(failureOf)
+function namedTests(report: PlaywrightReport): NamedTests[] {
+  const browsers = new Set(testsOf(report).map(({ projectName }) => projectName ?? ''))
+  return walkSpecs(report.suites).map(({ spec, titles }) => {
+    const name = [...titles, spec.title].join(' › ')
+    const tests = spec.tests.map(test => ({
+      test,
+      name: browsers.size > 1 && test.projectName ? `${name} [${test.projectName}]` : name,
+    }))
+    return { spec, name, tests }
   })
-  return ({ title }) => passed.includes(title)
+}
+
+/** The title of the finding about a failed test, shortened as findings are. */
+const failureTitle = (name: string): string => finding({ severity: 'high', title: `${name} failed` }).title
+
+/** Answers a function that tells whether the test of an earlier finding has passed now, as `Look.hasPassed`. */
+export function passedIn(report: PlaywrightReport): (finding: Pick<Found, 'title'>) => boolean {
+  const passedTitles = namedTests(report).flatMap(({ tests, name }) => {
+    const passed = tests.filter(({ test }) => ['expected', 'flaky'].includes(test.status))
+    // When the test failed, there may have been only one browser, so that the finding doesn't name it.
+    const names = passed.map(test => test.name)
+    return [...names, ...(passed.length === tests.length ? [name] : [])].map(failureTitle)
+  })
+  return ({ title }) => passedTitles.includes(title)
 }
 
 const firstLines = (text: string, lines: number): string =>

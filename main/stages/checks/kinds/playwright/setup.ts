@@ -1,4 +1,5 @@
-// What keeps UI tests from running that isn't the product's fault: no agent can mend it, and each test would fail alike.
+// Recognises what keeps the UI tests from running and isn't the product's fault, as a missing browser. No agent can fix that in the code, and
+// every test would fail for the same reason.
 
 import { within } from '../../../../core/time-limit'
 import type { Found } from '../../../common/records'
@@ -7,29 +8,39 @@ import type { PlaywrightReport } from './report'
 
 const AGAIN = 'then run Playwright again.'
 
-/** Only in Playwright's own words: the product's pages and tests may speak of the same things. */
-const PROBLEMS: readonly { said: RegExp; what: string; title: string; hint: string }[] = [
+interface SetupProblem {
+  /** Only fits Playwright's own messages: the product's pages and tests may speak of the same things in other words. */
+  message: RegExp
+  /** Ends the finding's rule. */
+  topic: string
+  title: string
+  hint: string
+}
+
+const MISSING_BROWSER: SetupProblem = {
+  message: /^(?:Error: )?browserType\.launch\w*: Executable doesn't exist at /m,
+  topic: 'browser',
+  title: 'The browser for the UI tests isn’t installed',
+  hint: `Run \`npx playwright install\` in the repository, ${AGAIN}`,
+}
+
+const PROBLEMS: readonly SetupProblem[] = [
+  MISSING_BROWSER,
   {
-    said: /^(?:Error: )?browserType\.launch\w*: Executable doesn't exist at /m,
-    what: 'browser',
-    title: 'The browser for the UI tests isn’t installed',
-    hint: `Run \`npx playwright install\` in the repository, ${AGAIN}`,
-  },
-  {
-    said: /^(?:Error: )?browserType\.launch\w*: Chromium distribution '[^']+' is not found/m,
-    what: 'channel',
+    message: /^(?:Error: )?browserType\.launch\w*: Chromium distribution '[^']+' is not found/m,
+    topic: 'channel',
     title: 'The browser that the Playwright config names isn’t installed',
     hint: `Install it (the log says which one), ${AGAIN}`,
   },
   {
-    said: /^(?:Error: )?browserType\.launch\w*:[\s═╔╗║]*Host system is missing dependencies/m,
-    what: 'libraries',
+    message: /^(?:Error: )?browserType\.launch\w*:[\s═╔╗║]*Host system is missing dependencies/m,
+    topic: 'libraries',
     title: 'This computer lacks libraries that the browser needs',
     hint: `Run \`sudo npx playwright install-deps\` in the repository, ${AGAIN}`,
   },
   {
-    said: /^(?:Error: )?http\S+ is already used, make sure that nothing is running on the port/m,
-    what: 'port',
+    message: /^(?:Error: )?http\S+ is already used, make sure that nothing is running on the port/m,
+    topic: 'port',
     title: 'Another program has the port that the UI tests start the app on',
     hint: `Stop it (the log names the address), ${AGAIN} Its answers would say nothing about this code.`,
   },
@@ -38,20 +49,21 @@ const PROBLEMS: readonly { said: RegExp; what: string; title: string; hint: stri
 const ANSWER_MS = 2000
 
 /**
- * Where the settings allow it, Playwright tests whatever answers at the app's address, and says nothing of it. Its own server has
- * ended with it, so who still answers is another program. `settings` is the text of its configuration.
+ * The error when another program answers at the app's address. Where the settings allow it, Playwright tests that program without saying so.
+ * This is asked after the run: the server that Playwright has started itself has ended by then. `settings` is the text of the configuration.
+ * Null: no other program answers.
  */
 export async function foreignServerError(
   { config }: PlaywrightReport,
   settings: string,
   signal: AbortSignal,
 ): Promise<{ message: string } | null> {
-  const { reuseExistingServer, port, url = port && `http://localhost:${port}` } = config?.webServer ?? {}
-  const own = reuseExistingServer && url ? [url] : []
-  const end = within(ANSWER_MS, signal)
+  const server = config?.webServer
+  const addresses = server ? reusedAddress(server) : addressesIn(settings)
+  const timeLimit = within(ANSWER_MS, signal)
   const answering = await Promise.all(
-    (config?.webServer ? own : addressesIn(settings)).map(address =>
-      fetch(address, { redirect: 'manual', signal: end }).then(
+    addresses.map(address =>
+      fetch(address, { redirect: 'manual', signal: timeLimit }).then(
         async ({ body }) => {
           await body?.cancel()
           return address
@@ -60,36 +72,45 @@ export async function foreignServerError(
       ),
     ),
   )
-  const stranger = answering.find(Boolean)
-  return stranger
-    ? { message: `${stranger} is already used, make sure that nothing is running on the port.` }
+  const foreignAddress = answering.find(Boolean)
+  return foreignAddress
+    ? { message: `${foreignAddress} is already used, make sure that nothing is running on the port.` }
     : null
+}
+
+type WebServer = NonNullable<NonNullable<PlaywrightReport['config']>['webServer']>
+
+/** The app's address, if Playwright may take a server that runs there already. */
+function reusedAddress({ reuseExistingServer, url, port }: WebServer): string[] {
+  const address = url ?? (port && `http://localhost:${port}`)
+  return reuseExistingServer && address ? [address] : []
 }
 
 const ADDRESS =
   /\burl: *['"`](https?:\/\/(?:localhost|127\.0\.0\.1|0\.0\.0\.0|\[::1\])[:/][^'"`]*)|\bport: *(\d+)/g
 
-/** Where the app has several servers, the report names none of them. */
+/** The addresses in the settings' text. When an app has several servers, the report names none of them. */
 function addressesIn(settings: string): string[] {
-  const inUse = settings.replace(/^[ \t]*\/\/.*$/gm, '')
-  return /\breuseExistingServer: *true\b/.test(inUse)
-    ? Array.from(inUse.matchAll(ADDRESS), ([, url, port]) => url ?? `http://localhost:${port}`)
+  const withoutComments = settings.replace(/^[ \t]*\/\/.*$/gm, '')
+  return /\breuseExistingServer: *true\b/.test(withoutComments)
+    ? Array.from(withoutComments.matchAll(ADDRESS), ([, url, port]) => url ?? `http://localhost:${port}`)
     : []
 }
 
-export const isSetupProblem = (message: string): boolean => PROBLEMS.some(({ said }) => said.test(message))
+export const isSetupProblem = (message: string): boolean =>
+  PROBLEMS.some(problem => problem.message.test(message))
 
 export const setupFindings = (messages: readonly string[]): Found[] =>
-  PROBLEMS.filter(({ said }) => messages.some(message => said.test(message))).map(({ what, title, hint }) =>
-    setupFinding(`playwright.${what}`, title, hint),
+  PROBLEMS.filter(problem => messages.some(message => problem.message.test(message))).map(
+    ({ topic, title, hint }) => setupFinding(`playwright.${topic}`, title, hint),
   )
 
 /** "…/ms-playwright/chromium_headless_shell-1260/…" */
 const BROWSER_FOLDER = /Executable doesn't exist at .*?[\\/](chromium|firefox|webkit)[a-z_]*-\d+[\\/]/
 
-/** What Playwright can download. Null: nothing is missing. Empty: it doesn't say what. */
+/** The browsers that Playwright has to download: "chromium". Null: none is missing. Empty: it doesn't say which, and means all. */
 export function missingBrowsers(messages: readonly string[]): string[] | null {
-  const missing = messages.filter(message => PROBLEMS[0]!.said.test(message))
+  const missing = messages.filter(message => MISSING_BROWSER.message.test(message))
   if (!missing.length) return null
   return [...new Set(missing.flatMap(message => BROWSER_FOLDER.exec(message)?.[1] ?? []))]
 }

@@ -1,4 +1,4 @@
-// Reads what the reviewer has answered. Its words are a model's: whatever isn't plainly an answer isn't one.
+// Reads the reviewer's answer. It comes from a language model, so each field may be missing or have another form than it was asked for.
 
 import { SEVERITIES } from '../../../../../common/runs'
 import { type Fields, jsonAnswer } from '../../../common/json-answer'
@@ -11,27 +11,29 @@ export interface ReviewAnswer {
   verdicts: Fields[]
   findings: unknown[]
   suggestions: unknown[]
-  /** All of it, as it came. */
+  /** The whole answer, as it came. */
   whole: Fields
 }
 
+/** A finding or a suggestion of the reviewer. */
 export interface ReviewItem {
   title: string
   severity: Severity
-  /** "missing", "bug", or any other word of the reviewer's */
+  /** "missing", "bug", or any other word that the reviewer uses. */
   kind: string
-  /** Null: it doesn't say. */
+  /** Whether it has to be fixed before an approval. Null: the reviewer doesn't say. */
   blocking: boolean | null
   file: string | null
   line: number | null
-  /** The feature that it is about. */
+  /** The name of the feature that it is about. */
   requirement: string | null
   hint: string | null
 }
 
-export function parseReview(text: string, verifying = false): ReviewAnswer | null {
+/** `isVerifying`: the answer may have verdicts on earlier findings alone. Null: the text has no answer. */
+export function parseReview(text: string, isVerifying = false): ReviewAnswer | null {
   const onlyVerifies = ({ findings = null, verdicts }: Fields) =>
-    verifying && Array.isArray(verdicts) && findings === null
+    isVerifying && Array.isArray(verdicts) && findings === null
   const isAnswer = (answer: Fields) => Array.isArray(answer.findings) || onlyVerifies(answer)
   const whole = jsonAnswer(text, { isAnswer })
   if (!whole) return null
@@ -48,12 +50,16 @@ export function parseReview(text: string, verifying = false): ReviewAnswer | nul
 
 const listOf = (value: unknown): unknown[] => (Array.isArray(value) ? value : [])
 
+/** In characters. */
 const LONGEST = { title: 300, file: 400, requirement: 200, impact: 300, hint: 400 }
 
-/** "src/pay.ts:12", which is how evidence is to be named. */
+/** Reviewers often put the line behind the file: "src/pay.ts:12" */
 const WITH_LINE = /^(.+?)(?::(\d+)(?:[:-]\d+)?)?$/
 
-/** Null: it has no title. `pathIn` finds the repository's own paths. */
+/**
+ * Reads one finding or suggestion. `pathIn` turns a path into the repository's own. `usual` has what counts where the reviewer doesn't say.
+ * Null: it has no title.
+ */
 export function reviewItem(
   raw: unknown,
   pathIn: (path: string | null) => string | null,
@@ -62,14 +68,16 @@ export function reviewItem(
   const fields = isObject(raw) ? raw : { title: raw }
   const title = oneLine(fields.title, LONGEST.title)
   if (!title) return null
+
   const { blocking } = fields
-  const [, file, inFile] = WITH_LINE.exec(oneLine(fields.file, LONGEST.file)) ?? []
-  const line = fields.line ?? Number(inFile)
+  const [, file, lineInFile] = WITH_LINE.exec(oneLine(fields.file, LONGEST.file)) ?? []
+  const line = fields.line ?? Number(lineInFile)
   const severity = oneLine(fields.severity, LONGEST.title).toLowerCase()
   const hints = [
     oneLine(fields.impact, LONGEST.impact),
     oneLine(fields.fixHint, LONGEST.hint) || oneLine(fields.hint, LONGEST.hint),
   ]
+
   return {
     title,
     severity: SEVERITIES.find(each => each === severity) ?? usual.severity,
@@ -85,12 +93,15 @@ export function reviewItem(
   }
 }
 
-/** One for each earlier finding. What the reviewer doesn't call resolved is still open. */
+/**
+ * A verdict for each of the `count` earlier findings. The reviewer knows them as "P1", "P2" and so on. Those that it doesn't call resolved
+ * are still open.
+ */
 export function verdictsOf(verdicts: readonly Fields[], count: number): ('open' | 'resolved')[] {
   const resolved = new Set(
     verdicts
       .filter(({ status }) => status === 'resolved' || status === 'fixed')
       .map(({ id }) => Number(/^P?(\d+)$/i.exec(String(id).trim())?.[1])),
   )
-  return Array.from({ length: count }, (_, at) => (resolved.has(at + 1) ? 'resolved' : 'open'))
+  return Array.from({ length: count }, (_, index) => (resolved.has(index + 1) ? 'resolved' : 'open'))
 }

@@ -1,5 +1,5 @@
-// A coding agent compares the code with what was to be built. It may only read: when it has changed the code, its answer
-// doesn't count. The user may.
+// The check "LLM review": a coding agent compares the code with the documents that say what was to be built. The agent may only read. When
+// the code has changed meanwhile, its answer doesn't count.
 
 import { rm } from 'node:fs/promises'
 import { basename, join } from 'node:path'
@@ -11,7 +11,7 @@ import { REVIEW_TURN, readablePaths } from '../../../build'
 import type { Answer } from '../../../common/turn'
 import type { CheckContext, CheckDefinition } from '../../definition'
 import { pathMapperFor } from '../../findings/source'
-import { configOf, report } from '../../outcome'
+import { configOf, reportPath } from '../../outcome'
 import type { CheckConfig, CheckOutcome, LlmReviewContext, ReviewMeta } from '../../records'
 import { hasCode } from '../../repository/sources'
 import { LEVEL_OF } from '../../run/output'
@@ -31,16 +31,17 @@ import { Sight } from './sight'
 import { REVIEW_COMMAND, reviewOutput, reviewSettings, summaryOf } from './words'
 
 const REPORT = 'llm-review.json'
+/** The documents of earlier stages, beside the features document. */
 const SPECS = [
   ...['SPEC.md', 'Build-plan.md', 'DESIGN.md'].map(name => `.vask/specs/${name}`),
   '.vask/design/screens.json',
   '.vask/specs/architecture.md',
 ]
 
-/** What the stage itself writes isn't the product. */
+/** Changes in this folder don't matter: the testing stage writes them itself. */
 const OWN_FOLDER = '.vask/testing/'
 
-const FIRST: LlmReviewContext = { mode: 'balanced', maxRounds: 3, round: 1, previous: [], since: null }
+const FIRST_ROUND: LlmReviewContext = { mode: 'balanced', maxRounds: 3, round: 1, previous: [], since: null }
 
 export const llmReview: CheckDefinition = {
   key: 'llm_review',
@@ -53,9 +54,9 @@ export const llmReview: CheckDefinition = {
 }
 
 async function review(context: CheckContext): Promise<CheckOutcome> {
-  const { repo, reports, shellEnv, stageTools, commit, timeoutMs, llm = FIRST } = context
-  const file = join(reports, REPORT)
-  await rm(file, { force: true })
+  const { repo, reports, shellEnv, stageTools, commit, timeoutMs, llm = FIRST_ROUND } = context
+  const reportFile = join(reports, REPORT)
+  await rm(reportFile, { force: true })
   const round = await roundOf(context, llm)
   const [features = null] = await readablePaths(repo.root, context.featuresDocs)
   const specs = [...(features ? [features] : []), ...(await readablePaths(repo.root, SPECS))]
@@ -74,62 +75,60 @@ async function review(context: CheckContext): Promise<CheckOutcome> {
   if (round.isVerifying && !round.previous.length && round.changed?.size === 0) {
     return nothingToVerify(context, llm, config, meta)
   }
-
   if (!(await hasCode(context))) return { ...nothingToReview(), config }
 
   const doc = basename(features ?? context.featuresDocs[0] ?? 'PRODUCT.md')
-  const about = { project: context.project.name, commit, specs, doc }
-  const answer = await turn(context, round, about, llm.since)
-  const ran = ranWith(config, answer)
-  const failure = turnFailure(answer, timeoutMs)
-  if (failure) return { ...failure, config: ran }
-  const said = parseReview(answer.text, round.isVerifying)
-  if (!said) return { ...noResult(answer), config: ran }
-  if (!answer.hasSeen) return { ...sawNoCode(answer), config: ran }
+  const subject = { project: context.project.name, commit, specs, doc }
+  const turn = await takeTurn(context, round, subject, llm.since)
+  const turnConfig = configAfter(config, turn)
+  const failure = turnFailure(turn, timeoutMs)
+  if (failure) return { ...failure, config: turnConfig }
+  const answer = parseReview(turn.text, round.isVerifying)
+  if (!answer) return { ...noResult(turn), config: turnConfig }
+  if (!turn.hasSeen) return { ...sawNoCode(turn), config: turnConfig }
 
-  const judged = judgeReview(said, round, await pathMapperFor(repo.root))
-  writeReport(file, said, judged, llm, round)
+  const judged = judgeReview(answer, round, await pathMapperFor(repo.root))
+  writeReport(reportFile, answer, judged, llm, round)
   const { open, fresh, waiting, suggestions } = judged
   const findings = [...open, ...fresh]
   return {
     hasLooked: true,
     status: findings.length ? 'needs_review' : 'passed',
-    summary: summaryOf(said, judged, round),
+    summary: summaryOf(answer, judged, round),
     sub: subOf(round, features),
-    tool: ran.tool,
+    tool: turnConfig.tool,
     findings,
     noun: REVIEW_NOTES,
     output: {
-      ...reviewOutput(said, judged, round, answer.costUnknown ? null : answer.costUsd),
-      files: [{ label: 'Review (JSON)', path: report(REPORT) }],
+      ...reviewOutput(answer, judged, round, turn.costUnknown ? null : turn.costUsd),
+      files: [{ label: 'Review (JSON)', path: reportPath(REPORT) }],
     },
-    config: ran,
-    costUsd: answer.costUsd,
+    config: turnConfig,
+    costUsd: turn.costUsd,
     review: { ...meta, suggestions: suggestions.length, ...(waiting.length && { waiting }) },
   }
 }
 
 async function roundOf({ reviewer }: CheckContext, llm: LlmReviewContext): Promise<ReviewRound> {
   const { mode, maxRounds, round, previous, since } = llm
-  const strict = mode === 'strict'
-  const verifying = !strict && round > 1
-  // The last review's commit may be gone by now.
-  const paths = verifying && since ? await reviewer?.changed(since).catch(() => null) : null
-  const changed = paths ? new Set(paths.filter(path => !path.startsWith(OWN_FOLDER))) : null
+  const isStrict = mode === 'strict'
+  const isVerifying = !isStrict && round > 1
+  // Fails when the last review's commit is gone, as after a rebase.
+  const paths = isVerifying && since ? await reviewer?.changed(since).catch(() => null) : null
   return {
-    isStrict: strict,
-    isVerifying: verifying,
-    allowsNew: strict || round <= maxRounds,
+    isStrict,
+    isVerifying,
+    allowsNew: isStrict || round <= maxRounds,
     number: round,
     previous,
-    changed,
+    changed: paths ? new Set(paths.filter(path => !path.startsWith(OWN_FOLDER))) : null,
   }
 }
 
 const commandOf = (engine: Answer['engine']) => `${REVIEW_COMMAND[engine]} (read-only: Read, Grep, Glob)`
 
-const subOf = ({ isVerifying: verifying, number: round }: ReviewRound, features: string | null) => {
-  if (verifying) return `round ${round}`
+function subOf({ isVerifying, number }: ReviewRound, features: string | null): string | null {
+  if (isVerifying) return `round ${number}`
   return features && `vs ${basename(features)}`
 }
 
@@ -158,23 +157,34 @@ function nothingToVerify(
   }
 }
 
-/** With the model that the agent itself has named, where its answer names none. */
-async function turn(
+interface ReviewTurn extends Answer {
+  /** Whether the agent has read any file of the product. */
+  hasSeen: boolean
+}
+
+/** Has the agent take its turn, and shows what it does. `since` is the commit of the last review. */
+async function takeTurn(
   { repo, timeoutMs, reviewer, log, progress }: CheckContext,
   round: ReviewRound,
-  about: ReviewSubject,
+  subject: ReviewSubject,
   since: string | null,
-): Promise<Answer & { hasSeen: boolean }> {
+): Promise<ReviewTurn> {
   if (!reviewer) throw new Error('There is no agent for the review.')
   const tracker = new TurnTracker(repo.root)
   const sight = new Sight()
-  const show = () => {
+  const showNewLines = () => {
     for (const { kind, text } of tracker.drain()) log(text, LEVEL_OF[kind])
   }
+  const showProgress = () => {
+    const { size } = tracker.filesRead
+    const activity = round.isVerifying ? 'verifying' : 'reviewing'
+    progress(size ? `${plural(size, 'file')} read` : activity)
+  }
+
   progress(round.isVerifying ? 'verifying the earlier findings' : 'reading the specs')
-  const orders = ordersFor(round, about, since)
-  const answer = await reviewer.once(orders, async () => {
-    const given = await reviewer.ask(({ name }) => ({
+  const orders = ordersFor(round, subject, since)
+  const turn = await reviewer.once(orders, async () => {
+    const answer = await reviewer.ask(({ name }) => ({
       ...REVIEW_TURN,
       ...orders,
       purpose: 'review',
@@ -185,28 +195,27 @@ async function turn(
       onEvent(event) {
         sight.feed(event)
         if (!tracker.feed(event)) return
-        show()
-        const { size } = tracker.filesRead
-        const doing = round.isVerifying ? 'verifying' : 'reviewing'
-        progress(size ? `${plural(size, 'file')} read` : doing)
+        showNewLines()
+        showProgress()
       },
     }))
-    return { ...given, model: given.model ?? tracker.model, hasSeen: sight.hasSeen }
+    // Some agents name their model only while they work.
+    return { ...answer, model: answer.model ?? tracker.model, hasSeen: sight.hasSeen }
   })
-  show()
-  if (answer.stashed) log(`What changed meanwhile is kept in git stash: ${answer.stashed}`, 'warn')
-  return answer
+  showNewLines()
+  if (turn.stashed) log(`What changed meanwhile is kept in git stash: ${turn.stashed}`, 'warn')
+  return turn
 }
 
-function ordersFor(round: ReviewRound, about: ReviewSubject, since: string | null) {
-  const { doc } = about
-  if (round.isStrict) return { prompt: strictPrompt(about), appendSystemPrompt: reviewProtocol(doc) }
-  if (!round.isVerifying) return { prompt: fullPrompt(about), appendSystemPrompt: fullProtocol(doc) }
-  return { prompt: verifyPrompt(about, round, since), appendSystemPrompt: verifyProtocol(doc) }
+function ordersFor(round: ReviewRound, subject: ReviewSubject, since: string | null) {
+  const { doc } = subject
+  if (round.isStrict) return { prompt: strictPrompt(subject), appendSystemPrompt: reviewProtocol(doc) }
+  if (!round.isVerifying) return { prompt: fullPrompt(subject), appendSystemPrompt: fullProtocol(doc) }
+  return { prompt: verifyPrompt(subject, round, since), appendSystemPrompt: verifyProtocol(doc) }
 }
 
-/** After a usage limit, another agent has done the work. */
-function ranWith(config: CheckConfig, { engine, model }: Answer): CheckConfig {
+/** Names the agent that has really done the review: after a usage limit, that is another one. */
+function configAfter(config: CheckConfig, { engine, model }: Answer): CheckConfig {
   const name = model?.replace(/\s*\[.*\]$/, '')
   return {
     ...config,
@@ -217,7 +226,7 @@ function ranWith(config: CheckConfig, { engine, model }: Answer): CheckConfig {
   }
 }
 
-/** The outcome is the same without it. */
+/** The report is only there for people to read, so the outcome is the same when it can't be written. */
 function writeReport(
   file: string,
   { whole }: ReviewAnswer,

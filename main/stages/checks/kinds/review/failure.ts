@@ -1,4 +1,4 @@
-// Why a review has no result that counts. None of it is the code's fault, so no agent is asked to mend it.
+// The outcomes of LLM reviews that don't count, and why they don't. The reason is never in the code, so no agent is asked to fix it.
 
 import { LLM_ERROR_RULE } from '../../../../../common/finding-rules'
 import { AGENT_PRODUCT } from '../../../../agents'
@@ -10,6 +10,7 @@ import type { CheckOutcome } from '../../records'
 
 type Failure = Omit<CheckOutcome, 'config'>
 
+/** How many lines of the agent's answer are shown. */
 const LAST_LINES = 8
 
 const failed = (summary: string, { costUsd }: Pick<Answer, 'costUsd'>, findings: Found[]): Failure => ({
@@ -25,8 +26,11 @@ export function turnFailure(answer: Answer, timeoutMs: number): Failure | null {
   const { ok, code, stashed } = answer
   const changed = stashed ? [changedFinding(stashed)] : []
   if (ok) return stashed ? failed('The code changed during the LLM review', answer, changed) : null
+
   const isLate = code === 'timeout'
-  const summary = `The LLM review didn’t finish${isLate ? ` in ${minutesText(timeoutMs)}` : ''}`
+  const summary = isLate
+    ? `The LLM review didn’t finish in ${minutesText(timeoutMs)}`
+    : 'The LLM review didn’t finish'
   const reason = isLate ? timeoutFinding('llm_review', 'The LLM review', timeoutMs) : errorFinding(answer)
   return failed(summary, answer, [reason, ...changed])
 }
@@ -40,7 +44,7 @@ function errorFinding({ error, way, engine }: Answer): Found {
     : finding({ severity: 'high', title, rule: LLM_ERROR_RULE, snippet: null, fixHint })
 }
 
-/** The user may as well have changed the code. */
+/** Either the agent has changed the code, or the user has: nobody can tell. `stashed` names the entry in git's stash. */
 const changedFinding = (stashed: string): Found =>
   finding({
     severity: 'high',
@@ -50,7 +54,7 @@ const changedFinding = (stashed: string): Found =>
     fixHint: `A review may only read. What changed is kept in git stash (“${stashed}”): look at it there, then run the check again.`,
   })
 
-/** A reviewer would find no fault with it. */
+/** For a repository without code. A reviewer would find nothing wrong with it. */
 export const nothingToReview = (): Failure =>
   failed('There is no code to review', { costUsd: 0 }, [
     finding({
@@ -62,6 +66,7 @@ export const nothingToReview = (): Failure =>
     }),
   ])
 
+/** The agent has answered without having read any file. */
 export const sawNoCode = (answer: Answer): Failure =>
   failed('The LLM review didn’t look at the code', answer, [
     finding({
@@ -73,6 +78,7 @@ export const sawNoCode = (answer: Answer): Failure =>
     }),
   ])
 
+/** The agent's text has no answer in the required form. */
 export const noResult = (answer: Answer): Failure =>
   failed('The LLM review gave no result', answer, [
     finding({

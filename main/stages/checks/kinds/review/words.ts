@@ -1,4 +1,4 @@
-// How a review is shown: its settings before it begins, its numbers and its one sentence afterwards.
+// The texts and figures that people see of an LLM review: its settings, its summary, and its statistics.
 
 import { plural } from '../../../../../common/amounts'
 import type { AgentEngine } from '../../../../agents'
@@ -15,20 +15,14 @@ export const REVIEW_COMMAND: Record<AgentEngine, string> = {
   gemini: 'gemini --prompt "" --output-format stream-json',
 }
 
-const modeOf = ({
-  isStrict: strict,
-  isVerifying: verifying,
-  allowsNew: allowNew,
-  number: round,
-  previous,
-}: ReviewRound): string => {
-  if (strict) return 'Strict: every finding blocks; each run reviews from scratch'
-  if (!verifying) return 'Balanced · round 1: full review; only real failures block'
-  const rest = allowNew ? 'regressions in changed files' : 'nothing new blocks'
-  return `Balanced · round ${round}: verifies the ${plural(previous.length, 'earlier finding')}; ${rest}`
+function modeOf({ isStrict, isVerifying, allowsNew, number, previous }: ReviewRound): string {
+  if (isStrict) return 'Strict: every finding blocks; each run reviews from scratch'
+  if (!isVerifying) return 'Balanced · round 1: full review; only real failures block'
+  const newFindings = allowsNew ? 'regressions in changed files' : 'nothing new blocks'
+  return `Balanced · round ${number}: verifies the ${plural(previous.length, 'earlier finding')}; ${newFindings}`
 }
 
-/** `doc` is the name of the features document; null: there is none. */
+/** `doc` is the name of the features document. Null: there is none. */
 export const reviewSettings = (
   round: ReviewRound,
   doc: string | null,
@@ -46,80 +40,84 @@ export const reviewSettings = (
 ]
 
 export function summaryOf(answer: ReviewAnswer, judged: Judged, round: ReviewRound): string {
-  const { length } = judged.suggestions
-  const found = round.isVerifying ? verifySummary(judged, round) : fullSummary(answer, judged)
-  return length ? `${found} · ${plural(length, 'suggestion')}` : found
+  const summary = round.isVerifying ? verifySummary(judged, round) : fullSummary(answer, judged)
+  const suggestionCount = judged.suggestions.length
+  return suggestionCount ? `${summary} · ${plural(suggestionCount, 'suggestion')}` : summary
 }
 
 function verifySummary({ open, fresh }: Judged, { previous }: ReviewRound): string {
-  const { length } = previous
+  const count = previous.length
   if (open.length || fresh.length) {
     return [
-      open.length && `${open.length} of ${plural(length, 'earlier finding')} still open`,
+      open.length && `${open.length} of ${plural(count, 'earlier finding')} still open`,
       fresh.length && plural(fresh.length, 'regression'),
     ]
       .filter(Boolean)
       .join(', ')
   }
-  if (!length) return 'No regression since the last review'
-  return length === 1 ? 'The earlier finding verified fixed' : `All ${length} earlier findings verified fixed`
+  if (!count) return 'No regression since the last review'
+  return count === 1 ? 'The earlier finding verified fixed' : `All ${count} earlier findings verified fixed`
 }
 
 function fullSummary({ requirements, summary }: ReviewAnswer, { fresh }: Judged): string {
   if (fresh.length) return `${plural(fresh.length, 'finding')} (${countBySeverity(fresh)})`
-  const { length } = requirements
-  const implemented = having(requirements, 'implemented')
-  if (implemented < length) {
-    return `${implemented} of ${plural(length, 'feature')} implemented, nothing blocks`
+  const count = requirements.length
+  const implemented = countByStatus(requirements, 'implemented')
+  if (implemented < count) {
+    return `${implemented} of ${plural(count, 'feature')} implemented, nothing blocks`
   }
-  if (length) return length === 1 ? 'The feature is implemented' : `All ${length} features implemented`
+  if (count) return count === 1 ? 'The feature is implemented' : `All ${count} features implemented`
   return summary.slice(0, LONGEST_SUMMARY) || 'No gaps found'
 }
 
-const having = (requirements: ReviewAnswer['requirements'], status: string) =>
-  requirements.filter(each => each.status === status).length
+const countByStatus = (requirements: ReviewAnswer['requirements'], status: string) =>
+  requirements.filter(requirement => requirement.status === status).length
 
-/** `cost` is null when nobody knows it. */
+/** `cost` is in US dollars. Null: unknown. */
 export function reviewOutput(
   answer: ReviewAnswer,
   judged: Judged,
   round: ReviewRound,
   cost: number | null,
 ): Pick<CheckOutput, 'stats' | 'suggestions'> {
-  const { open, fresh, suggestions } = judged
-  const { isStrict: strict, isVerifying: verifying, previous } = round
-  const { requirements, summary } = answer
-  const stat = (label: string, value: string | number, tone: CheckStat['tone'] = null): CheckStat => ({
-    label,
-    tone,
-    value: String(value),
-  })
-  const alarming = (label: string, count: number, tone: CheckStat['tone']) =>
-    stat(label, count, count ? tone : null)
-  const kind = verifying ? 'verification' : 'full review'
+  const { suggestions } = judged
+  const mode = round.isStrict ? 'Strict' : `Round ${round.number}`
+  const kind = round.isVerifying ? 'verification' : 'full review'
   return {
     stats: [
-      stat('Review', `${strict ? 'Strict' : `Round ${round.number}`} · ${kind}`),
-      ...(verifying
-        ? [
-            stat('Earlier findings', previous.length),
-            stat('Verified fixed', previous.length - open.length, 'success'),
-            alarming('Still open', open.length, 'danger'),
-            alarming('Regressions', fresh.length, 'danger'),
-          ]
-        : []),
-      ...(!verifying && requirements.length
-        ? [
-            stat('Features', requirements.length),
-            stat('Implemented', having(requirements, 'implemented'), 'success'),
-            alarming('Partial', having(requirements, 'partial'), 'warning'),
-            alarming('Missing', having(requirements, 'missing'), 'danger'),
-          ]
-        : []),
-      ...(strict ? [] : [stat('Suggestions', suggestions.length)]),
+      stat('Review', `${mode} · ${kind}`),
+      ...(round.isVerifying ? verifyStats(judged, round) : featureStats(answer)),
+      ...(round.isStrict ? [] : [stat('Suggestions', suggestions.length)]),
       ...(cost === null ? [] : [stat('Cost', `US$${cost.toFixed(2)}`)]),
-      ...(summary ? [stat('Summary', summary)] : []),
+      ...(answer.summary ? [stat('Summary', answer.summary)] : []),
     ],
     ...(suggestions.length && { suggestions }),
   }
 }
+
+const verifyStats = ({ open, fresh }: Judged, { previous }: ReviewRound): CheckStat[] => [
+  stat('Earlier findings', previous.length),
+  stat('Verified fixed', previous.length - open.length, 'success'),
+  alarmingStat('Still open', open.length, 'danger'),
+  alarmingStat('Regressions', fresh.length, 'danger'),
+]
+
+const featureStats = ({ requirements }: ReviewAnswer): CheckStat[] =>
+  requirements.length
+    ? [
+        stat('Features', requirements.length),
+        stat('Implemented', countByStatus(requirements, 'implemented'), 'success'),
+        alarmingStat('Partial', countByStatus(requirements, 'partial'), 'warning'),
+        alarmingStat('Missing', countByStatus(requirements, 'missing'), 'danger'),
+      ]
+    : []
+
+const stat = (label: string, value: string | number, tone: CheckStat['tone'] = null): CheckStat => ({
+  label,
+  tone,
+  value: String(value),
+})
+
+/** Coloured only when there are any. */
+const alarmingStat = (label: string, count: number, tone: CheckStat['tone']): CheckStat =>
+  stat(label, count, count ? tone : null)

@@ -1,13 +1,15 @@
-// Waits until SonarQube has processed what the scanner has sent. Until then it only knows older code.
+// Waits until SonarQube has processed the scanner's analysis. Before that, its results are about older code.
 
 import { setTimeout as wait } from 'node:timers/promises'
 import type { ScannerAccess } from '../../../../connectors'
 import type { CheckContext } from '../../definition'
 import { askSonar, mayPass } from './client'
 
+/** How long SonarQube's compute engine may take. */
 const CE_TIMEOUT_MS = 15 * 60_000
 const POLL_MS = 2500
 
+/** SonarQube's background task that processes an analysis. */
 interface Task {
   status: string
   analysisId?: string
@@ -18,17 +20,19 @@ type Processed =
   | { is: 'done'; analysisId: string | null }
   /** SonarQube can't use the analysis. */
   | { is: 'refused'; why: string | null }
-  /** Nobody knows what has become of it. */
+  /** SonarQube doesn't say what has become of it. */
   | { is: 'lost'; why: string }
 
+/** `id` is the task's. */
 export async function untilProcessed(
   { signal, log, progress, timeoutMs }: Pick<CheckContext, 'signal' | 'log' | 'progress' | 'timeoutMs'>,
   access: ScannerAccess,
   id: string,
 ): Promise<Processed> {
   const latest = Date.now() + Math.min(CE_TIMEOUT_MS, timeoutMs)
+  // The scan itself ends at 78% of the check's progress.
   let fraction = 0.78
-  let last = ''
+  let lastStatus = ''
   while (Date.now() < latest && !signal.aborted) {
     let task: Task = { status: 'UNKNOWN' }
     try {
@@ -37,10 +41,10 @@ export async function untilProcessed(
       if (!mayPass(error)) return { is: 'lost', why: (error as Error).message }
     }
     const { status, analysisId = null, errorMessage = null } = task
-    if (status !== last) {
+    if (status !== lastStatus) {
       const words = status.toLowerCase().replace('_', ' ')
       log(`Background task ${words}`, status === 'FAILED' ? 'error' : 'info')
-      last = status
+      lastStatus = status
     }
     if (status === 'SUCCESS') return { is: 'done', analysisId }
     if (status === 'FAILED' || status === 'CANCELED') return { is: 'refused', why: errorMessage }

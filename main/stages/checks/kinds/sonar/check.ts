@@ -1,4 +1,4 @@
-// Has the product analysed by the user's SonarQube, and reports what it says of it.
+// The check "SonarQube": has the user's SonarQube analyse the product, and reports its results.
 
 import { CHECKS } from '../../../../../common/checks'
 import { MISSING_RULE, SETUP_RULE } from '../../../../../common/finding-rules'
@@ -13,8 +13,8 @@ import type { CheckOutcome } from '../../records'
 import { findScanner, type Scan } from '../docker/scanner'
 import { untilProcessed } from './analysis'
 import { judgeResults, type Pages, pagesOf } from './judge'
-import { SETTINGS_FILE, settingAstray } from './own-settings'
-import { ensureProject, projectOf, type Refusal } from './project'
+import { findForbiddenSetting, SETTINGS_FILE } from './own-settings'
+import { ensureProject, projectOf, type Refusal, type SonarProject } from './project'
 import { readResults } from './results'
 import { readReportTask, SCANNER, scan, WORK_DIR } from './scan'
 
@@ -28,7 +28,7 @@ export const sonarqube: CheckDefinition = {
     const access = await scannerAccess()
     const outcome = access
       ? await analyse(context, access)
-      : setup({
+      : setupProblem({
           what: 'sonarqube',
           title: 'SonarQube isn’t connected',
           hint: 'Connect SonarQube (Cloud or Server) in Integrations, then run the check again.',
@@ -43,21 +43,21 @@ export const sonarqube: CheckDefinition = {
 
 type Verdict = Pick<CheckOutcome, 'hasLooked' | 'status' | 'summary' | 'findings'> & Partial<CheckOutcome>
 
-/** Not the code's fault, and nothing is known of the code. */
-const setup = ({ what, title, hint }: Refusal): Verdict =>
+/** The outcome when the reason lies in this computer or SonarQube, and not in the code. */
+const setupProblem = ({ what, title, hint }: Refusal): Verdict =>
   singleFinding(setupFinding(what, title, hint), 'failed')
 
 async function analyse(context: CheckContext, access: ScannerAccess): Promise<Verdict> {
-  const { repo, signal, log, progress } = context
+  const { repo, log } = context
   const project = projectOf(context, access)
   const { key, organization } = project
-  const astray = await settingAstray(repo.root)
-  if (astray) return leadsAstray(astray)
+  const forbiddenSetting = await findForbiddenSetting(repo.root)
+  if (forbiddenSetting) return settingRefused(forbiddenSetting)
   log(`Project ${key} on ${access.label} (${access.url})`)
   const refusal = await ensureProject(context, access, project)
-  if (refusal) return setup(refusal)
+  if (refusal) return setupProblem(refusal)
   const scanner = await findScanner(context, SCANNER)
-  if (scanner.label === null) return setup(noScanner(scanner.hasDocker))
+  if (scanner.label === null) return setupProblem(noScanner(scanner.hasDocker))
 
   const scanned = await scan(context, access, project, scanner)
   const config = configOf(context, 'SonarQube', {
@@ -75,19 +75,27 @@ async function analyse(context: CheckContext, access: ScannerAccess): Promise<Ve
     ],
   })
   if (scanned.result.code !== 0) return { ...scanFailed(context, scanned), config }
+  return { config, ...(await resultsOf(context, access, project)) }
+}
 
-  const pages = pagesOf(access.url, key)
+/** Waits for SonarQube's results of the analysis that the scanner has sent. */
+async function resultsOf(
+  context: CheckContext,
+  access: ScannerAccess,
+  project: SonarProject,
+): Promise<Verdict> {
+  const { repo, signal, progress } = context
+  const pages = pagesOf(access.url, project.key)
   const output = { links: [{ label: 'SonarQube dashboard', url: pages.dashboard }] }
-  const common = { config, output }
   const { ceTaskId } = await readReportTask(repo.root)
-  if (!ceTaskId) return { ...common, ...setup(NOTHING_SENT) }
+  if (!ceTaskId) return { output, ...setupProblem(NOTHING_SENT) }
   const processed = await untilProcessed(context, access, ceTaskId)
-  if (processed.is === 'lost') return { ...common, ...setup(noResult(processed.why, pages)) }
+  if (processed.is === 'lost') return { output, ...setupProblem(noResult(processed.why, pages)) }
   if (processed.is === 'refused') {
     const title = 'SonarQube couldn’t process the analysis'
     const fixHint = `Open the project in SonarQube for details: ${pages.dashboard}`
-    const found = finding({ severity: 'high', title, rule: 'sonar.ce', snippet: processed.why, fixHint })
-    return { ...common, ...singleFinding(found, 'failed') }
+    const problem = finding({ severity: 'high', title, rule: 'sonar.ce', snippet: processed.why, fixHint })
+    return { output, ...singleFinding(problem, 'failed') }
   }
 
   progress('99%', 0.99)
@@ -95,15 +103,15 @@ async function analyse(context: CheckContext, access: ScannerAccess): Promise<Ve
     const results = await readResults(access, project, processed.analysisId, signal)
     const { stats, ...verdict } = judgeResults(results, pages)
     const files = [{ label: 'Scanner work folder', path: WORK_DIR }]
-    const judged = { config, hasLooked: true, ...verdict, output: { ...output, stats, files } }
+    const judged = { hasLooked: true, ...verdict, output: { ...output, stats, files } }
     const hasSeenCode = Number(results.measures.ncloc) > 0 || verdict.findings.length > 0
     return hasSeenCode ? judged : { ...judged, ...nothingAnalysed() }
   } catch (error) {
-    return { ...common, ...setup(noResult((error as Error).message, pages)) }
+    return { output, ...setupProblem(noResult((error as Error).message, pages)) }
   }
 }
 
-/** All is excluded, or in languages that it doesn't know: its quality gate passes then. */
+/** All files are excluded, or in languages that SonarQube doesn't know. Its quality gate passes then, which says nothing. */
 const nothingAnalysed = (): Verdict => ({
   hasLooked: false,
   status: 'needs_review',
@@ -119,7 +127,7 @@ const nothingAnalysed = (): Verdict => ({
   ],
 })
 
-const leadsAstray = (setting: string): Verdict => {
+const settingRefused = (setting: string): Verdict => {
   const title = `${SETTINGS_FILE} may not set ${setting}`
   const fixHint =
     'It could lead the source, or the token for SonarQube, to somebody else. Remove it; what this computer needs stands in its own environment.'
@@ -135,7 +143,7 @@ const NOTHING_SENT: Refusal = {
   hint: 'It ended without an error all the same: the log has its output.',
 }
 
-/** The scan went through, but nobody knows what it has found. */
+/** The scan went through, but SonarQube doesn't tell its results. */
 const noResult = (why: string, { dashboard }: Pages): Refusal => ({
   what: 'sonarqube.result',
   title: 'SonarQube gave no complete result',
@@ -150,10 +158,10 @@ const noScanner = (hasDocker: boolean): Refusal => ({
     : 'Install Docker Desktop, or the scanner with `brew install sonar-scanner`, then run the check again.',
 })
 
-/** Where the repository doesn't configure the scan, nothing in it can be the reason. */
-function scanFailed({ repo, timeoutMs }: CheckContext, { result, wasNotStarted: notStarted }: Scan): Verdict {
+/** Without settings for the scan, the repository can't be the reason, so no agent is asked to fix that. */
+function scanFailed({ repo, timeoutMs }: CheckContext, { result, wasNotStarted }: Scan): Verdict {
   const output = `${result.stdout}\n${result.stderr}`
-  const why = errorIn(output)
+  const reason = errorIn(output)
   const title = 'The SonarQube scan failed'
   return {
     hasLooked: false,
@@ -162,8 +170,8 @@ function scanFailed({ repo, timeoutMs }: CheckContext, { result, wasNotStarted: 
     findings: [
       finding({
         severity: 'high',
-        title: why ? `${title}: ${why}` : title,
-        rule: repo.sonarProperties && !notStarted ? 'sonar.scan' : `${SETUP_RULE}.sonarqube.scan`,
+        title: reason ? `${title}: ${reason}` : title,
+        rule: repo.sonarProperties && !wasNotStarted ? 'sonar.scan' : `${SETUP_RULE}.sonarqube.scan`,
         snippet: tail(redact(output)),
         fixHint: 'The log has the scanner’s output.',
       }),
@@ -171,7 +179,7 @@ function scanFailed({ repo, timeoutMs }: CheckContext, { result, wasNotStarted: 
   }
 }
 
-/** The last one that says something: the scanner ends with advice on its own options. */
+/** The last error in the scanner's output, without its advice to run it again with "-X". */
 const errorIn = (output: string): string | undefined =>
   [...output.matchAll(/\bERROR\b\]?:?[ \t]*(.*)/g)]
     .map(([, text]) => text!.trim())

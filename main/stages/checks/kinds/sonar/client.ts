@@ -1,4 +1,4 @@
-// Requests to the user's SonarQube. Only what it answers itself counts: a page of something else in its place doesn't.
+// Sends requests to the user's SonarQube. Only JSON and empty answers count: a proxy in front of it may answer with a page of its own.
 
 import { exchange, type ScannerAccess } from '../../../../connectors'
 import { statusMayPass } from '../../../../core/may-pass'
@@ -10,7 +10,7 @@ const TRY_AGAIN_MS = 2500
 
 export type Parameters = Record<string, string | null | undefined>
 
-/** SonarQube has refused a request. */
+/** SonarQube has answered, and refused the request. */
 export class SonarRequestError extends Error {
   readonly status: number
 
@@ -20,7 +20,7 @@ export class SonarRequestError extends Error {
   }
 }
 
-/** Without an answer, it throws another error than a refusal. */
+/** Throws `SonarRequestError` when SonarQube refuses the request, and another error when there is no answer. */
 export async function askSonar<T extends object>(
   { url, token }: ScannerAccess,
   method: 'GET' | 'POST',
@@ -28,8 +28,8 @@ export async function askSonar<T extends object>(
   parameters: Parameters,
   signal: AbortSignal,
 ): Promise<Partial<T>> {
-  const given = Object.entries(parameters).filter((entry): entry is [string, string] => Boolean(entry[1]))
-  const encoded = new URLSearchParams(given)
+  const entries = Object.entries(parameters).filter((entry): entry is [string, string] => Boolean(entry[1]))
+  const encoded = new URLSearchParams(entries)
   const isPost = method === 'POST'
   const { status, json, text } = await exchange<T & { errors?: { msg: string }[] }>(
     isPost ? url + path : `${url}${path}?${encoded}`,
@@ -42,15 +42,15 @@ export async function askSonar<T extends object>(
     },
   )
   if (status >= 200 && status < 300 && (json || !text.trim())) return json ?? {}
-  const said = json?.errors?.map(({ msg }) => msg).join(' ')
-  throw new SonarRequestError(said || `HTTP ${status}`, status)
+  const message = json?.errors?.map(({ msg }) => msg).join(' ')
+  throw new SonarRequestError(message || `HTTP ${status}`, status)
 }
 
 /** Whether asking again can help. */
 export const mayPass = (error: unknown): boolean =>
   !(error instanceof SonarRequestError) || statusMayPass(error.status)
 
-/** One bad moment of the network isn't worth a whole scan. */
+/** Asks again after a passing error: otherwise one bad moment of the network would cost the whole scan. */
 export const withRetries = <T>(signal: AbortSignal, ask: () => Promise<T>): Promise<T> =>
   retry(ask, {
     signal,

@@ -1,4 +1,4 @@
-// From SonarQube's answers to findings: the failed gate, issues that matter, and hotspots that somebody has to review.
+// Makes findings of SonarQube's results: a failed quality gate, issues of at least medium severity, and security hotspots to review.
 
 import { plural } from '../../../../../common/amounts'
 import type { Found } from '../../../common/records'
@@ -7,8 +7,9 @@ import { countBySeverity, rankOf } from '../../findings/words'
 import type { CheckOutcome, CheckStat, Severity } from '../../records'
 import type { Gate, Hotspot, Issue, Results } from './results'
 
+/** Addresses of the project on SonarQube's website. */
 export interface Pages {
-  /** The project's key, as it stands in addresses and before files. */
+  /** The project's key. SonarQube also puts it before the names of files. */
   key: string
   url: string
   dashboard: string
@@ -20,6 +21,7 @@ export const pagesOf = (url: string, key: string): Pages => ({
   dashboard: `${url}/dashboard?id=${encodeURIComponent(key)}`,
 })
 
+/** Newer versions of SonarQube rate the impacts of an issue. */
 const IMPACT: Record<string, Severity> = {
   BLOCKER: 'critical',
   HIGH: 'high',
@@ -27,6 +29,7 @@ const IMPACT: Record<string, Severity> = {
   LOW: 'low',
   INFO: 'info',
 }
+/** Older versions rate the issue itself. */
 const SEVERITY: Record<string, Severity> = {
   BLOCKER: 'critical',
   CRITICAL: 'high',
@@ -39,6 +42,7 @@ const TYPE_LABEL: Record<string, string> = {
   VULNERABILITY: 'Vulnerability',
   CODE_SMELL: 'Code smell',
 }
+/** How likely it is that a hotspot is a vulnerability. */
 const PROBABILITY: Record<string, Severity> = { HIGH: 'high', LOW: 'low' }
 const GATE: Record<string, [words: string, tone: CheckStat['tone']]> = {
   OK: ['Quality gate passed', 'success'],
@@ -46,10 +50,9 @@ const GATE: Record<string, [words: string, tone: CheckStat['tone']]> = {
   WARN: ['Quality gate warned', 'warning'],
 }
 
-/** Newer ones tell the impacts, older ones only a severity. */
 export function severityOf({ impacts = [], severity = '' }: Pick<Issue, 'impacts' | 'severity'>): Severity {
-  const known = impacts.flatMap(impact => IMPACT[impact.severity.toUpperCase()] ?? [])
-  const [worst] = known.sort((one, other) => rankOf({ severity: one }) - rankOf({ severity: other }))
+  const ratings = impacts.flatMap(impact => IMPACT[impact.severity.toUpperCase()] ?? [])
+  const [worst] = ratings.sort((one, other) => rankOf({ severity: one }) - rankOf({ severity: other }))
   return worst ?? SEVERITY[severity.toUpperCase()] ?? 'medium'
 }
 
@@ -61,16 +64,16 @@ export function judgeResults(
   const graded = issues.map(issue => ({ issue, severity: severityOf(issue) }))
   const serious = graded.filter(({ severity }) => severity !== 'low' && severity !== 'info')
   const minor = graded.length - serious.length
-  const others = [
+  const details = [
     ...serious.map(({ issue, severity }) => ofIssue(issue, severity, pages)),
     ...hotspots.map(hotspot => ofHotspot(hotspot, pages)),
   ]
-  // Nobody has seen whether the rest is as harmless.
-  if (!others.length && total > issues.length) others.push(unread(total - issues.length, pages))
-  const findings = [...(gate.status === 'ERROR' ? [ofGate(gate, pages)] : []), ...others]
+  // Only so many issues are read. When all of those are minor, the others may still be serious.
+  if (!details.length && total > issues.length) details.push(unreadIssues(total - issues.length, pages))
+  const findings = gate.status === 'ERROR' ? [ofGate(gate, pages), ...details] : details
   const summary = [
     GATE[gate.status]?.[0] ?? 'No quality gate',
-    others.length && `${plural(others.length, 'finding')} (${countBySeverity(others)})`,
+    details.length && `${plural(details.length, 'finding')} (${countBySeverity(details)})`,
     minor && `${plural(minor, 'minor issue')} not listed`,
   ]
   return {
@@ -97,7 +100,7 @@ const ofGate = ({ conditions = [] }: Gate, { dashboard }: Pages): Found =>
     fixHint: `Fix the conditions above, or review them in SonarQube: ${dashboard}`,
   })
 
-/** "acme_shop:src/pay.ts". A key may have colons, too. */
+/** "acme_shop:src/pay.ts" is "src/pay.ts". The project's key before the colon may have colons itself. */
 function fileOf(component: string, { key }: Pages): string | null {
   const start = component.startsWith(`${key}:`) ? key.length : component.indexOf(':')
   return start < 0 ? null : component.slice(start + 1)
@@ -124,7 +127,7 @@ function ofHotspot(hotspot: Hotspot, pages: Pages): Found {
   })
 }
 
-const unread = (count: number, { dashboard }: Pages): Found =>
+const unreadIssues = (count: number, { dashboard }: Pages): Found =>
   finding({
     severity: 'medium',
     title: `${plural(count, 'more open issue')} in SonarQube`,
@@ -132,6 +135,7 @@ const unread = (count: number, { dashboard }: Pages): Found =>
     fixHint: `Too many to be read here. Look through them in SonarQube: ${dashboard}`,
   })
 
+/** The measures that are shown. */
 const MEASURED: readonly [metric: string, label: string, unit?: string][] = [
   ['bugs', 'Bugs'],
   ['vulnerabilities', 'Vulnerabilities'],

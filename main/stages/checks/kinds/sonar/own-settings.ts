@@ -1,22 +1,23 @@
-// What the repository's own settings may not say: they come from others, and the scanner has the user's token.
+// Looks through the repository's own settings for the scanner. They come from others, and must not have it send the source or the user's
+// token elsewhere.
 
 import { readInside } from '../../../../git'
 
 export const SETTINGS_FILE = 'sonar-project.properties'
 
-/** Where the scanner is itself told what to run and whom to ask, and folders outside of the repository. */
-const ASTRAY =
+/** Settings of the scanner itself, as which program it runs and which server it asks, and a base folder outside of the repository. */
+const FORBIDDEN =
   /^[ \t\f]*(?:(sonar\.scanner\.[\w.]+)|([\w.-]*sonar\.projectBaseDir)[ \t=:]+(?:[/\\~]|[a-z]:|.*\.\.))/im
 
-/** As its format has them: a letter by its number, and a line that goes on in the next one. */
+/** Escapes in a properties file: "\u0073" for a letter, and a backslash before a line's end, where the line goes on in the next one. */
 const ESCAPES = /\\(?:u([\da-f]{4})|(?:\r\n?|\n)[ \t\f]*|([\s\S]))/gi
 
-/** The name of the first such setting. */
-export async function settingAstray(root: string): Promise<string | null> {
+/** The name of the first setting that isn't allowed. Null: there is none. */
+export async function findForbiddenSetting(root: string): Promise<string | null> {
   const text = (await readInside(root, SETTINGS_FILE).catch(() => null)) ?? ''
   const plain = text.replace(ESCAPES, (_, code?: string, letter?: string) =>
     code ? String.fromCharCode(Number.parseInt(code, 16)) : (letter ?? ''),
   )
-  const found = ASTRAY.exec(plain)
-  return found?.[1] ?? found?.[2] ?? null
+  const match = FORBIDDEN.exec(plain)
+  return match?.[1] ?? match?.[2] ?? null
 }

@@ -1,4 +1,5 @@
-// The project's place on the user's SonarQube. A new one is private: by default it would show the source to everybody.
+// Finds or creates the product's project on the user's SonarQube. New ones are made private, since by default everybody could read the
+// source there.
 
 import type { ScannerAccess } from '../../../../connectors'
 import type { CheckContext } from '../../definition'
@@ -6,11 +7,11 @@ import { askSonar, SonarRequestError } from './client'
 
 export interface SonarProject {
   key: string
-  /** SonarQube Cloud has them. */
+  /** Only SonarQube Cloud has organizations. */
   organization: string | null
 }
 
-/** "acme/shop" is "acme_shop" */
+/** The repository "acme/shop" has the key "acme_shop". */
 export function projectKeyOf({ repository, repo }: Pick<CheckContext, 'repository' | 'repo'>): string {
   const name = (repository || repo.name).replace(/^[a-z][a-z\d+.-]*:\/\/[^/]*\//i, '').replace(/\.git$/, '')
   return name.replace(/[^\p{L}\d_.:-]+/gu, '_').replace(/^_+|_+$/g, '') || repo.name
@@ -25,14 +26,15 @@ export function projectOf(context: CheckContext, access: ScannerAccess): SonarPr
   }
 }
 
+/** Why SonarQube can't be used, for people. */
 export interface Refusal {
-  /** Behind the setup rule. */
+  /** Ends the rule of the finding: "plovin.setup.sonarqube.token" */
   what: string
   title: string
   hint: string
 }
 
-/** Null: there is a place that nobody sees who may not. */
+/** Null: the project is there. */
 export async function ensureProject(
   context: CheckContext,
   access: ScannerAccess,
@@ -47,7 +49,7 @@ export async function ensureProject(
     return null
   } catch (error) {
     const { message } = error as Error
-    if (!(error instanceof SonarRequestError)) return silent(message)
+    if (!(error instanceof SonarRequestError)) return noAnswer(message)
     if (error.status === 401) {
       return {
         what: 'sonarqube.token',
@@ -59,12 +61,12 @@ export async function ensureProject(
       log(`Project ${key} already exists`)
       return null
     }
-    // Who may scan a project may not always make one.
-    const there = await askSonar(access, 'GET', '/api/components/show', { component: key }, signal).then(
+    // An account may be allowed to scan a project, and not to create one.
+    const isThere = await askSonar(access, 'GET', '/api/components/show', { component: key }, signal).then(
       () => true,
       () => false,
     )
-    if (there) {
+    if (isThere) {
       log(`Couldn’t create the project (${message}), but it is there.`, 'warn')
       return null
     }
@@ -76,7 +78,7 @@ export async function ensureProject(
   }
 }
 
-const silent = (why: string): Refusal => ({
+const noAnswer = (why: string): Refusal => ({
   what: 'sonarqube.server',
   title: 'SonarQube doesn’t answer',
   hint: `${why} Run the check again once it does.`,

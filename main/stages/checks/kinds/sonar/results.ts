@@ -1,13 +1,16 @@
-// What SonarQube says of the analysed code. All of it has to be answered: what isn't known may be the worst.
+// Reads SonarQube's results: the quality gate, issues, security hotspots and measures. When one of them is missing, none counts, since that
+// one might have the worst findings.
 
 import type { ScannerAccess } from '../../../../connectors'
 import { askSonar, type Parameters, withRetries } from './client'
 import type { SonarProject } from './project'
 
+/** How many pages of issues are read. */
 const PAGES = 5
 const PAGE_SIZE = 100
 const MEASURES = 'ncloc,bugs,vulnerabilities,code_smells,coverage,duplicated_lines_density'
 
+/** One condition of a quality gate, as "coverage must be at least 80". */
 interface Condition {
   status: string
   metricKey: string
@@ -67,32 +70,35 @@ export async function readResults(
 ): Promise<Results> {
   const ask = <T extends object>(path: string, parameters: Parameters) =>
     withRetries(signal, () => askSonar<T>(access, 'GET', path, parameters, signal))
-  const of = analysisId ? { analysisId } : { projectKey: key, organization }
-  const { projectStatus: gate } = await ask<{ projectStatus: Gate }>('/api/qualitygates/project_status', of)
+  const subject = analysisId ? { analysisId } : { projectKey: key, organization }
+  const { projectStatus: gate } = await ask<{ projectStatus: Gate }>(
+    '/api/qualitygates/project_status',
+    subject,
+  )
   if (!gate?.status) throw new Error('It doesn’t say whether the quality gate has passed.')
 
   const issues: Issue[] = []
   let total = 0
   for (let page = 1; page <= PAGES; page++) {
-    const found = await ask<{ total: number; issues: Issue[] }>('/api/issues/search', {
+    const answer = await ask<{ total: number; issues: Issue[] }>('/api/issues/search', {
       componentKeys: key,
       resolved: 'false',
       organization,
       ps: String(PAGE_SIZE),
       p: String(page),
     })
-    if (!found.issues) throw new Error('It doesn’t list the issues.')
-    issues.push(...found.issues)
-    total = found.total || issues.length
-    if (!found.issues.length || issues.length >= total) break
+    if (!answer.issues) throw new Error('It doesn’t list the issues.')
+    issues.push(...answer.issues)
+    total = answer.total || issues.length
+    if (!answer.issues.length || issues.length >= total) break
   }
 
   const toReview = { projectKey: key, status: 'TO_REVIEW', ps: String(PAGE_SIZE), organization }
   const { hotspots } = await ask<{ hotspots: Hotspot[] }>('/api/hotspots/search', toReview)
   if (!hotspots) throw new Error('It doesn’t list the security hotspots.')
 
-  const about = { component: key, metricKeys: MEASURES, organization }
-  const { component } = await ask<{ component: { measures: Measure[] } }>('/api/measures/component', about)
+  const measured = { component: key, metricKeys: MEASURES, organization }
+  const { component } = await ask<{ component: { measures: Measure[] } }>('/api/measures/component', measured)
   if (!component?.measures) throw new Error('It doesn’t say how much code it has analysed.')
   return {
     gate,

@@ -1,11 +1,11 @@
-// Runs the SonarQube scanner on the checkout, and follows it by what it prints.
+// Runs the SonarQube scanner on the checkout, and shows its progress by what it prints.
 
 import { access as canRead, readFile, rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import { hostForContainer, type ScannerAccess, urlForContainer } from '../../../../connectors'
 import { OS } from '../../../../core/platform'
 import type { CheckContext } from '../../definition'
-import { report } from '../../outcome'
+import { reportPath } from '../../outcome'
 import { readProperties } from '../../repository/detect'
 import type { ReadyScanner, Scan } from '../docker/scanner'
 import type { SonarProject } from './project'
@@ -16,7 +16,8 @@ export const SCANNER = {
   mount: '/usr/src',
 }
 
-export const WORK_DIR = report('scannerwork')
+/** The scanner's folder for its own files, in the checkout. */
+export const WORK_DIR = reportPath('scannerwork')
 
 const EXCLUSIONS = '**/node_modules/**,.vask/**,**/dist/**,**/build/**,**/out/**,**/coverage/**,**/*.min.js'
 const COVERAGE = 'coverage/lcov.info'
@@ -24,9 +25,10 @@ const COVERAGE = 'coverage/lcov.info'
 /** How far a scan is, from 0 to 1. It never goes back. */
 export class ScanProgress {
   value = 0.02
+  /** How many of the scanner's sensors are done. Nobody knows how many there are. */
   sensors = 0
 
-  /** Whether the line has moved it. */
+  /** Takes a line of the scanner's output. Answers whether that has moved the progress. */
   feed(line: string): boolean {
     const before = this.value
     const reached = PHASES.find(([said]) => said.test(line))?.[1](this)
@@ -38,6 +40,7 @@ export class ScanProgress {
 const PHASES: readonly [said: RegExp, reached: (progress: ScanProgress) => number][] = [
   [/Load global settings|Communicating with|Project root configuration/i, () => 0.05],
   [/Indexing files|Preprocessing files|files indexed/i, () => 0.15],
+  // Each sensor takes a part of the way that is left, so that it never ends too early.
   [/Sensor .*\(done\)/i, progress => 0.2 + 0.5 * (1 - 0.85 ** ++progress.sensors)],
   [/Analysis report (?:generated|compressed)/i, () => 0.72],
   [/Analysis report uploaded|ANALYSIS SUCCESSFUL/i, () => 0.78],
@@ -50,43 +53,46 @@ export async function scan(
   scanner: ReadyScanner,
 ): Promise<Scan> {
   const { repo, project, commit, progress } = context
-  // What an earlier scan has told of itself is about other code.
+  // The files of an earlier scan name an older analysis.
   await rm(join(repo.root, WORK_DIR), { recursive: true, force: true })
-  const own = repo.sonarProperties ?? {}
+  const ownSettings = repo.sonarProperties ?? {}
   const hasCoverage = await canRead(join(repo.root, COVERAGE)).then(
     () => true,
     () => false,
   )
   const url = scanner.isInDocker ? urlForContainer(access.url) : access.url
   const settings: Record<string, string | null | undefined> = {
-    // The repository may name another server, which must get neither the source nor the token.
+    // This goes before the repository's own settings: they may name another server, which must get neither the source nor the token.
     'sonar.host.url': url,
-    ...(!own['sonar.projectKey'] && { 'sonar.projectKey': key, 'sonar.projectName': project.name }),
-    'sonar.organization': own['sonar.organization'] ? null : organization,
-    'sonar.sources': own['sonar.sources'] ? null : '.',
-    'sonar.exclusions': own['sonar.exclusions'] ? null : EXCLUSIONS,
+    ...(!ownSettings['sonar.projectKey'] && { 'sonar.projectKey': key, 'sonar.projectName': project.name }),
+    'sonar.organization': ownSettings['sonar.organization'] ? null : organization,
+    'sonar.sources': ownSettings['sonar.sources'] ? null : '.',
+    'sonar.exclusions': ownSettings['sonar.exclusions'] ? null : EXCLUSIONS,
     'sonar.working.directory': WORK_DIR,
     'sonar.projectVersion': commit?.sha.slice(0, 7),
     'sonar.javascript.lcov.reportPaths': hasCoverage ? COVERAGE : null,
   }
   const args = Object.entries(settings).flatMap(([name, value]) => (value ? [`-D${name}=${value}`] : []))
-  const at = new ScanProgress()
-  const show = () => progress(`${Math.round(at.value * 100)}%`, at.value)
-  show()
+  const scanProgress = new ScanProgress()
+  const showProgress = () => {
+    const { value } = scanProgress
+    progress(`${Math.round(value * 100)}%`, value)
+  }
+  showProgress()
   return scanner.scan(args, {
-    // By their names alone: everybody on this machine can read a command.
+    // The command only has the names of these variables: every user of this computer can read a command, and the token is secret.
     env: { SONAR_HOST_URL: url, SONAR_TOKEN: access.token },
     docker: ['-e', 'SONAR_HOST_URL', '-e', 'SONAR_TOKEN', ...hostForContainer(access.url), ...asUser()],
     onLine: line => {
-      if (at.feed(line)) show()
+      if (scanProgress.feed(line)) showProgress()
     },
   })
 }
 
-/** The image has a user of its own, who may not write into a checkout on Linux. */
+/** On Linux, the image's own user isn't allowed to write into the checkout. */
 const asUser = (): string[] =>
   OS.family === 'linux' ? ['--user', `${process.getuid?.()}:${process.getgid?.()}`] : []
 
-/** What the scanner tells of the analysis that it has sent. */
+/** The scanner's file about the analysis that it has sent. Empty: it has sent none. */
 export const readReportTask = async (root: string): Promise<Record<string, string>> =>
   readProperties(await readFile(join(root, WORK_DIR, 'report-task.txt'), 'utf8').catch(() => ''))
