@@ -1,4 +1,5 @@
-// The build plan: phases of work on the code, each with its tasks. A phase for what later stages found stands behind it.
+// The build plan: phases of work on the code, each with its tasks. Its last phase may be one of fixes, for what later stages have
+// found.
 
 import { z } from 'zod'
 import type { Phase } from '../../main/session/records'
@@ -51,7 +52,8 @@ export function phaseRoutes(app: App, house: House): void {
 
   app.get('/projects/:id/phases', async c => {
     const project = await projectFor(db, c.get('caller'), c.req.param('id'))
-    return answer(c, await phasesOf(db, project, c.req.query('earlier') ? '<' : '='))
+    const iterations = c.req.query('earlier') ? 'earlier' : 'running'
+    return answer(c, await phasesOf(db, project, iterations))
   })
 
   app.post('/projects/:id/phases', allowed('canApproveDocuments'), async c => {
@@ -59,46 +61,9 @@ export function phaseRoutes(app: App, house: House): void {
     return changePlan(c, (tx, project) => addPhases(tx, project, phases))
   })
 
-  // What is built or being built stays, whatever the new plan says of it.
   app.put('/projects/:id/phases', allowed('canApproveDocuments'), async c => {
     const { phases } = await readBody(c, Plan)
-    return changePlan(c, async (tx, project) => {
-      const before = await buildPhases(tx, project).execute()
-      const withTasks = await tx
-        .selectFrom('tasks')
-        .select('phase_id')
-        .distinct()
-        .where('project_id', '=', project.id)
-        .execute()
-      const hasTasks = ({ id }: { id: string }) => withTasks.some(task => task.phase_id === id)
-      // One that has no tasks yet can still become another, or be dropped.
-      const isPlanned = ({ number }: { number: number }) => phases.some(phase => phase.number === number)
-      const kept = before.filter(
-        old => old.status === 'merged' || hasTasks(old) || (old.status === 'in_progress' && isPlanned(old)),
-      )
-      const replaced = before.filter(old => !kept.includes(old)).map(({ id }) => id)
-      if (replaced.length) await tx.deleteFrom('phases').where('id', 'in', replaced).execute()
-      let last = Math.max(0, ...[...kept, ...phases].map(({ number }) => number))
-      const added: PlannedPhase[] = []
-      for (const phase of phases) {
-        const old = kept.find(({ number }) => number === phase.number)
-        const isSame = old && isSamePhase(old, phase)
-        if (!old) {
-          added.push(phase)
-        }
-        // Another one, in the place of one that stays.
-        else if (!isSame && (old.status === 'merged' || hasTasks(old))) {
-          added.push({ ...phase, number: ++last })
-        }
-        // What is merged was built by the old plan.
-        else if (old.status !== 'merged') {
-          // The phase's name stays: that of its branch is made from it.
-          const change = { ...plannedFields(phase), ...(!isSame && { name: phase.name }) }
-          await tx.updateTable('phases').set(change).where('id', '=', old.id).execute()
-        }
-      }
-      return [...kept.map(({ id }) => id), ...(await addPhases(tx, project, added))]
-    })
+    return changePlan(c, (tx, project) => replacePhases(tx, project, phases))
   })
 
   app.patch('/phases/:id', allowed('canApproveDocuments'), async c => {
@@ -111,8 +76,8 @@ export function phaseRoutes(app: App, house: House): void {
     })
   })
 
-  // The merge has happened by now, so this must succeed however often it is said and however far the tasks' own
-  // reports lag behind.
+  // The phase's code is merged already when this is sent. It must succeed however often it comes, and also when reports of its
+  // tasks are still on their way.
   app.post('/projects/:id/phases/:phase/approve', allowed('canApproveDocuments'), async c => {
     await projectFor(db, c.get('caller'), c.req.param('id'))
     return changePhase(c, c.req.param('phase'), { status: 'merged' })
@@ -124,58 +89,49 @@ export function phaseRoutes(app: App, house: House): void {
     const { externalId, name, status } = await readBody(c, NewTask)
     const row = await asDriver(house, caller, async tx => {
       // A computer that takes over a run plans the same tasks once more.
-      const known = tx
+      const plannedBefore = await tx
         .selectFrom('tasks')
         .selectAll()
         .where('phase_id', '=', phase.id)
         .where('external_id', '=', externalId ?? null)
-      return (
-        (await known.executeTakeFirst()) ??
-        tx
-          .insertInto('tasks')
-          .values({
-            id: newId('task'),
-            project_id: phase.project_id,
-            phase_id: phase.id,
-            external_id: externalId ?? null,
-            name,
-            status,
-            steps: '[]',
-            files_changed: '[]',
-            pull_request: null,
-            origin: 'plan',
-            finding_id: null,
-            commit_sha: null,
-            reason: null,
-          })
-          .returningAll()
-          .executeTakeFirstOrThrow()
-      )
+        .executeTakeFirst()
+      if (plannedBefore) return plannedBefore
+      return tx
+        .insertInto('tasks')
+        .values({
+          id: newId('task'),
+          project_id: phase.project_id,
+          phase_id: phase.id,
+          external_id: externalId ?? null,
+          name,
+          status,
+          steps: '[]',
+          files_changed: '[]',
+          pull_request: null,
+          origin: 'plan',
+          finding_id: null,
+          commit_sha: null,
+          reason: null,
+        })
+        .returningAll()
+        .executeTakeFirstOrThrow()
     })
     return answer(c, taskRecord(row), 201)
   })
 
   app.patch('/tasks/:id', allowed('canApproveDocuments'), async c => {
     const id = c.req.param('id')
-    const sent = await readBody(c, TaskChange)
+    const change = await readBody(c, TaskChange)
     const task = await db.selectFrom('tasks').select('phase_id').where('id', '=', id).executeTakeFirst()
     if (!task) throw notFound('task')
     const caller = c.get('caller')
+    // Throws when the task belongs to another workspace.
     await phaseFor(db, caller, task.phase_id)
+
     const row = await asDriver(house, caller, tx =>
       tx
         .updateTable('tasks')
-        .set({
-          id,
-          ...(sent.status && { status: sent.status }),
-          ...(sent.steps && { steps: JSON.stringify(sent.steps) }),
-          ...(sent.filesChanged && { files_changed: JSON.stringify(sent.filesChanged) }),
-          ...(sent.pullRequest !== undefined && {
-            pull_request: sent.pullRequest && JSON.stringify(sent.pullRequest),
-          }),
-          ...(sent.commitSha !== undefined && { commit_sha: sent.commitSha }),
-          ...(sent.reason !== undefined && { reason: sent.reason }),
-        })
+        .set({ id, ...taskColumns(change) })
         .where('id', '=', id)
         .returningAll()
         .executeTakeFirst(),
@@ -184,14 +140,14 @@ export function phaseRoutes(app: App, house: House): void {
     return answer(c, taskRecord(row))
   })
 
-  /** Answers the phases whose ids the change gives. */
+  /** `change` answers the ids of phases. The request is answered with those phases. */
   async function changePlan(c: Request, change: (tx: Tx, project: ProjectState) => Promise<string[]>) {
     const phases = await inProject(house, c.get('caller'), c.req.param('id') ?? '', async (tx, project) => {
       const ids = await change(tx, project)
       await keepFixesLast(tx, project)
-      const built = await buildPhases(tx, project).execute()
-      const isBuilt = built.length > 0 && built.every(({ status }) => status === 'merged')
-      await saveProject(tx, house, project, isBuilt ? upToDate(project) : project)
+      const plan = await buildPhases(tx, project).execute()
+      const isBuilt = plan.length > 0 && plan.every(({ status }) => status === 'merged')
+      await saveProject(tx, house, project, isBuilt ? withBuiltPlan(project) : project)
       return (await phasesOf(tx, project)).filter(({ id }) => ids.includes(id))
     })
     return answer(c, phases, 201)
@@ -213,18 +169,32 @@ export function phaseRoutes(app: App, house: House): void {
   }
 }
 
-/** All that the newest plan asks for is built, so there is nothing to do that would bring the code up to date. */
-function upToDate(project: ProjectState): ProjectState {
-  const isOutdated = project.stages.some(({ kind, stale }) => kind === 'phase_breakdown' && stale)
-  return isOutdated
-    ? project
-    : changeStages(
-        project,
-        ({ kind }) => kind === 'implementation',
-        () => ({ stale: 0 }),
-      )
+/**
+ * The project once all that its plan asks for is built: the code counts as up to date, since there would be nothing to do for
+ * another build. It doesn't when the plan itself is out of date.
+ */
+function withBuiltPlan(project: ProjectState): ProjectState {
+  const isPlanOutdated = project.stages.some(({ kind, stale }) => kind === 'phase_breakdown' && stale)
+  if (isPlanOutdated) return project
+  return changeStages(
+    project,
+    ({ kind }) => kind === 'implementation',
+    () => ({ stale: 0 }),
+  )
 }
 
+const taskColumns = (change: z.infer<typeof TaskChange>) => ({
+  ...(change.status && { status: change.status }),
+  ...(change.steps && { steps: JSON.stringify(change.steps) }),
+  ...(change.filesChanged && { files_changed: JSON.stringify(change.filesChanged) }),
+  ...(change.pullRequest !== undefined && {
+    pull_request: change.pullRequest && JSON.stringify(change.pullRequest),
+  }),
+  ...(change.commitSha !== undefined && { commit_sha: change.commitSha }),
+  ...(change.reason !== undefined && { reason: change.reason }),
+})
+
+/** The phases of the running iteration's plan, without the one of fixes. */
 const buildPhases = (db: Db, { id, iteration }: ProjectState) =>
   db
     .selectFrom('phases')
@@ -234,11 +204,57 @@ const buildPhases = (db: Db, { id, iteration }: ProjectState) =>
     .where('kind', 'is', null)
 
 type PlannedPhase = z.infer<typeof PhaseFields>
+type OldPhase = Row<'phases'>
 
-/** Renamed, or with other features, a phase is still the same; with both it's another. */
-function isSamePhase(old: Row<'phases'>, { number, name, features }: PlannedPhase): boolean {
-  const inOrder = (features: string[]) => JSON.stringify([...features].sort())
-  const hasSameFeatures = features.length > 0 && inOrder(features) === inOrder(JSON.parse(old.features))
+/**
+ * Replaces the plan, but for the phases that are built or being built: they stay, whatever the new plan says of them. Answers the
+ * ids of those that stay and of the new ones.
+ */
+async function replacePhases(tx: Tx, project: ProjectState, phases: PlannedPhase[]): Promise<string[]> {
+  const oldPhases = await buildPhases(tx, project).execute()
+  const phasesWithTasks = await tx
+    .selectFrom('tasks')
+    .select('phase_id')
+    .distinct()
+    .where('project_id', '=', project.id)
+    .execute()
+  const hasTasks = (old: OldPhase) => phasesWithTasks.some(({ phase_id }) => phase_id === old.id)
+  const isPlanned = (old: OldPhase) => phases.some(({ number }) => number === old.number)
+
+  // A phase in progress that has no tasks yet can still become another one, or be dropped.
+  const isKept = (old: OldPhase) =>
+    old.status === 'merged' || hasTasks(old) || (old.status === 'in_progress' && isPlanned(old))
+  const kept = oldPhases.filter(isKept)
+  const dropped = oldPhases.filter(old => !isKept(old)).map(({ id }) => id)
+  if (dropped.length) await tx.deleteFrom('phases').where('id', 'in', dropped).execute()
+
+  let lastNumber = Math.max(0, ...[...kept, ...phases].map(({ number }) => number))
+  const added: PlannedPhase[] = []
+  for (const phase of phases) {
+    const old = kept.find(({ number }) => number === phase.number)
+    if (!old) {
+      added.push(phase)
+      continue
+    }
+
+    const isSame = isSamePhase(old, phase)
+    if (!isSame && (old.status === 'merged' || hasTasks(old))) {
+      // The old phase keeps its number, so the new one goes to the end.
+      lastNumber++
+      added.push({ ...phase, number: lastNumber })
+    } else if (old.status !== 'merged') {
+      // The same phase keeps its name, because its branch was named after it.
+      const change = { ...plannedFields(phase), ...(!isSame && { name: phase.name }) }
+      await tx.updateTable('phases').set(change).where('id', '=', old.id).execute()
+    }
+  }
+  return [...kept.map(({ id }) => id), ...(await addPhases(tx, project, added))]
+}
+
+/** A phase with another name or with other features is still the same. With both it is another one. */
+function isSamePhase(old: OldPhase, { number, name, features }: PlannedPhase): boolean {
+  const sorted = (names: string[]) => JSON.stringify([...names].sort())
+  const hasSameFeatures = features.length > 0 && sorted(features) === sorted(JSON.parse(old.features))
   return number === old.number && (name === old.name || hasSameFeatures)
 }
 
@@ -249,6 +265,7 @@ const plannedFields = ({ features, weeks, exitCriteria, risks }: PlannedPhase) =
   risks: JSON.stringify(risks),
 })
 
+/** Answers the ids of the new phases. */
 async function addPhases(tx: Tx, project: ProjectState, phases: PlannedPhase[]) {
   const ids: string[] = []
   for (const phase of phases) {
@@ -272,9 +289,10 @@ async function addPhases(tx: Tx, project: ProjectState, phases: PlannedPhase[]) 
   return ids
 }
 
-/** Phases are found by their numbers: with that of a build phase, the fixes would be taken for it. */
+/** Gives the phase of fixes a number behind the others: phases are found by their numbers, which must differ. */
 async function keepFixesLast(tx: Tx, project: ProjectState): Promise<void> {
-  const last = Math.max(0, ...(await buildPhases(tx, project).execute()).map(({ number }) => number))
+  const plan = await buildPhases(tx, project).execute()
+  const last = Math.max(0, ...plan.map(({ number }) => number))
   await tx
     .updateTable('phases')
     .set({ number: last + 1 })
@@ -285,12 +303,16 @@ async function keepFixesLast(tx: Tx, project: ProjectState): Promise<void> {
     .execute()
 }
 
-async function phasesOf(db: Db, { id, iteration }: ProjectState, which: '=' | '<' = '='): Promise<Phase[]> {
+async function phasesOf(
+  db: Db,
+  { id, iteration }: ProjectState,
+  iterations: 'running' | 'earlier' = 'running',
+): Promise<Phase[]> {
   const phases = await db
     .selectFrom('phases')
     .selectAll()
     .where('project_id', '=', id)
-    .where('iteration', which, iteration)
+    .where('iteration', iterations === 'earlier' ? '<' : '=', iteration)
     .orderBy('iteration')
     .orderBy('number')
     .execute()

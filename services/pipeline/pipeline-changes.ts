@@ -1,5 +1,5 @@
-// A project changes its pipeline: it follows its template's newest version, another template, or the pipeline file of
-// its repository. Each is shown before it is done, and refused when what was shown isn't true any more.
+// A project can change its pipeline: to its template's newest version, to another template, or to the pipeline file in its
+// repository. People see each change before they make it. It is refused when what they have seen isn't true any more.
 
 import { z } from 'zod'
 import { PIPELINE_FILE_PATH } from '../../common/pipelines'
@@ -21,10 +21,13 @@ import { settle } from './settle'
 import { inProject, projectFor } from './store'
 import { NO_TEMPLATE, pipelineOfRow } from './template-store'
 
+/** The version of the template that the user has seen. */
 const Version = z.object({ templateVersion: z.int() })
 const Switch = Version.extend({ templateId: z.string() })
 const Commit = z.string().max(100).nullish()
+/** `content` is the text of the pipeline file. Without one, the repository has no such file. */
 const Check = z.object({ content: z.string().nullish(), commit: Commit })
+/** `digest` is that of the pipeline that the user has seen. */
 const Apply = z.object({ content: z.string(), digest: z.string(), commit: Commit })
 const Written = z.object({ digest: z.string().min(1).max(200), commit: Commit })
 
@@ -71,19 +74,20 @@ export function pipelineChangeRoutes(app: App, house: House): void {
   })
 
   app.post('/projects/:id/pipeline-file/check', async c => {
-    const sent = await readBody(c, Check)
-    const checked = await inProject(house, c.get('caller'), c.req.param('id'), async (tx, project) => {
-      const check = checkFile(project, sent.content ?? null)
-      if (check.status !== 'in_sync' || project.pipeline_file?.digest === check.export.digest) return check
-      return { ...check, synced: await noteSync(tx, project, check.export.digest, sent.commit) }
+    const { content, commit } = await readBody(c, Check)
+    const result = await inProject(house, c.get('caller'), c.req.param('id'), async (tx, project) => {
+      const check = checkFile(project, content ?? null)
+      const { digest } = check.export
+      if (check.status !== 'in_sync' || project.pipeline_file?.digest === digest) return check
+      return { ...check, synced: await noteSync(tx, project, digest, commit) }
     })
-    return answer(c, checked)
+    return answer(c, result)
   })
 
   app.post('/projects/:id/pipeline-file', allowed('canApproveDocuments'), async c => {
-    const sent = await readBody(c, Apply)
-    const pipeline = pipelineOfTemplate(readPipelineFile(sent.content).template)
-    if (digestOf(pipeline) !== sent.digest) {
+    const { content, digest, commit } = await readBody(c, Apply)
+    const pipeline = pipelineOfTemplate(readPipelineFile(content).template)
+    if (digestOf(pipeline) !== digest) {
       throw new Refusal('pipeline_file_changed', 'The pipeline file has changed. Look at it again.')
     }
     const changed = await inProject(house, c.get('caller'), c.req.param('id'), (tx, project) =>
@@ -91,8 +95,8 @@ export function pipelineChangeRoutes(app: App, house: House): void {
         ...NO_TEMPLATE,
         pipeline_file: {
           source: 'repository',
-          digest: sent.digest,
-          commit: sent.commit ?? null,
+          digest,
+          commit: commit ?? null,
           at: house.now().toISOString(),
         },
       }),
@@ -108,8 +112,8 @@ export function pipelineChangeRoutes(app: App, house: House): void {
     return answer(c, { pipelineFile })
   })
 
-  function followTemplate(tx: Tx, project: ProjectState, template: Row<'templates'>, shown: number) {
-    if (template.version !== shown) {
+  function followTemplate(tx: Tx, project: ProjectState, template: Row<'templates'>, seenVersion: number) {
+    if (template.version !== seenVersion) {
       throw new Refusal(
         'template_changed',
         `${template.name} has changed meanwhile. Look at the changes again.`,
@@ -123,20 +127,24 @@ export function pipelineChangeRoutes(app: App, house: House): void {
     })
   }
 
+  /** `origin` holds the columns that say where the project has its pipeline from. */
   async function changePipeline(
     tx: Tx,
     project: ProjectState,
     target: Pipeline,
-    followed: Partial<ProjectState>,
+    origin: Partial<ProjectState>,
   ) {
     const { blocked, restarts } = planChange(project, target)
     if (blocked[0]) throw new Refusal('template_sync_blocked', blocked[0].reason)
     await moveHistory(tx, project.id, movesOf(project, target))
-    const changed = { ...applyChange(project, target), ...followed }
+    const changed = { ...applyChange(project, target), ...origin }
     return settle(tx, house, project, outcome(changed, { do: 'cancel runs', stages: restarts }))
   }
 
-  /** Nothing about the work changes by this, so nobody has to load the project again. */
+  /**
+   * Notes that the project and the file in its repository have the same pipeline. It doesn't count as a change of the project, so
+   * nobody loads that again.
+   */
   async function noteSync(tx: Tx, project: ProjectState, digest: string, commit: string | null | undefined) {
     const synced: PipelineFileSync = {
       source: project.pipeline_file?.source ?? 'template',
@@ -176,7 +184,10 @@ function templatePlan(project: ProjectState, template: Row<'templates'>): Templa
   }
 }
 
-/** Which of the two has changed shows in what both last said when they said the same. */
+/**
+ * Compares the project's pipeline with the file in its repository. Where they differ, the digest from when they last were the same
+ * tells which of the two has changed.
+ */
 function checkFile(project: ProjectState, content: string | null): FileCheck {
   const pipeline = pipelineOfProject(project)
   const digest = digestOf(pipeline)
@@ -190,20 +201,23 @@ function checkFile(project: ProjectState, content: string | null): FileCheck {
   }
   if (!content?.trim()) return { ...check, status: 'missing' }
 
-  let read: ReadPipeline
+  let pipelineFile: ReadPipeline
   try {
-    read = readPipelineFile(content)
+    pipelineFile = readPipelineFile(content)
   } catch (error) {
     if (!(error instanceof Refusal)) throw error
     return { ...check, status: 'invalid', file: { digest: null, issues: issuesOf(error), warnings: [] } }
   }
-  const target = pipelineOfTemplate(read.template)
-  const file = { digest: digestOf(target), issues: [], warnings: read.warnings }
-  const last = project.pipeline_file?.digest
+
+  const target = pipelineOfTemplate(pipelineFile.template)
+  const file = { digest: digestOf(target), issues: [], warnings: pipelineFile.warnings }
+  const lastCommonDigest = project.pipeline_file?.digest
   if (file.digest === digest) return { ...check, status: 'in_sync', file }
-  if (file.digest === last) return { ...check, status: 'project_changed', file }
+  if (file.digest === lastCommonDigest) return { ...check, status: 'project_changed', file }
+
   const plan: ChangePlan = planChange(project, target)
-  return { ...check, status: !last || last === digest ? 'file_changed' : 'conflict', file, plan }
+  const onlyFileHasChanged = !lastCommonDigest || lastCommonDigest === digest
+  return { ...check, status: onlyFileHasChanged ? 'file_changed' : 'conflict', file, plan }
 }
 
 const issuesOf = ({ data }: Refusal) => (data?.issues ?? []) as NonNullable<FileCheck['file']>['issues']

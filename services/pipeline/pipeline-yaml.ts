@@ -1,7 +1,7 @@
-// A pipeline as a text that people keep in their repository and edit there. Parts that aren't known are left out with a
-// warning; a part that can't be meant as written is an issue, named with its line.
+// A pipeline as a text that people keep in their repository and edit there. Parts that aren't known are left out with a warning.
+// Parts that can't be meant as written are issues: the file is refused, and each issue names its line.
 
-import { isScalar, LineCounter, parseDocument, stringify, visit } from 'yaml'
+import { type Document, isScalar, LineCounter, parseDocument, stringify, visit } from 'yaml'
 import { LARGEST } from '../../common/limits'
 import { isObject } from '../../common/texts'
 import { isTool } from '../../common/tools'
@@ -12,8 +12,8 @@ import { Template } from './template-form'
 import { STANDARD } from './template-store'
 
 const VERSION = 'plovin/v1'
-/** A short text can repeat itself into an endless one. */
-const ALIASES = 50
+/** How often parts of the file may be repeated by reference: a short text could stand for an endless one. */
+const MOST_ALIASES = 50
 /** Nobody reads more of them, and each costs a search through the file. */
 const MOST_ISSUES = 100
 
@@ -47,6 +47,66 @@ export function readPipelineFile(text: string): ReadPipeline {
   if (text.length > LARGEST.pipelineFile) {
     throw unreadable([{ field: 'file', issue: 'is too long', line: null }])
   }
+  const { file, issueAt } = parseFile(text)
+  if (!isObject(file)) throw unreadable([issueAt([], 'is not a pipeline')])
+  if (file.apiVersion !== VERSION) {
+    throw new Refusal(
+      'template_version_unsupported',
+      'The pipeline file has a version that can’t be read here.',
+      { issues: [issueAt(['apiVersion'], `only ${VERSION} can be read`)] },
+    )
+  }
+
+  const warnings: FileIssue[] = []
+  /** The fields of `value` that have one of the names. Each other field gets a warning. */
+  const knownFields = (path: Path, value: unknown, names: readonly string[]): Fields => {
+    if (!isObject(value)) return {}
+    for (const name of Object.keys(value)) {
+      if (warnings.length >= MOST_ISSUES) break
+      if (!names.includes(name)) warnings.push(issueAt([...path, name], 'is not known and was left out'))
+    }
+    return Object.fromEntries(names.filter(name => name in value).map(name => [name, value[name]]))
+  }
+
+  // Only for the warnings: what is in these fields is read below.
+  knownFields([], file, ['apiVersion', 'kind', 'metadata', 'spec'])
+  const metadata = knownFields(['metadata'], file.metadata, ['name', 'description'])
+  const spec = knownFields(['spec'], file.spec, ['kind', 'stages', 'loop'])
+  if (!Array.isArray(spec.stages) || spec.stages.length === 0) {
+    throw unreadable([issueAt(['spec', 'stages'], 'required: at least one stage')])
+  }
+
+  const stages = spec.stages.map((value: unknown, index) => {
+    const path = ['spec', 'stages', index]
+    const stage = withDefaults(knownFields(path, value, STAGE_FIELDS), index)
+    const tools = Array.isArray(stage.tools) ? stage.tools : []
+    tools.forEach((tool, toolIndex) => {
+      if (!isTool(String(tool))) {
+        warnings.push(issueAt([...path, 'tools', toolIndex], `${tool} is not a known tool and was left out`))
+      }
+    })
+    return { ...stage, tools: [...new Set(tools.filter(tool => isTool(String(tool))))] }
+  })
+
+  const parsed = Template.safeParse({
+    name: 'Pipeline',
+    ...metadata,
+    ...spec,
+    stages,
+    ...(isObject(spec.loop) && { loop: knownFields(['spec', 'loop'], spec.loop, LOOP_FIELDS) }),
+  })
+  if (parsed.success) return { template: parsed.data, warnings }
+  throw unreadable(
+    parsed.error.issues.slice(0, MOST_ISSUES).map(({ path, message }) => {
+      const [field] = path
+      const part = field === 'name' || field === 'description' ? 'metadata' : 'spec'
+      return issueAt([part, ...(path as Path)], message)
+    }),
+  )
+}
+
+/** Reads the YAML. `issueAt` makes an issue that names a field of the file and its line. */
+function parseFile(text: string) {
   const lines = new LineCounter()
   const document = parseDocument(text, {
     lineCounter: lines,
@@ -54,18 +114,6 @@ export function readPipelineFile(text: string): ReadPipeline {
     prettyErrors: false,
     // The library compares each key with all others, which takes many seconds for a hostile file.
     uniqueKeys: false,
-  })
-  const lineOf = (path: Path): number | null => {
-    for (let depth = path.length; depth >= 0; depth--) {
-      const node = document.getIn(path.slice(0, depth), true) as { range?: [number] } | undefined
-      if (node?.range) return lines.linePos(node.range[0]).line
-    }
-    return null
-  }
-  const at = (path: Path, issue: string): FileIssue => ({
-    field: path.join('.') || 'file',
-    issue,
-    line: lineOf(path),
   })
   if (document.errors.length) {
     throw unreadable(
@@ -76,83 +124,48 @@ export function readPipelineFile(text: string): ReadPipeline {
       })),
     )
   }
+  const repeatedKeys = findRepeatedKeys(document, lines)
+  if (repeatedKeys.length) throw unreadable(repeatedKeys)
 
-  const repeated: FileIssue[] = []
+  /** The line of a field. One that is missing has that of the nearest part around it. */
+  const lineOf = (path: Path): number | null => {
+    for (let depth = path.length; depth >= 0; depth--) {
+      // With `true` it answers the node itself, which knows its place in the text, and not the node's value.
+      const node = document.getIn(path.slice(0, depth), true) as { range?: [number] } | undefined
+      if (node?.range) return lines.linePos(node.range[0]).line
+    }
+    return null
+  }
+  const issueAt = (path: Path, issue: string): FileIssue => ({
+    field: path.join('.') || 'file',
+    issue,
+    line: lineOf(path),
+  })
+
+  try {
+    const file: unknown = document.toJS({ maxAliasCount: MOST_ALIASES })
+    return { file, issueAt }
+  } catch {
+    throw unreadable([issueAt([], 'repeats itself too often')])
+  }
+}
+
+function findRepeatedKeys(document: Document, lines: LineCounter): FileIssue[] {
+  const issues: FileIssue[] = []
   visit(document, {
     Map(_, { items }) {
-      const met = new Set<unknown>()
+      const earlierKeys = new Set<unknown>()
       for (const { key } of items) {
         if (!isScalar(key)) continue
-        if (met.has(key.value) && repeated.length < MOST_ISSUES) {
+        if (earlierKeys.has(key.value) && issues.length < MOST_ISSUES) {
           const line = key.range ? lines.linePos(key.range[0]).line : null
-          repeated.push({ field: String(key.value), issue: 'is there twice', line })
+          issues.push({ field: String(key.value), issue: 'is there twice', line })
         }
-        met.add(key.value)
+        earlierKeys.add(key.value)
       }
     },
   })
-  if (repeated.length) throw unreadable(repeated)
-
-  let file: unknown
-  try {
-    file = document.toJS({ maxAliasCount: ALIASES })
-  } catch {
-    throw unreadable([at([], 'repeats itself too often')])
-  }
-  if (!isObject(file)) throw unreadable([at([], 'is not a pipeline')])
-  if (file.apiVersion !== VERSION) {
-    const issue = at(['apiVersion'], `only ${VERSION} can be read`)
-    throw new Refusal(
-      'template_version_unsupported',
-      `The pipeline file has a version that can’t be read here.`,
-      {
-        issues: [issue],
-      },
-    )
-  }
-
-  const warnings: FileIssue[] = []
-  const known = (path: Path, value: unknown, names: readonly string[]): Fields => {
-    if (!isObject(value)) return {}
-    for (const name of Object.keys(value)) {
-      if (warnings.length >= MOST_ISSUES) break
-      if (!names.includes(name)) warnings.push(at([...path, name], 'is not known and was left out'))
-    }
-    return Object.fromEntries(names.filter(name => name in value).map(name => [name, value[name]]))
-  }
-
-  known([], file, ['apiVersion', 'kind', 'metadata', 'spec'])
-  const metadata = known(['metadata'], file.metadata, ['name', 'description'])
-  const spec = known(['spec'], file.spec, ['kind', 'stages', 'loop'])
-  if (!Array.isArray(spec.stages) || spec.stages.length === 0) {
-    throw unreadable([at(['spec', 'stages'], 'required: at least one stage')])
-  }
-  const stages = spec.stages.map((value: unknown, index) => {
-    const path = ['spec', 'stages', index]
-    const stage = withDefaults(known(path, value, STAGE_FIELDS), index)
-    const tools = Array.isArray(stage.tools) ? stage.tools : []
-    tools.forEach((tool, place) => {
-      if (!isTool(String(tool))) {
-        warnings.push(at([...path, 'tools', place], `${tool} is not a known tool and was left out`))
-      }
-    })
-    return { ...stage, tools: [...new Set(tools.filter(tool => isTool(String(tool))))] }
-  })
-  const read = Template.safeParse({
-    name: 'Pipeline',
-    ...metadata,
-    ...spec,
-    stages,
-    ...(isObject(spec.loop) && { loop: known(['spec', 'loop'], spec.loop, LOOP_FIELDS) }),
-  })
-  if (read.success) return { template: read.data, warnings }
-  throw unreadable(
-    read.error.issues.slice(0, MOST_ISSUES).map(({ path, message }) => {
-      const [first] = path
-      const place = first === 'name' || first === 'description' ? 'metadata' : 'spec'
-      return at([place, ...(path as Path)], message)
-    }),
-  )
+  return issues
 }
 
 /** A stage needs no more than its kind: the rest is as usual for that kind. */
@@ -163,6 +176,6 @@ function withDefaults(stage: Fields, index: number): Fields {
 
 function unreadable(issues: FileIssue[]): Refusal {
   const [first] = issues
-  const what = first ? `${first.field}: ${first.issue}` : 'it can’t be read'
-  return new Refusal('validation_failed', `The pipeline file has a problem: ${what}`, { issues })
+  const problem = first ? `${first.field}: ${first.issue}` : 'it can’t be read'
+  return new Refusal('validation_failed', `The pipeline file has a problem: ${problem}`, { issues })
 }

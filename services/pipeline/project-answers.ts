@@ -1,5 +1,5 @@
-// How projects are shown. A project's line in the list is kept with the project; what happens outside of its stages is
-// added here.
+// What clients are told of projects. Each project keeps its entry for the list of projects, its card, in its row. What happens
+// outside of its stages, as comments and releases, is added here.
 
 import type { ExpressionBuilder } from 'kysely'
 import type { Project, ProjectActivity, ProjectCard } from '../../main/session/records'
@@ -20,14 +20,15 @@ export async function projectList(db: Db, workspaceId: string): Promise<ProjectC
   const cards: ProjectCard[] = rows.map(row => JSON.parse(row.card))
   const inState = (state: ProjectCard['state']) =>
     cards.filter(card => card.state === state).map(card => card.id)
-  const comments = await openComments(db, inState('waiting_approval'))
+  const commentsOf = await openComments(db, inState('waiting_approval'))
   const releases = await releasesOf(db, inState('in_production'))
   return cards.map(card => {
-    const more = card.state === 'waiting_approval' ? comments(card) : releases.get(card.id)
-    return more && card.activity ? { ...card, activity: { ...card.activity, ...more } } : card
+    const addition = card.state === 'waiting_approval' ? commentsOf(card) : releases.get(card.id)
+    return addition && card.activity ? { ...card, activity: { ...card.activity, ...addition } } : card
   })
 }
 
+/** Answers a function that gives the number of open comments on the stage that a card tells about. */
 async function openComments(db: Db, projects: string[]) {
   const rows = !projects.length
     ? []
@@ -47,6 +48,7 @@ async function openComments(db: Db, projects: string[]) {
   })
 }
 
+/** The newest release of each project, by the project's id. */
 async function releasesOf(db: Db, projects: string[]): Promise<Map<string, Partial<ProjectActivity>>> {
   if (!projects.length) return new Map()
   const rows = await db
@@ -61,7 +63,7 @@ async function releasesOf(db: Db, projects: string[]): Promise<Map<string, Parti
     .where('deployments.project_id', 'in', projects)
     .where('deployments.environment', '=', 'production')
     .where('result', '=', 'succeeded')
-    // The last one of a project stays in the map.
+    // The newest release of a project comes last, and replaces the others in the map.
     .orderBy('finished_at')
     .orderBy('deployments.serial')
     .execute()
@@ -71,29 +73,30 @@ async function releasesOf(db: Db, projects: string[]): Promise<Map<string, Parti
 export const fullRecord = async (db: Db, project: ProjectState): Promise<Project> =>
   projectRecord(await projectSeen(db, project), await buildPlanPhase(db, project))
 
-/** Each with what tells how lists show it: what waits for a person needs a look, though its run goes on. */
+/** Stages, each with what its newest run waits for and who works on it: lists show such a stage differently. */
 export const stagesSeen = (db: Db) =>
   db
     .selectFrom('stages')
-    .leftJoin('runs', join => join.onRef('runs.id', '=', 'stages.last_run_id').on(saysMore))
+    .leftJoin('runs', join => join.onRef('runs.id', '=', 'stages.last_run_id').on(isOpenOrDriven))
     .select(['stages.project_id', 'stages.number', 'stages.name', 'stages.kind', 'stages.status'])
     .select(['runs.waits_for as waitsFor', 'runs.drive_device as device'])
 
-/** It waits for a person, or somebody works on it: perhaps to mend what it has found. */
-const saysMore = (run: ExpressionBuilder<Tables, 'runs'>) =>
+/** Somebody may also work on a run that has ended, to mend what it has found. */
+const isOpenOrDriven = (run: ExpressionBuilder<Tables, 'runs'>) =>
   run.or([run('runs.status', 'in', WAITING), run('runs.drive_device', 'is not', null)])
 
+/** The project, each stage with what its newest run waits for and who works on it. */
 export async function projectSeen(db: Db, project: ProjectState): Promise<ProjectSeen> {
-  const ids = project.stages.flatMap(({ status, last_run_id }) =>
+  const runIds = project.stages.flatMap(({ status, last_run_id }) =>
     status !== 'done' && status !== 'not_started' && last_run_id ? last_run_id : [],
   )
-  const runs = !ids.length
+  const runs = !runIds.length
     ? []
     : await db
         .selectFrom('runs')
         .select(['id', 'waits_for', 'drive_device'])
-        .where('id', 'in', ids)
-        .where(saysMore)
+        .where('id', 'in', runIds)
+        .where(isOpenOrDriven)
         .execute()
   const stages = project.stages.map(stage => {
     const run = runs.find(({ id }) => id === stage.last_run_id)
@@ -104,6 +107,7 @@ export async function projectSeen(db: Db, project: ProjectState): Promise<Projec
   return { ...project, stages }
 }
 
+/** How far the build is, as "Phase 2 of 5". Null without a plan. */
 async function buildPlanPhase(db: Db, { id, iteration }: ProjectState): Promise<string | null> {
   const phases = await db
     .selectFrom('phases')

@@ -1,5 +1,5 @@
-// What all members of a workspace get alike, and ask for all the time, is made once for each change of its projects and
-// not for each request. Every server looks for itself whether there was one.
+// All members of a workspace get the same lists of projects, and ask for them all the time. So such an answer is made once for each
+// change of the projects, and not for each request. Every server looks for itself whether there was a change.
 
 import { promisify } from 'node:util'
 import { gzip } from 'node:zlib'
@@ -10,26 +10,28 @@ import type { Db } from '../storage/records'
 
 const WORKSPACES_KEPT = 50
 
-/** `make` is called when the workspace's projects have changed since the last time. */
+/** Keeps what `make` answers for a workspace, and calls it again only when the workspace's projects have changed. */
 export function oncePerChange<T>(house: House, make: (workspaceId: string) => Promise<T>) {
-  const made = new Map<string, { version: number; value: Promise<T> }>()
+  const kept = new Map<string, { version: number; value: Promise<T> }>()
   return async (workspaceId: string): Promise<T> => {
     const version = await versionOf(house.db, workspaceId)
-    const known = made.get(workspaceId)
-    if (known?.version === version) return known.value
+    const earlier = kept.get(workspaceId)
+    if (earlier?.version === version) return earlier.value
+
     const value = make(workspaceId)
-    made.delete(workspaceId)
-    made.set(workspaceId, { version, value })
-    value.catch(() => made.delete(workspaceId))
-    const [oldest] = made.keys()
-    if (made.size > WORKSPACES_KEPT && oldest !== undefined) made.delete(oldest)
+    // Deleted first, so that it goes to the end of the map: the workspaces whose values are oldest stand at the beginning.
+    kept.delete(workspaceId)
+    kept.set(workspaceId, { version, value })
+    value.catch(() => kept.delete(workspaceId))
+    const [oldest] = kept.keys()
+    if (kept.size > WORKSPACES_KEPT && oldest !== undefined) kept.delete(oldest)
     return value
   }
 }
 
 /**
- * Read before what it stands for, so that nothing older is ever kept under it. It only ever grows, since deleted projects
- * count too: a new one can't take the place of one that is gone.
+ * A number that grows with every change of the workspace's projects. Read it before the projects, so that nothing older is ever kept
+ * under a newer number. Deleted projects count too: otherwise a new one could bring back an earlier number.
  */
 async function versionOf(db: Db, workspaceId: string): Promise<number> {
   const { changes } = await db
@@ -40,20 +42,20 @@ async function versionOf(db: Db, workspaceId: string): Promise<number> {
   return changes ?? 0
 }
 
-/** For a change that the lists tell of, though the project itself stays as it is. */
+/** Call this after a change that lists of projects show, though the project itself stays as it is. */
 export async function noteListChange(db: Db, projectId: string): Promise<void> {
   await db.updateTable('projects').set({ changes: sql`changes + 1` }).where('id', '=', projectId).execute()
 }
 
-/** The same for what changes all the time: nobody gets anything older than this. */
+/** Keeps what `make` answers for a workspace for so many ms. For what changes all the time. */
 export function keptFor<T>(ms: number, make: (workspaceId: string) => Promise<T>) {
-  const made = new Map<string, Promise<T>>()
+  const kept = new Map<string, Promise<T>>()
   return (workspaceId: string): Promise<T> => {
-    const known = made.get(workspaceId)
-    if (known) return known
+    const earlier = kept.get(workspaceId)
+    if (earlier) return earlier
     const value = make(workspaceId)
-    made.set(workspaceId, value)
-    const forget = () => made.delete(workspaceId)
+    kept.set(workspaceId, value)
+    const forget = () => kept.delete(workspaceId)
     value.catch(forget)
     setTimeout(forget, ms).unref()
     return value
@@ -64,18 +66,20 @@ export const zip = promisify<string | Buffer, Buffer<ArrayBuffer>>(gzip)
 
 export const acceptsZipped = (c: Request) => /\bgzip\b/.test(c.req.header('accept-encoding') ?? '')
 
-/** Answers JSON that is ready to be sent, `zipped` or not. */
-export const answerPrepared = (c: Request, bytes: Buffer<ArrayBuffer>, zipped: boolean) =>
+/** Answers JSON that is ready to be sent. */
+export const answerPrepared = (c: Request, bytes: Buffer<ArrayBuffer>, { isZipped }: { isZipped: boolean }) =>
   c.body(bytes, 200, {
     'content-type': 'application/json',
     vary: 'accept-encoding',
-    ...(zipped && { 'content-encoding': 'gzip' }),
+    ...(isZipped && { 'content-encoding': 'gzip' }),
   })
 
-/** An answer that many get. It is compressed for those who come over a network. */
+/** Prepares an answer that many people get. It is compressed for those who ask over a network. */
 export async function preparedAnswer(house: House, data: unknown) {
   const text = Buffer.from(JSON.stringify({ data }))
   const zipped = house.embedded ? null : await zip(text)
   return (c: Request) =>
-    zipped && acceptsZipped(c) ? answerPrepared(c, zipped, true) : answerPrepared(c, text, false)
+    zipped && acceptsZipped(c)
+      ? answerPrepared(c, zipped, { isZipped: true })
+      : answerPrepared(c, text, { isZipped: false })
 }

@@ -48,14 +48,14 @@ const ProjectChange = z.object({
   name: Name.optional(),
   description: z.string().nullish(),
   branch: z.string().trim().max(300).refine(isBranchName, 'This can’t be the name of a branch.').optional(),
-  /** The repository has moved, or was mistyped. */
+  /** For a repository that has moved, or whose name was mistyped. */
   repository: Repository.optional(),
 })
 
-/** Members' computers clone what it says. On the server of a single computer it may lie on that computer. */
+/** Members' computers clone this repository. With the embedded services, it may also be a folder of the one computer. */
 function mustBeRepository(house: House, { repositoryName, repositoryUrl }: z.infer<typeof Repository>) {
-  const said = repositoryUrl || repositoryName
-  if (isRepository(said) || (house.embedded && said.startsWith('file:///'))) return
+  const address = repositoryUrl || repositoryName
+  if (isRepository(address) || (house.embedded && address.startsWith('file:///'))) return
   throw new Refusal(
     'validation_failed',
     'Name the repository: https://host/owner/name, git@host:owner/name, or owner/name on GitHub.',
@@ -65,48 +65,18 @@ function mustBeRepository(house: House, { repositoryName, repositoryUrl }: z.inf
 export function projectRoutes(app: App, house: House): void {
   const { db } = house
 
-  const list = oncePerChange(house, async id => preparedAnswer(house, await projectList(db, id)))
-  app.get('/projects', async c => (await list(c.get('caller').workspaceId))(c))
+  const projectListAnswer = oncePerChange(house, async workspaceId =>
+    preparedAnswer(house, await projectList(db, workspaceId)),
+  )
+  app.get('/projects', async c => {
+    const answerWithList = await projectListAnswer(c.get('caller').workspaceId)
+    return answerWithList(c)
+  })
 
   app.post('/projects', allowed('canApproveDocuments'), async c => {
-    const caller = c.get('caller')
-    const sent = await readBody(c, NewProject)
-    mustBeRepository(house, sent.source)
-    const origin = await originOf(caller, sent)
-    const id = newId('prj')
-    const now = house.now().toISOString()
-    const { pipeline, ...followed } = origin
-    const project: ProjectState = {
-      id,
-      workspace_id: caller.workspaceId,
-      name: sent.name,
-      premise: sent.premise,
-      description: sent.description || null,
-      repository: sent.source.repositoryName || null,
-      repository_url: sent.source.repositoryUrl || null,
-      branch: 'main',
-      source: sent.source.mode,
-      owner: caller.displayName,
-      created_at: now,
-      paused: 0,
-      follow_up: null,
-      iteration: 1,
-      kind: pipeline.kind,
-      loop: pipeline.loop,
-      ...followed,
-      last_activity: now,
-      deleted_at: null,
-      stages: pipeline.stages.map((stage, index) => newStage(id, index + 1, stage)),
-    }
-    const made = await db.transaction().execute(async tx => {
-      await tx
-        .insertInto('projects')
-        .values({ ...projectRow(project), card: '{}' })
-        .execute()
-      await openIteration(tx, project, caller, now)
-      return saveProject(tx, house, { ...project, stages: [] }, project)
-    })
-    return answer(c, projectRecord(made, null), 201)
+    const newProject = await readBody(c, NewProject)
+    mustBeRepository(house, newProject.source)
+    return answer(c, projectRecord(await createProject(house, c.get('caller'), newProject), null), 201)
   })
 
   app.get('/projects/:id', async c => {
@@ -154,8 +124,9 @@ export function projectRoutes(app: App, house: House): void {
     return c.body(null, 204)
   })
 
+  // The repositories of the workspace's projects whose names contain what somebody has typed.
   app.get('/repositories', async c => {
-    const wanted = (c.req.query('q') ?? '').trim().toLowerCase()
+    const search = (c.req.query('q') ?? '').trim().toLowerCase()
     const rows = await db
       .selectFrom('projects')
       .select(['repository', 'repository_url'])
@@ -165,7 +136,7 @@ export function projectRoutes(app: App, house: House): void {
       .orderBy('repository')
       .execute()
     const repositories = rows.flatMap(({ repository: name, repository_url: url }) =>
-      name?.toLowerCase().includes(wanted) ? [{ id: name, name, url }] : [],
+      name?.toLowerCase().includes(search) ? [{ id: name, name, url }] : [],
     )
     return answer(c, repositories)
   })
@@ -173,12 +144,12 @@ export function projectRoutes(app: App, house: House): void {
   app.get('/projects/:id/audit', async c => {
     const project = await projectFor(db, c.get('caller'), c.req.param('id'))
     const limit = queryNumber(c, 'limit', { min: 1, max: 100, default: 100 })
-    const before = queryCursor(c)
+    const cursor = queryCursor(c)
     const rows = await db
       .selectFrom('audit_events')
       .selectAll()
       .where('project_id', '=', project.id)
-      .$if(before !== null, events => events.where('serial', '<', before))
+      .$if(cursor !== null, events => events.where('serial', '<', cursor))
       .orderBy('serial', 'desc')
       .limit(limit + 1)
       .execute()
@@ -192,38 +163,83 @@ export function projectRoutes(app: App, house: House): void {
   })
 
   async function changeProject(c: Request, change: (tx: Tx, project: ProjectState) => Promise<ProjectState>) {
-    const changed = await inProject(house, c.get('caller'), c.req.param('id') ?? '', change)
-    return answer(c, await fullRecord(db, changed))
+    const project = await inProject(house, c.get('caller'), c.req.param('id') ?? '', change)
+    return answer(c, await fullRecord(db, project))
+  }
+}
+
+async function createProject(
+  house: House,
+  caller: Caller,
+  sent: z.infer<typeof NewProject>,
+): Promise<ProjectState> {
+  const { pipeline, ...origin } = await pipelineFor(house, caller, sent)
+  const id = newId('prj')
+  const now = house.now().toISOString()
+  const project: ProjectState = {
+    id,
+    workspace_id: caller.workspaceId,
+    name: sent.name,
+    premise: sent.premise,
+    description: sent.description || null,
+    repository: sent.source.repositoryName || null,
+    repository_url: sent.source.repositoryUrl || null,
+    branch: 'main',
+    source: sent.source.mode,
+    owner: caller.displayName,
+    created_at: now,
+    paused: 0,
+    follow_up: null,
+    iteration: 1,
+    kind: pipeline.kind,
+    loop: pipeline.loop,
+    ...origin,
+    last_activity: now,
+    deleted_at: null,
+    stages: pipeline.stages.map((stage, index) => newStage(id, index + 1, stage)),
+  }
+  return house.db.transaction().execute(async tx => {
+    await tx
+      .insertInto('projects')
+      .values({ ...projectRow(project), card: '{}' })
+      .execute()
+    await openIteration(tx, project, caller, now)
+    // Compared with a project without stages, so that all of them are stored.
+    return saveProject(tx, house, { ...project, stages: [] }, project)
+  })
+}
+
+/**
+ * The pipeline of a new project, with the columns that say where it is from. The repository's own pipeline file comes first, then the
+ * template that was chosen, then the standard one.
+ */
+async function pipelineFor(house: House, caller: Caller, sent: z.infer<typeof NewProject>) {
+  if (sent.pipelineFile) {
+    const pipeline = pipelineOfTemplate(readPipelineFile(sent.pipelineFile.content).template)
+    const synced: PipelineFileSync = {
+      source: 'repository',
+      digest: digestOf(pipeline),
+      commit: null,
+      at: house.now().toISOString(),
+    }
+    return { pipeline, ...NO_TEMPLATE, pipeline_file: synced }
   }
 
-  /** The repository's own pipeline comes before any template. */
-  async function originOf(caller: Caller, sent: z.infer<typeof NewProject>) {
-    if (sent.pipelineFile) {
-      const pipeline = pipelineOfTemplate(readPipelineFile(sent.pipelineFile.content).template)
-      const synced: PipelineFileSync = {
-        source: 'repository',
-        digest: digestOf(pipeline),
-        commit: null,
-        at: house.now().toISOString(),
-      }
-      return { pipeline, ...NO_TEMPLATE, pipeline_file: synced }
-    }
-    const row = sent.templateId
-      ? await db
-          .selectFrom('templates')
-          .selectAll()
-          .where('workspace_id', '=', caller.workspaceId)
-          .where('id', '=', sent.templateId)
-          .where('status', '=', 'published')
-          .executeTakeFirst()
-      : await standardTemplate(db, house, caller.workspaceId)
-    if (!row) throw new Refusal('validation_failed', 'This template isn’t published. Choose another one.')
-    return {
-      pipeline: pipelineOfRow(row),
-      template_id: row.id,
-      template_name: row.name,
-      template_version: row.version,
-      pipeline_file: null,
-    }
+  const template = sent.templateId
+    ? await house.db
+        .selectFrom('templates')
+        .selectAll()
+        .where('workspace_id', '=', caller.workspaceId)
+        .where('id', '=', sent.templateId)
+        .where('status', '=', 'published')
+        .executeTakeFirst()
+    : await standardTemplate(house.db, house, caller.workspaceId)
+  if (!template) throw new Refusal('validation_failed', 'This template isn’t published. Choose another one.')
+  return {
+    pipeline: pipelineOfRow(template),
+    template_id: template.id,
+    template_name: template.name,
+    template_version: template.version,
+    pipeline_file: null,
   }
 }

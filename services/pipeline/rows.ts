@@ -1,4 +1,4 @@
-// Between the tables and the records: rows with their JSON read, and what clients see of them.
+// Turns rows of the database into the states that the rules work with, and back, and states into the records that clients get.
 
 import type { Selectable } from 'kysely'
 import type { Project, Run, Stage } from '../../main/session/records'
@@ -67,7 +67,8 @@ export const runRow = ({ quiet_ms: _, ...run }: RunState): Row<'runs'> => ({
   hold_reasons: JSON.stringify(run.hold_reasons),
 })
 
-const AT_WORK: readonly Stage['status'][] = ['queued', 'running', 'needs_review', 'failed']
+/** With these, a stage's last run is also its current one. */
+const WITH_CURRENT_RUN: readonly Stage['status'][] = ['queued', 'running', 'needs_review', 'failed']
 
 export const stageRecord = (stage: StageSeen): Stage => ({
   projectId: stage.project_id,
@@ -87,7 +88,7 @@ export const stageRecord = (stage: StageSeen): Stage => ({
   },
   maxAttempts: stage.max_attempts,
   artifactName: stage.artifact_name,
-  currentRunId: AT_WORK.includes(stage.status) ? stage.last_run_id : null,
+  currentRunId: WITH_CURRENT_RUN.includes(stage.status) ? stage.last_run_id : null,
   lastRunId: stage.last_run_id,
   lastRunAt: stage.last_run_at,
   memberIds: [],
@@ -154,12 +155,13 @@ export const runRecord = (run: RunState): Run => ({
   ...(run.waits_for && WAITING.includes(run.status) && { waitsFor: run.waits_for }),
 })
 
-export const driveOf = (run: RunState): Run['drive'] =>
-  run.drive_device === null
-    ? null
-    : {
-        number: run.drive,
-        device: run.drive_device,
-        memberId: run.drive_member ?? '',
-        quietMs: Math.max(0, run.quiet_ms ?? 0),
-      }
+/** Who works on a run. Null: nobody does. */
+export function driveOf(run: RunState): Run['drive'] {
+  if (run.drive_device === null) return null
+  return {
+    number: run.drive,
+    device: run.drive_device,
+    memberId: run.drive_member ?? '',
+    quietMs: Math.max(0, run.quiet_ms ?? 0),
+  }
+}

@@ -1,5 +1,5 @@
-// The log of a run: appended to while it works, and read from any place on. Its texts come back letter by letter, since
-// applications rebuild from them what a stage has done.
+// The log of a run. Applications append to it, and read it from any line on. They rebuild from it what a stage has done, so each
+// text has to come back exactly as it was sent.
 
 import { sql } from 'kysely'
 import { z } from 'zod'
@@ -32,35 +32,35 @@ const Lines = z.object({
 export function runLogRoutes(app: App, house: House): void {
   const { db } = house
 
-  // Closed runs take lines too: what people do with a stage's result is written down there.
+  // Runs that have ended take lines too: what people do with a stage's result is written into its log.
   app.post('/runs/:id/logs', allowed('canApproveDocuments'), async c => {
     const caller = c.get('caller')
     const run = await runFor(db, caller, c.req.param('id'))
     const { chunks } = await readBody(c, Lines)
     const lastSeq = await asDriver(house, caller, async tx => {
-      // Counting first keeps two that append at once apart.
-      const { log_lines: last } = await tx
+      // The run's row is changed first, which locks it: two that append at once get different numbers for their lines.
+      const { log_lines: lastNumber } = await tx
         .updateTable('runs')
         .set(row => ({ log_lines: row('log_lines', '+', chunks.length) }))
         .where('id', '=', run.id)
         .returning('log_lines')
         .executeTakeFirstOrThrow()
-      const first = last - chunks.length + 1
+      const firstNumber = lastNumber - chunks.length + 1
       const rows = chunks.map((chunk, index) => ({
         run_id: run.id,
-        seq: first + index,
+        seq: firstNumber + index,
         stream: chunk.stream,
         tool_invocation_id: chunk.toolInvocationId || null,
         ts: chunk.ts,
         text: chunk.text,
       }))
-      for (let at = 0; at < rows.length; at += LINES_AT_ONCE) {
+      for (let start = 0; start < rows.length; start += LINES_AT_ONCE) {
         await tx
           .insertInto('run_logs')
-          .values(rows.slice(at, at + LINES_AT_ONCE))
+          .values(rows.slice(start, start + LINES_AT_ONCE))
           .execute()
       }
-      return last
+      return lastNumber
     })
     return answer(c, { lastSeq }, 201)
   })
@@ -68,19 +68,23 @@ export function runLogRoutes(app: App, house: House): void {
   app.get('/runs/:id/logs', async c => {
     const run = await runFor(db, c.get('caller'), c.req.param('id'))
     const limit = queryNumber(c, 'limit', { min: 1, max: 10_000, default: 100 })
-    // For those who only follow the end of a log, which may be very long.
+    // `tail` asks for the last lines only: a log may be very long.
     const tail = queryNumber(c, 'tail', { min: 1, max: limit, default: run.log_lines })
     const { stream, toolInvocationId } = c.req.query()
-    const asked = db
+    const matchingLines = db
       .selectFrom('run_logs')
       .where('run_id', '=', run.id)
       .where('seq', '>', queryCursor(c) ?? run.log_lines - tail)
       .$if(!!stream, rows => rows.where('stream', '=', stream as RunLogLine['stream']))
       .$if(!!toolInvocationId, rows => rows.where('tool_invocation_id', '=', toolInvocationId ?? ''))
       .orderBy('seq')
-    const sizes = await asked.select(sql<number>`octet_length(text)`.as('bytes')).limit(limit).execute()
+
+    const sizes = await matchingLines
+      .select(sql<number>`octet_length(text)`.as('bytes'))
+      .limit(limit)
+      .execute()
     const count = linesInPage(sizes) ?? limit
-    const lines: RunLogLine[] = await asked
+    const lines: RunLogLine[] = await matchingLines
       .select(['seq', 'stream', 'text', 'ts', 'tool_invocation_id as toolInvocationId'])
       .limit(count + 1)
       .execute()
@@ -88,12 +92,12 @@ export function runLogRoutes(app: App, house: House): void {
   })
 }
 
-/** How many of the lines go into a page, one at least. Undefined: all. */
+/** How many of the lines fit into a page by their size, one at least. Undefined: all of them. */
 function linesInPage(lines: { bytes: number }[]): number | undefined {
   let bytes = 0
-  for (const [at, line] of lines.entries()) {
+  for (const [index, line] of lines.entries()) {
     bytes += line.bytes
-    if (bytes > PAGE_BYTES) return Math.max(1, at)
+    if (bytes > PAGE_BYTES) return Math.max(1, index)
   }
   return undefined
 }

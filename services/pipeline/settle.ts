@@ -16,16 +16,16 @@ import { type Outcome, type ProjectState, type RunState, stageOf, type Todo } fr
 import { withQueuedRun } from './rules/starting'
 import { saveProject } from './store'
 
-/** `before` is the project as it was loaded. */
+/** Does what an outcome asks for, and stores its project. `before` is the project as it was loaded. */
 export async function settle(
   tx: Tx,
   house: House,
   before: ProjectState,
   { project, todo }: Outcome,
 ): Promise<ProjectState> {
-  let next = project
-  for (const one of todo) next = await carryOut(tx, house, next, one)
-  return saveProject(tx, house, before, next)
+  let current = project
+  for (const task of todo) current = await carryOut(tx, house, current, task)
+  return saveProject(tx, house, before, current)
 }
 
 async function carryOut(tx: Tx, house: House, project: ProjectState, todo: Todo): Promise<ProjectState> {
@@ -72,31 +72,32 @@ async function carryOut(tx: Tx, house: House, project: ProjectState, todo: Todo)
   }
 }
 
-/** Nobody has stopped them. */
+/** The error of runs that ended because their stage started over. Without it, they would look as if somebody had stopped them. */
 const REPLACED_ERROR = JSON.stringify({
   code: 'replaced',
   message: 'The pipeline went on without this run.',
 } satisfies RunError)
 
+/** Cancels the runs of some stages that have one of the statuses. */
 async function cancelRuns(
   tx: Tx,
   projectId: string,
   stages: number[],
-  at: string,
-  open: RunState['status'][] = ['queued', 'running', 'needs_review'],
+  finishedAt: string,
+  statuses: RunState['status'][] = ['queued', 'running', 'needs_review'],
 ): Promise<void> {
   await tx
     .updateTable('runs')
     .set(run => ({
       status: 'canceled',
-      finished_at: at,
+      finished_at: finishedAt,
       pause_mode: null,
       error: REPLACED_ERROR,
       ...takenFromDriver(run),
     }))
     .where('project_id', '=', projectId)
     .where('stage_number', 'in', stages)
-    .where('status', 'in', open)
+    .where('status', 'in', statuses)
     .execute()
 }
 
@@ -104,14 +105,17 @@ interface RunStart {
   trigger: Run['trigger']
   triggeredBy?: string | undefined
   teammateId?: string | null | undefined
-  /** The computer that works on it from the start. */
+  /** The computer that works on the run from its start. */
   device?: string | null | undefined
   params?: Record<string, unknown> | undefined
   attempt?: number | undefined
   returnFrom?: ReturnOrigin | undefined
 }
 
-/** The project still has to be saved. An earlier run that is under way ends: its driver has started a second one. */
+/**
+ * Adds a run to a stage. The project that it answers still has to be saved. An earlier run of the stage that is under way is canceled:
+ * whoever works on it has started a second one.
+ */
 export async function queueRun(
   tx: Tx,
   house: House,
@@ -123,9 +127,10 @@ export async function queueRun(
   if (!stage) throw new Error(`Project ${project.id} has no stage ${number}.`)
   const now = house.now().toISOString()
   await cancelRuns(tx, project.id, [number], now, ['queued', 'running'])
-  const { newest } = await tx
+
+  const { lastNumber } = await tx
     .selectFrom('runs')
-    .select(row => row.fn.max('number').as('newest'))
+    .select(row => row.fn.max('number').as('lastNumber'))
     .where('project_id', '=', project.id)
     .where('stage_number', '=', number)
     .executeTakeFirstOrThrow()
@@ -135,7 +140,7 @@ export async function queueRun(
     workspace_id: project.workspace_id,
     project_id: project.id,
     stage_number: number,
-    number: (newest ?? 0) + 1,
+    number: (lastNumber ?? 0) + 1,
     iteration: project.iteration,
     status: 'queued',
     trigger: start.trigger,
@@ -160,7 +165,8 @@ export async function queueRun(
     ...NOBODY_DRIVES,
     ...(start.device && start.triggeredBy && drivenBy(0, start.device, start.triggeredBy)),
   })
-  const run = readRun(await tx.insertInto('runs').values(row).returningAll().executeTakeFirstOrThrow())
+  const insertedRow = await tx.insertInto('runs').values(row).returningAll().executeTakeFirstOrThrow()
+  const run = readRun(insertedRow)
   if (run.drive_device) await noteSignOfLife(tx, run.id)
   return { project: withQueuedRun(project, stage, run), run }
 }

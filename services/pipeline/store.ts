@@ -34,9 +34,9 @@ export async function projectFor(
   return readProject(row, stages)
 }
 
-/** The stage that a path names. */
+/** The stage whose number stands in the path of the request. */
 export function stageInPath(project: ProjectState, number: string): StageState {
-  const stage = project.stages.find(one => String(one.number) === number)
+  const stage = project.stages.find(candidate => String(candidate.number) === number)
   if (!stage) throw notFound('stage')
   return stage
 }
@@ -55,11 +55,11 @@ export async function runFor(db: Db, caller: Caller, id: string): Promise<RunSta
   return readRun(row)
 }
 
-/** For how long nothing was heard of whoever works on a run. */
+/** A column of runs: for how many ms nothing was heard of the computer that works on the run. */
 export const quietMs = (db: Db) =>
   sql<number | null>`(select ${databaseTime(db)} - at from drive_signs where run_id = runs.id)`.as('quiet_ms')
 
-/** A transaction that has the project to itself. */
+/** Runs `work` in a transaction that has the project to itself: all other changes of the project wait. */
 export function inProject<T>(
   house: House,
   caller: Pick<Caller, 'workspaceId' | 'drive'>,
@@ -73,7 +73,10 @@ export function inProject<T>(
   })
 }
 
-/** A transaction for what work on a run may change without the rest of its project. */
+/**
+ * Runs `work` in a transaction that doesn't lock the project. For what the computer that works on a run reports all the time, and what
+ * doesn't change the project's stages.
+ */
 export function asDriver<T>(house: House, caller: Caller, work: (tx: Tx) => Promise<T>): Promise<T> {
   return house.db.transaction().execute(async tx => {
     await mustStillDrive(tx, caller)
@@ -81,7 +84,10 @@ export function asDriver<T>(house: House, caller: Caller, work: (tx: Tx) => Prom
   })
 }
 
-/** In a transaction it holds the run, so that nobody takes it over before all is written. */
+/**
+ * Refuses a request that was sent as work on a run, when another computer has taken that run over. In a transaction it locks the run,
+ * so that nobody takes it over before all is written.
+ */
 export async function mustStillDrive(db: Db, { drive }: Pick<Caller, 'drive'>): Promise<void> {
   if (!drive) return
   const run = await db
@@ -95,13 +101,16 @@ export async function mustStillDrive(db: Db, { drive }: Pick<Caller, 'drive'>): 
   }
 }
 
-/** Clients notice changes by times that differ, so a new one always comes after the old. */
+/** The time now, but always later than `earlier`: clients notice a change by a time that differs. */
 export function momentAfter(house: House, earlier: string | null): string {
   const now = house.now().getTime()
   return new Date(earlier ? Math.max(now, Date.parse(earlier) + 1) : now).toISOString()
 }
 
-/** Stores what changed, with the project's line in the list. `before` is the record as it was loaded. */
+/**
+ * Stores what has changed from `before`, the project as it was loaded, to `after`. The project's entry for the list of projects is
+ * made anew, even when both are the same.
+ */
 export async function saveProject(
   tx: Tx,
   house: House,
@@ -122,12 +131,13 @@ export async function saveProject(
     await tx
       .insertInto('stages')
       .values(row)
-      .onConflict(known => known.columns(['project_id', 'number']).doUpdateSet(row))
+      .onConflict(conflict => conflict.columns(['project_id', 'number']).doUpdateSet(row))
       .execute()
   }
+
   const seen = await projectSeen(tx, project)
   const run = await runInFocus(tx, seen)
-  // Writing the id would make the database go through everything that belongs to the project.
+  // The id isn't written, though it stays the same: the database would look through everything that refers to the project.
   const { id, ...row } = projectRow(project)
   await tx
     .updateTable('projects')
@@ -137,6 +147,7 @@ export async function saveProject(
   return project
 }
 
+/** The newest run of the stage that the list of projects tells about. */
 async function runInFocus(tx: Tx, project: ProjectSeen): Promise<RunState | null> {
   const id = stageInFocus(project).last_run_id
   if (!id) return null

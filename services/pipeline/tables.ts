@@ -1,6 +1,6 @@
-// Projects with their stages, runs, artifacts, build phases, iterations and backlog; the templates that they are made
-// from; and what was audited. Columns named like a field of the records in main/session/records.ts hold that field;
-// those with lists and records in them hold JSON.
+// The tables of projects: their stages, runs, artifacts, build phases, iterations and backlog, the templates that they are made from,
+// and what was audited. Most columns are explained by the field of the same name in main/session/records.ts. Columns for lists and
+// records hold them as JSON.
 
 import type { Generated } from 'kysely'
 import type {
@@ -96,7 +96,7 @@ export interface PipelineTables {
     id: string
     /** In the order of creation. */
     serial: Generated<number>
-    /** Whose list of runs it stands in; none once its project is deleted. */
+    /** The workspace whose list of runs shows it. Null once its project is deleted. */
     workspace_id: string | null
     project_id: string
     stage_number: number
@@ -119,12 +119,12 @@ export interface PipelineTables {
     hold_reasons: string
     /** How many lines its log has: the last one's `seq`. */
     log_lines: number
-    /** Counts who took it over, and who canceled it: whoever works on it by an older number has lost it. */
+    /** Grows when somebody takes the run over or cancels it. A computer that works on it by an older number has lost it. */
     drive: Generated<number>
     /** The computer and the member that work on it, if any do. */
     drive_device: string | null
     drive_member: string | null
-    /** What a person has to do before it goes on: nobody works on it meanwhile. */
+    /** What a person has to do before the run goes on. Nobody works on it meanwhile. */
     waits_for: string | null
   }
   /** When the computer that works on a run was last heard of, in ms by the database's own clock. */
@@ -137,7 +137,7 @@ export interface PipelineTables {
     ts: string
     text: string
   }
-  /** What files hold, whoever they belong to: see storage/contents.ts. */
+  /** The contents of files, whatever they belong to: see storage/contents.ts. */
   contents: {
     id: string
     workspace_id: string
@@ -211,10 +211,10 @@ export interface PipelineTables {
     features: string
     shipped_at: string | null
     target_date: string | null
-    /** The member. Null on old ones, like the time. */
+    /** The member who has started it. Null on old iterations, like the time. */
     started_by: string | null
     started_at: string | null
-    /** Where it ended; the running one is where the project is. */
+    /** How far it had come at its end. Null on the running one, whose progress is the project's. */
     current_stage: number | null
     stages_done: number | null
     stages_total: number | null

@@ -33,7 +33,7 @@ export function overviewRoutes(app: App, house: House): void {
     const { workspaceId, memberId } = c.get('caller')
     // Within one computer there is nobody to share with, and nothing to gain.
     const zipped = !house.embedded && acceptsZipped(c) && (await (await shared(workspaceId))(memberId))
-    if (zipped) return answerPrepared(c, zipped, true)
+    if (zipped) return answerPrepared(c, zipped, { isZipped: true })
     const { members, ...more } = await overview(workspaceId)
     return answer(c, { ...more, members: markedFor(memberId, members) })
   })
