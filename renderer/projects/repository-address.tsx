@@ -11,9 +11,9 @@ import styles from './repository-address.module.css'
 
 interface RepositoryAddressProps extends Pick<ButtonProps, 'size' | 'variant'> {
   projectId: string
-  /** What the button says that opens it. */
+  /** The label of the button that opens the dialog. */
   children?: string
-  /** What the dialog does beyond saving. */
+  /** Whether `onMoved` tries again what had failed at the old address. The dialog's button says so. */
   thenRetry?: boolean
   onMoved: (project: Project) => void
 }
@@ -39,7 +39,7 @@ export function RepositoryAddress({
       {open && (
         <AddressDialog
           projectId={projectId}
-          save={thenRetry ? 'Save and try again' : 'Save address'}
+          saveLabel={thenRetry ? 'Save and try again' : 'Save address'}
           onMoved={onMoved}
           onClose={() => setOpen(false)}
         />
@@ -50,19 +50,20 @@ export function RepositoryAddress({
 
 interface AddressDialogProps {
   projectId: string
-  save: string
+  saveLabel: string
   onMoved: (project: Project) => void
   onClose: () => void
 }
 
-function AddressDialog({ projectId, save, onMoved, onClose }: AddressDialogProps) {
+function AddressDialog({ projectId, saveLabel, onMoved, onClose }: AddressDialogProps) {
   const { online } = useConnectivity()
   const project = useProject(projectId)
   const { repositoryUrl, repository } = project.data?.facts ?? {}
-  const [typed, setTyped] = useState<string | null>(null)
-  const address = typed ?? repositoryUrl ?? repository ?? ''
-  const { busy, error, run } = useAction<'save'>()
+  // Null until the user types: the project may still be loading.
+  const [typedAddress, setTypedAddress] = useState<string | null>(null)
+  const address = typedAddress ?? repositoryUrl ?? repository ?? ''
   const isAddress = isRepository(address)
+  const { busy, error, run } = useAction<'save'>()
 
   async function submit() {
     if (!isAddress || !online) return
@@ -75,6 +76,7 @@ function AddressDialog({ projectId, save, onMoved, onClose }: AddressDialogProps
     onClose()
     onMoved(moved.data)
   }
+
   return (
     <Dialog
       title="Repository address"
@@ -85,7 +87,7 @@ function AddressDialog({ projectId, save, onMoved, onClose }: AddressDialogProps
       onSubmit={submit}
       footer={
         <FormButtons busy={busy !== null} onCancel={onClose} disabled={!isAddress || !online}>
-          {save}
+          {saveLabel}
         </FormButtons>
       }
     >
@@ -104,7 +106,7 @@ function AddressDialog({ projectId, save, onMoved, onClose }: AddressDialogProps
             spellCheck={false}
             disabled={busy !== null}
             value={address}
-            onChange={event => setTyped(event.target.value)}
+            onChange={event => setTypedAddress(event.target.value)}
           />
         </Field>
         <p className={styles.hint}>

@@ -13,17 +13,26 @@ import { useToolStatuses } from './pipeline/stages/tool-statuses'
 type Template = Pick<PipelineTemplate, 'stages'>
 
 interface Need extends Lack {
+  /** Numbers of the stages that wait for it. */
   stages: number[]
 }
 
-/** Each thing that is missing, with the stages that wait for it. Without a template, projects get the built-in pipeline. */
-export function needsOf(template: Template | null, here: ToolStatuses): Need[] {
+/**
+ * Each tool that is missing here, with the stages that wait for it. Without a template, projects get the built-in pipeline.
+ * As long as nobody knows which tools there are, nothing is missing.
+ */
+export function needsOf(template: Template | null, toolStatuses: ToolStatuses): Need[] {
+  if (!toolStatuses) return []
+
   const needs = new Map<string, Need>()
   const stages = template?.stages ?? standardPipeline()
-  for (const [at, stage] of here ? stages.entries() : []) {
-    for (const lack of whoCan({ ...stage, number: at + 1, mode: modeOf(stage) }, here!).lacks) {
-      const known = needs.get(lack.toolId) ?? { ...lack, stages: [] }
-      needs.set(lack.toolId, { ...known, stages: [...known.stages, at + 1] })
+  for (const [index, stage] of stages.entries()) {
+    const number = index + 1
+    const { lacks } = whoCan({ ...stage, number, mode: modeOf(stage) }, toolStatuses)
+    for (const lack of lacks) {
+      const need = needs.get(lack.toolId) ?? { ...lack, stages: [] }
+      need.stages.push(number)
+      needs.set(lack.toolId, need)
     }
   }
   return [...needs.values()]
@@ -33,34 +42,36 @@ export const useStageNeeds = (template: Template | null): Need[] => needsOf(temp
 
 /** "Claude Code for stages 01 and 02, and VASK for stage 01" */
 function needsProse(needs: readonly Need[]): string {
-  const named = needs.map(({ toolId, stages }) => `${toolName(toolId)} for ${stagesProse(stages)}`)
-  const last = named.pop()
-  return named.length ? `${named.join(', ')}, and ${last}` : `${last}`
+  const phrases = needs.map(({ toolId, stages }) => `${toolName(toolId)} for ${stagesProse(stages)}`)
+  const last = phrases.pop()
+  return phrases.length ? `${phrases.join(', ')}, and ${last}` : `${last}`
 }
 
 export function StageNeeds({ needs, onLeave }: { needs: readonly Need[]; onLeave: () => void }) {
   const navigate = useNavigate()
-  // The stage installs that itself.
-  const first = needs.find(({ toolId }) => toolId !== 'vask')
-  if (!first) return null
-  const isHeld = first.stages.includes(1)
+  // VASK is left out: the stage that needs it installs it.
+  const firstNeed = needs.find(({ toolId }) => toolId !== 'vask')
+  if (!firstNeed) return null
+
+  const isFirstStageHeld = firstNeed.stages.includes(1)
+  const isOverLimit = firstNeed.why === 'over_limit'
   return (
     <InlineAlert
-      tone={isHeld ? 'warning' : 'info'}
-      title={isHeld ? 'Stage 01 can’t begin here yet' : 'Some stages need more than there is here'}
+      tone={isFirstStageHeld ? 'warning' : 'info'}
+      title={isFirstStageHeld ? 'Stage 01 can’t begin here yet' : 'Some stages need more than there is here'}
       actions={
         <Button
           variant="link"
           onClick={() => {
             onLeave()
-            void navigate(integrationPath(first.toolId))
+            void navigate(integrationPath(firstNeed.toolId))
           }}
         >
-          {first.why === 'over_limit' ? 'Open Integrations' : `Set up ${toolName(first.toolId)}`}
+          {isOverLimit ? 'Open Integrations' : `Set up ${toolName(firstNeed.toolId)}`}
         </Button>
       }
     >
-      {first.why === 'over_limit' ? lackText(first) : `Still missing: ${needsProse(needs)}.`}
+      {isOverLimit ? lackText(firstNeed) : `Still missing: ${needsProse(needs)}.`}
     </InlineAlert>
   )
 }

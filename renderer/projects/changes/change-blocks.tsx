@@ -32,8 +32,9 @@ const EFFECT_PILL: Record<PlannedChange['effect'], PillLook> = {
   removed: { label: 'Removed', tone: 'danger', icon: Minus },
   blocked: { label: 'Blocked', tone: 'danger', icon: Ban },
 }
-/** A stage that is at work blocks a change only until it is through. */
+/** In place of "Blocked": a stage that is at work blocks the change only until it has finished. */
 const AT_WORK: PillLook = { label: 'Running', tone: 'accent', icon: LoaderCircle }
+/** These kinds of change have a pill of their own, whatever becomes of the stage's work. */
 const CHANGE_PILL: Partial<Record<PlannedChange['change'], PillLook>> = {
   added: { label: 'New stage', tone: 'accent', icon: Plus },
   loop: { label: 'Applies', tone: 'accent', icon: Repeat },
@@ -69,24 +70,27 @@ export function ChangeRow({ change }: { change: PlannedChange }) {
   )
 }
 
-type Standing = readonly Pick<Stage, 'number' | 'status'>[]
+/** The project's stages as they are before the change. */
+type CurrentStages = readonly Pick<Stage, 'number' | 'status'>[]
 
-function pillOf({ change, effect, previousNumber }: PlannedChange, stages: Standing): PillLook {
+function pillOf({ change, effect, previousNumber }: PlannedChange, stages: CurrentStages): PillLook {
   const status = stages.find(({ number }) => number === previousNumber)?.status
-  const atWork = effect === 'blocked' && (status === 'running' || status === 'queued')
-  return CHANGE_PILL[change] ?? (atWork ? AT_WORK : EFFECT_PILL[effect])
+  const isAtWork = status === 'running' || status === 'queued'
+  const effectPill = effect === 'blocked' && isAtWork ? AT_WORK : EFFECT_PILL[effect]
+  return CHANGE_PILL[change] ?? effectPill
 }
 
-function ChangeBlock({ change, stages }: { change: PlannedChange; stages: Standing }) {
+function ChangeBlock({ change, stages }: { change: PlannedChange; stages: CurrentStages }) {
   const { previousNumber, stageNumber } = change
-  const renumbered = change.change === 'updated' && previousNumber !== null && previousNumber !== stageNumber
-  const lines = linesOf(change)
+  const isRenumbered =
+    change.change === 'updated' && previousNumber !== null && previousNumber !== stageNumber
+  const lines = detailLinesOf(change)
   return (
     <li className={styles.block}>
       <ChangeNumber change={change} />
       <span className={styles.named}>
         <span className={nameClass(change)}>{change.name}</span>
-        {renumbered && <span className={styles.was}> (was {pad2(previousNumber)})</span>}
+        {isRenumbered && <span className={styles.was}> (was {pad2(previousNumber)})</span>}
       </span>
       <StatusPill {...pillOf(change, stages)} />
       {lines.length > 0 && (
@@ -104,18 +108,18 @@ function ChangeBlock({ change, stages }: { change: PlannedChange; stages: Standi
   )
 }
 
-function linesOf({ change, previousNumber, stageNumber, details }: PlannedChange) {
+function detailLinesOf({ change, previousNumber, stageNumber, details }: PlannedChange) {
   if (change === 'moved') {
     return [{ label: 'Position', text: `${pad2(previousNumber ?? 0)} → ${pad2(stageNumber ?? 0)}` }]
   }
   if (change === 'updated') return details.map(detailLine)
   if (change !== 'loop') return []
+  // All of them are about the loop, so only the first line says so.
   return details.map((detail, index) => ({ ...detailLine(detail), label: index ? '' : 'Loop' }))
 }
 
 interface StageChangesProps extends Pick<ChangePlan, 'changes'> {
-  /** As they are now. */
-  stages: Standing
+  stages: CurrentStages
 }
 
 export const StageChanges = ({ changes, stages }: StageChangesProps) => (
@@ -127,7 +131,7 @@ export const StageChanges = ({ changes, stages }: StageChangesProps) => (
   </ol>
 )
 
-/** Why a plan can't be carried out now; nothing when it can. */
+/** Tells why a plan can't be carried out now. Draws nothing when it can. */
 export const BlockedAlert = ({ title, blocked }: { title: ReactNode } & Pick<ChangePlan, 'blocked'>) =>
   blocked.length > 0 && (
     <InlineAlert tone="danger" title={title}>

@@ -38,6 +38,6 @@ export const NoticeCard = ({
   </Card>
 )
 
-/** What follows from the decision; or what stands in its way, when there is a reason. */
+/** Below the card's text: what follows from the decision, or the reason why it can't be taken now. */
 export const NoticeHint = ({ blocked, note }: { blocked?: string; note?: string }) =>
   (blocked || note) && <p className={blocked ? styles.blocked : styles.hint}>{blocked || note}</p>

@@ -2,7 +2,7 @@
 import type { Project, TemplatePlan } from '../../../main/session/records'
 import { useAction } from '../../ui/data'
 
-/** The plan that was looked at is out of date. */
+/** Codes of errors which say that the plan on the screen is out of date. */
 export const STALE_PLAN_CODES: ReadonlySet<string> = new Set([
   'template_changed',
   'template_sync_blocked',
@@ -10,13 +10,14 @@ export const STALE_PLAN_CODES: ReadonlySet<string> = new Set([
   'conflict',
 ])
 
-/** `onDone` loads the plan and the project anew. */
+/** `onDone` has to load the plan and the project again. It is also called when the plan was out of date. */
 export function useTemplateResync(
   project: Pick<Project, 'id'>,
   sync: Pick<TemplatePlan, 'toVersion'>,
   onDone: () => void,
 ) {
   const { busy, error, run } = useAction<'resync'>()
+
   const resync = async () => {
     const result = await run(
       'resync',
@@ -26,5 +27,6 @@ export function useTemplateResync(
     if (result.ok || STALE_PLAN_CODES.has(result.error.code)) onDone()
     return result.ok
   }
+
   return { busy: busy !== null, error, resync }
 }

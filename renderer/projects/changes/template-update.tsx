@@ -18,12 +18,13 @@ import {
   visibleChanges,
 } from './words'
 
+/** With more changes than this, the card counts the others in its last line. */
 const CARD_ROWS = 4
 
 interface TemplateUpdateCardProps {
   project: Project
   sync: TemplatePlan
-  /** The plan or the project is out of date. */
+  /** Has to load the plan and the project again, since one of them is out of date. */
   onChanged: () => void
 }
 
@@ -31,8 +32,8 @@ export function TemplateUpdateCard({ project, sync, onChanged }: TemplateUpdateC
   const [open, setOpen] = useState(false)
   const { busy, error, resync } = useTemplateResync(project, sync, onChanged)
   const changes = visibleChanges(sync)
-  const more = changes.length - CARD_ROWS
-  const blocked = sync.blocked[0]?.reason
+  const hiddenCount = changes.length - CARD_ROWS
+  const blockedReason = sync.blocked[0]?.reason
   return (
     <NoticeCard
       tone="warning"
@@ -52,9 +53,9 @@ export function TemplateUpdateCard({ project, sync, onChanged }: TemplateUpdateC
               size="sm"
               icon={RefreshCw}
               loading={busy}
-              disabled={Boolean(blocked)}
-              title={blocked}
-              // What starts over is confirmed beside the changes.
+              disabled={Boolean(blockedReason)}
+              title={blockedReason}
+              // When stages would start over, the dialog asks for that beside the changes.
               onClick={() => (sync.restarts.length ? setOpen(true) : void resync())}
             >
               Resync pipeline
@@ -74,10 +75,10 @@ export function TemplateUpdateCard({ project, sync, onChanged }: TemplateUpdateC
               change={change}
             />
           ))}
-          {more > 0 && <li className={styles.more}>+{counted(more, 'more change')}</li>}
+          {hiddenCount > 0 && <li className={styles.more}>+{counted(hiddenCount, 'more change')}</li>}
         </ul>
       )}
-      <NoticeHint blocked={blocked} note={effectNote(sync, project.stages)} />
+      <NoticeHint blocked={blockedReason} note={effectNote(sync, project.stages)} />
       {error && !open && <InlineAlert tone="danger">{error}</InlineAlert>}
       {open && (
         <TemplateChangesDialog

@@ -1,4 +1,4 @@
-/** What follows when a project has come into the workspace, is opened, or has left. */
+/** What follows when a project was created, imported or deleted: lists are loaded again, and a new project is opened. */
 import { useNavigate } from 'react-router'
 import type { Project, ProjectCard } from '../../../main/session/records'
 import { useProjects } from '../../ui/data'
@@ -12,20 +12,22 @@ export function useArrivals() {
   const { selected, select, clear } = useSelectedProject()
   const navigate = useNavigate()
 
-  /** On its first stage, which begins at once; or on its pipeline. */
-  function enter(project: Project, start: boolean) {
+  /** Opens the new project: on its first stage, which begins its work at once, or on its pipeline. */
+  function enter(project: Project, { startWork }: { startWork: boolean }) {
     void refresh()
     announceProjectCreated(project)
     select({ id: project.id, name: project.name, repo: project.facts.repository ?? '' })
     reload()
-    if (start) void navigate(firstStagePath(project), { state: AUTO_START })
+
+    if (startWork) void navigate(firstStagePath(project), { state: AUTO_START })
     else void navigate('/pipeline')
   }
 
   return {
-    created: (project: Project) => enter(project, true),
-    imported: (project: Project, startFrom: 'stage01' | 'analyze') => enter(project, startFrom === 'stage01'),
-    deleted({ id }: ProjectCard) {
+    onCreated: (project: Project) => enter(project, { startWork: true }),
+    onImported: (project: Project, startFrom: 'stage01' | 'analyze') =>
+      enter(project, { startWork: startFrom === 'stage01' }),
+    onDeleted({ id }: ProjectCard) {
       if (id === selected?.id) clear()
       void refresh()
       reload()

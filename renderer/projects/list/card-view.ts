@@ -6,10 +6,13 @@ import { formatDate, relativeTime } from '../../ui/format/time'
 import type { ButtonProps } from '../../ui/kit'
 
 export interface CardView {
+  /** "04 · Screen flow" */
   stageLabel: string
   status: StageStatus
+  /** What happened last, and when: "Run #12 in progress · 4 min ago" */
   line: string
   lineTone: 'normal' | 'danger'
+  /** Smaller, below the line. */
   detail: string
   action: { label: string; variant: ButtonProps['variant']; to: string }
 }
@@ -19,7 +22,7 @@ interface ToolCount {
   total: number
 }
 
-/** Users who may not approve read that somebody else has to. */
+/** Users who may not approve read that somebody else has to. `tools` is null until the integrations are loaded. */
 export function cardView(
   card: ProjectCard,
   tools: ToolCount | null,
@@ -27,15 +30,18 @@ export function cardView(
   now = Date.now(),
 ): CardView {
   const { activity, stageStatuses } = card
-  const total = card.stageCount || stageStatuses.length
+  const stageCount = card.stageCount || stageStatuses.length
+
   const number = activity?.stageNumber ?? card.action?.stageNumber ?? card.currentStage
   const currentName = number === card.currentStage ? card.currentStageName : null
   const name = activity?.stageName ?? currentName ?? `Stage ${number}`
-  const when = relativeTime(activity?.at ?? card.lastActivity, now)
   const stageLabel = `${pad2(number)} · ${name}`
   const kind = activity?.stageNumber === number ? activity.stageKind : null
-  const stage = stagePath({ number, kind })
-  const open = { label: 'Open', variant: 'ghost', to: '/pipeline' } as const
+
+  const activeAt = activity?.at ?? card.lastActivity
+  const when = relativeTime(activeAt, now)
+  const stageAddress = stagePath({ number, kind })
+  const openPipeline = { label: 'Open', variant: 'ghost', to: '/pipeline' } as const
 
   switch (card.state) {
     case 'in_production':
@@ -45,71 +51,70 @@ export function cardView(
           status: 'done',
           line: `Done · ${when}`,
           lineTone: 'normal',
-          detail: counted(total, 'stage'),
-          action: open,
+          detail: counted(stageCount, 'stage'),
+          action: openPipeline,
         }
       }
       return {
-        stageLabel: `${pad2(total)} · In production`,
+        stageLabel: `${pad2(stageCount)} · In production`,
         status: 'done',
-        line: `Deployed${activity?.version ? ` ${activity.version}` : ''} · ${formatDate(activity?.at ?? card.lastActivity)}`,
+        line: `${activity?.version ? `Deployed ${activity.version}` : 'Deployed'} · ${formatDate(activeAt)}`,
         lineTone: 'normal',
         detail: activity?.url ? hostOf(activity.url) : 'Production URL not recorded',
-        action: open,
+        action: openPipeline,
       }
     case 'failed':
       return {
         stageLabel,
         status: 'failed',
-        line: `${failure(activity)} · ${when}`,
+        line: `${failureWords(activity)} · ${when}`,
         lineTone: 'danger',
         detail: 'Needs attention',
-        action: { label: `Open stage ${pad2(number)}`, variant: 'secondary', to: stage },
+        action: { label: `Open stage ${pad2(number)}`, variant: 'secondary', to: stageAddress },
       }
     case 'waiting_approval':
       return {
         stageLabel,
         status: 'needs_review',
-        line: `${waitsWords(activity, canApprove)} · ${when}`,
+        line: `${waitingWords(activity, canApprove)} · ${when}`,
         lineTone: 'normal',
         detail: activity?.openComments ? counted(activity.openComments, 'open comment') : 'No open comments',
         action:
           activity?.waitsFor && !canApprove
-            ? open
-            : { label: wayOn(activity, number), variant: 'primary', to: stage },
+            ? openPipeline
+            : { label: nextStepLabel(activity, number), variant: 'primary', to: stageAddress },
       }
     default:
       return {
         stageLabel,
         status: stageStatuses[number - 1] ?? 'not_started',
-        line: `${progress(activity)} · ${when}`,
+        line: `${progressWords(activity)} · ${when}`,
         lineTone: 'normal',
-        detail: tools ? `${tools.connected}/${tools.total} tools healthy` : counted(total, 'stage'),
-        action: open,
+        detail: tools ? `${tools.connected}/${tools.total} tools healthy` : counted(stageCount, 'stage'),
+        action: openPipeline,
       }
   }
 }
 
-function waitsWords(activity: ProjectActivity | null, canApprove: boolean): string {
+function waitingWords(activity: ProjectActivity | null, canApprove: boolean): string {
   const { artifactName, waitsFor } = activity ?? {}
   if (!waitsFor) {
     return `${artifactName || 'The output'} waiting for ${canApprove ? 'your' : 'a builder’s'} approval`
   }
-  return canApprove
-    ? `Waits for ${waitsFor.charAt(0).toLowerCase()}${waitsFor.slice(1)}`
-    : 'Waits for a builder'
+  if (!canApprove) return 'Waits for a builder'
+  return `Waits for ${waitsFor.charAt(0).toLowerCase()}${waitsFor.slice(1)}`
 }
 
-/** Answers are no review. */
-const wayOn = (activity: ProjectActivity | null, number: number) =>
-  activity?.waitsFor
-    ? `Open stage ${pad2(number)}`
-    : `Review ${activity?.artifactName || `stage ${pad2(number)}`}`
+/** A stage that waits for something else than a review, such as answers to its questions, is only opened. */
+function nextStepLabel(activity: ProjectActivity | null, number: number): string {
+  if (activity?.waitsFor) return `Open stage ${pad2(number)}`
+  return `Review ${activity?.artifactName || `stage ${pad2(number)}`}`
+}
 
-const failure = (activity: ProjectActivity | null) =>
+const failureWords = (activity: ProjectActivity | null) =>
   activity?.reason || (activity?.runNumber ? `Run #${activity.runNumber} failed` : 'The stage failed')
 
-function progress(activity: ProjectActivity | null): string {
+function progressWords(activity: ProjectActivity | null): string {
   const run = activity?.runNumber && `Run #${activity.runNumber}`
   switch (run && activity.runStatus) {
     case 'running':
@@ -124,7 +129,7 @@ function progress(activity: ProjectActivity | null): string {
   }
 }
 
-/** With its port, if it has one; a text that is no address stays as it is. */
+/** "example.com:8080" for "https://example.com:8080/start". A text that is no address stays as it is. */
 export const hostOf = (address: string) => (URL.canParse(address) && new URL(address).host) || address
 
 export function matchProjects(cards: ProjectCard[], search: string): ProjectCard[] {

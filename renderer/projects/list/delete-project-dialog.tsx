@@ -14,7 +14,8 @@ interface DeleteProjectDialogProps {
 
 export function DeleteProjectDialog({ project, onClose, onDeleted }: DeleteProjectDialogProps) {
   const { busy, error, run } = useAction<'delete'>()
-  const deleting = busy !== null
+  const isDeleting = busy !== null
+
   async function confirm() {
     const result = await run(
       'delete',
@@ -23,13 +24,14 @@ export function DeleteProjectDialog({ project, onClose, onDeleted }: DeleteProje
     )
     if (result.ok) onDeleted()
   }
+
   return (
     <ConfirmDialog
       icon={Trash2}
       title={`Delete ${project.name}?`}
       subtitle={<span className={styles.mono}>{project.repository}</span>}
-      confirm={deleting ? 'Deleting…' : 'Delete project'}
-      busy={deleting}
+      confirm={isDeleting ? 'Deleting…' : 'Delete project'}
+      busy={isDeleting}
       error={error}
       onClose={onClose}
       onConfirm={confirm}

@@ -11,12 +11,12 @@ import { ProjectListCard, type ProjectListCardProps } from './project-row'
 import styles from './projects-screen.module.css'
 
 const MINUTE = 60_000
-/** More than the tallest window shows. */
+/** These rows are drawn first. They are more than the tallest window shows. */
 const FIRST_ROWS = 30
 
 type ProjectListProps = { projects: ProjectCard[] } & Pick<ProjectListCardProps, 'onAction' | 'onMenu'>
 
-export function ProjectList({ projects, ...row }: ProjectListProps) {
+export function ProjectList({ projects, ...rowHandlers }: ProjectListProps) {
   const [search, setSearch] = useState('')
   // The rows in sight come first. Neither typing nor a fresh answer waits for all the others.
   const cards = useDeferredValue(projects, projects.slice(0, FIRST_ROWS))
@@ -35,7 +35,7 @@ export function ProjectList({ projects, ...row }: ProjectListProps) {
       {matches.length > 0 ? (
         <ul aria-label="Projects" className={styles.list}>
           {matches.map(card => (
-            <ProjectListCard key={card.id} card={card} view={viewOf(card)} {...row} />
+            <ProjectListCard key={card.id} card={card} view={viewOf(card)} {...rowHandlers} />
           ))}
         </ul>
       ) : (
@@ -51,15 +51,20 @@ export function ProjectList({ projects, ...row }: ProjectListProps) {
   )
 }
 
-/** The same view for the same card, until a minute has passed or the tools have changed. */
+/**
+ * Answers a function that gives each card its view. A card keeps the same one until a minute has passed or the tools have
+ * changed, so that its row isn't drawn again for nothing.
+ */
 function useCardViews() {
   const { data, reload } = useApi('pipeline.integrationsSummary', () =>
     window.plovin!.pipeline.integrationsSummary(),
   )
   useIntegrationsChanged(reload)
+
   const connected = data?.connected
   const { canApprove } = useStageAccess()
   const now = useDeferredValue(useNow(true, MINUTE))
+
   return useMemo(() => {
     const tools = connected === undefined ? null : toolCount({ connected })
     const views = new WeakMap<ProjectCard, ReturnType<typeof cardView>>()

@@ -17,7 +17,7 @@ export interface ProjectListCardProps {
   view: CardView
   onAction: (card: ProjectCard, to: string) => void
   /** Asks for the menu at this point of the window. */
-  onMenu: (card: ProjectCard, at: Point) => void
+  onMenu: (card: ProjectCard, point: Point) => void
 }
 
 export const ProjectListCard = memo(function ProjectListCard({
@@ -32,8 +32,9 @@ export const ProjectListCard = memo(function ProjectListCard({
     <li
       className={cx(styles.row, view.status === 'failed' && styles.failed)}
       onClick={event => {
-        const marking = !getSelection()?.isCollapsed
-        if (!marking && !(event.target as Element).closest('button')) onAction(card, '/pipeline')
+        const hasMarkedText = !getSelection()?.isCollapsed
+        const isOnButton = (event.target as Element).closest('button') !== null
+        if (!hasMarkedText && !isOnButton) onAction(card, '/pipeline')
       }}
       onContextMenu={event => {
         event.preventDefault()
@@ -97,6 +98,6 @@ export const ProjectListCard = memo(function ProjectListCard({
   )
 })
 
-/** "… · 4 min ago" breaks before the time, and not within it. */
+/** Lets "Run #12 in progress · 4 min ago" break before the time, and never within it. */
 const withWholeTime = (line: string) =>
   line.replace(/· [\w, ]+$/, time => `· ${time.slice(2).replaceAll(' ', '\u00a0')}`)

@@ -17,19 +17,18 @@ import { ProjectMenu } from './project-menu'
 import type { Point } from './project-row'
 import styles from './projects-screen.module.css'
 
-/** What lies over the list. */
+/** The dialog or menu that is open over the list. */
 type Layer =
   | { kind: 'new' | 'import' }
   | { kind: 'menu'; card: ProjectCard; at: Point }
   | { kind: 'delete'; card: ProjectCard }
 
 export function ProjectsScreen() {
-  const { projects, loading, error, reload, look } = useProjects()
-  const { online } = useConnectivity()
+  const { projects, look } = useProjects()
   const [layer, setLayer] = useState<Layer | null>(null)
   const add = (kind: 'new' | 'import') => setLayer({ kind })
   const openMenu = useCallback((card: ProjectCard, at: Point) => setLayer({ kind: 'menu', card, at }), [])
-  const open = useOpenProject()
+  const openProject = useOpenProject()
 
   useEffect(look, [look])
   useNewProjectIntent(() => add('new'))
@@ -37,33 +36,43 @@ export function ProjectsScreen() {
   return (
     <Page crumbs={[{ label: 'Projects' }]} actions={<AddButtons badge onAdd={add} />}>
       {projects.length > 0 ? (
-        <ProjectList projects={projects} onAction={open} onMenu={openMenu} />
+        <ProjectList projects={projects} onAction={openProject} onMenu={openMenu} />
       ) : (
         <>
           <h1 className={styles.unseen}>Projects</h1>
-          {loading ? (
-            <Loading className={styles.middle}>Loading projects…</Loading>
-          ) : error ? (
-            <EmptyState
-              icon={CircleAlert}
-              title="Couldn’t load projects"
-              description={online ? error : 'Waiting for the connection…'}
-              actions={<Button onClick={reload}>Try again</Button>}
-              className={styles.middle}
-            />
-          ) : (
-            <EmptyState
-              icon={FolderPlus}
-              title="No projects yet"
-              description="Start from a one-line premise. The pipeline takes it through spec, features, identity, design, build, testing and deployment, pausing for your approval at every stage."
-              actions={<AddButtons onAdd={add} />}
-              className={styles.middle}
-            />
-          )}
+          <NoProjects onAdd={add} />
         </>
       )}
-      <Layers layer={layer} change={setLayer} onOpen={open} />
+      <OpenLayer layer={layer} onChange={setLayer} onOpen={openProject} />
     </Page>
+  )
+}
+
+/** In place of the list: it is still loading, couldn't be loaded, or is empty. */
+function NoProjects({ onAdd }: { onAdd: (kind: 'new' | 'import') => void }) {
+  const { loading, error, reload } = useProjects()
+  const { online } = useConnectivity()
+
+  if (loading) return <Loading className={styles.middle}>Loading projects…</Loading>
+  if (error) {
+    return (
+      <EmptyState
+        icon={CircleAlert}
+        title="Couldn’t load projects"
+        description={online ? error : 'Waiting for the connection…'}
+        actions={<Button onClick={reload}>Try again</Button>}
+        className={styles.middle}
+      />
+    )
+  }
+  return (
+    <EmptyState
+      icon={FolderPlus}
+      title="No projects yet"
+      description="Start from a one-line premise. The pipeline takes it through spec, features, identity, design, build, testing and deployment, pausing for your approval at every stage."
+      actions={<AddButtons onAdd={onAdd} />}
+      className={styles.middle}
+    />
   )
 }
 
@@ -78,37 +87,45 @@ const AddButtons = ({ badge, onAdd }: { badge?: boolean; onAdd: (kind: 'new' | '
   </StageActionsGuard>
 )
 
-interface LayersProps {
+interface OpenLayerProps {
   layer: Layer | null
-  change: (layer: Layer | null) => void
+  onChange: (layer: Layer | null) => void
   onOpen: (card: ProjectCard, to: string) => void
 }
 
-function Layers({ layer, change, onOpen }: LayersProps) {
+function OpenLayer({ layer, onChange, onOpen }: OpenLayerProps) {
   const repositories = useProjects().projects.map(card => card.repository)
-  const { created, imported, deleted } = useArrivals()
-  const close = () => change(null)
-  const closing =
-    <Args extends unknown[]>(then: (...args: Args) => void) =>
+  const { onCreated, onImported, onDeleted } = useArrivals()
+  const close = () => onChange(null)
+
+  /** A handler that closes the layer first, and then does the same as the one that is given. */
+  const closeThen =
+    <Args extends unknown[]>(handler: (...args: Args) => void) =>
     (...args: Args) => {
       close()
-      then(...args)
+      handler(...args)
     }
 
   switch (layer?.kind) {
     case 'new':
-      return <NewProjectDialog existingRepos={repositories} onClose={close} onCreated={closing(created)} />
+      return (
+        <NewProjectDialog existingRepos={repositories} onClose={close} onCreated={closeThen(onCreated)} />
+      )
     case 'import':
       return (
-        <ImportRepositoryDialog existingRepos={repositories} onClose={close} onImported={closing(imported)} />
+        <ImportRepositoryDialog
+          existingRepos={repositories}
+          onClose={close}
+          onImported={closeThen(onImported)}
+        />
       )
     case 'menu':
       return (
         <ProjectMenu
           {...layer.at}
           onClose={close}
-          onOpen={closing(() => onOpen(layer.card, '/pipeline'))}
-          onDelete={() => change({ kind: 'delete', card: layer.card })}
+          onOpen={closeThen(() => onOpen(layer.card, '/pipeline'))}
+          onDelete={() => onChange({ kind: 'delete', card: layer.card })}
         />
       )
     case 'delete':
@@ -116,7 +133,7 @@ function Layers({ layer, change, onOpen }: LayersProps) {
         <DeleteProjectDialog
           project={layer.card}
           onClose={close}
-          onDeleted={closing(() => deleted(layer.card))}
+          onDeleted={closeThen(() => onDeleted(layer.card))}
         />
       )
     default:
@@ -124,7 +141,7 @@ function Layers({ layer, change, onOpen }: LayersProps) {
   }
 }
 
-/** The screen that opens shows the project that is selected. */
+/** Selects a project and goes to a screen, since every screen shows the selected project. */
 function useOpenProject() {
   const { select } = useSelectedProject()
   const navigate = useNavigate()
@@ -137,17 +154,21 @@ function useOpenProject() {
   )
 }
 
-/** Other screens ask for a new project on the way here. The wish is used up whether or not it may be granted. */
-function useNewProjectIntent(ask: () => void) {
+/**
+ * Other screens can lead here with the wish for a new project. It is taken out of the history at once, also for users who
+ * may not add one: going back must not ask again.
+ */
+function useNewProjectIntent(onNewProject: () => void) {
   const { state, pathname } = useLocation()
   const { canRun } = useStageAccess()
   const navigate = useNavigate()
-  const take = useEffectEvent(() => {
-    if (canRun) ask()
+  const fulfil = useEffectEvent(() => {
+    if (canRun) onNewProject()
     void navigate(pathname, { replace: true, state: null })
   })
-  const wanted = wantsNewProject(state)
+
+  const isWanted = wantsNewProject(state)
   useEffect(() => {
-    if (wanted) take()
-  }, [wanted])
+    if (isWanted) fulfil()
+  }, [isWanted])
 }

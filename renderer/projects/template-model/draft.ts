@@ -18,6 +18,7 @@ export const copyStage = (stage: TemplateStage): TemplateStage => ({ ...stage, t
 
 const cloneLoop = (loop: TemplateLoop): TemplateLoop => structuredClone(loop)
 
+/** The draft with which editing a stored template begins. */
 export function draftOf({
   id,
   name,
@@ -38,6 +39,7 @@ export function draftOf({
   }
 }
 
+/** What is sent to store the draft. */
 export const templateInputOf = ({ id, kind, loop, ...draft }: TemplateDraft): TemplateInput => ({
   ...draft,
   kind,
@@ -52,16 +54,17 @@ export const toLoopDraft = (draft: TemplateDraft): TemplateDraft => ({
 
 export const toLinearDraft = (draft: TemplateDraft): TemplateDraft => ({ ...draft, kind: 'linear' })
 
+/** The draft with other stages. Its loop is adapted to them. */
 export function withStages(draft: TemplateDraft, stages: TemplateStage[]): TemplateDraft {
-  const missing = draft.kind === 'loop' ? defaultLoopFor(stages) : null
-  return { ...draft, stages, loop: draft.loop ? normalizeLoop(draft.loop, stages) : missing }
+  if (draft.loop) return { ...draft, stages, loop: normalizeLoop(draft.loop, stages) }
+  return { ...draft, stages, loop: draft.kind === 'loop' ? defaultLoopFor(stages) : null }
 }
 
 /** Whether leaving the draft would lose something. */
 export const isDirty = (draft: TemplateDraft, stored: PipelineTemplate | null | undefined) =>
   draft.id === null || !stored || !sameValue(templateInputOf(draft), templateInputOf(draftOf(stored)))
 
-/** The order of a record's fields and the fields that aren't set don't count. */
+/** Whether two values of JSON are equal. In which order a record has its fields doesn't count, nor do unset fields. */
 function sameValue(a: unknown, b: unknown): boolean {
   if (a == null || b == null || typeof a !== 'object' || typeof b !== 'object') {
     return (a ?? null) === (b ?? null)

@@ -15,7 +15,14 @@ import type {
 } from '../../../main/session/records'
 import type { TemplateDraft } from './draft'
 import { newDraft } from './draft-edits'
-import { defaultLoopFor, type FailureRule, newPhaseId, normalizeLoop, pause } from './loop'
+import {
+  defaultLoopFor,
+  type FailureRule,
+  type LoopPhase,
+  newPhaseId,
+  normalizeLoop,
+  PAUSE_RULE,
+} from './loop'
 import { newStage, TOOL_IDS } from './stage-catalog'
 
 type Json = Record<string, unknown>
@@ -35,7 +42,8 @@ export function templateFileReader(fileName: string, text: string): 'json' | 'ap
 export type ParsedTemplate =
   | {
       ok: true
-      draft: TemplateDraft /** Tools that the file names and the catalog doesn't know. */
+      draft: TemplateDraft
+      /** Tools that the file names and the catalog doesn't know. */
       dropped: string[]
     }
   | { ok: false; error: string }
@@ -50,107 +58,113 @@ export function parseTemplateFile(text: string): ParsedTemplate {
     return { ok: false, error: 'Expected a template with a "stages" list.' }
   }
 
+  // From the ids in the file to those that the stages get here.
   const fileIds = new Map<string, string>()
   const dropped = new Set<string>()
   const stages: TemplateStage[] = []
   for (const [index, entry] of template.stages.entries()) {
-    const item: Json = isObject(entry) ? entry : {}
-    if (!STAGE_KINDS.some(kind => kind === item.kind)) {
+    const fileStage: Json = isObject(entry) ? entry : {}
+    if (!STAGE_KINDS.some(kind => kind === fileStage.kind)) {
       const kinds = STAGE_KINDS.join(', ')
       return {
         ok: false,
-        error: `Stage ${index + 1} has an unknown kind “${item.kind ?? ''}”. Use one of: ${kinds}.`,
+        error: `Stage ${index + 1} has an unknown kind “${fileStage.kind ?? ''}”. Use one of: ${kinds}.`,
       }
     }
-    const stage = readStage(item, item.kind as StageKind, dropped)
+    const stage = readStage(fileStage, fileStage.kind as StageKind, dropped)
     stages.push(stage)
-    if (typeof item.id === 'string' && item.id) fileIds.set(item.id, stage.id)
+    if (typeof fileStage.id === 'string' && fileStage.id) fileIds.set(fileStage.id, stage.id)
   }
+
   const loop = template.kind === 'loop' ? importedLoop(template.loop, fileIds, stages) : null
   const draft = newDraft(givenText(template.name) || UNNAMED, givenText(template.description), stages, loop)
   return { ok: true, draft, dropped: [...dropped] }
 }
 
-/** Whatever the file leaves out, or says in a way that can't be, is as usual for the kind. */
-function readStage(item: Json, kind: StageKind, dropped: Set<string>): TemplateStage {
-  const usual = newStage(kind)
-  const tools = Array.isArray(item.tools) ? new Set(item.tools.map(String)) : null
+/** What the file leaves out, or gives an impossible value, gets the kind's default. Unknown tools are added to `dropped`. */
+function readStage(fileStage: Json, kind: StageKind, dropped: Set<string>): TemplateStage {
+  const defaults = newStage(kind)
+  const tools = Array.isArray(fileStage.tools) ? new Set(fileStage.tools.map(String)) : null
   for (const tool of tools ?? []) {
     if (!TOOL_IDS.has(tool)) dropped.add(tool)
   }
-  const attempts = Number(item.maxAttempts)
+  const attempts = Number(fileStage.maxAttempts)
+
   return {
-    ...usual,
-    name: givenText(item.name) || usual.name,
-    artifactName: typeof item.artifactName === 'string' ? item.artifactName.trim() : usual.artifactName,
-    tools: tools ? [...tools].filter(tool => TOOL_IDS.has(tool)) : usual.tools,
-    gate: GATE_MODES.find(gate => gate === item.gate) ?? usual.gate,
-    maxAttempts: [1, 2, 3].includes(attempts) ? attempts : usual.maxAttempts,
-    mode: validMode(kind, item.mode),
+    ...defaults,
+    name: givenText(fileStage.name) || defaults.name,
+    artifactName:
+      typeof fileStage.artifactName === 'string' ? fileStage.artifactName.trim() : defaults.artifactName,
+    tools: tools ? [...tools].filter(tool => TOOL_IDS.has(tool)) : defaults.tools,
+    gate: GATE_MODES.find(gate => gate === fileStage.gate) ?? defaults.gate,
+    maxAttempts: [1, 2, 3].includes(attempts) ? attempts : defaults.maxAttempts,
+    mode: validMode(kind, fileStage.mode),
   }
 }
 
-/** `fileIds` leads from the file's own ids to the stages. */
+/** The loop that a file describes, or the usual one for the stages. `fileIds` leads from the file's ids to the stages' own. */
 export function importedLoop(
-  raw: unknown,
+  fileLoop: unknown,
   fileIds: ReadonlyMap<string, string>,
   stages: readonly TemplateStage[],
 ): TemplateLoop {
-  const usual = defaultLoopFor(stages)
-  if (!isObject(raw) || !Array.isArray(raw.phases) || !raw.phases.length || !stages.length) return usual
+  const defaultLoop = defaultLoopFor(stages)
+  if (!stages.length || !isObject(fileLoop)) return defaultLoop
+  if (!Array.isArray(fileLoop.phases) || !fileLoop.phases.length) return defaultLoop
+
   const stageId = (id: unknown) => (typeof id === 'string' && fileIds.get(id)) || null
   const stageIds = (ids: unknown) => (Array.isArray(ids) ? ids.flatMap(id => stageId(id) ?? []) : [])
 
   const readRule = (rule: unknown): FailureRule => {
     const { action, returnToStageId, maxAttempts }: Json = isObject(rule) ? rule : {}
-    if (action === 'continue') return { ...pause, action }
-    if (action !== 'return') return { ...pause }
+    if (action === 'continue') return { ...PAUSE_RULE, action }
+    if (action !== 'return') return { ...PAUSE_RULE }
     return {
       action,
       returnToStageId: stageId(returnToStageId),
       maxAttempts: Number(maxAttempts) || PHASE_DEFAULT_ATTEMPTS,
     }
   }
-  return normalizeLoop(
-    {
-      reentryStageId: stageId(raw.reentryStageId) ?? usual.reentryStageId,
-      trigger: raw.trigger === 'manual' ? 'manual' : 'production_approval',
-      carryOver: raw.carryOver === 'none' ? 'none' : 'approved_artifacts',
-      firstIterationStageIds: Array.isArray(raw.firstIterationStageIds)
-        ? stageIds(raw.firstIterationStageIds)
-        : undefined,
-      phases: raw.phases.map((entry: unknown, index) => {
-        const phase: Json = isObject(entry) ? entry : {}
-        return {
-          id: newPhaseId(),
-          name: givenText(phase.name) || `Phase ${index + 1}`,
-          stageIds: stageIds(phase.stageIds),
-          onFailure: readRule(phase.onFailure),
-        }
-      }),
-    },
-    stages,
-  )
+  const readPhase = (entry: unknown, index: number): LoopPhase => {
+    const phase: Json = isObject(entry) ? entry : {}
+    return {
+      id: newPhaseId(),
+      name: givenText(phase.name) || `Phase ${index + 1}`,
+      stageIds: stageIds(phase.stageIds),
+      onFailure: readRule(phase.onFailure),
+    }
+  }
+
+  const loop: TemplateLoop = {
+    reentryStageId: stageId(fileLoop.reentryStageId) ?? defaultLoop.reentryStageId,
+    trigger: fileLoop.trigger === 'manual' ? 'manual' : 'production_approval',
+    carryOver: fileLoop.carryOver === 'none' ? 'none' : 'approved_artifacts',
+    firstIterationStageIds: Array.isArray(fileLoop.firstIterationStageIds)
+      ? stageIds(fileLoop.firstIterationStageIds)
+      : undefined,
+    phases: fileLoop.phases.map(readPhase),
+  }
+  return normalizeLoop(loop, stages)
 }
 
-/** Names of templates are cut to this, what is added to them included. */
+/** In characters. A longer name is cut, so that there is room for an ending such as " (imported)", too. */
 export const TEMPLATE_NAME_MAX = 80
+/** After so many templates of one name, the ending has the time in place of a number. */
 const MOST_NUMBERED = 999
 
-/** The name, or the first variation of it that no other template has. */
+/** The name as it is, or with the first ending that makes it unique: "Web app (imported 2)" */
 export function importedName(name: string, takenNames: readonly string[]): string {
   const base = name.trim() || UNNAMED
-  const taken = new Set(takenNames.map(other => other.trim().toLowerCase()))
-  const withEnd = (end: string) => base.slice(0, TEMPLATE_NAME_MAX - end.length).trimEnd() + end
-  const ends = ['', ' (imported)']
-  for (let number = 2; number <= MOST_NUMBERED; number++) ends.push(` (imported ${number})`)
-  return (
-    ends.map(withEnd).find(candidate => !taken.has(candidate.toLowerCase())) ??
-    withEnd(` (imported ${Date.now()})`)
-  )
+  const lowerTakenNames = new Set(takenNames.map(other => other.trim().toLowerCase()))
+  const withEnding = (ending: string) => base.slice(0, TEMPLATE_NAME_MAX - ending.length).trimEnd() + ending
+
+  const endings = ['', ' (imported)']
+  for (let number = 2; number <= MOST_NUMBERED; number++) endings.push(` (imported ${number})`)
+  const freeName = endings.map(withEnding).find(candidate => !lowerTakenNames.has(candidate.toLowerCase()))
+  return freeName ?? withEnding(` (imported ${Date.now()})`)
 }
 
-/** From what the service has read. */
+/** A draft of the template that the service has read from a file. */
 export function draftFromImport(input: Partial<TemplateInput>, takenNames: readonly string[]): TemplateDraft {
   const stages = (input.stages ?? []).map(stage => ({
     ...stage,
@@ -162,12 +176,15 @@ export function draftFromImport(input: Partial<TemplateInput>, takenNames: reado
 }
 
 export function warningText({ field, line, issue }: FileIssue): string {
-  if (field) return `${field}${line == null ? '' : ` (line ${line})`}: ${issue}`
-  return line == null ? issue : `Line ${line}: ${issue}`
+  if (line == null) return field ? `${field}: ${issue}` : issue
+  return field ? `${field} (line ${line}): ${issue}` : `Line ${line}: ${issue}`
 }
 
+const MOST_WARNINGS = 4
+
 export function importWarningsText(warnings: readonly FileIssue[]): string {
-  const shown = warnings.slice(0, 4).map(warningText)
-  const more = warnings.length - shown.length
-  return [...shown, ...(more ? [`and ${more} more`] : [])].join('; ')
+  const texts = warnings.slice(0, MOST_WARNINGS).map(warningText)
+  const hiddenCount = warnings.length - texts.length
+  if (hiddenCount) texts.push(`and ${hiddenCount} more`)
+  return texts.join('; ')
 }

@@ -10,13 +10,13 @@ const idsOf = (stages: readonly TemplateStage[]) => stages.map(stage => stage.id
 export const carryOverOf = (firstIterationStageIds: readonly string[]): CarryOver =>
   firstIterationStageIds.length ? 'approved_artifacts' : 'none'
 
-/** The loop with its choice spelled out, whether or not it was made by hand. */
+/** The loop with its list of first-iteration stages written out. Loops that nobody has changed by hand may lack it. */
 export function withFirstIteration(loop: TemplateLoop, stages: readonly TemplateStage[]): TemplateLoop {
   const firstIterationStageIds = firstIterationIds(loop, stages)
   return { ...loop, carryOver: carryOverOf(firstIterationStageIds), firstIterationStageIds }
 }
 
-/** Each build plan with the feature list before it, by their ids. */
+/** The ids of each build plan's stage and of the feature list's before it, from which the plan is made. */
 export function planPairs(stages: readonly TemplateStage[]): [features: string, plan: string][] {
   const pairs: [string, string][] = []
   let features: string | null = null
@@ -27,12 +27,15 @@ export function planPairs(stages: readonly TemplateStage[]): [features: string, 
   return pairs
 }
 
-/** The stages that change sides together with this one, itself included. */
+/** The stages that can only be chosen together with this one, itself included. */
 export function linkedStageIds(stages: readonly TemplateStage[], stageId: string): string[] {
   const pairs = planPairs(stages)
   const linked = new Set([stageId])
-  for (let before = 0; before < linked.size; ) {
-    before = linked.size
+
+  // A stage can be in several pairs, so each one that joins may bring others along.
+  let lastSize = 0
+  while (linked.size > lastSize) {
+    lastSize = linked.size
     for (const pair of pairs) {
       if (pair.some(id => linked.has(id))) {
         for (const id of pair) linked.add(id)
@@ -42,27 +45,29 @@ export function linkedStageIds(stages: readonly TemplateStage[], stageId: string
   return idsOf(stages).filter(id => linked.has(id))
 }
 
-/** The first feature list that runs at other times than its build plan. */
+/** The first feature list and build plan of which only one is left out of later iterations. Null when all are together. */
 export function splitPlanPair(loop: TemplateLoop, stages: readonly TemplateStage[]) {
-  const chosen = firstIterationIds(loop, stages)
-  return (
-    planPairs(stages).find(([features, plan]) => chosen.includes(features) !== chosen.includes(plan)) ?? null
+  const chosenIds = firstIterationIds(loop, stages)
+  const splitPair = planPairs(stages).find(
+    ([features, plan]) => chosenIds.includes(features) !== chosenIds.includes(plan),
   )
+  return splitPair ?? null
 }
 
+/** Lets a stage, and those that are linked to it, run in the first iteration only, or in every iteration again. */
 export function toggleFirstIteration(
   loop: TemplateLoop,
   stages: readonly TemplateStage[],
   stageId: string,
-  on: boolean,
+  isFirstOnly: boolean,
 ): Required<Pick<TemplateLoop, 'carryOver' | 'firstIterationStageIds'>> {
-  const chosen = new Set(firstIterationIds(loop, stages))
+  const chosenIds = new Set(firstIterationIds(loop, stages))
   const stage = stages.find(({ id }) => id === stageId)
-  const joins = on && stage !== undefined && isDocumentStage(stage)
+  const isChosen = isFirstOnly && stage !== undefined && isDocumentStage(stage)
   for (const id of linkedStageIds(stages, stageId)) {
-    if (joins) chosen.add(id)
-    else chosen.delete(id)
+    if (isChosen) chosenIds.add(id)
+    else chosenIds.delete(id)
   }
-  const firstIterationStageIds = idsOf(stages).filter(id => chosen.has(id))
+  const firstIterationStageIds = idsOf(stages).filter(id => chosenIds.has(id))
   return { carryOver: carryOverOf(firstIterationStageIds), firstIterationStageIds }
 }

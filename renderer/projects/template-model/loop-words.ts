@@ -1,4 +1,4 @@
-/** What a loop means, in sentences. Stages are told by their place, "04 · Screen flow". */
+/** What a loop means, in sentences. They name a stage with its place: "04 · Screen flow" */
 import { firstIterationIds, isDocumentStage, PHASE_DEFAULT_ATTEMPTS } from '../../../common/pipelines'
 import type { LoopTrigger, TemplateLoop, TemplateStage } from '../../../main/session/records'
 import { counted, pad2 } from '../../ui/format/numbers'
@@ -22,25 +22,28 @@ export function listWords(words: readonly string[]): string {
 }
 
 export function stageLabel(stages: Stages, id: string | null | undefined): string {
-  const at = stages.findIndex(stage => stage.id === id)
-  return at < 0 ? '—' : `${pad2(at + 1)} · ${stages[at]!.name.trim() || 'Untitled stage'}`
+  const index = stages.findIndex(stage => stage.id === id)
+  return index < 0 ? '—' : `${pad2(index + 1)} · ${stages[index]!.name.trim() || 'Untitled stage'}`
 }
 
-/** What stays of a stage: its output, or the stage itself. */
+/** What later iterations keep of a stage: the name of its output, or of the stage when it has none. */
 export const keptName = (stages: Stages, stage: TemplateStage) =>
   stage.artifactName.trim() || stageLabel(stages, stage.id)
 
-const onlyFirst = (stages: Stages, loop: TemplateLoop) => {
+/** The stages that run in the first iteration only. */
+const firstOnlyStages = (stages: Stages, loop: TemplateLoop) => {
   const ids = firstIterationIds(loop, stages)
   return stages.filter(({ id }) => ids.includes(id))
 }
 
 export function firstIterationSummary(stages: Stages, loop: TemplateLoop): string {
-  const kept = onlyFirst(stages, loop)
-  if (!kept.length) return 'None · every stage runs again'
-  return `${counted(kept.length, 'stage')} · ${kept.map(stage => keptName(stages, stage)).join(', ')}`
+  const firstOnly = firstOnlyStages(stages, loop)
+  if (!firstOnly.length) return 'None · every stage runs again'
+  const names = firstOnly.map(stage => keptName(stages, stage))
+  return `${counted(names.length, 'stage')} · ${names.join(', ')}`
 }
 
+/** "07 – 10", or "07" */
 const span = (first: number, last: number) =>
   first === last ? pad2(first) : `${pad2(first)} – ${pad2(last)}`
 
@@ -63,38 +66,46 @@ export function numberRanges(numbers: readonly number[]): string {
   return listWords(ranges.map(range => span(...range)))
 }
 
+/** A row of the list that explains a loop. */
 export interface LoopRule {
   key: string
   value: string
 }
 
 export function iterationRules(stages: Stages, loop: TemplateLoop): LoopRule[] {
-  const kept = onlyFirst(stages, loop)
-  if (!kept.length) {
+  const firstOnly = firstOnlyStages(stages, loop)
+  if (!firstOnly.length) {
     return [
       { key: 'Every iteration', value: 'Every stage runs again: nothing stays approved between iterations.' },
     ]
   }
   return [
-    { key: 'First iteration only', value: keptRule(stages, kept) },
-    { key: 'Every iteration', value: repeatedRule(stages, kept) },
+    { key: 'First iteration only', value: firstOnlyRule(stages, firstOnly) },
+    { key: 'Every iteration', value: repeatedRule(stages, firstOnly) },
   ]
 }
 
-function keptRule(stages: Stages, kept: Stages) {
-  const labels = listWords(kept.map(({ id }) => stageLabel(stages, id)))
-  const outputs = kept.map(stage => stage.artifactName.trim()).filter(Boolean)
-  const named = outputs.length ? `${labels} — ${listWords(outputs)}` : labels
-  return `${named} ${(outputs.length || kept.length) === 1 ? 'stays' : 'stay'} approved in later iterations.`
+function firstOnlyRule(stages: Stages, firstOnly: Stages) {
+  const labels = listWords(firstOnly.map(({ id }) => stageLabel(stages, id)))
+  const outputs = firstOnly.map(stage => stage.artifactName.trim()).filter(Boolean)
+  const subject = outputs.length ? `${labels} — ${listWords(outputs)}` : labels
+  const subjectCount = outputs.length || firstOnly.length
+  return `${subject} ${subjectCount === 1 ? 'stays' : 'stay'} approved in later iterations.`
 }
 
-function repeatedRule(stages: Stages, kept: Stages) {
-  const repeated = stages.filter(stage => !kept.includes(stage))
+/** Stages that write documents are named, the others only numbered: "02 · Features and stages 05 – 10 run again." */
+function repeatedRule(stages: Stages, firstOnly: Stages) {
+  const repeated = stages.filter(stage => !firstOnly.includes(stage))
   if (!repeated.length) return 'No stage runs again after the first iteration.'
-  const documents = repeated.filter(isDocumentStage).map(({ id }) => stageLabel(stages, id))
-  const others = repeated.filter(stage => !isDocumentStage(stage)).map(stage => stages.indexOf(stage) + 1)
-  if (others.length) documents.push(`${others.length === 1 ? 'stage' : 'stages'} ${numberRanges(others)}`)
-  return `${capitalized(listWords(documents))} ${repeated.length === 1 ? 'runs' : 'run'} again.`
+
+  const subjects = repeated.filter(isDocumentStage).map(({ id }) => stageLabel(stages, id))
+  const otherNumbers = repeated
+    .filter(stage => !isDocumentStage(stage))
+    .map(stage => stages.indexOf(stage) + 1)
+  if (otherNumbers.length) {
+    subjects.push(`${otherNumbers.length === 1 ? 'stage' : 'stages'} ${numberRanges(otherNumbers)}`)
+  }
+  return `${capitalized(listWords(subjects))} ${repeated.length === 1 ? 'runs' : 'run'} again.`
 }
 
 /** Everything that the loop does beyond running its stages in order. */
@@ -115,19 +126,23 @@ export const loopRules = (stages: Stages, loop: TemplateLoop): LoopRule[] => [
 
 const lastStageName = (stages: Stages) => stages.at(-1)?.name.trim() || 'the last stage'
 
-function reentryRule(stages: Stages, loop: TemplateLoop) {
-  const ships = stages.length
-    ? `after ${pad2(stages.length)} · ${lastStageName(stages)} ships`
-    : 'after the last stage ships'
-  const when = loop.trigger === 'manual' ? 'when you start it' : ships
+function startMoment(stages: Stages, loop: TemplateLoop): string {
+  if (loop.trigger === 'manual') return 'when you start it'
+  if (!stages.length) return 'after the last stage ships'
+  return `after ${pad2(stages.length)} · ${lastStageName(stages)} ships`
+}
+
+function reentryRule(stages: Stages, loop: TemplateLoop): string {
+  const when = startMoment(stages, loop)
   const reentry = stageLabel(stages, loop.reentryStageId)
-  const start = iterationStartId(loop, stages)
-  if (start === loop.reentryStageId || reentry === '—') {
+  const startId = iterationStartId(loop, stages)
+  if (startId === loop.reentryStageId || reentry === '—') {
     return `Iteration N+1 starts at ${reentry} with the backlog collected by Maintain, ${when}.`
   }
-  return start === null
-    ? `Iteration N+1 re-enters at ${reentry}, ${when}, but every stage from there runs in the first iteration only.`
-    : `Iteration N+1 starts at ${stageLabel(stages, start)} with the backlog collected by Maintain, ${when}, and waits for you there: ${reentry} runs in the first iteration only.`
+  if (startId === null) {
+    return `Iteration N+1 re-enters at ${reentry}, ${when}, but every stage from there runs in the first iteration only.`
+  }
+  return `Iteration N+1 starts at ${stageLabel(stages, startId)} with the backlog collected by Maintain, ${when}, and waits for you there: ${reentry} runs in the first iteration only.`
 }
 
 function returnRule(stages: Stages, { name, stageIds, onFailure }: LoopPhase) {
@@ -156,7 +171,7 @@ export function triggerLabel(trigger: LoopTrigger, stages: Stages): string {
     : 'On the last stage’s approval'
 }
 
-/** As they are offered. */
+/** The order in which the editor offers what can follow a phase's failure. */
 export const FAILURE_ORDER = ['return', 'pause', 'continue'] as const
 
 export const FAILURE_META: Record<

@@ -20,34 +20,35 @@ type Stages = readonly TemplateStage[]
 
 export const PHASE_ATTEMPT_OPTIONS = [1, 2, 3, 4, 5] as const
 
+/** The phase of a stage whose kind this version doesn't know, and of stages that are in no phase. */
 const FALLBACK_PHASE = 'Build'
 export const phaseNameOfKind = (kind: StageKind) => traitsOf(kind)?.phase ?? FALLBACK_PHASE
 
 export const newPhaseId = () => freshId('phs')
 
-export const pause: Readonly<FailureRule> = { action: 'pause', returnToStageId: null, maxAttempts: null }
+export const PAUSE_RULE: Readonly<FailureRule> = { action: 'pause', returnToStageId: null, maxAttempts: null }
 
 export const newPhase = (name: string, stageIds: string[] = []): LoopPhase => ({
   id: newPhaseId(),
   name,
   stageIds,
-  onFailure: { ...pause },
+  onFailure: { ...PAUSE_RULE },
 })
 
 // ── What a loop says ─────────────────────────────────────────────────────────────────────────────────────────────
 
 /** Where an iteration after the first really begins; null when no stage is left for it. */
 export function iterationStartId(loop: TemplateLoop, stages: Stages): string | null {
-  const reentry = stages.findIndex(({ id }) => id === loop.reentryStageId)
-  if (reentry < 0) return null
-  const onlyFirst = firstIterationIds(loop, stages)
-  return stages.slice(reentry).find(({ id }) => !onlyFirst.includes(id))?.id ?? null
+  const reentryIndex = stages.findIndex(({ id }) => id === loop.reentryStageId)
+  if (reentryIndex < 0) return null
+  const firstOnlyIds = firstIterationIds(loop, stages)
+  return stages.slice(reentryIndex).find(({ id }) => !firstOnlyIds.includes(id))?.id ?? null
 }
 
 /** The stage that takes up what has been collected for the next iteration. */
 export function backlogStageId(loop: TemplateLoop, stages: Stages): string {
-  const onlyFirst = firstIterationIds(loop, stages)
-  const features = stages.find(({ id, kind }) => kind === 'features' && !onlyFirst.includes(id))
+  const firstOnlyIds = firstIterationIds(loop, stages)
+  const features = stages.find(({ id, kind }) => kind === 'features' && !firstOnlyIds.includes(id))
   return features?.id ?? iterationStartId(loop, stages) ?? loop.reentryStageId
 }
 
@@ -55,8 +56,8 @@ export const phaseOf = (loop: TemplateLoop | null, stageId: string) =>
   loop?.phases.find(phase => phase.stageIds.includes(stageId)) ?? null
 
 export function nextPhaseOf({ phases }: TemplateLoop, phaseId: string): LoopPhase | null {
-  const at = phases.findIndex(({ id }) => id === phaseId)
-  return (at >= 0 && phases[at + 1]) || null
+  const index = phases.findIndex(({ id }) => id === phaseId)
+  return (index >= 0 && phases[index + 1]) || null
 }
 
 export const returnPathCount = (loop: TemplateLoop | null) =>
@@ -71,6 +72,7 @@ export const approvalCountOfPhases = (stages: Stages, loop: TemplateLoop) =>
 
 // ── Making loops ─────────────────────────────────────────────────────────────────────────────────────────────────
 
+/** The loop that a template gets first: each stage in the usual phase of its kind, and back to the first stage at the end. */
 export function defaultLoopFor(stages: Stages): TemplateLoop {
   const phases: LoopPhase[] = []
   for (const { id, kind } of stages) {
@@ -89,19 +91,23 @@ export function defaultLoopFor(stages: Stages): TemplateLoop {
   }
 }
 
-/** Tests send the work back to whoever built it, deployments to the tests. */
 function defaultFailureRule({ stageIds }: LoopPhase, stages: Stages): FailureRule {
-  const start = stages.findIndex(({ id }) => id === stageIds[0])
-  const kinds = stages.slice(start, start + stageIds.length).map(({ kind }) => kind)
-  const tests = kinds.includes('testing')
-  const deploys = kinds.some(kind => phaseNameOfKind(kind) === 'Deploy')
-  const target = tests
-    ? !kinds.includes('implementation') && 'implementation'
-    : deploys && ('testing' as const)
-  const back = stages.slice(0, start).findLast(({ kind }) => kind === target)
-  return back
-    ? { action: 'return', returnToStageId: back.id, maxAttempts: PHASE_DEFAULT_ATTEMPTS }
-    : { ...pause }
+  const startIndex = stages.findIndex(({ id }) => id === stageIds[0])
+  const kinds = stages.slice(startIndex, startIndex + stageIds.length).map(({ kind }) => kind)
+  const returnKind = kindToReturnTo(kinds)
+  const returnStage = stages.slice(0, startIndex).findLast(({ kind }) => kind === returnKind)
+  if (!returnStage) return { ...PAUSE_RULE }
+  return { action: 'return', returnToStageId: returnStage.id, maxAttempts: PHASE_DEFAULT_ATTEMPTS }
+}
+
+/**
+ * To which earlier stage a phase with stages of these kinds returns when it fails: tests send the work back to the
+ * implementation, unless that is in the same phase, and deployments to the tests. Null: the phase pauses.
+ */
+function kindToReturnTo(kinds: readonly StageKind[]): StageKind | null {
+  if (kinds.includes('testing')) return kinds.includes('implementation') ? null : 'implementation'
+  const hasDeployment = kinds.some(kind => phaseNameOfKind(kind) === 'Deploy')
+  return hasDeployment ? 'testing' : null
 }
 
 /**
@@ -111,45 +117,51 @@ function defaultFailureRule({ stageIds }: LoopPhase, stages: Stages): FailureRul
 export function normalizeLoop(loop: TemplateLoop, stages: Stages): TemplateLoop {
   const ids = new Set(stages.map(({ id }) => id))
   const firstStage = stages[0]?.id ?? ''
-  const known = (id: string | null | undefined) => (id != null && ids.has(id) ? id : null)
+  const existingId = (id: string | null | undefined) => (id != null && ids.has(id) ? id : null)
+
   return withFirstIteration(
     {
       ...loop,
-      reentryStageId: known(loop.reentryStageId) ?? firstStage,
+      reentryStageId: existingId(loop.reentryStageId) ?? firstStage,
       trigger: loop.trigger === 'manual' ? 'manual' : 'production_approval',
       carryOver: loop.carryOver === 'none' ? 'none' : 'approved_artifacts',
       phases: arrangePhases(loop.phases, stages).map(phase => ({
         ...phase,
-        onFailure: soundRule(phase.onFailure, known),
+        onFailure: soundRule(phase.onFailure, existingId),
       })),
     },
     stages,
   )
 }
 
-function arrangePhases(given: readonly LoopPhase[], stages: Stages): LoopPhase[] {
-  const phases = given.length || !stages.length ? given : [newPhase(FALLBACK_PHASE)]
-  const wanted = new Map(phases.flatMap(phase => phase.stageIds.map(id => [id, phase] as const)))
+/** Divides the stages, in their order, among the phases. Each stage goes to the phase that names it, if it still can. */
+function arrangePhases(loopPhases: readonly LoopPhase[], stages: Stages): LoopPhase[] {
+  const phases = loopPhases.length || !stages.length ? loopPhases : [newPhase(FALLBACK_PHASE)]
+  const phaseByStageId = new Map(phases.flatMap(phase => phase.stageIds.map(id => [id, phase] as const)))
 
-  // Filled in the order in which the phases begin.
-  const filled = new Map<LoopPhase, string[]>()
-  let current = phases[0]!
+  // Lists the phases in the order in which their first stages come.
+  const stageIdsByPhase = new Map<LoopPhase, string[]>()
+  let currentPhase = phases[0]!
   for (const { id } of stages) {
-    const phase = wanted.get(id) ?? current
-    // A phase that has ended doesn't begin again.
-    if (phase !== current && !filled.has(phase)) current = phase
-    filled.set(current, [...(filled.get(current) ?? []), id])
+    const phase = phaseByStageId.get(id) ?? currentPhase
+    // A phase that has ended doesn't begin again: its later stages go to the current phase.
+    if (phase !== currentPhase && !stageIdsByPhase.has(phase)) currentPhase = phase
+    stageIdsByPhase.set(currentPhase, [...(stageIdsByPhase.get(currentPhase) ?? []), id])
   }
-  const inOrder = [...filled].map(([phase, stageIds]) => ({ ...phase, stageIds }))
-  return phases.map(phase => (filled.has(phase) ? inOrder.shift()! : { ...phase, stageIds: [] }))
+
+  // Empty phases keep their places. The others take the remaining places in their new order.
+  const filledPhases = [...stageIdsByPhase].map(([phase, stageIds]) => ({ ...phase, stageIds }))
+  return phases.map(phase =>
+    stageIdsByPhase.has(phase) ? filledPhases.shift()! : { ...phase, stageIds: [] },
+  )
 }
 
-function soundRule(rule: FailureRule, known: (id: FailureRule['returnToStageId']) => string | null) {
-  if (rule.action !== 'return') return { ...pause, action: rule.action }
+function soundRule(rule: FailureRule, existingId: (id: FailureRule['returnToStageId']) => string | null) {
+  if (rule.action !== 'return') return { ...PAUSE_RULE, action: rule.action }
   const attempts = Math.round(Number(rule.maxAttempts)) || PHASE_DEFAULT_ATTEMPTS
   return {
     action: rule.action,
-    returnToStageId: known(rule.returnToStageId),
+    returnToStageId: existingId(rule.returnToStageId),
     maxAttempts: Math.min(PHASE_MAX_ATTEMPTS, Math.max(1, attempts)),
   }
 }

@@ -11,7 +11,7 @@ import { TOOL_CATALOG } from '../../integrations/catalog/tools'
 import { BADGE_VARIANTS, type StatusTone } from '../../ui/kit/display/status'
 import type { KitIcon } from '../../ui/kit/icon'
 
-/** Tells the kinds from each other where one is picked. */
+/** Stands below a kind's name where the user picks one. */
 export const KIND_NOTE: Record<StageKind, string> = {
   premise: 'Expands the premise into SPEC.md',
   features: 'Features to include or leave out',
@@ -25,7 +25,7 @@ export const KIND_NOTE: Record<StageKind, string> = {
   deploy_production: 'Release after pre-flight and a typed DEPLOY',
 }
 
-/** What a template's stage may name. */
+/** The tools that a template's stage may name. */
 export const TOOL_IDS: ReadonlySet<string> = new Set(TOOL_CATALOG.map(tool => tool.id))
 
 interface ModeWords {
@@ -63,8 +63,8 @@ export const MODE_META: Record<StageMode, ModeWords> = {
   },
 }
 
-/** What the kinds that have modes do without one. */
-const USUAL: Partial<Record<StageKind, string>> = {
+/** What a stage does in its standard mode. Only kinds that have other modes as well are here. */
+const STANDARD_NOTES: Partial<Record<StageKind, string>> = {
   premise: 'Brainstorm and SPEC for a product.',
   visual_identity:
     'Agents design three logo directions with their colors and typography (a brand kit can still be added).',
@@ -76,34 +76,37 @@ export interface ModeOption extends Omit<ModeWords, 'short'> {
   mode: StageMode | null
 }
 
-/** The ways in which a stage of this kind can work; none to choose from for most kinds. */
-export function modeOptions(of: StageKind): ModeOption[] {
-  const { modes = [] } = traitsOf(of) ?? {}
+/** The ways in which a stage of this kind can work. Empty for most kinds, which have only one. */
+export function modeOptions(kind: StageKind): ModeOption[] {
+  const { modes = [] } = traitsOf(kind) ?? {}
   if (!modes.length) return []
   return [
-    { mode: null, label: 'Standard', note: USUAL[of] ?? 'The kind’s usual work.' },
+    { mode: null, label: 'Standard', note: STANDARD_NOTES[kind] ?? 'The kind’s usual work.' },
     ...modes.map(mode => ({ mode, label: MODE_META[mode].label, note: MODE_META[mode].note })),
   ]
 }
 
 export interface GateWords {
-  /** In lists. */
+  /** The text of its pill in lists. */
   pill: string
-  /** As a choice. */
+  /** Its text where the user chooses a gate. */
   option: string
   tone: StatusTone
   icon: KitIcon
 }
 
-const gate = (badge: 'approval_gate' | 'auto_continue' | 'pause_on_failure', option?: string): GateWords => {
+const gateWords = (
+  badge: 'approval_gate' | 'auto_continue' | 'pause_on_failure',
+  option?: string,
+): GateWords => {
   const { label, tone, icon } = BADGE_VARIANTS[badge]
   return { pill: label, option: option ?? label, tone, icon }
 }
 
 export const GATE_META: Record<GateMode, GateWords> = {
-  approval: gate('approval_gate', 'Require approval'),
-  auto: gate('auto_continue'),
-  pause_on_failure: gate('pause_on_failure'),
+  approval: gateWords('approval_gate', 'Require approval'),
+  auto: gateWords('auto_continue'),
+  pause_on_failure: gateWords('pause_on_failure'),
 }
 
 export const ATTEMPT_OPTIONS = [
@@ -112,17 +115,17 @@ export const ATTEMPT_OPTIONS = [
   { value: 3, label: 'Up to 3 attempts' },
 ] as const
 
-/** Unique enough within one template: the time, and six characters of chance. */
+/** Made of the time and six random characters, which is unique enough within one template. */
 export const freshId = (prefix: string) =>
   `${prefix}_${Date.now().toString(36)}${Math.random().toString(36).slice(2, 8)}`
 
 export const newStageId = () => freshId('stg')
 
-/** A new stage with its kind's defaults. */
+/** A new stage with its kind's defaults. A kind that this version doesn't know gives a premise. */
 export const newStage = (kind: StageKind): TemplateStage =>
   usualStage(traitsOf(kind) ? kind : 'premise', newStageId())
 
-/** Stands in where the workspace's templates can't be had. */
+/** Used where the workspace's templates can't be loaded. */
 export const BUILT_IN_STANDARD: PipelineTemplate = {
   id: 'standard',
   name: 'Standard MVP',

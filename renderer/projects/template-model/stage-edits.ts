@@ -16,22 +16,22 @@ export const removeStage = (draft: TemplateDraft, stageId: string) =>
     draft.stages.filter(({ id }) => id !== stageId),
   )
 
-/** The stage takes the place `to`, counted without it. */
+/** `from` and `to` are indexes. `to` is the one that the stage has afterwards. */
 export function moveStage(draft: TemplateDraft, from: number, to: number): TemplateDraft {
   const stage = draft.stages[from]
   if (!stage || from === to || to < 0 || to >= draft.stages.length) return draft
   return withStages(draft, draft.stages.toSpliced(from, 1).toSpliced(to, 0, stage))
 }
 
-/** The copy stands right after the stage, and in the same phase. */
+/** The copy stands right after the stage, and in the same phase. `stageId` is the copy's, or null when nothing was copied. */
 export function duplicateStage(draft: TemplateDraft, stageId: string) {
-  const at = draft.stages.findIndex(({ id }) => id === stageId)
-  const stage = draft.stages[at]
+  const index = draft.stages.findIndex(({ id }) => id === stageId)
+  const stage = draft.stages[index]
   if (!stage) return { draft, stageId: null }
   const copy = { ...copyStage(stage), id: newStageId(), name: `${stage.name} copy` }
-  return { draft: withStages(draft, draft.stages.toSpliced(at + 1, 0, copy)), stageId: copy.id }
+  return { draft: withStages(draft, draft.stages.toSpliced(index + 1, 0, copy)), stageId: copy.id }
 }
 
-/** As the last one of the phase. */
+/** Adds the stage at the end of the phase. */
 export const addStageToPhase = (draft: TemplateDraft, stage: TemplateStage, phaseId: string) =>
   moveStageToPhase({ ...draft, stages: [...draft.stages, stage] }, stage.id, phaseId)

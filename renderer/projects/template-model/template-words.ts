@@ -4,21 +4,22 @@ import type { GateMode, PipelineTemplate, TemplateLoop, TemplateStage } from '..
 import { counted, pad2 } from '../../ui/format/numbers'
 import { approvalCountOfPhases } from './loop'
 
-/** What happens after the stage at `index`, which counts from 0. */
+/** What happens after a stage with this gate. `index` is the stage's among the `total` stages of its template, from 0. */
 export function gateDescription(
   gate: GateMode,
   stage: Pick<TemplateStage, 'kind' | 'artifactName'>,
   index: number,
   total: number,
 ): string {
-  const next = index < total - 1 ? `stage ${pad2(index + 2)}` : null
+  const nextStage = index < total - 1 ? `stage ${pad2(index + 2)}` : null
   if (gate === 'approval') {
-    return `Stop and wait for a reviewer before ${next ? `${next} starts` : 'the pipeline completes'}.`
+    const nextEvent = nextStage ? `${nextStage} starts` : 'the pipeline completes'
+    return `Stop and wait for a reviewer before ${nextEvent}.`
   }
   if (gate === 'auto') {
+    const nextStep = nextStage ? `Start ${nextStage}` : 'Complete the pipeline'
     const output = stage.artifactName.trim()
-    const when = output ? `as soon as ${output} exists` : 'as soon as this stage finishes'
-    return `${next ? `Start ${next}` : 'Complete the pipeline'} ${when}.`
+    return output ? `${nextStep} as soon as ${output} exists.` : `${nextStep} as soon as this stage finishes.`
   }
   return makes(stage.kind, 'findings')
     ? 'Continue when tests pass. Stop and notify when they fail.'
@@ -34,20 +35,22 @@ export function stageSummary(stages: readonly TemplateStage[], loop: TemplateLoo
   return `${counted(stages.length, 'stage')} · ${counted(gates, 'gate')}`
 }
 
-type Used = Partial<Pick<PipelineTemplate, 'usage'>>
+type TemplateUsage = Partial<Pick<PipelineTemplate, 'usage'>>
 
 const usedBy = (count: number) => (count ? `Used by ${counted(count, 'project')}` : 'Not used yet')
 
-export const usageSummary = ({ usage }: Used) => usedBy(usage?.projectCount ?? 0)
+export const usageSummary = ({ usage }: TemplateUsage) => usedBy(usage?.projectCount ?? 0)
 
 const MOST_NAMES = 3
 
 /** "Used by Alpha, Beta, Gamma and 2 more" */
-export function usageNames({ usage }: Used): string {
+export function usageNames({ usage }: TemplateUsage): string {
   const names = usage?.projects.map(({ name }) => name) ?? []
   const count = Math.max(usage?.projectCount ?? 0, names.length)
   if (!names.length) return usedBy(count)
-  const shown = names.slice(0, MOST_NAMES)
-  const more = count - shown.length
-  return `Used by ${shown.join(', ')}${more ? ` and ${more} more` : ''}`
+
+  const firstNames = names.slice(0, MOST_NAMES)
+  const hiddenCount = count - firstNames.length
+  const text = `Used by ${firstNames.join(', ')}`
+  return hiddenCount ? `${text} and ${hiddenCount} more` : text
 }
