@@ -26,7 +26,7 @@ export function NotificationsInboxScreen() {
   const { items, updatedAt, markRead, markAllRead } = useInbox()
   const [query, setQuery] = useState('')
   const [filter, setFilter] = useState<InboxFilter>('all')
-  const now = useNow(true, TIMES_MS)
+  const now = useNow({ everyMs: TIMES_MS })
   const navigate = useNavigate()
   const { current, workspaces } = useWorkspace()
 
@@ -101,7 +101,7 @@ export function NotificationsInboxScreen() {
 
 function Live({ updatedAt }: { updatedAt: number }) {
   const { online } = useConnectivity()
-  const now = useNow(online)
+  const now = useNow({ isRunning: online })
   return (
     <StatusDot tone={online ? 'success' : 'warning'} className={styles.live}>
       {online ? liveUpdatedLabel(updatedAt, now) : 'Offline · news comes when you reconnect'}

@@ -31,7 +31,7 @@ function Talk({ teammate, onClose, onTurn }: TalkDrawerProps) {
   const { activity, isHeard } = useActivity(id, turn !== null)
   // The window was reloaded in the middle of a turn, or a colleague has asked: the answer comes all the same.
   const isAwaited = !turn && isUnanswered(messages.at(-1))
-  usePolling(() => void load(id), isAwaited, LOOK_MS)
+  usePolling(() => void load(id), { everyMs: LOOK_MS, isActive: isAwaited })
   const { writerOf, askerOf, othersWrote } = useWriters(messages)
   const mayApprove = useWorkspace().me?.permissions.canApproveDocuments ?? false
   const [asking, setAsking] = useState(false)

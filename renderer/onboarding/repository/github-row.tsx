@@ -10,7 +10,7 @@ import {
   isSigningIn,
 } from '../../settings/repositories/github-row'
 import { githubWords } from '../../settings/repositories/provider-words'
-import { useUntilQuit } from '../../ui/data'
+import { useUntilQuitNote } from '../../ui/data'
 import { Button } from '../../ui/kit'
 import { DefaultTag, type DefaultTagProps, ProviderRow } from './provider-row'
 
@@ -18,7 +18,7 @@ export function GithubRow({ status, repos, ...byDefault }: GithubProps & Default
   const [leaving, setLeaving] = useState(false)
   const { connected, valid } = status
   const signingIn = isSigningIn(repos)
-  const { pill, short, metaTone } = githubWords(status, useUntilQuit())
+  const { pill, short, metaTone } = githubWords(status, useUntilQuitNote())
   return (
     <ProviderRow
       icon={GitHubIcon}

@@ -7,7 +7,7 @@ import { CloneFolderInput } from '../../settings/repositories/clone-folder'
 import { SOON } from '../../settings/repositories/provider-words'
 import { ConnectSoon } from '../../settings/repositories/row'
 import { useRepos } from '../../settings/repositories/use-repos'
-import { useKeychain } from '../../ui/data'
+import { useKeepsSecrets } from '../../ui/data'
 import { formatFreeSpace, OS } from '../../ui/format'
 import { SegmentedControl } from '../../ui/kit'
 import { ErrorBanner, hintCls, labelCls, Note, WizardFooter, WizardStep } from '../frame/parts'
@@ -26,7 +26,7 @@ interface StepRepositoryProps {
 
 export function StepRepository({ workspaceName, onNext, onSkip }: StepRepositoryProps) {
   const repos = useRepos()
-  const lasts = useKeychain()
+  const lasts = useKeepsSecrets()
   const { status, busy, error } = repos
   const [chosen, setChosen] = useState<Partial<RepositoryDefaults>>({})
   const [folderProblem, setFolderProblem] = useState<string | null>(null)

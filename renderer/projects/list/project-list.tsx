@@ -63,7 +63,7 @@ function useCardViews() {
 
   const connected = data?.connected
   const { canApprove } = useStageAccess()
-  const now = useDeferredValue(useNow(true, MINUTE))
+  const now = useDeferredValue(useNow({ everyMs: MINUTE }))
 
   return useMemo(() => {
     const tools = connected === undefined ? null : toolCount({ connected })

@@ -5,7 +5,7 @@ import type { GitHubStatus } from '../../../common/connections'
 import { toolIconComponent } from '../../integrations/catalog'
 import { ExternalLink, GitHubCode } from '../../integrations/setup/pieces'
 import { GitHubAppForm } from '../../projects/import/github-app'
-import { useUntilQuit } from '../../ui/data'
+import { useUntilQuitNote } from '../../ui/data'
 import { OS } from '../../ui/format'
 import { Button, ConfirmDialog, KVList, Pill } from '../../ui/kit'
 import { githubWords } from './provider-words'
@@ -17,7 +17,7 @@ export const GitHubIcon = toolIconComponent('github')
 
 export function GithubRow({ status, repos }: GithubProps) {
   const [panel, setPanel] = useState<'manage' | 'disconnect' | null>(null)
-  const words = githubWords(status, useUntilQuit())
+  const words = githubWords(status, useUntilQuitNote())
   const actions = status.valid ? (
     <>
       {status.error && <ConnectGithub status={status} repos={repos} />}

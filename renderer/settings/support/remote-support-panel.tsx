@@ -28,7 +28,7 @@ export function RemoteSupportPanel({ onFailure }: { onFailure: (message: string)
     ? { ...status, phase: 'connecting', lastError: null, endedReason: null }
     : status
   const live = isSessionLive(shown.phase)
-  const now = useNow(live && shown.expiresAt !== null)
+  const now = useNow({ isRunning: live && shown.expiresAt !== null })
 
   if (!loaded) {
     return (

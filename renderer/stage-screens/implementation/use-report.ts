@@ -25,7 +25,7 @@ export function useReport({ state, held }: LoadedStage06, otherDialog: boolean) 
   })
   // biome-ignore lint/correctness/useExhaustiveDependencies: at once, and then every second
   useEffect(() => look(), [wanted])
-  usePolling(openUnlessWriting, wanted, ASK_MS)
+  usePolling(openUnlessWriting, { everyMs: ASK_MS, isActive: wanted })
 
   return {
     isOpen,

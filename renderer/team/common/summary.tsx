@@ -32,7 +32,7 @@ export const Summary = ({ figures, updatedAt, error }: SummaryProps) => (
 
 /** By itself, so that the seconds draw nothing else anew. */
 function Freshness({ updatedAt, error }: Pick<SummaryProps, 'updatedAt' | 'error'>) {
-  const now = useNow(!error)
+  const now = useNow({ isRunning: !error })
   return (
     <StatusDot tone={error ? 'warning' : 'success'} title={error ?? undefined} className={styles.fresh}>
       {error ? 'Couldn’t refresh — retrying' : liveLabel(updatedAt, now)}

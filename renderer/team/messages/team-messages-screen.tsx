@@ -31,7 +31,7 @@ export function TeamMessagesScreen() {
   const list = useConversations()
   const { projects: cards } = useProjects()
   const openStage = useOpenStage(overview.data?.projects)
-  const now = useNow(true, TICK_MS)
+  const now = useNow({ everyMs: TICK_MS })
   const [query, setQuery] = useState('')
   const [dialog, setDialog] = useState<'compose' | 'invite' | null>(null)
   const [notice, setNotice] = useState<Notice | null>(null)

@@ -22,7 +22,7 @@ interface MembersTableProps {
 const TICK_MS = 15_000
 
 export function MembersTable({ members, sort, onSort, query, onChat, onOpen }: MembersTableProps) {
-  const now = useNow(true, TICK_MS)
+  const now = useNow({ everyMs: TICK_MS })
   return (
     <section className={styles.section}>
       <header className={styles.header}>

@@ -54,7 +54,8 @@ export function App() {
   )
 }
 
-const asFirst = (screen: ReactNode) => <FirstScreen>{screen}</FirstScreen>
+/** For the gates' own screens: once one of them stands, the application has started well. */
+const asFirstScreen = (screen: ReactNode) => <FirstScreen>{screen}</FirstScreen>
 
 function AuthGate() {
   const { phase } = useAuth()
@@ -77,11 +78,11 @@ function AuthGate() {
         </WorkspaceProvider>
       )
     case 'requires_2fa':
-      return asFirst(<TwoFactorScreen />)
+      return asFirstScreen(<TwoFactorScreen />)
     case 'unavailable':
-      return asFirst(<SessionUnavailableScreen />)
+      return asFirstScreen(<SessionUnavailableScreen />)
     default:
-      return asFirst(<LoginScreen />)
+      return asFirstScreen(<LoginScreen />)
   }
 }
 
@@ -98,6 +99,7 @@ function WorkspaceGate() {
 
   switch (status) {
     case 'ready':
+      // After a switch, the screens of the last workspace are left before those of the next are built.
       if (shellWorkspace !== workspaceId || onboarding.status === 'loading') return <SplashScreen />
       if (onboarding.status === 'wizard') {
         return (
@@ -114,11 +116,11 @@ function WorkspaceGate() {
       }
       return <RouterProvider key={workspaceId ?? 'none'} router={router} />
     case 'setup_required':
-      return asFirst(<WorkspaceSetupScreen />)
+      return asFirstScreen(<WorkspaceSetupScreen />)
     case 'invitation_required':
-      return asFirst(<WorkspaceNotInvitedScreen />)
+      return asFirstScreen(<WorkspaceNotInvitedScreen />)
     case 'error':
-      return asFirst(<WorkspaceUnavailableScreen />)
+      return asFirstScreen(<WorkspaceUnavailableScreen />)
     default:
       return <SplashScreen />
   }

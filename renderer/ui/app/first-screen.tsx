@@ -1,7 +1,7 @@
-/** Around each first screen: a new version of the application has proved itself once one stands. */
+/** Stands around each screen that can be the first: after an update, the new version counts as working once one is shown. */
 import { type ReactNode, useEffect } from 'react'
 
-/** What fails over the first answers that it shows doesn't stand. */
+/** A screen may still fail over the first answers that it shows: so long it has to last. */
 const STANDS_AFTER_MS = 1000
 
 export function FirstScreen({ children }: { children: ReactNode }) {

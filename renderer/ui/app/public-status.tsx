@@ -4,7 +4,7 @@ import type { EcosystemPatch } from '../../../main/core/ecosystem/status'
 import { forgetRuns, publishEcosystem } from '../data'
 import { useAuth, useWorkspace } from '../session'
 
-const NOTHING: EcosystemPatch = {
+const NOTHING_PUBLIC: EcosystemPatch = {
   status: 'running',
   message: null,
   highlight: null,
@@ -12,35 +12,38 @@ const NOTHING: EcosystemPatch = {
   recent: [],
 }
 
+/** Draws nothing. */
 export function EcosystemAuthBridge() {
   const { phase, user } = useAuth()
-  const maintenance = user?.accountType === 'maintenance'
+  const isMaintenance = user?.accountType === 'maintenance'
   useEffect(() => {
     if (phase === 'unauthenticated') {
       forgetRuns()
-      publishEcosystem({ ...NOTHING, maintenance: false })
+      publishEcosystem({ ...NOTHING_PUBLIC, maintenance: false })
     } else if (phase === 'unavailable') {
       publishEcosystem({ status: 'error', message: 'Entre de novo na sua conta' })
     } else if (phase === 'authenticated') {
-      publishEcosystem(maintenance ? { ...NOTHING, maintenance } : { maintenance })
+      publishEcosystem(
+        isMaintenance ? { ...NOTHING_PUBLIC, maintenance: isMaintenance } : { maintenance: isMaintenance },
+      )
     }
-  }, [phase, maintenance])
+  }, [phase, isMaintenance])
   return null
 }
 
-/** Without a workspace there is no frame that could say it. */
+/** Says why the user has no workspace to work in. While there is one, the frame around the screens writes the file. */
 export function WorkspaceTrouble() {
   const { status, error, current } = useWorkspace()
   const name = current?.name
   const code = status === 'error' ? error?.code : undefined
   useEffect(() => {
-    const message = code && TROUBLE[code]?.(name)
+    const message = code && TROUBLE_TEXTS[code]?.(name)
     if (message) publishEcosystem({ status: 'error', message })
   }, [code, name])
   return null
 }
 
-const TROUBLE: Partial<Record<string, (workspace?: string) => string>> = {
-  workspace_access_denied: name => `Você saiu do workspace${name ? ` ${name}` : ''}`,
+const TROUBLE_TEXTS: Partial<Record<string, (workspace?: string) => string>> = {
+  workspace_access_denied: name => (name ? `Você saiu do workspace ${name}` : 'Você saiu do workspace'),
   forbidden: () => 'Sem permissão neste workspace',
 }

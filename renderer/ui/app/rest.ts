@@ -2,21 +2,22 @@
  * What moves all the time, such as spinners, takes one small step a second while nobody does anything in the window: a
  * stage may work all night, and every frame that is drawn costs the computer something.
  */
-const AWAY_MS = 60_000
+const AWAY_AFTER_MS = 60_000
 const TICK_MS = 1000
-/** A twelfth of a spinner's turn. */
+/** How far an animation goes on at each tick: a twelfth of a spinner's turn. */
 const STEP_MS = 1000 / 12
 const INPUTS = ['pointermove', 'pointerdown', 'keydown', 'wheel', 'focus']
 
-/** Returns what ends it. */
-export function restWhileAway(awayMs = AWAY_MS, tickMs = TICK_MS): () => void {
+/** The function that it returns ends it, and lets everything move again. */
+export function restWhileAway(awayMs = AWAY_AFTER_MS, tickMs = TICK_MS): () => void {
   const slowed = new WeakSet<Animation>()
   let lastInput = performance.now()
-  let resting = false
+  let isResting = false
 
-  const rest = () => {
+  /** At each tick: halts what moves, and moves it on by one step. */
+  const slowDown = () => {
     if (document.hidden || performance.now() - lastInput < awayMs) return
-    resting = true
+    isResting = true
     for (const animation of document.getAnimations()) {
       if (animation.effect?.getTiming().iterations !== Number.POSITIVE_INFINITY) continue
       if (animation.playState === 'running') {
@@ -26,10 +27,11 @@ export function restWhileAway(awayMs = AWAY_MS, tickMs = TICK_MS): () => void {
       if (slowed.has(animation)) animation.currentTime = Number(animation.currentTime) + STEP_MS
     }
   }
-  const heard = () => {
+
+  const wakeUp = () => {
     lastInput = performance.now()
-    if (!resting) return
-    resting = false
+    if (!isResting) return
+    isResting = false
     for (const animation of document.getAnimations()) {
       if (slowed.delete(animation) && animation.playState === 'paused') animation.play()
     }
@@ -37,12 +39,12 @@ export function restWhileAway(awayMs = AWAY_MS, tickMs = TICK_MS): () => void {
 
   const controller = new AbortController()
   for (const input of INPUTS) {
-    window.addEventListener(input, heard, { capture: true, passive: true, signal: controller.signal })
+    window.addEventListener(input, wakeUp, { capture: true, passive: true, signal: controller.signal })
   }
-  const timer = setInterval(rest, tickMs)
+  const timer = setInterval(slowDown, tickMs)
   return () => {
     clearInterval(timer)
     controller.abort()
-    heard()
+    wakeUp()
   }
 }

@@ -8,10 +8,10 @@ import { FirstScreen } from './first-screen'
 import { ScreenFailure } from './screen-failure'
 import { WholeWindowFailure } from './window-failure'
 
-const to = (path: string) => <Navigate to={path} replace />
+const redirectTo = (path: string) => <Navigate to={path} replace />
 
 const SETTINGS: RouteObject[] = [
-  { index: true, element: to('workspace') },
+  { index: true, element: redirectTo('workspace') },
   {
     path: 'workspace',
     lazy: async () => ({
@@ -60,7 +60,7 @@ const SETTINGS: RouteObject[] = [
 ]
 
 const SCREENS: RouteObject[] = [
-  { index: true, element: to('/projects') },
+  { index: true, element: redirectTo('/projects') },
   {
     path: 'projects',
     lazy: async () => ({ Component: (await import('../../projects/list/projects-screen')).ProjectsScreen }),
@@ -130,7 +130,7 @@ const SCREENS: RouteObject[] = [
     lazy: async () => ({ Component: (await import('../../settings/settings-screen')).SettingsScreen }),
     children: SETTINGS,
   },
-  { path: '*', element: to('/projects') },
+  { path: '*', element: redirectTo('/projects') },
 ]
 
 const Nothing = () => null
@@ -142,7 +142,7 @@ const Screen = () => (
   </FirstScreen>
 )
 
-/** One for the window's life: the gates move the user with it while no screen is shown. */
+/** There is one router for the window's life: the gates lead to addresses with it while no screen is shown yet. */
 export const router = createHashRouter([
   {
     Component: AppShell,

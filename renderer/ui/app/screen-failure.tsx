@@ -6,7 +6,7 @@ import { Button, EmptyState } from '../kit'
 import styles from './screen-failure.module.css'
 
 export function ScreenFailure({ error }: { error: unknown }) {
-  // Read again, an answer that a screen can’t show would fail it for ever.
+  // The screen may have failed over an answer that was kept on disk, and would fail over it again after each reload.
   useEffect(forgetApiCache, [])
   useEffect(() => window.plovin?.updates.tellScreen(false), [])
   return (
@@ -37,10 +37,10 @@ export function ScreenFailure({ error }: { error: unknown }) {
 function OtherVersions() {
   const updates = useUpdates()
   const { show } = useUpdateDialog()
-  const [before, setBefore] = useState<string | null>(null)
+  const [versionBefore, setVersionBefore] = useState<string | null>(null)
   const [problem, setProblem] = useState<string | null>(null)
   useEffect(() => {
-    window.plovin?.updates.versionBefore().then(setBefore, () => {})
+    window.plovin?.updates.versionBefore().then(setVersionBefore, () => {})
   }, [])
 
   async function goBack() {
@@ -50,8 +50,8 @@ function OtherVersions() {
     if (!result.ok) setProblem(result.error.message)
   }
 
-  /** Also why an earlier try has ended here again. */
-  const told = problem ?? (updates.apply.status === 'failed' ? updates.apply.error.message : null)
+  /** Going back may have failed just now, or in an earlier life of this window, which has ended here again. */
+  const shownProblem = problem ?? (updates.apply.status === 'failed' ? updates.apply.error.message : null)
   return (
     <>
       {updateAvailable(updates) && (
@@ -59,12 +59,12 @@ function OtherVersions() {
           Install {updates.available?.version}
         </Button>
       )}
-      {before && (
+      {versionBefore && (
         <Button icon={Undo2} onClick={goBack}>
-          Go back to {before}
+          Go back to {versionBefore}
         </Button>
       )}
-      {told && <p className={styles.reason}>{told}</p>}
+      {shownProblem && <p className={styles.reason}>{shownProblem}</p>}
     </>
   )
 }

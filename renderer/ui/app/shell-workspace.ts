@@ -7,17 +7,17 @@ import { router } from './router'
  * workspace before. The first workspace leaves the address as it is.
  */
 export function useShellWorkspace(workspaceId: string | null): string | null {
-  const [shell, setShell] = useState(workspaceId)
+  const [shownWorkspace, setShownWorkspace] = useState(workspaceId)
   useLayoutEffect(() => {
-    if (workspaceId === shell) return
-    if (shell === null) return setShell(workspaceId)
-    let current = true
+    if (workspaceId === shownWorkspace) return
+    if (shownWorkspace === null) return setShownWorkspace(workspaceId)
+    let isCurrent = true
     void router.navigate('/projects', { replace: true }).then(() => {
-      if (current) setShell(workspaceId)
+      if (isCurrent) setShownWorkspace(workspaceId)
     })
     return () => {
-      current = false
+      isCurrent = false
     }
-  }, [workspaceId, shell])
-  return shell
+  }, [workspaceId, shownWorkspace])
+  return shownWorkspace
 }

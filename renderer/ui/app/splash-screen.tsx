@@ -3,44 +3,45 @@ import { type ComponentType, useEffect, useLayoutEffect, useState } from 'react'
 import { Brand, cx, dragRegion, noDragRegion } from '../kit'
 import styles from './splash-screen.module.css'
 
-/** Most waits are shorter than it takes to read a logo. */
+/** The logo is shown after this time: most waits are shorter than it takes to read one. */
 const LOGO_MS = 150
 
-/** Each gate has a splash of its own, and they follow each other without a gap: since when there has been one. */
+/** Since when a splash has been shown. Each gate has one of its own, and they follow each other without a gap. */
 let shownSince: number | null = null
 
-/** For how long the splashes before this one have stood. */
+/** For how many milliseconds splashes had been shown when this one came. */
 function useShownBefore(): number {
-  const [before] = useState(() => (shownSince === null ? 0 : performance.now() - shownSince))
+  const [earlierMs] = useState(() => (shownSince === null ? 0 : performance.now() - shownSince))
   useLayoutEffect(() => {
-    shownSince = performance.now() - before
+    shownSince = performance.now() - earlierMs
     return () => {
       shownSince = null
     }
-  }, [before])
-  return before
+  }, [earlierMs])
+  return earlierMs
 }
 
+/** The decoration under the logo, once it has been loaded. */
 let PlatformLockup: ComponentType | null = null
 
 /**
- * The lockup, once somebody has waited long enough to see it. It doesn't come through `lazy`: after each fallback React
+ * The decoration, once somebody has waited long enough to see it. It doesn't come through `lazy`: after each fallback React
  * holds back whatever else has loaded, and here that would be the first screen.
  */
 function useLockup(shownBefore: number): ComponentType | null {
   const [Lockup, setLockup] = useState(() => (shownBefore < LOGO_MS ? null : PlatformLockup))
   useEffect(() => {
-    let gone = false
+    let isGone = false
     const timer = setTimeout(async () => {
       try {
         PlatformLockup = (await import('../../onboarding/tech-text/platform-lockup')).PlatformLockup
-        if (!gone) setLockup(() => PlatformLockup)
+        if (!isGone) setLockup(() => PlatformLockup)
       } catch {
         // The window works without its decoration.
       }
     }, LOGO_MS - shownBefore)
     return () => {
-      gone = true
+      isGone = true
       clearTimeout(timer)
     }
   }, [shownBefore])

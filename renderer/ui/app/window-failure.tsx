@@ -17,7 +17,7 @@ export class WindowFailure extends Component<{ children: ReactNode }, { thrown: 
   }
 }
 
-/** Also where the frame around the screens has failed. */
+/** Takes the place of everything in the window, and keeps the way to another version open. */
 export function WholeWindowFailure({ error }: { error: unknown }) {
   return (
     <>

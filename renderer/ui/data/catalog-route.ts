@@ -3,8 +3,8 @@ import { useEffect } from 'react'
 import { isCatalogHash, useHash } from '../../catalog/route'
 import { sharedValue, useShared } from './shared-value'
 
-/** Asked once in the window's life. */
-const allowed = sharedValue<boolean | null>(null)
+/** Whether this build has a catalog. Null until the main process has been asked, once in the window's life. */
+const catalogAllowed = sharedValue<boolean | null>(null)
 
 async function isDevelopmentBuild() {
   try {
@@ -15,20 +15,21 @@ async function isDevelopmentBuild() {
 }
 
 export function useCatalogRoute(): 'off' | 'checking' | 'on' {
-  const wanted = isCatalogHash(useHash())
-  const answer = useShared(allowed)
+  const isCatalogAddress = isCatalogHash(useHash())
+  const isAllowed = useShared(catalogAllowed)
   useEffect(() => {
-    if (!wanted) return
-    if (answer === false) window.location.replace('#/')
-    if (answer !== null) return
-    let current = true
+    if (!isCatalogAddress) return
+    if (isAllowed === false) window.location.replace('#/')
+    if (isAllowed !== null) return
+
+    let isMounted = true
     void isDevelopmentBuild().then(development => {
-      if (current) allowed.set(development)
+      if (isMounted) catalogAllowed.set(development)
     })
     return () => {
-      current = false
+      isMounted = false
     }
-  }, [wanted, answer])
-  if (!wanted || answer === false) return 'off'
-  return answer ? 'on' : 'checking'
+  }, [isCatalogAddress, isAllowed])
+  if (!isCatalogAddress || isAllowed === false) return 'off'
+  return isAllowed ? 'on' : 'checking'
 }

@@ -1,13 +1,13 @@
 /** Whether the services can be reached, as the main process sees it. */
 import { useEffect, useEffectEvent, useRef } from 'react'
 import type { ConnectivityState } from '../../../main/core/bridge/connectivity'
-import { follow, sharedValue, useShared } from './shared-value'
+import { followMainProcess, sharedValue, useShared } from './shared-value'
 
 const connectivity = sharedValue<ConnectivityState>(
   { online: true, since: Date.now(), nextCheckAt: null, checking: false },
   () => {
     const bridge = window.plovin?.connectivity
-    if (bridge) follow(bridge.onChange, bridge.get, connectivity.set).catch(() => {})
+    if (bridge) followMainProcess(bridge.onChange, bridge.get, connectivity.set).catch(() => {})
   },
 )
 
@@ -25,21 +25,21 @@ export const checkConnectivity = () => {
 
 /** For what isn't on the screen: calls back whenever the connection returns. */
 export function onReconnect(reconnected: () => void): () => void {
-  let before = connectivity.get().online
+  let wasOnline = connectivity.get().online
   return connectivity.subscribe(() => {
     const { online } = connectivity.get()
-    if (online && !before) reconnected()
-    before = online
+    if (online && !wasOnline) reconnected()
+    wasOnline = online
   })
 }
 
 /** Calls back whenever the connection returns; not for the connection that was there from the start. */
 export function useOnReconnect(reconnected: () => void) {
   const { online } = useConnectivity()
-  const before = useRef(online)
-  const react = useEffectEvent(reconnected)
+  const wasOnline = useRef(online)
+  const callBack = useEffectEvent(reconnected)
   useEffect(() => {
-    if (online && !before.current) react()
-    before.current = online
+    if (online && !wasOnline.current) callBack()
+    wasOnline.current = online
   }, [online])
 }

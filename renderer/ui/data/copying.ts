@@ -2,16 +2,18 @@
 import { useState } from 'react'
 import { useLater } from './timers'
 
-const SHOWN_MS = 2000
+/** For so long "Copied" is shown. */
+const COPIED_SHOWN_MS = 2000
 
 export function useCopied() {
-  const [copied, setCopied] = useState(0)
-  useLater(copied, SHOWN_MS, () => setCopied(0))
+  /** Counted, so that each copy begins the time anew. Back at 0, nothing is said any more. */
+  const [copies, setCopies] = useState(0)
+  useLater(copies, COPIED_SHOWN_MS, () => setCopies(0))
 
-  /** The main process has put something on the clipboard. */
-  const tellCopied = () => setCopied(last => last + 1)
+  /** For what the main process has put on the clipboard. */
+  const tellCopied = () => setCopies(last => last + 1)
 
-  /** False when the clipboard refuses. */
+  /** Answers false when the clipboard refuses. */
   async function copy(text: string) {
     try {
       await navigator.clipboard.writeText(text)
@@ -21,5 +23,5 @@ export function useCopied() {
       return false
     }
   }
-  return { copied: copied > 0, copy, tellCopied }
+  return { copied: copies > 0, copy, tellCopied }
 }

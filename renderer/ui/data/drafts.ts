@@ -6,10 +6,10 @@ import { useCallback, useEffect, useState } from 'react'
 import { DRAFTS, keepForGood } from './kept-texts'
 import { apiCacheScope } from './response-cache'
 
-/** Where it is kept, for the user and workspace of this moment. */
+/** The name in the browser's storage. Each user has drafts of their own in each workspace. */
 export const draftName = (key: string) => `${DRAFTS}${apiCacheScope()}.${key}`
 
-function read<T>(name: string, initial: T): T {
+function readDraft<T>(name: string, initial: T): T {
   try {
     const text = localStorage.getItem(name)
     return text === null ? initial : JSON.parse(text)
@@ -18,7 +18,7 @@ function read<T>(name: string, initial: T): T {
   }
 }
 
-function write<T>(name: string, value: T, initial: T) {
+function writeDraft<T>(name: string, value: T, initial: T) {
   try {
     keepForGood(name, value === initial ? null : JSON.stringify(value))
   } catch {
@@ -27,39 +27,42 @@ function write<T>(name: string, value: T, initial: T) {
 }
 
 type Listener = (name: string, value: unknown) => void
-/** Every part of the window that shows a draft. */
-const holders = new Set<Listener>()
+/** Called when a draft changes, since several parts of the window may show the same one. */
+const draftListeners = new Set<Listener>()
 
-/** A draft that another part of the window may be showing. */
-export const keptDraft = <T>(key: string): T | null => read<T | null>(draftName(key), null)
+/** Reads a draft without following it. Null: there is none. */
+export const keptDraft = <T>(key: string): T | null => readDraft<T | null>(draftName(key), null)
 
-/** The draft has been taken, or is given up. */
+/** Removes a draft that has been sent or given up. */
 export function dropDraft(key: string) {
   const name = draftName(key)
-  write(name, null, null)
-  for (const tell of holders) tell(name, null)
+  writeDraft(name, null, null)
+  for (const tell of draftListeners) tell(name, null)
 }
 
-/** `initial` is a plain value: a text, a number, or null for a draft that isn't begun. */
+/** As `useState`, for a draft. `initial` is a plain value: a text, a number, or null for a draft that isn't begun. */
 export function useDraft<T>(key: string, initial: T): [T, (next: T) => void] {
   const name = draftName(key)
-  const [held, setHeld] = useState(() => ({ name, value: read(name, initial) }))
-  const current = held.name === name ? held : { name, value: read(name, initial) }
-  if (current !== held) setHeld(current)
+  const [draft, setDraft] = useState(() => ({ name, value: readDraft(name, initial) }))
+  // Another key shows another draft at once, and not only at the next drawing.
+  const current = draft.name === name ? draft : { name, value: readDraft(name, initial) }
+  if (current !== draft) setDraft(current)
+
   useEffect(() => {
     const follow: Listener = (changed, value) => {
-      if (changed === name) setHeld({ name, value: (value ?? initial) as T })
+      if (changed === name) setDraft({ name, value: (value ?? initial) as T })
     }
-    holders.add(follow)
+    draftListeners.add(follow)
     return () => {
-      holders.delete(follow)
+      draftListeners.delete(follow)
     }
   }, [name, initial])
+
   const change = useCallback(
     (value: T) => {
-      write(name, value, initial)
-      setHeld({ name, value })
-      for (const tell of holders) tell(name, value)
+      writeDraft(name, value, initial)
+      setDraft({ name, value })
+      for (const tell of draftListeners) tell(name, value)
     },
     [name, initial],
   )

@@ -3,7 +3,7 @@ import type { EcosystemPatch, RecentItem } from '../../../main/core/ecosystem/st
 import type { Run, RunStatus } from '../../../main/session/records'
 import { pad2 } from '../format'
 
-const MOST = 20
+const MOST_RECENT = 20
 
 /** Kept for the window's life, and forgotten at sign-out. */
 let recent: readonly RecentItem[] = []
@@ -12,13 +12,13 @@ let weekRuns: number | null = null
 export const recentRuns = () => recent
 export const weekHighlight = () => highlightOf(weekRuns)
 
-/** New ones first, each run once. */
+/** Puts these runs before those that are remembered already. Each run is there once. */
 export function rememberRecent(items: readonly RecentItem[]) {
   const byId = new Map<string, RecentItem>()
   for (const item of [...items, ...recent]) {
     if (item.id && !byId.has(item.id)) byId.set(item.id, item)
   }
-  recent = [...byId.values()].slice(0, MOST)
+  recent = [...byId.values()].slice(0, MOST_RECENT)
 }
 
 export function setWeekRuns(count: number | null) {
@@ -30,7 +30,7 @@ export function forgetRuns() {
   weekRuns = null
 }
 
-/** Sent one way; without the bridge, nobody listens. */
+/** Tells the main process, which writes the file. No answer comes. */
 export function publishEcosystem(patch: EcosystemPatch) {
   try {
     window.plovin?.ecosystem.update(patch)
@@ -68,7 +68,7 @@ const DETAIL: Partial<Record<RunStatus, string>> = {
   canceled: 'Execução cancelada',
 }
 
-/** `workspaceName` only where the user has several. */
+/** "Tidewatch · Aguardando revisão". The workspace is named only for a user who has several. */
 export function runDetail(status: RunStatus, workspaceName?: string | null, comments = 0): string {
   const remarks = status === 'done' && comments > 0 && `${comments} comentário${comments === 1 ? '' : 's'}`
   return [workspaceName, DETAIL[status] ?? 'Execução concluída', remarks].filter(Boolean).join(' · ')
@@ -94,15 +94,15 @@ export function recentFromRuns(
   runs: readonly Run[],
   { workspaceId, workspaceName, manyWorkspaces, projectOf }: Workspace,
 ): RecentItem[] {
-  return runs.slice(0, MOST).flatMap(run => {
-    const at = timeOf(run)
-    if (!at) return []
+  return runs.slice(0, MOST_RECENT).flatMap(run => {
+    const endedAt = timeOf(run)
+    if (!endedAt) return []
     const { stageName, repository, comments } = projectOf(run) ?? {}
     return {
       id: run.id,
       title: runTitle(run.stageNumber, stageName, repository),
       detail: runDetail(run.status, manyWorkspaces ? workspaceName : null, comments),
-      at,
+      at: endedAt,
       url: runUrl(run.id, workspaceId),
     }
   })

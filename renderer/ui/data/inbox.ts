@@ -8,11 +8,12 @@ export function useInbox() {
     keep: false,
     follow: inbox?.onInboxChange,
   })
+  /** Reading a notice is answered with the whole list. */
   const show = (answer: Promise<InboxItem[]> | undefined) => void answer?.then(set, () => {})
   return {
-    /** Null until they have come. */
+    /** Null until the notices have been loaded. */
     items: data,
-    /** When the list last came by itself. */
+    /** When the main process last sent the list, in milliseconds since 1970. */
     updatedAt,
     markRead: (id: string) => show(inbox?.markRead(id)),
     markAllRead: () => show(inbox?.markAllRead()),

@@ -22,7 +22,7 @@ export {
 } from './ecosystem'
 export { useInbox } from './inbox'
 export { InviteLinkProvider, useInviteLink } from './invite-link'
-export { useKeychain, useKeychainProblem, useNotKept, useUntilQuit } from './keychain'
+export { useKeepsSecrets, useKeychainProblem, useNotKeptNote, useUntilQuitNote } from './keychain'
 export { useArtifacts, useProject } from './project'
 export { ProjectsProvider, useProjects } from './projects'
 export { useRemembered } from './remembered'

@@ -6,32 +6,33 @@ import { SELECTED_PROJECT } from '../../../common/projects'
 import { keepText } from './response-cache'
 
 export const DRAFTS = 'plovin.draft.1.'
-const isOurs = (name: string) => name.startsWith(DRAFTS) || name.startsWith(SELECTED_PROJECT)
+/** Whether a name in the browser's storage is one of the texts that the main process keeps, too. */
+const isKeptHere = (name: string) => name.startsWith(DRAFTS) || name.startsWith(SELECTED_PROJECT)
 
-/** Null: there is none anymore. Throws without storage. */
+/** Keeps a text in both places; null removes it. Throws where the browser has no storage. */
 export function keepForGood(name: string, text: string | null) {
   window.plovin?.keepText(name, text)
   if (text === null) localStorage.removeItem(name)
   else keepText(name, text)
 }
 
-/** Before any screen looks for them. */
+/** Brings the browser's storage in step with what the main process has kept. To be done before any screen reads a text. */
 export async function restoreTexts(): Promise<void> {
   try {
-    const kept = await window.plovin!.keptTexts()
-    const here = Object.keys(localStorage).filter(isOurs)
-    // An earlier version has left them to the browser alone.
-    if (!kept) {
-      for (const name of here) window.plovin!.keepText(name, localStorage.getItem(name))
+    const keptTexts = await window.plovin!.keptTexts()
+    const namesHere = Object.keys(localStorage).filter(isKeptHere)
+    if (!keptTexts) {
+      // An earlier version has left them to the browser alone: from now on the main process has them, too.
+      for (const name of namesHere) window.plovin!.keepText(name, localStorage.getItem(name))
     } else {
-      for (const name of here) {
-        if (!(name in kept)) localStorage.removeItem(name)
+      for (const name of namesHere) {
+        if (!(name in keptTexts)) localStorage.removeItem(name)
       }
-      for (const [name, text] of Object.entries(kept)) {
+      for (const [name, text] of Object.entries(keptTexts)) {
         if (localStorage.getItem(name) !== text) keepText(name, text)
       }
     }
   } catch {
-    // The browser's own are there.
+    // Then the texts are as the browser has kept them.
   }
 }

@@ -2,7 +2,7 @@
 import { capitalized, OS } from '../format'
 import { plain, useApi } from './requests'
 
-/** What is so and what helps; null while nothing is known to be wrong. */
+/** Why secrets can't be kept here, and what helps. Null while nothing is known to be wrong. */
 export function useKeychainProblem(): string | null {
   const { data } = useApi(
     'app.keeps-secrets',
@@ -14,17 +14,17 @@ export function useKeychainProblem(): string | null {
   return data === false ? OS.noKeychain : null
 }
 
-/** False only once it is known. */
-export const useKeychain = (): boolean => useKeychainProblem() === null
+/** True also until the main process has answered: nobody is warned too early. */
+export const useKeepsSecrets = (): boolean => useKeychainProblem() === null
 
-/** Beside a sign-in that works; null where it lasts. */
-export function useUntilQuit(how: 'connected' | 'signed in' = 'connected'): string | null {
+/** Stands beside a sign-in that will be forgotten when the application quits. Null where it lasts. */
+export function useUntilQuitNote(how: 'connected' | 'signed in' = 'connected'): string | null {
   const problem = useKeychainProblem()
   return problem && `${capitalized(how)} until you quit: ${problem} to stay ${how}.`
 }
 
-/** Over fields; null where their content is kept. */
-export function useNotKept(): string | null {
+/** Stands over fields whose content can't be kept. Null where it can. */
+export function useNotKeptNote(): string | null {
   const problem = useKeychainProblem()
   return problem && `${capitalized(problem)} to keep what is entered here.`
 }

@@ -1,4 +1,4 @@
-/** A project and what it has produced: whoever asks for them here shares the answers. */
+/** Loads a project, and what it has produced. All screens that ask for the same share what is remembered of the last answer. */
 import type { Artifact, Project } from '../../../main/session/records'
 import { type LoadOptions, useApi } from './requests'
 

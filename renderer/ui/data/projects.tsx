@@ -10,19 +10,24 @@ interface Projects extends Pick<Loaded<unknown>, 'loading' | 'error' | 'reload' 
   projects: ProjectCard[]
 }
 
-/** Colleagues add projects, too, and get on with them. */
+/** How often the list is asked for again: colleagues add projects, too, and get on with them. */
 const LIST_MS = 15_000
 
-/** A stage is shown by whose turn it is, whatever its run's status, and whatever an earlier service has made of it. */
-export function asItStands(card: ProjectCard): ProjectCard {
+/**
+ * The card with the status that its latest stage is shown by. That depends on whose turn it is: a run may go on while it waits
+ * for an answer, and an earlier version of the services tells only the run's status.
+ */
+export function withStageInTurn(card: ProjectCard): ProjectCard {
   const { activity } = card
   const status = activity && card.stageStatuses[(activity.stageNumber ?? 0) - 1]
   if (!status) return card
+
   const stage = { ...activity, status, kind: activity.stageKind }
-  const shown = shownStatus(stage)
-  if (shown === status) return card
-  const stageStatuses = card.stageStatuses.with(activity.stageNumber! - 1, shown)
-  if (shown === 'running') {
+  const turnStatus = shownStatus(stage)
+  if (turnStatus === status) return card
+
+  const stageStatuses = card.stageStatuses.with(activity.stageNumber! - 1, turnStatus)
+  if (turnStatus === 'running') {
     return { ...card, stageStatuses, state: 'running', activity: { ...activity, runStatus: 'running' } }
   }
   const waitsFor = askedAt(stage)
@@ -43,12 +48,12 @@ export function ProjectsProvider({ children }: { children: ReactNode }) {
     [],
     { failure: 'Couldn’t load the projects.' },
   )
-  // The switcher, the team's presence and notices go by it, whichever screen is open.
-  usePolling(look, true, LIST_MS)
+  // The switcher, the team's presence and notices go by this list, whichever screen is open.
+  usePolling(look, { everyMs: LIST_MS })
   useOnReturn(look)
   useStageNews(reload)
   const projects = useMemo(
-    () => ({ projects: (data ?? []).map(asItStands), loading, error, reload, look }),
+    () => ({ projects: (data ?? []).map(withStageInTurn), loading, error, reload, look }),
     [data, loading, error, reload, look],
   )
   return <ProjectsContext value={projects}>{children}</ProjectsContext>

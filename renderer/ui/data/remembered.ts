@@ -1,6 +1,7 @@
 /** Small choices of the user that outlive a restart. Storage may be off: then they last as long as their screen. */
 import { useState } from 'react'
 
+/** The text that is kept under `key`, and how to change it. Null: none is kept. */
 export function useRemembered(key: string) {
   const [value, setValue] = useState(() => {
     try {

@@ -10,10 +10,10 @@ import { pad2 } from '../format'
 
 type Staff = Pick<NonNullable<RemoteSupportStatus['staff']>, 'name' | 'email'>
 
-const LIVE: ReadonlySet<SupportPhase> = new Set(['connecting', 'waiting', 'attached', 'reconnecting'])
-export const isSessionLive = (phase: SupportPhase) => LIVE.has(phase)
+const LIVE_PHASES: ReadonlySet<SupportPhase> = new Set(['connecting', 'waiting', 'attached', 'reconnecting'])
+export const isSessionLive = (phase: SupportPhase) => LIVE_PHASES.has(phase)
 
-/** "01:30", "1:02:05" */
+/** A span of time as a clock: "01:30", "1:02:05" */
 export function countedTime(seconds: number): string {
   const hours = Math.floor(seconds / 3600)
   const clock = `${pad2(Math.floor(seconds / 60) % 60)}:${pad2(seconds % 60)}`
@@ -22,15 +22,17 @@ export function countedTime(seconds: number): string {
 
 /** "Ends in 01:30" */
 export function endsInLabel(expiresAt: string | null | undefined, now: number): string | null {
-  const left = Date.parse(expiresAt ?? '') - now
-  return Number.isNaN(left) ? null : `Ends in ${countedTime(Math.ceil(Math.max(0, left) / 1000))}`
+  const remainingMs = Date.parse(expiresAt ?? '') - now
+  if (Number.isNaN(remainingMs)) return null
+  const remainingSeconds = Math.ceil(Math.max(0, remainingMs) / 1000)
+  return `Ends in ${countedTime(remainingSeconds)}`
 }
 
 /** The state of the session in one line. */
 export function sessionLine(status: RemoteSupportStatus, now: number): string {
   const { phase, staff, lastError, expiresAt } = status
-  const ends = endsInLabel(expiresAt, now)?.toLowerCase()
-  const on = (state: string) => ['On', state, ends].filter(Boolean).join(' · ')
+  const endsIn = endsInLabel(expiresAt, now)?.toLowerCase()
+  const onLine = (state: string) => ['On', state, endsIn].filter(Boolean).join(' · ')
   switch (phase) {
     case 'off':
       return 'Off. Nothing is shared.'
@@ -39,11 +41,11 @@ export function sessionLine(status: RemoteSupportStatus, now: number): string {
         ? 'Can’t reach Plovin yet. Trying again…'
         : 'Getting a code from Plovin…'
     case 'waiting':
-      return on('waiting for Plovin support')
+      return onLine('waiting for Plovin support')
     case 'attached':
-      return on(`${staff?.name ?? 'Plovin support'} is connected`)
+      return onLine(`${staff?.name ?? 'Plovin support'} is connected`)
     case 'reconnecting':
-      return on('reconnecting')
+      return onLine('reconnecting')
     case 'unavailable':
       return 'Off. Plovin could not start a session.'
     case 'ended':
@@ -83,7 +85,7 @@ export function phaseAnnouncement({ phase, staff }: RemoteSupportStatus): string
     case 'waiting':
       return 'Remote support is on. Waiting for Plovin support to connect.'
     case 'attached':
-      return `Plovin support connected${staff ? `: ${staff.name}` : ''}.`
+      return staff ? `Plovin support connected: ${staff.name}.` : 'Plovin support connected.'
     case 'reconnecting':
       return 'Remote support is reconnecting.'
     case 'ended':
@@ -93,7 +95,7 @@ export function phaseAnnouncement({ phase, staff }: RemoteSupportStatus): string
   }
 }
 
-/** The address, when it tells more than the name does. */
+/** The email address, unless it is the name already. Null: there is nothing to add to the name. */
 export function staffEmailLine({ name, email }: Staff): string | null {
   return email && email.toLowerCase() !== name.trim().toLowerCase() ? email : null
 }
@@ -106,7 +108,7 @@ export function staffWho(staff: Staff): string {
   return email ? `${name} (${email})` : staff.email || name
 }
 
-const ENDED: Partial<Record<string, string>> = {
+const ENDED_REASONS: Partial<Record<string, string>> = {
   user_ended: 'You ended the session.',
   expired: 'The session reached its time limit (60 minutes at most).',
   signed_out: 'You signed out of Plovin, which ends the session.',
@@ -116,8 +118,9 @@ const ENDED: Partial<Record<string, string>> = {
   auth_failed: 'Plovin could not confirm your sign-in. Sign in again, then start a new session.',
   code_in_use: 'That code was already in use by another account.',
 }
-export const endedReasonText = (reason: string | null) => ENDED[reason ?? ''] ?? 'The session ended.'
+export const endedReasonText = (reason: string | null) => ENDED_REASONS[reason ?? ''] ?? 'The session ended.'
 
+/** What helps when no session could be started. Empty while offline: the screen says so anyway. */
 export function unavailableHint(error: RemoteSupportStatus['lastError']): string {
   if (error?.code === 'offline') return ''
   const hint = 'Try again later, or export the logs below.'
@@ -127,7 +130,7 @@ export function unavailableHint(error: RemoteSupportStatus['lastError']): string
 /** 09:05, or 09:05:07; a text that is no time stays as it is. */
 export function clockTime(time: string, withSeconds = false): string {
   if (Number.isNaN(Date.parse(time))) return time
-  return (withSeconds ? clockWithSeconds : clock)(time)
+  return withSeconds ? clockWithSeconds(time) : clock(time)
 }
 
 const GROUPS: Record<SupportGroup, string> = {
@@ -139,7 +142,9 @@ const GROUPS: Record<SupportGroup, string> = {
 export const groupLabel = (group: string) => GROUPS[group as SupportGroup] ?? group
 
 const OUTCOMES: Record<SupportActivity['outcome'], string> = { ok: 'OK', error: 'Error', denied: 'Denied' }
-export const outcomeLabel = (outcome: string, error?: string) =>
-  [OUTCOMES[outcome as SupportActivity['outcome']] ?? outcome, outcome !== 'ok' && error]
-    .filter(Boolean)
-    .join(' · ')
+/** "OK"; "Error · The project has no checkout" */
+export function outcomeLabel(outcome: string, error?: string) {
+  const label = OUTCOMES[outcome as SupportActivity['outcome']] ?? outcome
+  const reason = outcome !== 'ok' && error
+  return [label, reason].filter(Boolean).join(' · ')
+}

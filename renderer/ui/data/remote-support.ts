@@ -3,7 +3,7 @@ import { useSyncExternalStore } from 'react'
 import { DEFAULT_SUPPORT_GROUPS } from '../../../common/support'
 import type { Result } from '../../../main/core/result'
 import type { CodeCandidate, RemoteSupportStatus } from '../../../main/mcp-support/records'
-import { follow, sharedValue } from './shared-value'
+import { followMainProcess, sharedValue } from './shared-value'
 
 export const SUPPORT_ROUTE = '/settings/support'
 
@@ -36,9 +36,11 @@ export function createRemoteSupportStore(getBridge: () => Bridge | null) {
   const shared = sharedValue<RemoteSupport>({ loaded: false, available: true, status: OFF_STATUS }, () => {
     const bridge = getBridge()
     if (!bridge) return shared.set({ loaded: true, available: false, status: OFF_STATUS })
-    follow(bridge.onChange, bridge.status, take).catch(() => shared.set({ ...shared.get(), loaded: true }))
+    followMainProcess(bridge.onChange, bridge.status, showStatus).catch(() =>
+      shared.set({ ...shared.get(), loaded: true }),
+    )
   })
-  const take = (status: RemoteSupportStatus) => shared.set({ loaded: true, available: true, status })
+  const showStatus = (status: RemoteSupportStatus) => shared.set({ loaded: true, available: true, status })
 
   async function ask<T>(request: (bridge: Bridge) => Promise<Result<T>>): Promise<Answer<T>> {
     const bridge = getBridge()
@@ -53,7 +55,7 @@ export function createRemoteSupportStore(getBridge: () => Bridge | null) {
 
   async function change(request: (bridge: Bridge) => Promise<Result<RemoteSupportStatus>>) {
     const answer = await ask(request)
-    if (answer.ok) take(answer.data)
+    if (answer.ok) showStatus(answer.data)
     return answer
   }
 

@@ -2,7 +2,7 @@
  * The ways to the main process: `useApi` for what a screen shows, `useAction` for what the user starts, and `ask` for a
  * single answer.
  */
-import { useCallback, useEffect, useEffectEvent, useRef, useState } from 'react'
+import { useCallback, useEffect, useEffectEvent, useState } from 'react'
 import { type WayOn, wayOf } from '../../../common/way-on'
 import type { Failure, Result } from '../../../main/core/result'
 import { useConnectivity, useOnReconnect } from './connectivity'
@@ -21,11 +21,11 @@ import { usePolling } from './timers'
 /** The main process didn’t take what was asked of it. */
 export const NO_ANSWER = 'Something went wrong talking to the executor.'
 
-/** The same in the settings and the welcome. */
+/** Says the same in the settings and the welcome, where there is no talk of an executor. */
 export const NO_ANSWER_FROM_APP = 'Something went wrong talking to the app.'
 const NO_DATA = 'Couldn’t load the data.'
 
-/** The answer to a request; one that never comes is a failure with this message. */
+/** The answer to a request. When none comes, that is a failure with the message `failure`. */
 export async function ask<T>(request: () => Promise<Result<T>>, failure = NO_DATA): Promise<Result<T>> {
   try {
     return await request()
@@ -34,19 +34,23 @@ export async function ask<T>(request: () => Promise<Result<T>>, failure = NO_DAT
   }
 }
 
-/** For channels that answer with the value itself. */
+/** Makes a request of a channel that answers with the value itself, and not with a `Result`. */
 export const plain =
   <T>(request: () => Promise<T>) =>
   async (): Promise<Result<T>> => ({ ok: true, data: await request() })
 
 type Settled<T> = { ok: true; data: T } | { ok: false; error: string }
 
+/** As `ask`, for those who need only the error's message. */
 export async function settle<T>(request: () => Promise<Result<T>>): Promise<Settled<T>> {
   const result = await ask(request)
   return result.ok ? result : { ok: false, error: result.error.message }
 }
 
-/** What the user starts and waits for: one thing at a time, and why it failed until the next. */
+/**
+ * What the user starts and waits for, one thing at a time. `busy` names what is going on, and `error` says why the last one has
+ * failed, until the next begins.
+ */
 export function useAction<Name extends string>() {
   const [state, setState] = useState<{ busy: Name | null; error: string | null }>({ busy: null, error: null })
   async function run<T>(name: Name, request: () => Promise<Result<T>>, failure: string) {
@@ -61,16 +65,16 @@ export function useAction<Name extends string>() {
 export interface LoadOptions<T> {
   /** When only this changes, the same is asked for again, and what is shown stays until there is an answer. */
   asOf?: string
-  /** Others change it: it is asked for again in every period, as long as the window can be seen. */
+  /** For what others change, too: how often it is asked for again while the window can be seen. Null: only when needed. */
   everyMs?: number | null | ((data: T | null) => number | null)
-  /** Said when there is no answer at all. */
+  /** The error's message when there is no answer at all. */
   failure?: string
-  /** False: it is not for the disk. Else the last answer is there at once when the screen opens again. */
+  /** Whether the last answer is kept on disk, to be there at once when the screen opens again. By itself it is. */
   keep?: boolean
   /**
-   * Listens to what the main process pushes, and returns how to stop. There, an answer says how it stands when it is
-   * sent, as a push does: whatever comes last is the newest. Without pushes, an answer that was on its way when
-   * something newer was asked for or set is dropped.
+   * Listens to what the main process pushes, and returns how to stop. With pushes, an answer says how things stand when it is
+   * sent, as a push does: whatever comes last is the newest. Without them, an answer that was on its way when something newer
+   * was asked for or set is dropped.
    */
   follow?: (take: (data: T) => void) => (() => void) | undefined
 }
@@ -78,23 +82,24 @@ export interface LoadOptions<T> {
 export interface Loaded<T> {
   /** Null until there is an answer; after a failure, the last one. */
   data: T | null
-  /** There is nothing to show yet. */
+  /** There is nothing to show yet, and an answer is on its way. */
   loading: boolean
-  /** What is shown was asked for again, by the user or for a change. */
+  /** Something is shown, and is being asked for again, by the user or for a change. */
   refreshing: boolean
   /** What is shown is from an earlier visit. */
   remembered: boolean
   error: string | null
   errorCode: string | null
-  /** Where the user can mend it. */
+  /** Where the user can mend what the error tells. Null: there is no such place. */
   errorWay: WayOn | null
   clearError: () => void
-  /** When the last answer or push came. */
+  /** When the last answer or push came, in milliseconds since 1970. */
   updatedAt: number | null
+  /** Asks for it again, as a user does who presses "Try again". */
   reload: () => void
-  /** Asks for it again without a word, as time does. A slow answer is waited for, however often it is looked at. */
+  /** Asks for it again without showing that. While an answer is on its way, it does nothing. */
   look: () => void
-  /** As `reload`, for who waits for the answer. Null: there is none, or a newer one. */
+  /** As `reload`, for those who wait for the answer. Null: there is none, or a newer one. */
   load: () => Promise<T | null>
   /** Shows what the user has changed, or what the change was answered with. */
   set: (next: Next<T>) => void
@@ -103,14 +108,61 @@ export interface Loaded<T> {
 type Next<T> = T | ((last: T | null) => T)
 
 interface Shown<T> {
+  /** Names what is asked for. Null: nothing is. */
   key: string | null
   asOf: string | undefined
   /** Undefined until there is an answer. */
   data: T | undefined
   remembered: boolean
+  /** An answer is on its way. */
   pending: boolean
   error: Failure | null
   updatedAt: number | null
+}
+
+/** What is shown until the first answer comes: what an earlier visit has left, where that is kept. */
+function beforeAnswer<T>(key: string | null, asOf: string | undefined, keep: boolean): Shown<T> {
+  const data = key !== null && keep ? readApiCache<T>(key) : undefined
+  const remembered = data !== undefined
+  return { key, asOf, data, remembered, pending: key !== null, error: null, updatedAt: null }
+}
+
+/** Where new data comes from: an answer, a push of the main process, or this screen itself. */
+type Source = 'answered' | 'pushed' | 'set'
+
+function withData<T>(last: Shown<T>, next: Next<T>, source: Source): Shown<T> {
+  const data = reuse(last.data, next instanceof Function ? next(last.data ?? null) : next)
+  const isSettled = !last.remembered && !last.pending && !last.error
+  // Most of what is pushed while a stage works changes nothing here, and then nothing need be drawn again.
+  if (source !== 'answered' && data === last.data && isSettled) return last
+  const updatedAt = source === 'set' ? last.updatedAt : Date.now()
+  return { ...last, data, remembered: false, pending: false, error: null, updatedAt }
+}
+
+/** Tells which answers on their way still count: those that were asked for since the last call of `outdate`. */
+function useRequestsUnderway() {
+  const [requests] = useState(() => {
+    let period = 0
+    let underway = 0
+    return {
+      outdate() {
+        period += 1
+        underway = 0
+      },
+      /** To be called when something is asked for. The function that it returns is for the answer, and tells whether that counts. */
+      begin() {
+        const ownPeriod = period
+        underway += 1
+        return () => {
+          if (ownPeriod !== period) return false
+          underway -= 1
+          return true
+        }
+      },
+      hasAny: () => underway > 0,
+    }
+  })
+  return requests
 }
 
 /**
@@ -121,88 +173,69 @@ export function useApi<T>(
   id: string,
   request: (() => Promise<Result<T>>) | null | undefined | false | '',
   deps: unknown[] = [],
-  { asOf, everyMs: every = null, failure, keep = true, follow }: LoadOptions<T> = {},
+  { asOf, everyMs: period = null, failure, keep = true, follow }: LoadOptions<T> = {},
 ): Loaded<T> {
-  const key = request ? (deps.length ? apiCacheKey(id, deps) : id) : null
-  const begin = (): Shown<T> => {
-    const data = key !== null && keep ? readApiCache<T>(key) : undefined
-    const remembered = data !== undefined
-    return { key, asOf, data, remembered, pending: key !== null, error: null, updatedAt: null }
-  }
-  const [shown, setShown] = useState(begin)
-  if (shown.key !== key) setShown(begin())
+  const keyOfRequest = deps.length ? apiCacheKey(id, deps) : id
+  const key = request ? keyOfRequest : null
+  const [shown, setShown] = useState(() => beforeAnswer<T>(key, asOf, keep))
+  if (shown.key !== key) setShown(beforeAnswer(key, asOf, keep))
   else if (shown.asOf !== asOf) setShown({ ...shown, asOf, pending: true, error: null })
 
-  /** Goes up with whatever makes the answers on their way outdated. */
-  const turn = useRef(0)
-  const underway = useRef(0)
-  const outdate = useCallback(() => {
-    turn.current++
-    underway.current = 0
-  }, [])
+  const requests = useRequestsUnderway()
 
-  const send = useStable(async (quietly = false): Promise<T | null> => {
+  const send = useStable(async ({ quietly = false } = {}): Promise<T | null> => {
     if (!request || key === null) return null
-    if (!follow) outdate()
-    const own = turn.current
-    underway.current++
+    if (!follow) requests.outdate()
+    const isStillWanted = requests.begin()
     const scope = apiCacheScope()
-    const refreshed = quietly ? undefined : trackCachedRefresh(key)
+    const endRefresh = quietly ? undefined : trackCachedRefresh(key)
     const answer = await ask(request, failure)
-    refreshed?.()
-    if (own !== turn.current) return null
-    underway.current--
+    endRefresh?.()
+    if (!isStillWanted()) return null
+
     if (!answer.ok) {
       // What was deleted isn't shown any more; after any other failure the last answer is the best there is.
-      const gone = answer.error.code === 'not_found'
-      if (gone) dropApiCache(key, scope)
+      const isDeleted = answer.error.code === 'not_found'
+      if (isDeleted) dropApiCache(key, scope)
       setShown(last => ({
         ...last,
-        data: gone ? undefined : last.data,
+        data: isDeleted ? undefined : last.data,
         pending: false,
         error: answer.error,
       }))
       return null
     }
     if (keep) writeApiCache(key, answer.data, scope)
-    show(answer.data, 'answered')
+    setShown(last => withData(last, answer.data, 'answered'))
     return answer.data
   })
 
-  const show = (next: Next<T>, came?: 'answered' | 'pushed') =>
-    setShown(last => {
-      const data = reuse(last.data, next instanceof Function ? next(last.data ?? null) : next)
-      const isSettled = !last.remembered && !last.pending && !last.error
-      // Most of what is pushed while a stage works says nothing new to who only glances at it.
-      if (came !== 'answered' && data === last.data && isSettled) return last
-      const updatedAt = came ? Date.now() : last.updatedAt
-      return { ...last, data, remembered: false, pending: false, error: null, updatedAt }
-    })
-  const set = useStable((next: Next<T>, came?: 'pushed') => {
-    if (!follow) outdate()
-    show(next, came)
+  const take = useStable((next: Next<T>, source: Source) => {
+    if (!follow) requests.outdate()
+    setShown(last => withData(last, next, source))
   })
+  const set = useCallback((next: Next<T>) => take(next, 'set'), [take])
 
-  const listen = useEffectEvent(() => follow?.(data => set(data, 'pushed')))
-  /** A user who comes back without a connection finds the data as it was left, and not as it once was. */
-  const leave = useEffectEvent((left: string, scope: string) => {
-    if (follow && keep && shown.key === left && shown.data !== undefined && !shown.remembered) {
-      writeApiCache(left, shown.data, scope)
+  const listen = useEffectEvent(() => follow?.(data => take(data, 'pushed')))
+  /** Pushes aren't kept one by one, but the last one is: it is there when the user comes back without a connection. */
+  const keepLastPush = useEffectEvent((keyBefore: string, scope: string) => {
+    if (follow && keep && shown.key === keyBefore && shown.data !== undefined && !shown.remembered) {
+      writeApiCache(keyBefore, shown.data, scope)
     }
   })
   // biome-ignore lint/correctness/useExhaustiveDependencies: these are what loads anew
   useEffect(() => {
     if (key === null) return
     const scope = apiCacheScope()
-    const keepNow = () => leave(key, scope)
-    const stop = listen()
-    window.addEventListener('pagehide', keepNow)
+    const leave = () => keepLastPush(key, scope)
+    const stopListening = listen()
+    window.addEventListener('pagehide', leave)
     void send()
     return () => {
-      window.removeEventListener('pagehide', keepNow)
-      keepNow()
-      stop?.()
-      outdate()
+      window.removeEventListener('pagehide', leave)
+      leave()
+      stopListening?.()
+      requests.outdate()
     }
   }, [key, asOf])
 
@@ -213,30 +246,28 @@ export function useApi<T>(
   const reload = useCallback(() => void load(), [load])
   useOnReconnect(reload)
   const look = useCallback(() => {
-    if (!underway.current) void send(true)
-  }, [send])
-  const data = shown.data ?? null
-  const everyMs = typeof every === 'function' ? every(data) : every
-  usePolling(look, everyMs !== null, everyMs ?? 0)
+    if (!requests.hasAny()) void send({ quietly: true })
+  }, [send, requests])
+  const everyMs = typeof period === 'function' ? period(shown.data ?? null) : period
+  usePolling(look, { everyMs: everyMs ?? 0, isActive: everyMs !== null })
 
-  const { pending } = shown
-  const isKnown = shown.data !== undefined
-  // What is there stays, is asked for again by itself, and the window says over every screen that it is offline.
+  const clearError = useCallback(() => setShown(last => ({ ...last, error: null })), [])
   const { online } = useConnectivity()
-  const error = isKnown && !online ? null : shown.error
+  return { ...loadedOf(shown, online), clearError, reload, look, load, set }
+}
+
+function loadedOf<T>({ data, pending, remembered, error, updatedAt }: Shown<T>, online: boolean) {
+  const hasData = data !== undefined
+  // Offline, a screen with data needs no error: the window says so over every screen, and it is asked for again by itself.
+  const shownError = hasData && !online ? null : error
   return {
-    data,
-    loading: pending && !isKnown,
-    refreshing: pending && isKnown,
-    remembered: shown.remembered,
-    error: error?.message ?? null,
-    errorCode: error?.code ?? null,
-    errorWay: wayOf(error),
-    clearError: useCallback(() => setShown(last => ({ ...last, error: null })), []),
-    updatedAt: shown.updatedAt,
-    reload,
-    look,
-    load,
-    set,
+    data: data ?? null,
+    loading: pending && !hasData,
+    refreshing: pending && hasData,
+    remembered,
+    error: shownError?.message ?? null,
+    errorCode: shownError?.code ?? null,
+    errorWay: wayOf(shownError),
+    updatedAt,
   }
 }

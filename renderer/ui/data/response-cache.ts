@@ -5,16 +5,19 @@
 import { sharedValue, useShared } from './shared-value'
 
 const PREFIX = 'plovin.api.1.'
-const LONGEST = 400_000
-const MOST = 80
-const MAKE_ROOM = 8
+/** A longer answer isn't kept. */
+const MOST_CHARACTERS = 400_000
+const MOST_ANSWERS = 80
+/** So many of the oldest answers go when the browser's storage is full. */
+const DROPPED_WHEN_FULL = 8
 
 /**
  * The build of these screens, by the name of its first script, which changes with any of them. What another build has
  * kept may lack what they read by now.
  */
-const build = () => document.querySelector('script[type=module][src]')?.getAttribute('src') ?? ''
+const currentBuild = () => document.querySelector('script[type=module][src]')?.getAttribute('src') ?? ''
 
+/** The user and the workspace whose answers are read and written. "_" while nobody is signed in. */
 let scope = '_'
 
 export function setApiCacheScope(userId?: string | null, workspaceId?: string | null) {
@@ -26,6 +29,7 @@ export const apiCacheScope = () => scope
 
 /** A short key for a request that is named by `source`, with what it depends on. */
 export function apiCacheKey(source: string, deps: unknown[] = []): string {
+  // The FNV-1a hash: all that counts here is that different texts hardly ever get the same key.
   let hash = 2_166_136_261
   for (const unit of `${source}\0${asText(deps)}`.split('')) {
     hash = Math.imul(hash ^ unit.charCodeAt(0), 16_777_619)
@@ -44,8 +48,8 @@ function asText(deps: unknown[]) {
 /** Undefined when there is none; a cached null is an answer too. */
 export function readApiCache<T>(key: string): T | undefined {
   try {
-    const kept = JSON.parse(localStorage.getItem(`${PREFIX}${scope}.${key}`) ?? '{}')
-    return kept.build === build() ? kept.data : undefined
+    const entry = JSON.parse(localStorage.getItem(`${PREFIX}${scope}.${key}`) ?? '{}')
+    return entry.build === currentBuild() ? entry.data : undefined
   } catch {
     return undefined
   }
@@ -53,10 +57,10 @@ export function readApiCache<T>(key: string): T | undefined {
 
 export function writeApiCache(key: string, data: unknown, under = scope): void {
   try {
-    const text = JSON.stringify({ at: Date.now(), build: build(), data })
-    if (text.length > LONGEST) return
+    const text = JSON.stringify({ at: Date.now(), build: currentBuild(), data })
+    if (text.length > MOST_CHARACTERS) return
     keepText(`${PREFIX}${under}.${key}`, text)
-    dropOldest(cachedKeys().length - MOST)
+    dropOldest(cachedKeys().length - MOST_ANSWERS)
   } catch {
     // The cache only saves time: without it the screens load.
   }
@@ -70,7 +74,7 @@ export function dropApiCache(key: string, under = scope): void {
   }
 }
 
-/** All answers: something among them can’t be shown. */
+/** Forgets the answers of every user and workspace, for when one among them makes a screen fail. */
 export function forgetApiCache(): void {
   try {
     for (const name of cachedKeys()) localStorage.removeItem(name)
@@ -79,12 +83,12 @@ export function forgetApiCache(): void {
   }
 }
 
-/** In a full storage, old answers make room. */
+/** Writes into the browser's storage. When that is full, old answers make room. */
 export function keepText(name: string, text: string) {
   try {
     localStorage.setItem(name, text)
   } catch {
-    dropOldest(MAKE_ROOM)
+    dropOldest(DROPPED_WHEN_FULL)
     localStorage.setItem(name, text)
   }
 }
@@ -114,14 +118,14 @@ function writtenAt(name: string): number {
 /** How many answers that are already shown are being asked for again. */
 const refreshes = sharedValue(0)
 
-/** Counts a refresh in, when there is something cached to refresh; the function that it returns counts it out. */
+/** Call it before asking for an answer again, and the function that it returns when that is done. */
 export function trackCachedRefresh(key: string): () => void {
   if (readApiCache(key) === undefined) return () => {}
-  let running = true
+  let isCounted = true
   refreshes.set(refreshes.get() + 1)
   return () => {
-    if (running) refreshes.set(refreshes.get() - 1)
-    running = false
+    if (isCounted) refreshes.set(refreshes.get() - 1)
+    isCounted = false
   }
 }
 

@@ -30,8 +30,11 @@ export function sharedValue<T>(initial: T, start?: () => void): SharedValue<T> {
 
 export const useShared = <T>(shared: SharedValue<T>) => useSyncExternalStore(shared.subscribe, shared.get)
 
-/** What the main process owns and pushes at every change. A push always wins over an answer that was on its way. */
-export function follow<T>(
+/**
+ * Gives `take` a value that the main process owns: as it is now, and again at every change. A push always wins over the answer
+ * that was on its way.
+ */
+export function followMainProcess<T>(
   onChange: (listener: (value: T) => void) => unknown,
   ask: () => Promise<T>,
   take: (value: T) => void,

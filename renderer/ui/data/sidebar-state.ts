@@ -3,8 +3,8 @@ import { useInbox } from './inbox'
 import { useRemembered } from './remembered'
 
 export function useCollapsed() {
-  const [kept, remember] = useRemembered('plovin:sidebar-collapsed')
-  const collapsed = kept === '1'
+  const [rememberedState, remember] = useRemembered('plovin:sidebar-collapsed')
+  const collapsed = rememberedState === '1'
   return [collapsed, () => remember(collapsed ? null : '1')] as const
 }
 

@@ -1,24 +1,30 @@
 /** Time that passes while a screen is looked at. */
 import { useEffect, useEffectEvent, useState, useSyncExternalStore } from 'react'
 
-/** The current time, taken anew in every period while `active`. */
-export function useNow(active = true, everyMs = 1000) {
+interface ClockOptions {
+  /** False: the time stands still, and nothing is drawn for it. */
+  isRunning?: boolean
+  everyMs?: number
+}
+
+/** The current time, taken anew in every period. */
+export function useNow({ isRunning = true, everyMs = 1000 }: ClockOptions = {}) {
   const [now, setNow] = useState(Date.now)
   useEffect(() => {
-    if (!active) return
+    if (!isRunning) return
     setNow(Date.now())
     const timer = setInterval(() => setNow(Date.now()), everyMs)
     return () => clearInterval(timer)
-  }, [active, everyMs])
+  }, [isRunning, everyMs])
   return now
 }
 
-/** Calls back once, so long after `since` has come or changed, if it and the screen are still there. */
+/** Calls `run` once, `afterMs` after `since` has got its value. Another value begins the time anew, and an empty one ends it. */
 export function useLater(since: unknown, afterMs: number, run: () => void) {
-  const late = useEffectEvent(run)
+  const callBack = useEffectEvent(run)
   useEffect(() => {
     if (!since) return
-    const timer = setTimeout(() => late(), afterMs)
+    const timer = setTimeout(() => callBack(), afterMs)
     return () => clearTimeout(timer)
   }, [since, afterMs])
 }
@@ -44,19 +50,25 @@ function onVisibility(changed: () => void) {
 
 /** Calls back whenever the user comes back to the window: others may have been at work meanwhile. */
 export function useOnReturn(returned: () => void) {
-  const react = useEffectEvent(returned)
+  const callBack = useEffectEvent(returned)
   useEffect(() => {
-    const onFocus = () => react()
+    const onFocus = () => callBack()
     window.addEventListener('focus', onFocus)
     return () => window.removeEventListener('focus', onFocus)
   }, [])
 }
 
-/** Calls `poll` in every period while `active`, but not for a window that nobody sees: then as soon as it is seen. */
-export function usePolling(poll: () => unknown, active: boolean, everyMs: number) {
+interface PollingOptions {
+  everyMs: number
+  /** False: there is nothing to ask for at the moment. */
+  isActive?: boolean
+}
+
+/** Calls `poll` in every period, but not for a window that nobody sees: then as soon as it is seen. */
+export function usePolling(poll: () => unknown, { everyMs, isActive = true }: PollingOptions) {
   const tick = useEffectEvent(poll)
   useEffect(() => {
-    if (!active) return
+    if (!isActive) return
     const look = () => {
       if (document.visibilityState !== 'hidden') tick()
     }
@@ -66,5 +78,5 @@ export function usePolling(poll: () => unknown, active: boolean, everyMs: number
       clearInterval(timer)
       document.removeEventListener('visibilitychange', look)
     }
-  }, [active, everyMs])
+  }, [isActive, everyMs])
 }

@@ -1,7 +1,7 @@
-/** New versions of the application: what the main process knows of them, and how it is told. */
+/** New versions of the application: what the main process knows of them, and the words for the dialog about them. */
 import type { UpdateError, UpdateSnapshot } from '../../../main/updates/records'
 import { OS, updateSize } from '../format'
-import { follow, sharedValue, useShared } from './shared-value'
+import { followMainProcess, sharedValue, useShared } from './shared-value'
 
 const updates = sharedValue<UpdateSnapshot>(
   {
@@ -17,7 +17,7 @@ const updates = sharedValue<UpdateSnapshot>(
   },
   () => {
     const bridge = window.plovin?.updates
-    if (bridge) follow(bridge.onChange, bridge.snapshot, updates.set).catch(() => {})
+    if (bridge) followMainProcess(bridge.onChange, bridge.snapshot, updates.set).catch(() => {})
   },
 )
 
@@ -35,7 +35,7 @@ interface UpdateCopy {
   title: string
   subtitle: string
   primary: string
-  /** None: there is no second button. */
+  /** The label of the second button. Null: there is none. */
   later: string | null
   body: string
   /** Something has gone wrong with this version. */
@@ -47,7 +47,8 @@ export function updateCopy(state: UpdateSnapshot): UpdateCopy {
   const version = available?.version ?? ''
   const current = available?.currentVersion ?? state.currentVersion
   const size = updateSize(available?.artifact.size)
-  const optional = (label: string) => (available?.mandatory ? null : label)
+  /** An update that everybody has to install can't be put off. */
+  const unlessMandatory = (label: string) => (available?.mandatory ? null : label)
 
   if (apply.status === 'installing') {
     return {
@@ -63,7 +64,7 @@ export function updateCopy(state: UpdateSnapshot): UpdateCopy {
       title: `Checking ${version}`,
       subtitle: 'Making sure the installer wasn’t changed.',
       primary: 'Checking…',
-      later: optional('Later'),
+      later: unlessMandatory('Later'),
       body: 'This only takes a moment.',
     }
   }
@@ -74,20 +75,20 @@ export function updateCopy(state: UpdateSnapshot): UpdateCopy {
       title: `Downloading ${version}`,
       subtitle: progress ?? 'Download in progress.',
       primary: 'Downloading…',
-      later: optional('Cancel'),
+      later: unlessMandatory('Cancel'),
       body: `The installer is saved on ${OS.thisDevice} and checked before it runs.`,
     }
   }
   const failure = failureOf(state)
   if (failure && available) {
-    // A folder that can't be written to says nothing against the installer, which may be here already.
+    // The installer may be here already, and an error such as a folder that can't be written to says nothing against it.
     const mayGoOn = failure.retryable || failure.code === 'unavailable' || download.status === 'ready'
     return {
       failed: true,
       title: `Couldn’t install ${version}`,
       subtitle: failure.message,
       primary: mayGoOn ? 'Try again' : 'Download again',
-      later: optional('Later'),
+      later: unlessMandatory('Later'),
       body: mayGoOn
         ? 'The installer wasn’t applied. You can try again.'
         : 'Download a fresh copy of the installer and try again.',
@@ -99,7 +100,7 @@ export function updateCopy(state: UpdateSnapshot): UpdateCopy {
           title: `${version} is ready to install`,
           subtitle: `Restart to replace ${current} on ${OS.thisDevice}.`,
           primary: 'Install and restart',
-          later: optional('Later'),
+          later: unlessMandatory('Later'),
           body: 'Plovin closes, installs the new version, and opens again.',
         }
       : {
@@ -110,19 +111,20 @@ export function updateCopy(state: UpdateSnapshot): UpdateCopy {
           body: 'Install the packaged app to update in place. The installer is already on disk.',
         }
   }
-  const backFrom = apply.status === 'failed' ? `${apply.error.message} ` : ''
+  const earlierProblem = apply.status === 'failed' ? `${apply.error.message} ` : ''
+  const facts = [`You have ${current}`, size].filter(Boolean).join(' · ')
   return {
     title: `${version} is available`,
-    subtitle: `${[`You have ${current}`, size].filter(Boolean).join(' · ')}.`,
+    subtitle: `${facts}.`,
     primary: canInstall ? 'Install and restart' : 'Download',
-    later: optional('Later'),
+    later: unlessMandatory('Later'),
     body: canInstall
-      ? `${backFrom}Download the installer for ${OS.name}, replace this app on ${OS.thisDevice}, and restart.`
+      ? `${earlierProblem}Download the installer for ${OS.name}, replace this app on ${OS.thisDevice}, and restart.`
       : 'A development build can’t be replaced. The installer still downloads so you can inspect it.',
   }
 }
 
-/** A check that failed says nothing about the version that is known, nor does what another version did. */
+/** Why the available version couldn't be downloaded or installed. Failures of another version don't count. */
 function failureOf({ available, apply, download }: UpdateSnapshot): UpdateError | null {
   const failed = [apply, download].find(
     step => step.status === 'failed' && step.version === available?.version,

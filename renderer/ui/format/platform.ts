@@ -1,7 +1,7 @@
 /** The words for this machine, fixed when the screens start. */
 import { platformCopy } from '../../../main/core/bridge/platform-words'
 
-/** Without the bridge, as in a plain browser, what the browser says of itself has to do. */
+/** The system by the browser's own description, for a page that was opened without the application. */
 function browserPlatform(agent = '') {
   if (agent.includes('Mac')) return 'darwin'
   if (agent.includes('Win')) return 'win32'

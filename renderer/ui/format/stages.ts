@@ -16,7 +16,7 @@ type StageRef = Parameters<typeof kindOf>[0]
 
 export const hasStageScreen = (stage: StageRef) => traitsOf(kindOf(stage)) !== undefined
 
-/** “06 · Implementation”, where no project says how it calls its stages. */
+/** “06 · Implementation”: a stage of the standard pipeline, for where no project is there to say what it calls its stages. */
 export const usualStage = (number: number) =>
   [pad2(number), traitsOf(STAGE_KINDS[number - 1])?.usual.name].filter(Boolean).join(' · ')
 
@@ -24,14 +24,14 @@ export const usualStage = (number: number) =>
 export const stageLabel = (number: number, name?: string | null) =>
   name ? `${pad2(number)} · ${name}` : pad2(number)
 
-/** Where a stage is worked on; the pipeline, for one without a screen of its own. */
+/** The address of a stage's screen. A stage without a screen of its own leads to the pipeline. */
 export const stagePath = (stage: StageRef | null | undefined) =>
   stage && hasStageScreen(stage) ? `/pipeline/stage/${stage.number}` : '/pipeline'
 
 export const firstStagePath = ({ stages }: Pick<Project, 'stages'>) =>
   stagePath(stages.toSorted((a, b) => a.number - b.number)[0])
 
-/** Given along when a screen is opened so that it starts its stage at once. */
+/** The navigation state with which a stage's screen is opened so that it starts the stage at once. */
 export const AUTO_START = { autoStart: true } as const
 export const wantsAutoStart = (state: unknown) =>
   (state as Partial<typeof AUTO_START> | null)?.autoStart === true
@@ -58,14 +58,14 @@ interface Output {
   label: string
   kind: 'repo' | 'url'
 }
-/** What the stages hand over that leave no file. */
+/** What some stages hand over in place of a file. */
 export const NON_FILE_OUTPUT: Partial<Record<StageKind, Output>> = {
   implementation: { label: 'repository', kind: 'repo' },
   deploy_test: { label: 'test URL', kind: 'url' },
   deploy_production: { label: 'production URL', kind: 'url' },
 } satisfies Record<KindsThatMake<'code' | 'deployment'>, Output>
 
-/** What each kind's gate asks for. */
+/** What has to happen before each kind of stage is approved, as the end of a sentence. */
 export const APPROVAL_RULE: Record<StageKind, string> = {
   premise: 'you approve SPEC.md',
   features: 'you approve the features to include',
@@ -79,7 +79,7 @@ export const APPROVAL_RULE: Record<StageKind, string> = {
   deploy_production: 'pre-flight passes and you type DEPLOY',
 }
 
-/** What a pipeline has led to whose last stage is done: some end before any deployment. */
+/** How a finished project is called. Some pipelines end before any deployment: those are only "Done". */
 export const endOf = (last: { kind?: StageKind | null } | undefined) =>
   !last?.kind || last.kind === 'deploy_production' ? 'In production' : 'Done'
 

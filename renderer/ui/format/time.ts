@@ -1,6 +1,6 @@
 /**
  * Dates, ages and durations in words. Several look alike and differ in a detail: each belongs to its screens.
- * Times are ISO texts; what is missing or can't be read is a dash.
+ * Times are ISO texts. One that is missing or can't be read becomes a dash, unless a function says otherwise.
  */
 import { clock, formatDate, pattern, type Time } from '../../../common/times'
 import { pad2 } from './numbers'
@@ -10,6 +10,7 @@ export { clockWithSeconds, formatDate, formatDateTime, formatReset, formatWhen }
 const MINUTE = 60_000
 const HOUR = 60 * MINUTE
 
+/** Milliseconds since 1970; NaN for a time that is missing or can't be read. */
 const parse = (time: Time) => Date.parse(time ?? '')
 
 const weekday = pattern({ weekday: 'short' })
@@ -30,18 +31,18 @@ export const clockTime = (time: Time) => (Number.isNaN(parse(time)) ? '' : clock
 
 /** just now; 5 min ago; 2 h ago; 3 d ago; the date. Each unit is rounded from the one before. */
 export function relativeTime(time: Time, now = Date.now()) {
-  return age(time, now, { now: 'just now', minutes: ' min ago', hours: ' h ago', days: ' d ago' })
+  return ageInWords(time, now, { now: 'just now', minutes: ' min ago', hours: ' h ago', days: ' d ago' })
 }
 
 /** now; 5m; 2h; 3d; the date. */
 export function compactRelativeTime(time: Time, now = Date.now()) {
-  return age(time, now, { now: 'now', minutes: 'm', hours: 'h', days: 'd' })
+  return ageInWords(time, now, { now: 'now', minutes: 'm', hours: 'h', days: 'd' })
 }
 
-function age(time: Time, now: number, words: Record<'now' | 'minutes' | 'hours' | 'days', string>) {
-  const at = parse(time)
-  if (Number.isNaN(at)) return '—'
-  const minutes = Math.round((now - at) / MINUTE)
+function ageInWords(time: Time, now: number, words: Record<'now' | 'minutes' | 'hours' | 'days', string>) {
+  const timeMs = parse(time)
+  if (Number.isNaN(timeMs)) return '—'
+  const minutes = Math.round((now - timeMs) / MINUTE)
   if (minutes < 1) return words.now
   if (minutes < 60) return minutes + words.minutes
   const hours = Math.round(minutes / 60)
@@ -52,20 +53,21 @@ function age(time: Time, now: number, words: Record<'now' | 'minutes' | 'hours' 
 
 /** just now; 59m ago; 23h ago; Mar 5. Rounded down. */
 export function updatedLabel(time: Time, now = Date.now()) {
-  const past = now - parse(time)
-  if (past < MINUTE) return 'just now'
-  if (past < HOUR) return `${Math.floor(past / MINUTE)}m ago`
-  if (past < 24 * HOUR) return `${Math.floor(past / HOUR)}h ago`
+  const ageMs = now - parse(time)
+  if (ageMs < MINUTE) return 'just now'
+  if (ageMs < HOUR) return `${Math.floor(ageMs / MINUTE)}m ago`
+  if (ageMs < 24 * HOUR) return `${Math.floor(ageMs / HOUR)}h ago`
   return formatDate(time)
 }
 
-/** Midnights apart, so that a day of 23 or 25 hours is one too. */
+/** How many midnights lie between two times. A day of 23 or 25 hours, when the clocks change, counts as one, too. */
 export function daysBetween(then: number, now: number) {
   const midnight = (time: number) => new Date(time).setHours(0, 0, 0, 0)
   return Math.round((midnight(now) - midnight(then)) / (24 * HOUR))
 }
 
-const dayName = (time: Time, daysBack: number) => {
+/** "Yesterday"; "Tue"; "Mar 5" */
+const pastDayName = (time: Time, daysBack: number) => {
   if (daysBack === 1) return 'Yesterday'
   if (daysBack < 7) return weekday(time)
   return formatDate(time)
@@ -73,55 +75,56 @@ const dayName = (time: Time, daysBack: number) => {
 
 /** When a member was last here: now; 5 min ago; 2 h ago; Yesterday; Tue; Mar 5. */
 export function lastSeenLabel(time: Time, now = Date.now()) {
-  const at = parse(time)
-  const past = now - at
-  if (Number.isNaN(at)) return '—'
-  if (past < MINUTE) return 'now'
-  if (past < HOUR) return `${Math.floor(past / MINUTE)} min ago`
-  const daysBack = daysBetween(at, now)
-  return daysBack === 0 ? `${Math.floor(past / HOUR)} h ago` : dayName(time, daysBack)
+  const timeMs = parse(time)
+  const ageMs = now - timeMs
+  if (Number.isNaN(timeMs)) return '—'
+  if (ageMs < MINUTE) return 'now'
+  if (ageMs < HOUR) return `${Math.floor(ageMs / MINUTE)} min ago`
+  const daysBack = daysBetween(timeMs, now)
+  return daysBack === 0 ? `${Math.floor(ageMs / HOUR)} h ago` : pastDayName(time, daysBack)
 }
 
 /** When something was last said: 9:05; Yesterday; Tue; Mar 5. */
 export function conversationTime(time: Time, now = Date.now()) {
-  const at = parse(time)
-  if (Number.isNaN(at)) return ''
-  const daysBack = daysBetween(at, now)
-  return daysBack <= 0 ? clockTime(time) : dayName(time, daysBack)
+  const timeMs = parse(time)
+  if (Number.isNaN(timeMs)) return ''
+  const daysBack = daysBetween(timeMs, now)
+  return daysBack <= 0 ? clockTime(time) : pastDayName(time, daysBack)
 }
 
 /** The day of what was said: Today; Yesterday; Monday; Mar 5; Mar 5, 2024. */
 export function dayLabel(time: Time, now = Date.now()) {
-  const at = parse(time)
-  const daysBack = daysBetween(at, now)
+  const timeMs = parse(time)
+  const daysBack = daysBetween(timeMs, now)
   if (daysBack <= 0) return 'Today'
   if (daysBack === 1) return 'Yesterday'
   if (daysBack < 7) return wholeWeekday(time)
-  return formatDate(time, new Date(at).getFullYear() !== new Date(now).getFullYear())
+  return formatDate(time, new Date(timeMs).getFullYear() !== new Date(now).getFullYear())
 }
 
 /** How fresh a list is that follows by itself: Live · updated 12s ago. */
 export function liveLabel(updatedAt: number | null | undefined, now = Date.now()) {
   if (updatedAt == null) return 'Live'
   const seconds = Math.max(0, Math.round((now - updatedAt) / 1000))
-  return `Live · updated ${seconds < 60 ? `${seconds}s` : `${Math.floor(seconds / 60)} min`} ago`
+  const ageText = seconds < 60 ? `${seconds}s` : `${Math.floor(seconds / 60)} min`
+  return `Live · updated ${ageText} ago`
 }
 
 /** What a finished run took: 42s; 4m 05s; 1h 02m. */
 export const formatDuration = (ms: number | null | undefined) =>
-  ms == null || !(ms >= 0) || ms === Infinity ? '—' : spelled(Math.round(ms / 1000))
+  ms == null || !(ms >= 0) || ms === Infinity ? '—' : durationInWords(Math.round(ms / 1000))
 
-/** The same for a clock that runs: it counts whole seconds, and never shows a dash. */
-export const duration = (ms: number) => spelled(Math.max(0, Math.floor(ms / 1000)))
+/** How long something has been running: 42s; 4m 05s; 1h 02m. It counts whole seconds, and never shows a dash. */
+export const duration = (ms: number) => durationInWords(Math.max(0, Math.floor(ms / 1000)))
 
-function spelled(seconds: number) {
+function durationInWords(seconds: number) {
   const minutes = Math.floor(seconds / 60)
   if (minutes === 0) return `${seconds}s`
   if (minutes < 60) return `${minutes}m ${pad2(seconds % 60)}s`
   return `${Math.floor(minutes / 60)}h ${pad2(minutes % 60)}m`
 }
 
-/** For short steps: 0.42s; 1.3s. */
+/** What a short step took: 0.42s; 1.3s. Empty when that isn't known. */
 export function seconds(ms: number | null | undefined) {
   if (ms == null) return ''
   return ms < 1000

@@ -16,7 +16,7 @@ const CHIP = { connected: 'connected', token_expiring: 'warning', unreachable: '
 export const chipStatus = (status: IntegrationStatus | null | undefined) =>
   (status && CHIP[status as keyof typeof CHIP]) || 'off'
 
-/** Why a stage can't start: what to do about the tool that holds it. */
+/** Why a stage can't start yet, and what the user can do about the tool that it needs. */
 export const heldReason = ({ toolId, status }: { toolId: string; status: IntegrationStatus }) =>
   status === 'unreachable'
     ? `${toolName(toolId)} is unreachable: test its connection in Integrations, then start the stage.`

@@ -6,7 +6,7 @@ import styles from './page.module.css'
 interface PageProps {
   crumbs: Crumb[]
   actions?: ReactNode
-  /** Stands beside the content, and scrolls by itself. Null while there is none. */
+  /** Stands beside the content, and scrolls by itself. Null keeps its column while there is nothing to show in it. */
   aside?: ReactNode
   children: ReactNode
 }

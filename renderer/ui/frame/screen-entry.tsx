@@ -2,7 +2,7 @@
 import { type ReactNode, useLayoutEffect, useRef } from 'react'
 import styles from './app-shell.module.css'
 
-/** The parts of one screen share a key, so that moving between them doesn't bring the screen in anew. */
+/** Addresses of the same screen, as "/settings/models" and "/settings/support", share a key: the screen comes in only once. */
 export function screenKey(path: string): string {
   const [first = 'home', second, third = ''] = path.split('/').filter(Boolean)
   if (first === 'pipeline' && second === 'stage') return `stage:${third}`
@@ -16,21 +16,22 @@ const RISE: Keyframe[] = [
 const CUBIC_OUT = 'cubic-bezier(0.215, 0.61, 0.355, 1)'
 const STAGGER_MS = 60
 
-/** Heads stand still, and what floats over the screen must not move with it. */
-const movable = (root: Element) =>
+/** What rises into place. Heads stand still, and what floats over the screen must not move with it. */
+const movableChildren = (root: Element) =>
   [...root.children].filter(child => !child.matches('header, footer, .fixed, [aria-modal="true"]'))
 
+/** What comes in one after the other. Where everything stands in one element, these are the parts of that. */
 function partsOf(screen: Element) {
-  const parts = movable(screen)
-  const inner = parts.length === 1 ? movable(parts[0]!) : []
-  return inner.length > 1 ? inner : parts
+  const parts = movableChildren(screen)
+  const innerParts = parts.length === 1 ? movableChildren(parts[0]!) : []
+  return innerParts.length > 1 ? innerParts : parts
 }
 
 export function AnimatedContent({ children }: { children: ReactNode }) {
   const content = useRef<HTMLDivElement>(null)
   useLayoutEffect(() => {
     if (matchMedia('(prefers-reduced-motion: reduce)').matches) return
-    // Nothing of it stays on the parts: a lasting transform would displace what floats in them.
+    // The last keyframe doesn't stay on the parts: a lasting transform would displace what floats in them.
     const running = partsOf(content.current!).map((part, index) =>
       part.animate(RISE, {
         duration: 450,

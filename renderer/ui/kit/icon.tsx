@@ -11,8 +11,8 @@ export interface IconProps {
 /** A component, not an element: the place that shows an icon decides its size. */
 export type KitIcon = ComponentType<IconProps>
 
-/** Small icons need the full line to be seen, from 16 px on it would look heavy beside the text. */
+/** Small icons need a line of 2 to be seen. From 16 px on, that would look heavy beside the text. */
 export function Icon({ icon: Drawing, size = 14, strokeWidth, className }: IconProps & { icon: KitIcon }) {
-  const line = strokeWidth ?? (Number(size) >= 16 ? 1.75 : 2)
-  return <Drawing size={size} strokeWidth={line} className={className} aria-hidden />
+  const lineWidth = strokeWidth ?? (Number(size) >= 16 ? 1.75 : 2)
+  return <Drawing size={size} strokeWidth={lineWidth} className={className} aria-hidden />
 }

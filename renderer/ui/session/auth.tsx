@@ -15,17 +15,19 @@ import type {
 import { setApiCacheScope } from '../data'
 import { restoreTexts } from '../data/kept-texts'
 
+/** When an unconfirmed session is checked again, unless the main process says when. */
 const RETRY_MS = 30_000
-const ASK_AGAIN_MS = 2000
+/** How often the server is asked about itself until it answers. */
+const INSTALLATION_RETRY_MS = 2000
 
 interface Session {
   phase: 'loading' | AuthState['status']
   user: User | null
   /** Set while the session can't be checked: why, and when it is tried again. */
   sessionCheck: { message: string; retryAt: number } | null
-  /** Why the main process has signed the user out. */
+  /** Why the main process has signed the user out. Null when nobody was, or the user did it. */
   signedOutReason: string | null
-  /** Known once nobody is signed in and the server has answered. */
+  /** What the server says of itself: whether it has accounts, and how one signs in. It is asked only while nobody is signed in. */
   installation: Installation | null
 }
 
@@ -51,7 +53,7 @@ const sessionOf = ({ status, user, error, retryAfterMs = RETRY_MS }: AuthState):
 
 type AuthBridge = NonNullable<Window['plovin']>['auth']
 
-/** The screens have words of their own for a call that got no answer. */
+/** The main process didn't answer. The message is empty, since each screen says in its own words what has failed. */
 const NO_ANSWER: { ok: false; error: AuthError } = {
   ok: false,
   error: { code: 'internal_error', message: '' },
@@ -67,28 +69,32 @@ async function ask<T>(request: (auth: AuthBridge) => Promise<T>): Promise<T | ty
 
 const askInstallation = () => window.plovin!.auth.installation().catch(() => null)
 
-const knowingInstallation = async (session: Session): Promise<Session> =>
+const withInstallation = async (session: Session): Promise<Session> =>
   session.phase === 'unauthenticated' ? { ...session, installation: await askInstallation() } : session
 
-function operationsOn(show: (session: Session) => void) {
+/** Every way to change who is signed in. `show` is given the session as it is then. */
+function createOperations(show: (session: Session) => void) {
   async function signIn(request: (auth: AuthBridge) => Promise<SignInResult>): Promise<SignInResult> {
     const result = await ask(request)
     if (result.ok) show(sessionOf(result.state))
     return result
   }
-  /** Whether or not the main process can tell the service, nobody is signed in here afterwards. */
-  async function leave(signedOutReason: string | null) {
-    // Signing out may take seconds while the service doesn't answer.
+
+  /** Afterwards nobody is signed in here, even if the main process couldn't tell the services. */
+  async function signOut(signedOutReason: string | null) {
+    // This may take seconds while the services don't answer.
     show(LOADING)
     await ask(auth => auth.logout())
     setApiCacheScope()
-    show(await knowingInstallation({ ...SIGNED_OUT, signedOutReason }))
+    show(await withInstallation({ ...SIGNED_OUT, signedOutReason }))
   }
+
   return {
     async checkSession() {
       try {
         await restoreTexts()
-        show(await knowingInstallation(sessionOf(await window.plovin!.auth.bootstrap())))
+        const state = await window.plovin!.auth.bootstrap()
+        show(await withInstallation(sessionOf(state)))
       } catch {
         show(SIGNED_OUT)
       }
@@ -105,14 +111,16 @@ function operationsOn(show: (session: Session) => void) {
     sendPasswordReset: (email: string): Promise<AuthNotice> => ask(auth => auth.sendPasswordReset(email)),
     twoFactorChallenge: (): Promise<AuthNotice> => ask(auth => auth.twoFactorChallenge()),
     twoFactorResend: (): Promise<AuthNotice> => ask(auth => auth.twoFactorResend()),
-    logout: () => leave(null),
-    /** For a session that the services no longer know. */
-    sessionEnded: leave,
+    logout: () => signOut(null),
+    /** For a session that the services no longer know. The sign-in screen shows the reason. */
+    sessionEnded: signOut,
   }
 }
 
-interface Auth extends Session, Omit<ReturnType<typeof operationsOn>, 'checkSession'> {
+interface Auth extends Session, Omit<ReturnType<typeof createOperations>, 'checkSession'> {
+  /** While the server hasn't answered, a placeholder that promises nothing. */
   installation: Installation
+  /** The session is being checked again. */
   retrying: boolean
   retrySession: () => Promise<void>
 }
@@ -122,7 +130,7 @@ const AuthContext = createContext<Auth | null>(null)
 export function AuthProvider({ children }: { children: ReactNode }) {
   const [session, setSession] = useState(LOADING)
   const [retrying, setRetrying] = useState(false)
-  const [{ checkSession, ...operations }] = useState(() => operationsOn(setSession))
+  const [{ checkSession, ...operations }] = useState(() => createOperations(setSession))
   const [retrySession] = useState(() => async () => {
     setRetrying(true)
     await checkSession()
@@ -141,15 +149,15 @@ export function AuthProvider({ children }: { children: ReactNode }) {
   }, [sessionCheck, retrySession])
 
   // The server may start after the application, or be reached only once a network is up.
-  const isUnasked = session.phase === 'unauthenticated' && !session.installation
+  const lacksInstallation = session.phase === 'unauthenticated' && !session.installation
   useEffect(() => {
-    if (!isUnasked) return
+    if (!lacksInstallation) return
     const timer = setInterval(async () => {
       const installation = await askInstallation()
       if (installation) setSession(last => ({ ...last, installation }))
-    }, ASK_AGAIN_MS)
+    }, INSTALLATION_RETRY_MS)
     return () => clearInterval(timer)
-  }, [isUnasked])
+  }, [lacksInstallation])
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: the operations never change
   const auth = useMemo(

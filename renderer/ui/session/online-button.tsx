@@ -1,4 +1,4 @@
-/** For what the services have to take at once: without them it would only fail. */
+/** A button for what can't wait for a connection. Without one, it is off and says why. */
 import { type Lack, lackText } from '../../../common/who-can'
 import { NEEDS_CONNECTION, useConnectivity } from '../data'
 import { Button, type ButtonProps } from '../kit'
@@ -11,11 +11,12 @@ interface OnlineButtonProps extends ButtonProps {
 export function OnlineButton({ lacks = [], disabled, title, ...rest }: OnlineButtonProps) {
   const { online } = useConnectivity()
   const [lack] = lacks
+  const titleOnline = lack ? lackText(lack) : title
   return (
     <Button
       {...rest}
       disabled={disabled || !online || lack !== undefined}
-      title={online ? (lack ? lackText(lack) : title) : NEEDS_CONNECTION}
+      title={online ? titleOnline : NEEDS_CONNECTION}
     />
   )
 }

@@ -7,14 +7,14 @@ import { useWorkspace } from './workspace'
 export interface SelectedProject {
   id: string
   name: string
-  /** "owner/name"; empty without one. */
+  /** "owner/name"; empty for a project without a repository. */
   repo: string
 }
 
 const keyOf = (workspaceId: string | null | undefined) =>
   workspaceId ? `${SELECTED_PROJECT}:${workspaceId}` : SELECTED_PROJECT
 
-function read(key: string): SelectedProject | null {
+function readSelection(key: string): SelectedProject | null {
   try {
     const { id, name, repo = '' } = JSON.parse(localStorage.getItem(key) ?? '{}')
     return id && name ? { id, name, repo } : null
@@ -23,7 +23,7 @@ function read(key: string): SelectedProject | null {
   }
 }
 
-function write(key: string, project: SelectedProject | null) {
+function writeSelection(key: string, project: SelectedProject | null) {
   try {
     keepForGood(key, project && JSON.stringify(project))
   } catch {
@@ -32,33 +32,33 @@ function write(key: string, project: SelectedProject | null) {
 }
 
 /** An earlier version kept one selection for all workspaces: it goes to the one that is opened first. */
-function load(workspaceId: string | null | undefined) {
-  const earlier = workspaceId ? read(SELECTED_PROJECT) : null
-  if (!earlier) return read(keyOf(workspaceId))
-  write(keyOf(workspaceId), earlier)
-  write(SELECTED_PROJECT, null)
+function loadSelection(workspaceId: string | null | undefined) {
+  const earlier = workspaceId ? readSelection(SELECTED_PROJECT) : null
+  if (!earlier) return readSelection(keyOf(workspaceId))
+  writeSelection(keyOf(workspaceId), earlier)
+  writeSelection(SELECTED_PROJECT, null)
   return earlier
 }
 
-/** For a project that is opened before the screens are there. */
+/** Selects a project for screens that aren't there yet, as the welcome does before it leads to them. */
 export const rememberSelectedProject = (project: SelectedProject, workspaceId: string | null) =>
-  write(keyOf(workspaceId), project)
+  writeSelection(keyOf(workspaceId), project)
 
-const isOurs = (key: string) => key === SELECTED_PROJECT || key.startsWith(`${SELECTED_PROJECT}:`)
+const isSelectionKey = (key: string) => key === SELECTED_PROJECT || key.startsWith(`${SELECTED_PROJECT}:`)
 
-/** In any workspace, since somebody signed in here. */
+/** Whether anybody has opened a project, in any workspace, since they signed in on this computer. */
 export function hasOpenedProject(): boolean {
   try {
-    return Object.keys(localStorage).some(isOurs)
+    return Object.keys(localStorage).some(isSelectionKey)
   } catch {
     return false
   }
 }
 
-/** In all workspaces. */
+/** Forgets the selected projects of all workspaces. */
 export function forgetSelectedProject() {
   try {
-    for (const key of Object.keys(localStorage).filter(isOurs)) keepForGood(key, null)
+    for (const key of Object.keys(localStorage).filter(isSelectionKey)) keepForGood(key, null)
   } catch {
     // Nothing was kept either.
   }
@@ -74,10 +74,10 @@ const SelectionContext = createContext<Selection | null>(null)
 
 export function SelectedProjectProvider({ children }: { children: ReactNode }) {
   const workspaceId = useWorkspace().me?.workspace?.id
-  const [selected, setSelected] = useState(() => load(workspaceId))
+  const [selected, setSelected] = useState(() => loadSelection(workspaceId))
   const selection = useMemo(() => {
     const change = (project: SelectedProject | null) => {
-      write(keyOf(workspaceId), project)
+      writeSelection(keyOf(workspaceId), project)
       setSelected(project)
     }
     return { selected, select: change, clear: () => change(null) }

@@ -18,21 +18,23 @@ interface StageAccess {
   canApprove: boolean
   canDeploy: boolean
   readOnly: boolean
+  /** Why the member can't run stages. Null: they can. */
   reason: string | null
 }
 
-/** Nothing is locked before it is known who the member is. */
+/** `me` is null until it is known who the member is: before that, nothing is locked. */
 export function stageAccess(me: Pick<MeRecord, 'permissions'> | null): StageAccess {
-  const may = (...either: Permission[]) => !me || either.some(permission => me.permissions[permission])
-  const builder = may('canApproveDocuments', 'canDeploy')
-  const canApprove = may('canApproveDocuments', 'canApproveCode')
-  const canDeploy = may('canDeploy')
+  const hasOneOf = (...permissions: Permission[]) =>
+    !me || permissions.some(permission => me.permissions[permission])
+  const isBuilder = hasOneOf('canApproveDocuments', 'canDeploy')
+  const canApprove = hasOneOf('canApproveDocuments', 'canApproveCode')
+  const canDeploy = hasOneOf('canDeploy')
   return {
-    canRun: builder,
+    canRun: isBuilder,
     canApprove,
     canDeploy,
-    readOnly: !builder && !canApprove && !canDeploy,
-    reason: builder ? null : REVIEWER,
+    readOnly: !isBuilder && !canApprove && !canDeploy,
+    reason: isBuilder ? null : REVIEWER,
   }
 }
 
@@ -45,12 +47,13 @@ const ReviewerBadge = () => (
 )
 
 export interface StageActionsGuardProps {
-  /** Buttons: a link can't be locked. */
+  /** The controls that may be locked. They have to be buttons or fields, since a link can't be. */
   children: ReactNode
   /** Says beside the locked controls what the member may do. */
   badge?: boolean
+  /** The right that the controls need. */
   allow?: Exclude<keyof StageAccess, 'reason'>
-  /** Leaves the controls as they are. */
+  /** Leaves the controls as they are, whatever the member may do. */
   passthrough?: boolean
   className?: string
 }

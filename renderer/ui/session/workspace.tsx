@@ -14,7 +14,7 @@ interface WorkspaceState {
   status: 'loading' | 'error' | WorkspaceAccess['status']
   /** Null until the user may work in a workspace, or create the first. */
   me: MeRecord | null
-  /** Why the last check told nothing. What was known before holds on. */
+  /** Why the last check has failed. What was known before is still shown. */
   error: { code: string; message: string } | null
   /** When the access was last confirmed. */
   checkedAt: string | null
@@ -24,7 +24,7 @@ interface WorkspaceState {
   removedFrom: string | null
 }
 
-const START: WorkspaceState = {
+const LOADING: WorkspaceState = {
   status: 'loading',
   me: null,
   error: null,
@@ -38,11 +38,11 @@ type WorkspaceBridge = NonNullable<Window['plovin']>['workspace']
 
 const NO_ANSWER = 'The Pipeline API didn’t answer.'
 
-/** These tell that the access isn't what it was taken for. */
-const CHECK_AGAIN: ReadonlySet<string> = new Set(['conflict', 'forbidden', 'workspace_invitation_required'])
+/** When creating a workspace is refused with one of these, the user's access isn't what was shown: it is checked again. */
+const NEEDS_CHECK: ReadonlySet<string> = new Set(['conflict', 'forbidden', 'workspace_invitation_required'])
 
-/** These close a workspace that was open; any other failure only says that nobody could tell. */
-const REFUSED: ReadonlySet<string> = new Set([ACCESS_DENIED, 'forbidden'])
+/** A check that fails with one of these closes the open workspace. After any other failure the workspace stays open. */
+const CLOSES_WORKSPACE: ReadonlySet<string> = new Set([ACCESS_DENIED, 'forbidden'])
 
 async function ask<T>(
   request: (bridge: WorkspaceBridge) => Promise<Result<T>>,
@@ -55,6 +55,7 @@ async function ask<T>(
   }
 }
 
+/** What the screens are told of the answer to a check. */
 const accessState = (access: WorkspaceAccess): Omit<WorkspaceState, 'checking'> => {
   const me = access.status === 'invitation_required' ? null : access.me
   return {
@@ -67,21 +68,23 @@ const accessState = (access: WorkspaceAccess): Omit<WorkspaceState, 'checking'> 
   }
 }
 
-function operationsOn(
+function createOperations(
   change: (next: (last: WorkspaceState) => WorkspaceState) => void,
   sessionEnded: (reason: string) => unknown,
 ) {
-  let asked = 0
-  let shown = 0
+  let lastTurn = 0
+  let shownTurn = 0
+
   /**
-   * Requests may overtake each other: an answer to an older one than is shown says nothing new. A change of the
-   * workspace takes its turn when it is done, so that no check that was on its way undoes it.
+   * To be called before a check. The function that it returns shows the answer, unless that of a later turn is shown already:
+   * requests may overtake each other. A change of the workspace takes its turn only when it is done, so that no check that was on
+   * its way undoes it.
    */
-  const inTurn = () => {
-    const turn = ++asked
-    return (answer: Result<WorkspaceAccess>, isLost = false) => {
-      if (turn < shown) return
-      shown = turn
+  const takeTurn = () => {
+    const turn = ++lastTurn
+    return (answer: Result<WorkspaceAccess>, isAccessLost = false) => {
+      if (turn < shownTurn) return
+      shownTurn = turn
       if (answer.ok) {
         const next = accessState(answer.data)
         setApiCacheScope(next.me?.user.id, next.me?.workspace?.id)
@@ -90,35 +93,35 @@ function operationsOn(
         sessionEnded(answer.error.message)
       } else {
         const { error } = answer
-        const closes = isLost || REFUSED.has(error.code)
-        change(last => ({ ...last, error, status: last.me && !closes ? last.status : 'error' }))
+        const closesWorkspace = isAccessLost || CLOSES_WORKSPACE.has(error.code)
+        change(last => ({ ...last, error, status: last.me && !closesWorkspace ? last.status : 'error' }))
       }
     }
   }
 
-  async function check(isLost: boolean) {
-    const take = inTurn()
+  async function check(isAccessLost: boolean) {
+    const showAnswer = takeTurn()
     change(last => ({ ...last, checking: true }))
     const answer = await ask(bridge => bridge.resolve())
     change(last => ({ ...last, checking: false }))
-    take(answer, isLost)
+    showAnswer(answer, isAccessLost)
     return answer
   }
   const refresh = () => check(false)
 
   return {
     refresh,
-    /** The workspace is selected no more: what its screens ask for would be answered from another. */
+    /** For when the main process has left the workspace: its screens mustn't stay, since they would get another one's data. */
     accessLost: () => check(true),
     async createWorkspace(name: string) {
       const answer = await ask(bridge => bridge.create(name))
-      if (answer.ok) inTurn()(answer)
-      else if (CHECK_AGAIN.has(answer.error.code)) await refresh()
+      if (answer.ok) takeTurn()(answer)
+      else if (NEEDS_CHECK.has(answer.error.code)) await refresh()
       return answer
     },
     async switchWorkspace(id: string) {
       const answer = await ask(bridge => bridge.select(id), 'Couldn’t switch workspaces.')
-      if (answer.ok) inTurn()(answer)
+      if (answer.ok) takeTurn()(answer)
       return answer
     },
     async reloadWorkspaces() {
@@ -127,7 +130,7 @@ function operationsOn(
       change(last => {
         const currentId = last.me?.workspace?.id
         const workspaces = currentId
-          ? answer.data.map(each => ({ ...each, isCurrent: each.id === currentId }))
+          ? answer.data.map(workspace => ({ ...workspace, isCurrent: workspace.id === currentId }))
           : answer.data
         return { ...last, workspaces }
       })
@@ -135,7 +138,7 @@ function operationsOn(
   }
 }
 
-interface Workspace extends WorkspaceState, ReturnType<typeof operationsOn> {
+interface Workspace extends WorkspaceState, ReturnType<typeof createOperations> {
   current: WorkspaceSummary | null
 }
 
@@ -143,8 +146,8 @@ const WorkspaceContext = createContext<Workspace | null>(null)
 
 export function WorkspaceProvider({ children }: { children: ReactNode }) {
   const { sessionEnded } = useAuth()
-  const [state, setState] = useState(START)
-  const [operations] = useState(() => operationsOn(setState, sessionEnded))
+  const [state, setState] = useState(LOADING)
+  const [operations] = useState(() => createOperations(setState, sessionEnded))
   const { refresh, accessLost } = operations
 
   useEffect(() => {
@@ -163,7 +166,7 @@ export function WorkspaceProvider({ children }: { children: ReactNode }) {
   return <WorkspaceContext value={workspace}>{children}</WorkspaceContext>
 }
 
-/** The list may lack the workspace that is open; then what is known of it has to do. */
+/** The open workspace, as the list has it. The list may lack it: then it is made of what else is known. */
 function currentOf({ me, workspaces }: WorkspaceState): WorkspaceSummary | null {
   if (!me?.workspace) return null
   const { id, name, kind } = me.workspace

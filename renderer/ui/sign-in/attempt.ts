@@ -33,19 +33,23 @@ export function useAttempt() {
   const { signedOutReason } = useAuth()
   const [notice, setNotice] = useState(signedOutReason ? problem(signedOutReason) : null)
   const [waiting, setWaiting] = useState<SignInWay | 'password' | 'company' | null>(null)
+  /** Counts the tries. The answer to an earlier one, which was given up, says nothing any more. */
   const latest = useRef(0)
   useFocusKept(waiting !== null)
 
-  /** Null when it failed, which is said, or was given up. Whoever is signed in leaves this screen. */
+  /**
+   * Makes a try and says what came of it. Answers null when it has failed or was given up. After a successful one the screen keeps
+   * waiting: the next screen takes its place.
+   */
   async function attempt<T extends Outcome>(
-    what: NonNullable<typeof waiting>,
+    way: NonNullable<typeof waiting>,
     request: () => Promise<T>,
     failure: string,
-    opening: Notice | null = null,
+    noticeMeanwhile: Notice | null = null,
   ): Promise<Extract<T, { ok: true }> | null> {
     const turn = ++latest.current
-    setNotice(opening)
-    setWaiting(what)
+    setNotice(noticeMeanwhile)
+    setWaiting(way)
     const outcome = await request()
     if (turn !== latest.current) return null
     if (outcome.ok) return outcome as Extract<T, { ok: true }>
@@ -61,7 +65,7 @@ export function useAttempt() {
     attempt,
     inBrowser: (method: SignInWay, request: () => Promise<Outcome>) =>
       attempt(method, request, BROWSER_FAILED[method], info(BROWSER_INFO[method])),
-    /** The browser doesn't tell when its tab is closed, and would be waited for during minutes. */
+    /** For a user who has closed the browser's tab: the browser doesn't tell, and would be waited for during minutes. */
     giveUp() {
       latest.current++
       setWaiting(null)
@@ -72,7 +76,7 @@ export function useAttempt() {
 
 export type Attempt = ReturnType<typeof useAttempt>
 
-/** What both views of the sign-in screen are given. */
+/** The props that both forms of the sign-in screen share: the one with a password, and the one for company logins. */
 export interface FormProps {
   attempt: Attempt
   remember: boolean

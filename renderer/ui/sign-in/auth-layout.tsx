@@ -7,7 +7,7 @@ import { FooterLinks } from './links'
 interface Panel {
   title: string
   body: string
-  /** Shows what the words say. */
+  /** A picture of what the words say, such as a list of stages. */
   preview: ReactNode
 }
 

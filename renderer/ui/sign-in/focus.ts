@@ -1,25 +1,27 @@
-/** Where the keyboard stands in a form. */
+/** Which field of a form has the focus, at the start and after waiting. */
 import { useEffect, useLayoutEffect, useRef } from 'react'
 
 /** For a field that the user is expected to fill in first: `ref={focusFirst}`. */
 export const focusFirst = (field: HTMLElement | null) => field?.focus()
 
 /**
- * A field that is disabled while something runs loses the focus, in some browsers before anybody is told; afterwards it has
- * it again.
+ * Gives a field its focus back that was disabled while something ran. Some browsers take the focus away before `busy` can be acted
+ * on, so the last focused field is always remembered.
  */
 export function useFocusKept(busy: boolean) {
-  const held = useRef<Element>(null)
+  const lastFocused = useRef<Element>(null)
   useLayoutEffect(() => {
-    if (!busy && document.activeElement === document.body) (held.current as HTMLElement | null)?.focus()
+    if (!busy && document.activeElement === document.body) {
+      ;(lastFocused.current as HTMLElement | null)?.focus()
+    }
   }, [busy])
   useEffect(() => {
     if (busy) return
-    const keep = () => {
-      held.current = document.activeElement
+    const rememberFocus = () => {
+      lastFocused.current = document.activeElement
     }
-    keep()
-    document.addEventListener('focusin', keep)
-    return () => document.removeEventListener('focusin', keep)
+    rememberFocus()
+    document.addEventListener('focusin', rememberFocus)
+    return () => document.removeEventListener('focusin', rememberFocus)
   }, [busy])
 }

@@ -12,26 +12,29 @@ const SUCCESS_MS = 8000
 type Shown = InviteNotice & { link: InviteLink }
 type Workspaces = Pick<ReturnType<typeof useWorkspace>, 'refresh' | 'switchWorkspace'>
 
-/** Follows one link at a time; of those that come meanwhile, only the newest. */
-function followLinks(workspaces: Workspaces, show: (notice: Shown | null) => void) {
-  let following = false
-  let next: InviteLink | null = null
-  return async (asked: InviteLink) => {
-    next = asked
-    if (following) return
-    following = true
-    while (next) {
-      const link: InviteLink = next
-      next = null
+/**
+ * The function that it returns opens the workspace of an invitation, one at a time. Of the links that come meanwhile, only the
+ * newest is followed.
+ */
+function createLinkFollower(workspaces: Workspaces, show: (notice: Shown | null) => void) {
+  let isFollowing = false
+  let nextLink: InviteLink | null = null
+  return async (newLink: InviteLink) => {
+    nextLink = newLink
+    if (isFollowing) return
+    isFollowing = true
+    while (nextLink) {
+      const link: InviteLink = nextLink
+      nextLink = null
       show(null)
-      const notice = await follow(link, workspaces)
+      const notice = await openInvitedWorkspace(link, workspaces)
       show(notice && { ...notice, link })
     }
-    following = false
+    isFollowing = false
   }
 }
 
-async function follow(
+async function openInvitedWorkspace(
   link: InviteLink,
   { refresh, switchWorkspace }: Workspaces,
 ): Promise<InviteNotice | null> {
@@ -52,19 +55,19 @@ export function InviteLinkNotice() {
   const { status } = workspaces
   const { invite, clear } = useInviteLink()
   const [result, setResult] = useState<Shown | null>(null)
-  const [claim] = useState(() => followLinks(workspaces, setResult))
+  const [followLink] = useState(() => createLinkFollower(workspaces, setResult))
 
   const email = user?.email ?? ''
-  const invited = invite !== null && isInvited(invite, email)
+  const isForThisUser = invite !== null && isInvited(invite, email)
   useEffect(() => {
-    if (!invite || !invited || status === 'loading') return
+    if (!invite || !isForThisUser || status === 'loading') return
     clear()
-    void claim(invite)
-  }, [invite, invited, status, clear, claim])
+    void followLink(invite)
+  }, [invite, isForThisUser, status, clear, followLink])
 
   useLater(result?.tone === 'success', SUCCESS_MS, () => setResult(null))
 
-  if (invite && !invited) {
+  if (invite && !isForThisUser) {
     return (
       <Toast
         tone="info"
@@ -86,7 +89,7 @@ export function InviteLinkNotice() {
       onClose={() => setResult(null)}
       action={
         result.retry && (
-          <Button size="sm" icon={RefreshCw} onClick={() => claim(result.link)}>
+          <Button size="sm" icon={RefreshCw} onClick={() => followLink(result.link)}>
             Try again
           </Button>
         )

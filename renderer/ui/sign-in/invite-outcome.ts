@@ -7,7 +7,7 @@ import type { WorkspaceAccess } from '../../../main/session/workspace/access'
 type Named = Pick<WorkspaceSummary, 'id' | 'name'>
 
 type InviteOutcome =
-  /** `elsewhere`: no letter leads to a workspace on one's own computer. */
+  /** `elsewhere`: the application has only its own workspaces here, so the invitation is for a team's server. */
   | { kind: 'not_found'; elsewhere?: boolean }
   | { kind: 'unavailable'; workspace: Pick<WorkspaceSummary, 'name' | 'reason'> }
   | { kind: 'already_open' | 'switch'; workspace: Named }
@@ -15,23 +15,24 @@ type InviteOutcome =
 export interface InviteNotice {
   tone: 'info' | 'success' | 'danger'
   text: string
-  /** Following the link again may go better. */
+  /** Offers to follow the link again, since that may go better. */
   retry?: true
 }
 
-const plain = (email: string) => email.trim().toLowerCase()
+const normalized = (email: string) => email.trim().toLowerCase()
 
 export const isInvited = ({ email }: InviteLink, signedIn: string) =>
-  plain(email) !== '' && plain(email) === plain(signedIn)
+  normalized(email) !== '' && normalized(email) === normalized(signedIn)
 
 export function inviteOutcome({ workspaceId }: InviteLink, access: WorkspaceAccess): InviteOutcome {
-  const current = access.status === 'invitation_required' ? null : access.me.workspace
-  const listed = access.status === 'invitation_required' ? access.workspaces : access.me.workspaces
-  const workspace = listed?.find(({ id }) => id === workspaceId)
+  const isInNone = access.status === 'invitation_required'
+  const current = isInNone ? null : access.me.workspace
+  const workspaces = isInNone ? access.workspaces : access.me.workspaces
+  const workspace = workspaces?.find(({ id }) => id === workspaceId)
   if (workspace && !workspace.available) return { kind: 'unavailable', workspace }
   if (current?.id === workspaceId) return { kind: 'already_open', workspace: workspace ?? current }
   if (workspace) return { kind: 'switch', workspace }
-  return { kind: 'not_found', elsewhere: access.status !== 'invitation_required' && access.me.onOwnComputer }
+  return { kind: 'not_found', elsewhere: !isInNone && access.me.onOwnComputer }
 }
 
 export const NOT_CONNECTED =

@@ -5,7 +5,7 @@ import styles from './auth-layout.module.css'
 
 type Links = AppInfo['links']
 
-/** Null until the main process has told them. */
+/** The addresses of the product's pages. Null until the main process has told them. */
 export const useLinks = (): Links | null =>
   useApi('app.info', plain(window.plovin!.getAppInfo), [], { keep: false }).data?.links ?? null
 

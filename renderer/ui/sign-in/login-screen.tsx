@@ -2,7 +2,7 @@
 import { Eye, EyeOff, FingerprintPattern, KeyRound, Mail } from 'lucide-react'
 import { type FormEvent, useEffect, useState } from 'react'
 import type { SignInWay } from '../../../common/installation'
-import { useInviteLink, useUntilQuit } from '../data'
+import { useInviteLink, useUntilQuitNote } from '../data'
 import { OS } from '../format'
 import { Button, Checkbox, Field, InlineAlert, Input, type KitIcon } from '../kit'
 import { useAuth } from '../session'
@@ -20,10 +20,11 @@ export function LoginScreen() {
   const { invite } = useInviteLink()
   const [email, setEmail] = useState('')
   const [workEmail, setWorkEmail] = useState('')
-  const untilQuit = useUntilQuit('signed in')
-  const [wish, setRemember] = useState(true)
-  const remember = wish && !untilQuit
-  const [sso, setSso] = useState(false)
+  const untilQuit = useUntilQuitNote('signed in')
+  const [wantsRemember, setWantsRemember] = useState(true)
+  // Where this computer can't keep secrets, a session lasts until the application quits.
+  const remember = wantsRemember && !untilQuit
+  const [isSso, setIsSso] = useState(false)
 
   useEffect(() => {
     if (!invite) return
@@ -32,12 +33,12 @@ export function LoginScreen() {
     setWorkEmail(unlessTyped)
   }, [invite])
 
-  const show = (next: boolean) => {
+  const switchForm = (toSso: boolean) => {
     attempt.setNotice(null)
-    if (next) setWorkEmail(email.trim())
-    setSso(next)
+    if (toSso) setWorkEmail(email.trim())
+    setIsSso(toSso)
   }
-  const shared = {
+  const formProps = {
     attempt,
     remember,
     notices: <Notices attempt={attempt} invited={invite?.email} />,
@@ -47,16 +48,16 @@ export function LoginScreen() {
       <Checkbox
         label="Keep me signed in on this device"
         checked={remember}
-        onChange={event => setRemember(event.target.checked)}
+        onChange={event => setWantsRemember(event.target.checked)}
       />
     ),
   }
   return (
     <AuthLayout>
-      {sso ? (
-        <SsoForm {...shared} email={workEmail} onEmail={setWorkEmail} onBack={() => show(false)} />
+      {isSso ? (
+        <SsoForm {...formProps} email={workEmail} onEmail={setWorkEmail} onBack={() => switchForm(false)} />
       ) : (
-        <SignInForm {...shared} email={email} onEmail={setEmail} onSso={() => show(true)} />
+        <SignInForm {...formProps} email={email} onEmail={setEmail} onSso={() => switchForm(true)} />
       )}
     </AuthLayout>
   )
@@ -65,7 +66,7 @@ export function LoginScreen() {
 function Notices({ attempt, invited }: { attempt: Attempt; invited?: string }) {
   const { notice, waiting, giveUp } = attempt
   const { installation } = useAuth()
-  const inBrowser = waiting && waiting !== 'password' && waiting !== 'company'
+  const isInBrowser = waiting && waiting !== 'password' && waiting !== 'company'
   return (
     <>
       {invited && (
@@ -79,7 +80,7 @@ function Notices({ attempt, invited }: { attempt: Attempt; invited?: string }) {
         <InlineAlert
           tone={notice.tone}
           actions={
-            inBrowser && (
+            isInBrowser && (
               <Button variant="link" onClick={giveUp}>
                 Cancel
               </Button>
@@ -93,7 +94,7 @@ function Notices({ attempt, invited }: { attempt: Attempt; invited?: string }) {
   )
 }
 
-/** What the accounts service takes. */
+/** In characters. The accounts service refuses shorter ones. */
 const SHORTEST_PASSWORD = 8
 
 const OTHER_WAYS: Record<SignInWay, { label: string; icon: KitIcon }> = {
@@ -115,12 +116,10 @@ function SignInForm({
   const auth = useAuth()
   const { waiting, setNotice } = attempt
   const [password, setPassword] = useState('')
-  // There is no one yet who could help after a slip: the new password is there to be read.
   const { isNew } = auth.installation
-  const [wanted, setShown] = useState<boolean | null>(null)
-  const shown = wanted ?? isNew
-  const [mailing, setMailing] = useState(false)
-  const busy = waiting !== null
+  const [isMailing, setIsMailing] = useState(false)
+  const isBusy = waiting !== null
+  const submitLabel = isNew ? 'Create account' : 'Sign in'
 
   function submit(event: FormEvent) {
     event.preventDefault()
@@ -138,9 +137,9 @@ function SignInForm({
   async function resetPassword() {
     if (!email.trim()) return setNotice(problem('Enter your email to reset the password.'))
     setNotice(null)
-    setMailing(true)
+    setIsMailing(true)
     const sent = await auth.sendPasswordReset(email)
-    setMailing(false)
+    setIsMailing(false)
     setNotice(
       sent.ok
         ? info(sent.message || 'Password reset email sent.')
@@ -166,40 +165,15 @@ function SignInForm({
             autoComplete="username"
             placeholder="you@company.com"
             value={email}
-            disabled={busy}
+            disabled={isBusy}
             onChange={event => onEmail(event.target.value)}
           />
         </Field>
-        <Field label="Password" hint={isNew && `New, ${SHORTEST_PASSWORD} characters or more`}>
-          <Input
-            type={shown ? 'text' : 'password'}
-            autoComplete={isNew ? 'new-password' : 'current-password'}
-            spellCheck={false}
-            placeholder={isNew ? undefined : '••••••••••'}
-            value={password}
-            disabled={busy}
-            onChange={event => {
-              setPassword(event.target.value)
-              // What was typed unseen stays so when the server says only later that it is new.
-              setShown(shown)
-            }}
-            trailing={
-              <Button
-                variant="ghost"
-                size="sm"
-                icon={shown ? EyeOff : Eye}
-                tabIndex={-1}
-                aria-label={shown ? 'Hide password' : 'Show password'}
-                className={styles.eye}
-                onClick={() => setShown(!shown)}
-              />
-            }
-          />
-        </Field>
+        <PasswordField isNew={isNew} value={password} disabled={isBusy} onChange={setPassword} />
         <div className={styles.line}>
           {rememberBox}
           {!isNew && (
-            <Button variant="link" disabled={busy || mailing} onClick={resetPassword}>
+            <Button variant="link" disabled={isBusy || isMailing} onClick={resetPassword}>
               Forgot password?
             </Button>
           )}
@@ -208,9 +182,9 @@ function SignInForm({
           type="submit"
           variant="primary"
           loading={waiting === 'password'}
-          disabled={busy && waiting !== 'password'}
+          disabled={isBusy && waiting !== 'password'}
         >
-          {waiting === 'password' ? 'Signing in…' : isNew ? 'Create account' : 'Sign in'}
+          {waiting === 'password' ? 'Signing in…' : submitLabel}
         </Button>
       </form>
       {!isNew && <OtherWays attempt={attempt} remember={remember} onSso={onSso} />}
@@ -218,13 +192,56 @@ function SignInForm({
   )
 }
 
+interface PasswordFieldProps {
+  /** The password is for an account that is being created. */
+  isNew: boolean
+  value: string
+  disabled: boolean
+  onChange: (password: string) => void
+}
+
+function PasswordField({ isNew, value, disabled, onChange }: PasswordFieldProps) {
+  /** Null until the user has chosen, or has typed something. */
+  const [visibilityChosen, setVisibilityChosen] = useState<boolean | null>(null)
+  // A new password can be read from the start: nobody is there yet who could help after a slip.
+  const isVisible = visibilityChosen ?? isNew
+  return (
+    <Field label="Password" hint={isNew && `New, ${SHORTEST_PASSWORD} characters or more`}>
+      <Input
+        type={isVisible ? 'text' : 'password'}
+        autoComplete={isNew ? 'new-password' : 'current-password'}
+        spellCheck={false}
+        placeholder={isNew ? undefined : '••••••••••'}
+        value={value}
+        disabled={disabled}
+        onChange={event => {
+          onChange(event.target.value)
+          // The server may say only later that the account is new: what was typed unseen must not appear then.
+          setVisibilityChosen(isVisible)
+        }}
+        trailing={
+          <Button
+            variant="ghost"
+            size="sm"
+            icon={isVisible ? EyeOff : Eye}
+            tabIndex={-1}
+            aria-label={isVisible ? 'Hide password' : 'Show password'}
+            className={styles.eye}
+            onClick={() => setVisibilityChosen(!isVisible)}
+          />
+        }
+      />
+    </Field>
+  )
+}
+
 type OtherWaysProps = Pick<FormProps, 'attempt' | 'remember'> & { onSso: () => void }
 
-/** For an account that is there already. */
+/** Buttons for signing in with an account that the user has elsewhere. */
 function OtherWays({ attempt, remember, onSso }: OtherWaysProps) {
   const auth = useAuth()
   const { waiting } = attempt
-  const busy = waiting !== null
+  const isBusy = waiting !== null
   const { signInWays } = auth.installation
   if (!signInWays.length) return null
   const signInWith = {
@@ -241,7 +258,7 @@ function OtherWays({ attempt, remember, onSso }: OtherWaysProps) {
             key={way}
             icon={OTHER_WAYS[way].icon}
             loading={waiting === way}
-            disabled={busy && waiting !== way}
+            disabled={isBusy && waiting !== way}
             onClick={() =>
               way === 'sso' ? onSso() : attempt.inBrowser(way, () => signInWith[way](remember))
             }

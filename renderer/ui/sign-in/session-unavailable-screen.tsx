@@ -7,6 +7,9 @@ import styles from './form.module.css'
 import { Heading } from './heading'
 import { formatWait, useSecondsUntil } from './wait'
 
+const retryText = (seconds: number) =>
+  seconds > 0 ? `Trying again in ${formatWait(seconds)}` : 'Trying again…'
+
 export function SessionUnavailableScreen() {
   const { sessionCheck, retrying, retrySession, logout } = useAuth()
   const seconds = useSecondsUntil(sessionCheck?.retryAt ?? 0)
@@ -19,13 +22,7 @@ export function SessionUnavailableScreen() {
         {sessionCheck && (
           <InlineAlert tone="warning" icon={Clock} title={sessionCheck.message}>
             {/* Its seconds aren't read out one by one. */}
-            <span aria-live="off">
-              {retrying
-                ? 'Checking…'
-                : seconds > 0
-                  ? `Trying again in ${formatWait(seconds)}`
-                  : 'Trying again…'}
-            </span>
+            <span aria-live="off">{retrying ? 'Checking…' : retryText(seconds)}</span>
           </InlineAlert>
         )}
         <div className={styles.buttons}>

@@ -2,10 +2,16 @@
 import { type FormEvent, useState } from 'react'
 import { Button, Field, Input } from '../kit'
 import { useAuth } from '../session'
-import { type FormProps, problem } from './attempt'
+import { type Attempt, type FormProps, problem } from './attempt'
 import { focusFirst } from './focus'
 import styles from './form.module.css'
 import { Heading } from './heading'
+
+function submitLabel(waiting: Attempt['waiting'], providerId: string | null) {
+  if (waiting === 'company') return 'Looking up your company’s SSO…'
+  if (waiting === 'sso') return 'Waiting for the browser…'
+  return providerId ? 'Open company login' : 'Continue'
+}
 
 export function SsoForm({
   attempt,
@@ -18,14 +24,15 @@ export function SsoForm({
 }: FormProps & { onBack: () => void }) {
   const { discoverSso, signInWithSso } = useAuth()
   const { waiting, setNotice } = attempt
+  /** The company's login. Null until the services have found it by the email. */
   const [providerId, setProviderId] = useState<string | null>(null)
-  const busy = waiting !== null
+  const isBusy = waiting !== null
 
-  const open = (id: string) => attempt.inBrowser('sso', () => signInWithSso(id, remember))
+  const openCompanyLogin = (id: string) => attempt.inBrowser('sso', () => signInWithSso(id, remember))
 
   async function submit(event: FormEvent) {
     event.preventDefault()
-    if (providerId) return open(providerId)
+    if (providerId) return openCompanyLogin(providerId)
     if (!email.trim()) return setNotice(problem('Enter your work email.'))
     const company = await attempt.attempt(
       'company',
@@ -34,17 +41,9 @@ export function SsoForm({
     )
     if (!company) return
     setProviderId(company.providerId)
-    await open(company.providerId)
+    await openCompanyLogin(company.providerId)
   }
 
-  const label =
-    waiting === 'company'
-      ? 'Looking up your company’s SSO…'
-      : waiting === 'sso'
-        ? 'Waiting for the browser…'
-        : providerId
-          ? 'Open company login'
-          : 'Continue'
   return (
     <>
       <Heading title="Sign in with SSO">
@@ -59,7 +58,7 @@ export function SsoForm({
             autoComplete="username"
             placeholder="you@company.com"
             value={email}
-            disabled={busy}
+            disabled={isBusy}
             onChange={event => {
               setProviderId(null)
               onEmail(event.target.value)
@@ -67,10 +66,10 @@ export function SsoForm({
           />
         </Field>
         {rememberBox}
-        <Button type="submit" variant="primary" loading={busy}>
-          {label}
+        <Button type="submit" variant="primary" loading={isBusy}>
+          {submitLabel(waiting, providerId)}
         </Button>
-        <Button variant="link" disabled={busy} className={styles.back} onClick={onBack}>
+        <Button variant="link" disabled={isBusy} className={styles.back} onClick={onBack}>
           Back to other options
         </Button>
       </form>

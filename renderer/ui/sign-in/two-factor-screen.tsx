@@ -12,49 +12,60 @@ import { useSecondsUntil } from './wait'
 
 const DIGITS = 6
 
-export function TwoFactorScreen() {
-  const { user, twoFactorChallenge, twoFactorResend, twoFactorVerify, logout } = useAuth()
-  const [code, setCode] = useState('')
-  const [notice, setNotice] = useState<Notice | null>(null)
-  const [verifying, setVerifying] = useState(false)
-  const [resending, setResending] = useState(false)
+/** Mails the code: the first one when the screen is shown, and others when the user asks for them. */
+function useCodeMails(setNotice: (notice: Notice | null) => void) {
+  const { twoFactorChallenge, twoFactorResend } = useAuth()
+  const [isResending, setIsResending] = useState(false)
   const [resendAt, setResendAt] = useState(0)
-  const [isSent, setSent] = useState(true)
-  const wait = useSecondsUntil(resendAt)
-  const field = useRef<HTMLInputElement>(null)
+  /** Whether there is a code in the user's mail. */
+  const [isSent, setIsSent] = useState(true)
+  const secondsToResend = useSecondsUntil(resendAt)
 
-  function holdResend(sent: AuthNotice) {
-    const delay = sent.ok ? undefined : sent.error.retryAfterMs
-    if (delay) setResendAt(Date.now() + delay)
-    setSent(sent.ok || delay !== undefined)
-    return delay !== undefined
+  /** Answers whether the mail was refused because the last one is too recent. */
+  function noteAnswer(answer: AuthNotice) {
+    const delayMs = answer.ok ? undefined : answer.error.retryAfterMs
+    if (delayMs) setResendAt(Date.now() + delayMs)
+    const isTooSoon = delayMs !== undefined
+    setIsSent(answer.ok || isTooSoon)
+    return isTooSoon
   }
 
-  const challenged = useRef(false)
-  const challenge = useEffectEvent(async () => {
-    const sent = await twoFactorChallenge()
-    if (holdResend(sent)) setNotice(info('We already sent a code to your email.'))
-    else if (sent.ok) setNotice(info(sent.message || 'We sent a code to your email.'))
-    else setNotice(problem(sent.error.message || 'We couldn’t send the code.'))
+  const hasSentFirst = useRef(false)
+  const sendFirstCode = useEffectEvent(async () => {
+    const answer = await twoFactorChallenge()
+    if (noteAnswer(answer)) setNotice(info('We already sent a code to your email.'))
+    else if (answer.ok) setNotice(info(answer.message || 'We sent a code to your email.'))
+    else setNotice(problem(answer.error.message || 'We couldn’t send the code.'))
   })
   useEffect(() => {
     // Once for each time that the screen is shown, also where React mounts everything twice.
-    if (!challenged.current) void challenge()
-    challenged.current = true
+    if (!hasSentFirst.current) void sendFirstCode()
+    hasSentFirst.current = true
   }, [])
 
   async function resend() {
     setNotice(null)
-    setResending(true)
-    const sent = await twoFactorResend()
-    setResending(false)
-    holdResend(sent)
+    setIsResending(true)
+    const answer = await twoFactorResend()
+    setIsResending(false)
+    noteAnswer(answer)
     setNotice(
-      sent.ok
-        ? info(sent.message || 'We sent a new code.')
-        : problem(sent.error.message || 'We couldn’t send a new code.'),
+      answer.ok
+        ? info(answer.message || 'We sent a new code.')
+        : problem(answer.error.message || 'We couldn’t send a new code.'),
     )
   }
+
+  return { isSent, isResending, secondsToResend, resend }
+}
+
+export function TwoFactorScreen() {
+  const { user, twoFactorVerify, logout } = useAuth()
+  const [code, setCode] = useState('')
+  const [notice, setNotice] = useState<Notice | null>(null)
+  const [verifying, setVerifying] = useState(false)
+  const { isSent, isResending, secondsToResend, resend } = useCodeMails(setNotice)
+  const field = useRef<HTMLInputElement>(null)
 
   async function verify(event: FormEvent) {
     event.preventDefault()
@@ -67,7 +78,8 @@ export function TwoFactorScreen() {
     setCode('')
     setNotice(problem(verified.error.message || 'Invalid code.'))
   }
-  // A disabled field loses the focus, and can't take it.
+
+  // The field is disabled while the code is verified, and loses the focus by that.
   useEffect(() => {
     if (!verifying) field.current?.focus()
   }, [verifying])
@@ -100,8 +112,8 @@ export function TwoFactorScreen() {
           {verifying ? 'Verifying…' : 'Verify and continue'}
         </Button>
         <div className={styles.line}>
-          <Button variant="link" disabled={wait > 0 || resending} onClick={resend}>
-            {wait > 0 ? `Resend code in ${wait} s` : 'Resend code'}
+          <Button variant="link" disabled={secondsToResend > 0 || isResending} onClick={resend}>
+            {secondsToResend > 0 ? `Resend code in ${secondsToResend} s` : 'Resend code'}
           </Button>
           <Button variant="link" onClick={logout}>
             Use a different account

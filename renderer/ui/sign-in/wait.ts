@@ -1,4 +1,4 @@
-/** Waiting that is counted down before the user's eyes. */
+/** Counts down the time until something can be tried again. */
 import { useEffect, useState } from 'react'
 
 const secondsUntil = (at: number) => Math.max(0, Math.ceil((at - Date.now()) / 1000))
@@ -17,6 +17,7 @@ export function useSecondsUntil(at: number): number {
 /** 59 s; 2 min; 2 min 5 s */
 export function formatWait(seconds: number): string {
   if (seconds < 60) return `${seconds} s`
-  const rest = seconds % 60
-  return `${Math.floor(seconds / 60)} min${rest ? ` ${rest} s` : ''}`
+  const restSeconds = seconds % 60
+  const minutes = `${Math.floor(seconds / 60)} min`
+  return restSeconds ? `${minutes} ${restSeconds} s` : minutes
 }

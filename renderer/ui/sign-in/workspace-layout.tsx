@@ -1,4 +1,4 @@
-/** Around the screens of those who are signed in and have no workspace to work in yet. */
+/** What the screens share for those who are signed in and have no workspace to work in. */
 import { Eye, Hammer, ShieldCheck } from 'lucide-react'
 import type { ReactNode } from 'react'
 import { Avatar, Button, Icon } from '../kit'

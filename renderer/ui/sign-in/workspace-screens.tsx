@@ -1,4 +1,7 @@
-/** What a signed-in user sees who can't enter a workspace: none is there, none is theirs, or it couldn't be told. */
+/**
+ * What a signed-in user sees who can't enter a workspace: there is none yet, they aren't invited to any, or that couldn't be
+ * checked.
+ */
 import { ArrowRight, Check, Mail, MailX, RefreshCw, ShieldCheck, User, X } from 'lucide-react'
 import { type FormEvent, type ReactNode, useState } from 'react'
 import { useNow } from '../data'
@@ -19,64 +22,14 @@ const NEXT_STEPS = [
 ]
 
 export function WorkspaceSetupScreen() {
-  const { me, createWorkspace } = useWorkspace()
-  const [name, setName] = useState(me?.access.organization?.name ?? '')
-  const [creating, setCreating] = useState(false)
-  const [error, setError] = useState<string | null>(null)
-  useFocusKept(creating)
-
-  async function create(event: FormEvent) {
-    event.preventDefault()
-    if (!name.trim() || creating) return
-    setError(null)
-    setCreating(true)
-    const created = await createWorkspace(name)
-    if (created.ok) return
-    setCreating(false)
-    setError(created.error.message)
-  }
-
+  const { me } = useWorkspace()
   return (
     <WorkspaceLayout>
       <Heading title="Create your workspace">
         You're signed in, but there's no workspace yet. Create it to get started — as the first member, you'll
         be its admin.
       </Heading>
-      <form className={form.form} noValidate onSubmit={create}>
-        {error && (
-          <InlineAlert tone="danger" title="We couldn’t create the workspace">
-            {error}
-          </InlineAlert>
-        )}
-        <Field label="Workspace name" hint="You can rename it later">
-          <Input
-            ref={focusFirst}
-            autoComplete="organization"
-            placeholder="Your company"
-            value={name}
-            disabled={creating}
-            onChange={event => setName(event.target.value)}
-          />
-        </Field>
-        <div>
-          <p className={styles.label}>Your role</p>
-          <p className={styles.yourRole}>
-            <Pill tone="accent" icon={ShieldCheck}>
-              Admin
-            </Pill>
-            Assigned automatically to the first member.
-          </p>
-        </div>
-        <Button
-          type="submit"
-          variant="primary"
-          iconRight={creating ? undefined : ArrowRight}
-          loading={creating}
-          disabled={!name.trim()}
-        >
-          {creating ? 'Creating workspace…' : 'Create workspace'}
-        </Button>
-      </form>
+      <CreateForm />
       <h2 className={styles.overline}>What happens next</h2>
       <ol className={styles.steps}>
         {NEXT_STEPS.map((step, index) => (
@@ -102,6 +55,63 @@ export function WorkspaceSetupScreen() {
   )
 }
 
+function CreateForm() {
+  const { me, createWorkspace } = useWorkspace()
+  const [name, setName] = useState(me?.access.organization?.name ?? '')
+  const [creating, setCreating] = useState(false)
+  const [error, setError] = useState<string | null>(null)
+  useFocusKept(creating)
+
+  async function create(event: FormEvent) {
+    event.preventDefault()
+    if (!name.trim() || creating) return
+    setError(null)
+    setCreating(true)
+    const created = await createWorkspace(name)
+    if (created.ok) return
+    setCreating(false)
+    setError(created.error.message)
+  }
+
+  return (
+    <form className={form.form} noValidate onSubmit={create}>
+      {error && (
+        <InlineAlert tone="danger" title="We couldn’t create the workspace">
+          {error}
+        </InlineAlert>
+      )}
+      <Field label="Workspace name" hint="You can rename it later">
+        <Input
+          ref={focusFirst}
+          autoComplete="organization"
+          placeholder="Your company"
+          value={name}
+          disabled={creating}
+          onChange={event => setName(event.target.value)}
+        />
+      </Field>
+      <div>
+        <p className={styles.label}>Your role</p>
+        <p className={styles.yourRole}>
+          <Pill tone="accent" icon={ShieldCheck}>
+            Admin
+          </Pill>
+          Assigned automatically to the first member.
+        </p>
+      </div>
+      <Button
+        type="submit"
+        variant="primary"
+        iconRight={creating ? undefined : ArrowRight}
+        loading={creating}
+        disabled={!name.trim()}
+      >
+        {creating ? 'Creating workspace…' : 'Create workspace'}
+      </Button>
+    </form>
+  )
+}
+
 function Requirement({ met, children }: { met: boolean; children: ReactNode }) {
   return (
     <li data-tone={met ? 'success' : 'danger'} className={styles.requirement}>
@@ -114,7 +124,7 @@ function Requirement({ met, children }: { met: boolean; children: ReactNode }) {
 export function WorkspaceNotInvitedScreen() {
   const { user, logout } = useAuth()
   const { checking, checkedAt, refresh, removedFrom } = useWorkspace()
-  const now = useNow(true, 30_000)
+  const now = useNow({ everyMs: 30_000 })
   const support = useLinks()?.supportEmail
   return (
     <WorkspaceLayout>

@@ -5,7 +5,7 @@ import { Link, useInRouterContext } from 'react-router'
 import type { ConnectorStatus, GitHubStatus } from '../../../../common/connections'
 import type { GitHubApp } from '../../../../main/git/github/oauth-app'
 import { GitHubAppForm, useGitHubApp } from '../../../projects/import/github-app'
-import { useUntilQuit } from '../../../ui/data'
+import { useUntilQuitNote } from '../../../ui/data'
 import { counted, OS } from '../../../ui/format'
 import { Button } from '../../../ui/kit'
 import type { McpSetupProps } from '../panel'
@@ -32,7 +32,7 @@ export function GithubSetup(props: McpSetupProps & { status: ConnectorStatus }) 
   const { toolId, name, connected, tool, session, status } = props
   const { github, error } = status
   const usable = github?.valid === true
-  const untilQuit = useUntilQuit()
+  const untilQuit = useUntilQuitNote()
   const { app, reload } = useGitHubApp()
   // The onboarding shows this panel outside the routes.
   const routed = useInRouterContext()

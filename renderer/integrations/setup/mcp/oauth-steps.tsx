@@ -1,7 +1,7 @@
 /** Lets the application into a hosted MCP server: the user approves in the browser, then the pipeline is told. */
 import { KeyRound } from 'lucide-react'
 import type { ConnectorStatus } from '../../../../common/connections'
-import { useUntilQuit } from '../../../ui/data'
+import { useUntilQuitNote } from '../../../ui/data'
 import { OS } from '../../../ui/format'
 import { Button } from '../../../ui/kit'
 import { MCP_TOOL } from '../../catalog'
@@ -23,7 +23,7 @@ export function OauthSteps(props: McpSetupProps & { status: ConnectorStatus }) {
   const { account, portal = 'account portal', note } = MCP_TOOL[toolId]!
   const { authorized, error, server, serverUrl } = status
   const usable = isUsable(status)
-  const untilQuit = useUntilQuit()
+  const untilQuit = useUntilQuitNote()
   const prompt = session.op === 'sign_in' ? session.prompt : null
   return (
     <>

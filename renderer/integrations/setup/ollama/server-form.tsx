@@ -1,7 +1,7 @@
 /** Where Ollama answers, and the key that it asks for. */
 import { useState } from 'react'
 import type { OllamaAccess } from '../../../../common/connections'
-import { useKeychain } from '../../../ui/data'
+import { useKeepsSecrets } from '../../../ui/data'
 import { OS } from '../../../ui/format'
 import { KeychainNeeded } from '../../../ui/frame/notices/keychain-needed'
 import { Checkbox, TextEntry } from '../../../ui/kit'
@@ -17,7 +17,7 @@ export function OllamaServerForm({ access, ...form }: OllamaServerFormProps) {
   const [url, setUrl] = useState(access.url)
   const [typed, setKey] = useState('')
   const [remove, setRemove] = useState(false)
-  const keeps = useKeychain()
+  const keeps = useKeepsSecrets()
   const address = url.trim()
   const key = typed.trim()
   return (

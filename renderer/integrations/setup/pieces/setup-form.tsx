@@ -1,7 +1,7 @@
 /** What the user enters of a service: it is checked before it is kept. */
 import { Check, X } from 'lucide-react'
 import { type FormEvent, type ReactNode, useEffect, useRef } from 'react'
-import { useKeychain } from '../../../ui/data'
+import { useKeepsSecrets } from '../../../ui/data'
 import { KeychainNeeded } from '../../../ui/frame/notices/keychain-needed'
 import { Button } from '../../../ui/kit'
 import type { McpToolController } from '../../controllers/mcp-tool'
@@ -43,7 +43,7 @@ export function SetupForm({
   children,
 }: SetupFormProps) {
   const busy = tool.busy === 'configure'
-  const keeps = useKeychain() || open
+  const keeps = useKeepsSecrets() || open
   const fields = useRef<HTMLFieldSetElement>(null)
   const left = useRef<Element>(null)
   useEffect(() => {

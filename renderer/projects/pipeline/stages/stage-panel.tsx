@@ -228,7 +228,7 @@ function RunSteps({ run }: { run: Run }) {
 }
 
 function RunWords({ run }: { run: Run }) {
-  const now = useNow(true, 30_000)
+  const now = useNow({ everyMs: 30_000 })
   const starter = useMemberName(run.triggeredBy)
   const failed = run.status === 'failed'
   return (

@@ -78,7 +78,7 @@ export function useStageView<K extends StageKind>(
   type View = StageViews[K]
   const number = pad2(STAGE_KINDS.indexOf(kind) + 1)
   // “Generated just now” has to stay true on a screen on which nothing else happens.
-  useNow(true, TIMES_MS)
+  useNow({ everyMs: TIMES_MS })
   const anew = useRef(false)
   /** The services were away when it was to be read anew. */
   const missed = useRef(false)
@@ -122,7 +122,7 @@ export function useStageView<K extends StageKind>(
     if (stage && stage.status !== 'queued') await look()
   }
   // What goes on here is pushed. Of what a colleague does elsewhere, only the services know.
-  usePolling(follow, !pending && !state?.working, LOOK_MS)
+  usePolling(follow, { everyMs: LOOK_MS, isActive: !pending && !state?.working })
 
   async function send(request: () => Promise<Result<View>>): Promise<Failure | null> {
     const answer = await ask(request, NO_ANSWER)

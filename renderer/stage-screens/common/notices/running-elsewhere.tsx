@@ -34,7 +34,7 @@ export function RunningElsewhere({ handle, goOn }: RunningElsewhereProps) {
   const by = elsewhere ? elsewhere.memberId : takenOver?.by
   const name = useMemberName(by)
   const { busy, error, run: act } = useAction<'take over'>()
-  usePolling(handle.reload, Boolean(elsewhere), ASK_MS)
+  usePolling(handle.reload, { everyMs: ASK_MS, isActive: Boolean(elsewhere) })
   /** Whose work it is about: another’s isn’t stopped with the same click. */
   const [asking, setAsking] = useState<string | null>(null)
   const isClosed = useShared(closed).includes(takenOver?.at ?? '')

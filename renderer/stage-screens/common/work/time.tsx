@@ -4,4 +4,4 @@ import { duration, relativeTime } from '../../../ui/format'
 
 export const Elapsed = ({ since }: { since: string }) => duration(useNow() - Date.parse(since))
 
-export const Ago = ({ at }: { at: string }) => relativeTime(at, useNow(true, 30_000))
+export const Ago = ({ at }: { at: string }) => relativeTime(at, useNow({ everyMs: 30_000 }))

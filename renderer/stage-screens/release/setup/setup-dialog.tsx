@@ -1,7 +1,7 @@
 /** Where production answers, and what the product gets there. */
 import { useState } from 'react'
 import type { DeployRoute } from '../../../../main/deploy/records'
-import { useKeychain } from '../../../ui/data'
+import { useKeepsSecrets } from '../../../ui/data'
 import { KeychainNeeded } from '../../../ui/frame/notices/keychain-needed'
 import { TextEntry } from '../../../ui/kit'
 import { ActionDialog } from '../../common'
@@ -34,7 +34,7 @@ export function SetupDialog({ handle, onClose }: ReleaseDialogProps) {
     onChange: (value: string) => edit({ [key]: value }),
   })
   const onHost = route === 'docker'
-  const keeps = useKeychain()
+  const keeps = useKeepsSecrets()
   return (
     <ActionDialog
       title="Production environment"

@@ -2,7 +2,7 @@
 import { type ReactNode, useState } from 'react'
 import type { SetupInput } from '../../../../main/stages/common/deploying/setup/records'
 import { useOpenIntegrations } from '../../../integrations/catalog'
-import { useKeychain } from '../../../ui/data'
+import { useKeepsSecrets } from '../../../ui/data'
 import { KeychainNeeded } from '../../../ui/frame/notices/keychain-needed'
 import { Button } from '../../../ui/kit'
 import { ActionDialog } from '../../common'
@@ -52,7 +52,7 @@ export function SetupFrame({
   children,
 }: SetupFrameProps) {
   const openIntegrations = useOpenIntegrations()
-  const keeps = useKeychain()
+  const keeps = useKeepsSecrets()
   return (
     <ActionDialog
       title="Test environment"

@@ -1,6 +1,6 @@
 /** Asks for the account that scenarios sign in with. What is typed is kept nowhere here, and the validation runs again with it. */
 import { useState } from 'react'
-import { useKeychain } from '../../../ui/data'
+import { useKeepsSecrets } from '../../../ui/data'
 import { OS } from '../../../ui/format'
 import { KeychainNeeded } from '../../../ui/frame/notices/keychain-needed'
 import { Field, Input } from '../../../ui/kit'
@@ -16,7 +16,7 @@ export function AccountDialog({ handle, onClose }: AccountDialogProps) {
   const { target, testAccount } = handle.state
   const [username, setUsername] = useState(testAccount.username ?? '')
   const [password, setPassword] = useState('')
-  const keeps = useKeychain()
+  const keeps = useKeepsSecrets()
   async function save() {
     const refusal = await handle.saveTestAccount({ username: username.trim(), password })
     if (!refusal) void handle.start()

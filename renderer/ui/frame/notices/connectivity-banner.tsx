@@ -5,12 +5,14 @@ import { checkConnectivity, countedTime, useConnectivity, useLater, useNow } fro
 import { OS } from '../../format'
 import { Banner, Button, dragRegion, noDragRegion } from '../../kit'
 
+/** For so long it is said that the connection is back. */
 const RESTORED_MS = 10_000
 
 export function ConnectivityBanner() {
   const state = useConnectivity()
   const { online, since } = state
   const offlineSince = useRef<number>(null)
+  /** How long the connection was gone, while it is said that it is back. */
   const [offlineMs, setOfflineMs] = useState<number | null>(null)
 
   useEffect(() => {
@@ -32,8 +34,8 @@ export function ConnectivityBanner() {
 function OfflineBanner({ state }: { state: ReturnType<typeof useConnectivity> }) {
   const { silentServer, since, nextCheckAt, checking } = state
   const now = useNow()
-  const wait = Math.ceil(((nextCheckAt ?? 0) - now) / 1000)
-  const retry = checking ? 'checking…' : wait > 0 ? `retry in ${wait}s` : 'retrying…'
+  const secondsToCheck = Math.ceil(((nextCheckAt ?? 0) - now) / 1000)
+  const retry = checking ? 'checking…' : retryText(secondsToCheck)
   return (
     <Banner
       tone="warning"
@@ -61,6 +63,8 @@ function OfflineBanner({ state }: { state: ReturnType<typeof useConnectivity> })
     />
   )
 }
+
+const retryText = (seconds: number) => (seconds > 0 ? `retry in ${seconds}s` : 'retrying…')
 
 function RestoredBanner({ offlineMs, onDismiss }: { offlineMs: number; onDismiss: () => void }) {
   return (

@@ -1,4 +1,4 @@
-/** Tells when a stage had to go on with another agent, because the one that it ran on has reached its limit. */
+/** Tells that a stage goes on with another agent, because the one that it ran on has reached its limit. */
 import { TriangleAlert } from 'lucide-react'
 import { useEffect, useState } from 'react'
 import type { HarnessFallback } from '../../../../common/agent-lines'

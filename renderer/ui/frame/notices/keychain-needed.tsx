@@ -1,10 +1,10 @@
-/** Over fields whose content has to last: nobody types it first and reads then that it can’t be kept. */
+/** Stands over fields whose content has to last, and says before anybody types it that it can’t be kept. */
 import { KeyRound } from 'lucide-react'
-import { useNotKept } from '../../data'
+import { useNotKeptNote } from '../../data'
 import { InlineAlert } from '../../kit'
 
 export function KeychainNeeded() {
-  const notKept = useNotKept()
+  const notKept = useNotKeptNote()
   return (
     notKept && (
       <InlineAlert tone="warning" icon={KeyRound}>

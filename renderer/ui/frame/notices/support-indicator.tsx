@@ -19,7 +19,7 @@ const ICON = { waiting: LifeBuoy, attached: Headset, reconnecting: RefreshCw }
 export function RemoteSupportIndicator() {
   const { status } = useRemoteSupport()
   const copy = indicatorCopy(status)
-  const now = useNow(copy !== null && status.expiresAt !== null)
+  const now = useNow({ isRunning: copy !== null && status.expiresAt !== null })
   return (
     <>
       <p aria-live="polite" aria-atomic="true" className={styles.unseen}>
@@ -41,7 +41,7 @@ export function RemoteSupportIndicator() {
   )
 }
 
-/** The support screen has controls of its own. */
+/** Not on the support screen: that has controls of its own. */
 function SessionActions() {
   const { phase, staff } = useRemoteSupport().status
   const { pathname } = useLocation()

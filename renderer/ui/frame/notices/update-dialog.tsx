@@ -9,15 +9,17 @@ import styles from './notices.module.css'
 export function UpdateNotice() {
   const { open, hide } = useUpdateDialog()
   const state = useUpdates()
-  /** Whoever began an install and finds the old version again is told why, once. */
   const failedAt = state.apply.status === 'failed' ? state.apply.error.at : null
-  const [told, setTold] = useState<string | null>(null)
-  if (!state.available || !(open || (failedAt && failedAt !== told))) return null
+  /** The time of the last failure that the user has been told. */
+  const [toldFailure, setToldFailure] = useState<string | null>(null)
+  // Whoever began an install and finds the old version again is told why, once, without opening the dialog.
+  const hasNewFailure = failedAt && failedAt !== toldFailure
+  if (!state.available || !(open || hasNewFailure)) return null
   return (
     <UpdateDialog
       state={state}
       onClose={() => {
-        setTold(failedAt)
+        setToldFailure(failedAt)
         hide()
       }}
     />
@@ -26,24 +28,24 @@ export function UpdateNotice() {
 
 function UpdateDialog({ state, onClose }: { state: UpdateSnapshot; onClose: () => void }) {
   const [busy, setBusy] = useState(false)
-  /** Who leaves while the download is being checked doesn't want the application to restart after it. */
-  const left = useRef(false)
+  /** Whoever closes the dialog during the download doesn't want the application to restart after it. */
+  const hasLeft = useRef(false)
   const { available, download, apply, canInstall } = state
   const { title, subtitle, primary, later, body, failed } = updateCopy(state)
-  const installing = apply.status === 'installing'
-  const downloading = download.status === 'downloading'
-  const loading = downloading || download.status === 'verifying'
-  // A full bar would say that all went well.
+  const isInstalling = apply.status === 'installing'
+  const isDownloading = download.status === 'downloading'
+  const isLoading = isDownloading || download.status === 'verifying'
+  // After a failure there is no bar: a full one would say that all went well.
   const percent = failed ? null : percentOf(download)
 
   async function install() {
     const updates = window.plovin?.updates
-    if (!updates || installing || busy) return
+    if (!updates || isInstalling || busy) return
     setBusy(true)
     try {
       if (download.status !== 'ready') {
         const result = await updates.download()
-        if (!result.ok || result.data.status !== 'ready' || left.current) return
+        if (!result.ok || result.data.status !== 'ready' || hasLeft.current) return
       }
       if (canInstall) await updates.install()
       else onClose()
@@ -55,9 +57,9 @@ function UpdateDialog({ state, onClose }: { state: UpdateSnapshot; onClose: () =
   }
 
   function leave() {
-    if (installing) return
-    left.current = true
-    if (downloading) window.plovin?.updates.cancelDownload().catch(() => {})
+    if (isInstalling) return
+    hasLeft.current = true
+    if (isDownloading) window.plovin?.updates.cancelDownload().catch(() => {})
     onClose()
   }
 
@@ -68,16 +70,16 @@ function UpdateDialog({ state, onClose }: { state: UpdateSnapshot; onClose: () =
       iconTone={failed ? 'danger' : 'accent'}
       title={title}
       subtitle={subtitle}
-      busy={installing || (available!.mandatory && loading)}
+      busy={isInstalling || (available!.mandatory && isLoading)}
       onClose={leave}
       footer={
         <>
           {later && (
-            <Button variant="ghost" disabled={installing} onClick={leave}>
+            <Button variant="ghost" disabled={isInstalling} onClick={leave}>
               {later}
             </Button>
           )}
-          <Button variant="primary" loading={busy || installing || loading} onClick={install}>
+          <Button variant="primary" loading={busy || isInstalling || isLoading} onClick={install}>
             {primary}
           </Button>
         </>
@@ -90,7 +92,7 @@ function UpdateDialog({ state, onClose }: { state: UpdateSnapshot; onClose: () =
   )
 }
 
-/** As the release has them. They aren’t signed, so they are words and a link, and nothing else. */
+/** The release's own notes. They aren’t signed, so they are drawn as plain text and a link, and nothing else. */
 function Notes({ notes: { title, summary, url } }: { notes: AvailableUpdate['notes'] }) {
   if (!title && !summary && !url) return null
   return (

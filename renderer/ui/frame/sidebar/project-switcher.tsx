@@ -1,6 +1,6 @@
 /** Which project's screens the sidebar leads to. */
 import { Check, Plus } from 'lucide-react'
-import { type Ref, useState } from 'react'
+import { type KeyboardEvent, type Ref, useState } from 'react'
 import { useLocation, useNavigate } from 'react-router'
 import type { ProjectCard } from '../../../../main/session/records'
 import { matchProjects } from '../../../projects/list/card-view'
@@ -24,6 +24,7 @@ interface Props {
 
 export function ProjectSwitcher({ collapsed, ref }: Props) {
   const name = useSelectedProject().selected?.name
+  const collapsedTitle = name ? `Project: ${name}` : 'Select a project'
   return (
     <Popover
       aria-label="Project"
@@ -35,7 +36,7 @@ export function ProjectSwitcher({ collapsed, ref }: Props) {
           overline="Project"
           name={name ?? 'Select a project…'}
           collapsed={collapsed}
-          title={collapsed ? (name ? `Project: ${name}` : 'Select a project') : name}
+          title={collapsed ? collapsedTitle : name}
           open={open}
           onClick={toggle}
         />
@@ -61,10 +62,24 @@ function ProjectList({ onClose }: { onClose: () => void }) {
   if (projects.length === 0 && (loading || error)) {
     return <p className={styles.note}>{loading ? 'Loading projects…' : error}</p>
   }
-  const open = ({ id, name, repository }: ProjectCard) => {
+  const openProject = ({ id, name, repository }: ProjectCard) => {
     select({ id, name, repo: repository })
     goTo('/pipeline')
   }
+  const openFirstMatch = (event: KeyboardEvent) => {
+    // With an input method, Enter ends a word.
+    const isTyping = event.nativeEvent.isComposing
+    if (event.key !== 'Enter' || isTyping || !query.trim() || !matches[0]) return
+    // Else the browser would go on to press the button that gets the focus when the list closes.
+    event.preventDefault()
+    openProject(matches[0])
+  }
+  const clearSelection = () => {
+    clear()
+    if (PROJECT_ROUTE.test(pathname)) goTo('/projects')
+    else onClose()
+  }
+
   return (
     <>
       {projects.length > WITHOUT_SEARCH && (
@@ -73,26 +88,12 @@ function ProjectList({ onClose }: { onClose: () => void }) {
           label="Search projects"
           value={query}
           onQuery={setQuery}
-          onKeyDown={event => {
-            // An input method ends a word with it.
-            if (event.key !== 'Enter' || event.nativeEvent.isComposing || !query.trim() || !matches[0]) return
-            // Or it would press the button that has the focus again, too.
-            event.preventDefault()
-            open(matches[0])
-          }}
+          onKeyDown={openFirstMatch}
           className={styles.search}
         />
       )}
       {selected && !query && (
-        <Choice
-          current={false}
-          mark={null}
-          onClick={() => {
-            clear()
-            if (PROJECT_ROUTE.test(pathname)) goTo('/projects')
-            else onClose()
-          }}
-        >
+        <Choice current={false} mark={null} onClick={clearSelection}>
           <span className={styles.quiet}>Clear selection</span>
         </Choice>
       )}
@@ -101,26 +102,14 @@ function ProjectList({ onClose }: { onClose: () => void }) {
         <p className={styles.note}>No project matches “{query.trim()}”.</p>
       )}
       <div className={styles.choices}>
-        {matches.map(project => {
-          const { id, name, repository } = project
-          const current = id === selected?.id
-          return (
-            <Choice
-              key={id}
-              ref={current ? bringIntoSight : undefined}
-              current={current}
-              mark={current && <Icon icon={Check} className={styles.chosen} />}
-              onClick={() => open(project)}
-            >
-              <span title={name} className={styles.choiceName}>
-                {name}
-              </span>
-              <code title={repository} className={styles.repository}>
-                {repository}
-              </code>
-            </Choice>
-          )
-        })}
+        {matches.map(project => (
+          <ProjectChoice
+            key={project.id}
+            project={project}
+            isCurrent={project.id === selected?.id}
+            onOpen={openProject}
+          />
+        ))}
       </div>
       <div className={styles.choicesFoot}>
         <Button variant="ghost" size="sm" onClick={() => goTo('/projects')}>
@@ -133,6 +122,28 @@ function ProjectList({ onClose }: { onClose: () => void }) {
     </>
   )
 }
+
+interface ProjectChoiceProps {
+  project: ProjectCard
+  isCurrent: boolean
+  onOpen: (project: ProjectCard) => void
+}
+
+const ProjectChoice = ({ project, isCurrent, onOpen }: ProjectChoiceProps) => (
+  <Choice
+    ref={isCurrent ? bringIntoSight : undefined}
+    current={isCurrent}
+    mark={isCurrent && <Icon icon={Check} className={styles.chosen} />}
+    onClick={() => onOpen(project)}
+  >
+    <span title={project.name} className={styles.choiceName}>
+      {project.name}
+    </span>
+    <code title={project.repository} className={styles.repository}>
+      {project.repository}
+    </code>
+  </Choice>
+)
 
 const takeFocus = (field: HTMLInputElement | null) => field?.focus()
 const bringIntoSight = (choice: HTMLElement | null) => choice?.scrollIntoView({ block: 'nearest' })

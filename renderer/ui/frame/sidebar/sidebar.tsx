@@ -69,23 +69,23 @@ export function Sidebar() {
 function ProjectGroup({ collapsed }: { collapsed: boolean }) {
   const { selected } = useSelectedProject()
   const switcher = useRef<HTMLButtonElement>(null)
-  /** From there on, the keyboard goes into the list that opens. */
-  const pick = () => {
+  /** The switcher gets the focus first: the keyboard goes on from there into the list that opens. */
+  const openSwitcher = () => {
     switcher.current?.focus()
     switcher.current?.click()
   }
-  const runs = selected && `/runs?project=${encodeURIComponent(selected.id)}`
+  const runsPath = selected && `/runs?project=${encodeURIComponent(selected.id)}`
   return (
     // biome-ignore lint/a11y/useSemanticElements: a fieldset is for a form's fields
     <div role="group" aria-label="Project" className={styles.group}>
       <ProjectSwitcher ref={switcher} collapsed={collapsed} />
       {/* biome-ignore lint/a11y/noStaticElementInteractions: a short cut for the pointer to the button above */}
       {/* biome-ignore lint/a11y/useKeyWithClickEvents: the same */}
-      <div className={styles.items} onClick={selected ? undefined : pick}>
+      <div className={styles.items} onClick={selected ? undefined : openSwitcher}>
         {PROJECT_NAV.map(({ to, ...item }) => (
           <NavItem
             key={to}
-            to={(to === '/runs' && runs) || to}
+            to={(to === '/runs' && runsPath) || to}
             {...item}
             collapsed={collapsed}
             disabled={!selected}
@@ -101,7 +101,7 @@ function ProjectGroup({ collapsed }: { collapsed: boolean }) {
 
 function WorkspaceGroup({ collapsed }: { collapsed: boolean }) {
   const { workspaces } = useWorkspace()
-  const update = updateAvailable(useUpdates())
+  const hasUpdate = updateAvailable(useUpdates())
   return (
     // biome-ignore lint/a11y/useSemanticElements: a fieldset is for a form's fields
     <div role="group" aria-label="Workspace" className={styles.group}>
@@ -112,7 +112,12 @@ function WorkspaceGroup({ collapsed }: { collapsed: boolean }) {
       )}
       <div className={styles.items}>
         {WORKSPACE_NAV.map(item => (
-          <NavItem key={item.to} {...item} collapsed={collapsed} notice={item.to === '/settings' && update} />
+          <NavItem
+            key={item.to}
+            {...item}
+            collapsed={collapsed}
+            notice={item.to === '/settings' && hasUpdate}
+          />
         ))}
       </div>
     </div>

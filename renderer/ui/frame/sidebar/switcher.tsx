@@ -1,4 +1,4 @@
-/** The button that names what is open and opens the list of the others. */
+/** What the switchers of projects and workspaces share: the button that names the open one, and the choices in its list. */
 import { ChevronsUpDown } from 'lucide-react'
 import type { ComponentProps, ReactNode } from 'react'
 import { cx, Icon, type KitIcon } from '../../kit'
@@ -8,7 +8,7 @@ interface SwitcherButtonProps extends Omit<ComponentProps<'button'>, 'children'>
   overline: string
   name: string
   collapsed: boolean
-  /** Stands for the whole button while the sidebar is folded. */
+  /** All that is left of the button while the sidebar is folded. */
   icon?: KitIcon
   open: boolean
 }
@@ -39,7 +39,7 @@ interface ChoiceProps extends ComponentProps<'button'> {
   mark: ReactNode
 }
 
-/** One of the things to switch to; `mark` stands at its end. The arrow keys go through them. */
+/** One of the things to switch to, with `mark` at its end. `data-choice` lets the arrow keys go through them. */
 export function Choice({ current, mark, className, children, ...button }: ChoiceProps) {
   return (
     <button

@@ -48,6 +48,7 @@ export function ToolHealth({ collapsed }: { collapsed: boolean }) {
 
 interface Health {
   title: string
+  /** How many tools are connected, as "5/14". */
   count: string
   note: { tone: 'success' | 'warning' | 'danger' | 'neutral'; text: string } | null
 }

@@ -19,7 +19,9 @@ export function UserMenu({ collapsed }: { collapsed: boolean }) {
   const name = me?.user.displayName || user.displayName || user.email
   const role = me?.membership && ROLE_LABEL[me.membership.role]
   const caption = [role, current?.name].filter(Boolean).join(' · ') || user.email
-  const dot = unread > 0 && <StatusDot tone="accent" pulse="notice" />
+  const unreadText = unread > 0 ? `. ${counted(unread, 'unread notification')}` : ''
+  const unreadDot = unread > 0 && <StatusDot tone="accent" pulse="notice" />
+
   return (
     <Menu
       className={styles.account}
@@ -28,14 +30,14 @@ export function UserMenu({ collapsed }: { collapsed: boolean }) {
         <div title={collapsed ? name : undefined} className={cx(styles.user, collapsed && styles.folded)}>
           <span aria-hidden className={styles.face}>
             <Avatar name={name} color={1} title={undefined} />
-            {dot}
+            {unreadDot}
           </span>
           <span className={styles.userText}>
             <button
               type="button"
               aria-haspopup="menu"
               aria-expanded={open}
-              aria-label={`Account: ${name}${unread > 0 ? `. ${counted(unread, 'unread notification')}` : ''}`}
+              aria-label={`Account: ${name}${unreadText}`}
               className={styles.userName}
               onClick={toggle}
             >
@@ -47,7 +49,7 @@ export function UserMenu({ collapsed }: { collapsed: boolean }) {
       )}
     >
       {close => {
-        const closing = (act: () => unknown) => () => {
+        const closeThen = (act: () => unknown) => () => {
           close()
           act()
         }
@@ -61,24 +63,24 @@ export function UserMenu({ collapsed }: { collapsed: boolean }) {
             <MenuItem
               icon={Building2}
               label="Workspace settings"
-              onClick={closing(() => navigate('/settings/workspace'))}
+              onClick={closeThen(() => navigate('/settings/workspace'))}
             />
             <MenuItem
               icon={Bell}
               label="Notifications"
-              aside={dot}
-              onClick={closing(() => navigate('/notifications'))}
+              aside={unreadDot}
+              onClick={closeThen(() => navigate('/notifications'))}
             />
             {updateAvailable(updates) && (
               <MenuItem
                 icon={Download}
                 label={`Install ${updates.available?.version}`}
                 aside={<StatusDot tone="accent" />}
-                onClick={closing(updateDialog.show)}
+                onClick={closeThen(updateDialog.show)}
               />
             )}
             <MenuSeparator />
-            <MenuItem icon={LogOut} label="Sign out" onClick={closing(logout)} />
+            <MenuItem icon={LogOut} label="Sign out" onClick={closeThen(logout)} />
           </>
         )
       }}

@@ -14,7 +14,7 @@ const KIND_LABEL: Record<WorkspaceKind, string> = {
   organization: 'Organization',
 }
 
-/** What the user is there, or why they can't go there. */
+/** The user's role in the workspace, or why they can't switch to it. */
 function workspaceCaption({
   available,
   reason,
@@ -53,6 +53,23 @@ export function WorkspaceSwitcher({ collapsed }: { collapsed: boolean }) {
   )
 }
 
+function Mark({ isSwitching, isCurrent }: { isSwitching: boolean; isCurrent: boolean }) {
+  if (isSwitching) {
+    return (
+      <span role="img" aria-label="Switching" className={styles.spin}>
+        <Icon icon={LoaderCircle} />
+      </span>
+    )
+  }
+  return (
+    isCurrent && (
+      <span role="img" aria-label="Current workspace" className={styles.chosen}>
+        <Icon icon={Check} />
+      </span>
+    )
+  )
+}
+
 function WorkspaceList({ onClose }: { onClose: () => void }) {
   const { workspaces, current, switchWorkspace, reloadWorkspaces } = useWorkspace()
   const navigate = useNavigate()
@@ -83,19 +100,7 @@ function WorkspaceList({ onClose }: { onClose: () => void }) {
               key={id}
               current={id === current?.id}
               disabled={!available || (switchingTo !== null && switchingTo !== id)}
-              mark={
-                id === switchingTo ? (
-                  <span role="img" aria-label="Switching" className={styles.spin}>
-                    <Icon icon={LoaderCircle} />
-                  </span>
-                ) : (
-                  id === current?.id && (
-                    <span role="img" aria-label="Current workspace" className={styles.chosen}>
-                      <Icon icon={Check} />
-                    </span>
-                  )
-                )
-              }
+              mark={<Mark isSwitching={id === switchingTo} isCurrent={id === current?.id} />}
               onClick={() => switchingTo === null && switchTo(id)}
             >
               <span className={styles.choiceHead}>

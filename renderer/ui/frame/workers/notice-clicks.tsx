@@ -14,7 +14,7 @@ export function NotificationClicks() {
   const notice = useShared(openedNotice)
   const { me, switchWorkspace } = useWorkspace()
   const [refusal, setRefusal] = useState<string | null>(null)
-  const go = useGo()
+  const openTarget = useOpenTarget()
 
   useEffect(() => {
     const notifications = window.plovin?.notifications
@@ -46,21 +46,21 @@ export function NotificationClicks() {
       setRefusal(null)
       if (workspaceId && workspaceId !== me?.workspace?.id) {
         const switched = await switchWorkspace(workspaceId)
-        // The frame of the other workspace goes on with it.
+        // After the switch there is a new frame, and its `NotificationClicks` opens the notice.
         if (switched.ok || !isCurrent()) return
         setRefusal(switched.error.message)
       } else {
-        go(target)
+        openTarget(target)
       }
       openedNotice.set(null)
     },
   )
   useEffect(() => {
     if (!notice) return
-    let current = true
-    void open(notice, () => current)
+    let isCurrentNotice = true
+    void open(notice, () => isCurrentNotice)
     return () => {
-      current = false
+      isCurrentNotice = false
     }
   }, [notice])
 
@@ -73,7 +73,8 @@ export function NotificationClicks() {
   )
 }
 
-function useGo() {
+/** Opens what a notice in this workspace is about: a stage, a conversation, or any other screen. */
+function useOpenTarget() {
   const navigate = useNavigate()
   const { selected, select } = useSelectedProject()
   const { projects } = useProjects()

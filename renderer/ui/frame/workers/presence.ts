@@ -11,15 +11,17 @@ const SCREEN_ACTIVITY: [RegExp, string][] = [
   [/^\/runs/, 'Going through runs'],
 ]
 
-/** Away from a project's screens, what was last reported still holds. */
+/** What to report at this address. On screens that don't belong to a project, the last report still holds. */
 export function presenceFor(
   path: string,
   project: { id: string } | null,
   cards: readonly Pick<ProjectCard, 'id' | 'stageStatuses' | 'activity'>[],
   previous: PresenceReport | null,
 ): PresenceReport {
-  const away = previous && isOver(previous, cards) ? { ...NOWHERE, projectId: previous.projectId } : previous
-  if (!project) return away ?? NOWHERE
+  const hasFinished = previous !== null && isStageDone(previous, cards)
+  const lastReport = hasFinished ? { ...NOWHERE, projectId: previous.projectId } : previous
+  if (!project) return lastReport ?? NOWHERE
+
   const stageNumber = Number(STAGE_ROUTE.exec(path)?.[1])
   if (stageNumber) {
     const card = cards.find(({ id }) => id === project.id)
@@ -30,14 +32,15 @@ export function presenceFor(
     const activity = stageActivity(isAsked ? undefined : status, latest?.artifactName ?? null)
     return { projectId: project.id, stageNumber, activity }
   }
+
   const activity = SCREEN_ACTIVITY.find(([route]) => route.test(path))?.[1]
-  if (!activity) return away ?? NOWHERE
-  const lastStage = away?.projectId === project.id ? away.stageNumber : null
+  if (!activity) return lastReport ?? NOWHERE
+  const lastStage = lastReport?.projectId === project.id ? lastReport.stageNumber : null
   return { projectId: project.id, stageNumber: lastStage, activity }
 }
 
-/** Nobody does anything on a stage that was approved since they left its screen. */
-const isOver = (
+/** A stage that was approved since the user has left its screen: nobody is at work on it any more. */
+const isStageDone = (
   { projectId, stageNumber }: PresenceReport,
   cards: readonly Pick<ProjectCard, 'id' | 'stageStatuses'>[],
 ) =>

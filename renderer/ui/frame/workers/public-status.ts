@@ -9,7 +9,7 @@ type Card = Pick<ProjectCard, 'stageStatuses' | 'currentStage' | 'currentStageNa
 interface Work {
   projects: readonly Card[]
   unread: number
-  /** Support staff at work: the file shows nothing of the user's projects. */
+  /** Support staff is signed in: the file shows nothing of the projects. */
   maintenance: boolean
 }
 

@@ -22,10 +22,11 @@ interface Notice {
   text: string
 }
 
-const held = sharedValue<RunLink | null>(null)
+/** The link that is still to be opened. */
+const pendingLink = sharedValue<RunLink | null>(null)
 
 export function RunDeepLink() {
-  const link = useShared(held)
+  const link = useShared(pendingLink)
   const { me, switchWorkspace } = useWorkspace()
   const { select } = useSelectedProject()
   const navigate = useNavigate()
@@ -36,7 +37,7 @@ export function RunDeepLink() {
     if (!links) return
     const take = () => {
       links.takePendingRun().then(
-        pending => pending && held.set(pending),
+        pending => pending && pendingLink.set(pending),
         () => {},
       )
     }
@@ -46,16 +47,17 @@ export function RunDeepLink() {
 
   const open = useEffectEvent(async ({ runId, workspaceId }: RunLink, isCurrent: () => boolean) => {
     const finish = (tone: Notice['tone'], text: string) => {
-      held.set(null)
+      pendingLink.set(null)
       setNotice({ tone, text })
     }
     if (workspaceId !== me?.workspace?.id) {
       const switched = await switchWorkspace(workspaceId)
-      // The frame of the other workspace goes on with the link.
+      // After the switch there is a new frame, and its `RunDeepLink` opens the link.
       if (switched.ok || !isCurrent()) return
       const { code, message } = switched.error
       return finish('danger', code === 'work_running' ? message : NO_ACCESS)
     }
+
     const { pipeline } = window.plovin!
     const run = await settle(() => pipeline.getRun(runId))
     if (!isCurrent()) return
@@ -72,10 +74,10 @@ export function RunDeepLink() {
   })
   useEffect(() => {
     if (!link) return
-    let current = true
-    void open(link, () => current)
+    let isCurrentLink = true
+    void open(link, () => isCurrentLink)
     return () => {
-      current = false
+      isCurrentLink = false
     }
   }, [link])
 

@@ -25,6 +25,7 @@ export function PresenceReporter() {
   return null
 }
 
+/** Several messages at once make one sound. */
 const SOUND_GAP_MS = 2000
 
 export function TeamMessageSound() {
@@ -48,6 +49,7 @@ export function TeamMessageSound() {
   return null
 }
 
+/** Keeps the status file, which the maker's other applications read, in step with the work in this workspace. */
 export function EcosystemPublisher() {
   const { user } = useAuth()
   const { projects } = useProjects()

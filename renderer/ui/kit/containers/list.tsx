@@ -43,9 +43,9 @@ export interface ListRowProps extends Omit<ComponentProps<'li'>, 'onClick'> {
   stateTone?: Tone
   /** Tints the line: what needs a person, or runs. */
   tone?: Tone
-  /** The line whose details are on show. */
+  /** The details of this line are on show. */
   selected?: boolean
-  /** Whose turn hasn't come. */
+  /** Greyed out, as a step whose turn hasn't come yet. */
   muted?: boolean
   /** The name is a sentence: it goes on in the next line, and nothing of it is cut. */
   whole?: boolean
@@ -53,7 +53,7 @@ export interface ListRowProps extends Omit<ComponentProps<'li'>, 'onClick'> {
   onClick?: () => void
   /** Whether a press has opened what lies under the line. */
   expanded?: boolean
-  /** Lies under the line, on the ground. */
+  /** Details under the line, on the same background. */
   children?: ReactNode
 }
 
@@ -79,18 +79,19 @@ export function ListRow({
   children,
   ...rest
 }: ListRowProps) {
-  const explained = detail != null || tool != null
-  const ended = actions != null || time != null || state != null
-  const opened = children != null && children !== false
+  const hasExplanation = detail != null || tool != null
+  const hasEnd = actions != null || time != null || state != null
+  const isOpened = children != null && children !== false
   const Name = onClick ? 'button' : 'span'
+
   return (
     // biome-ignore lint/a11y/useKeyWithClickEvents: a press beside the name only does what the name's button does
     <li
       data-tone={selected ? 'accent' : tone}
       className={cx(
         styles.row,
-        explained && styles.explained,
-        opened && styles.opened,
+        hasExplanation && styles.explained,
+        isOpened && styles.opened,
         selected && styles.selected,
         muted && styles.muted,
         whole && styles.whole,
@@ -105,7 +106,7 @@ export function ListRow({
       <span className={styles.ground} />
       {pick != null && <span className={styles.pick}>{pick}</span>}
       {(sign != null || number !== undefined) && (
-        <span className={styles.sign}>{sign ?? <Place>{number}</Place>}</span>
+        <span className={styles.sign}>{sign ?? <PlaceNumber>{number}</PlaceNumber>}</span>
       )}
       <Name
         title={typeof name === 'string' ? name : undefined}
@@ -117,10 +118,10 @@ export function ListRow({
           onClick: () => onClick(),
         })}
       >
-        {sign != null && number !== undefined && <Place>{number}. </Place>}
+        {sign != null && number !== undefined && <PlaceNumber>{number}. </PlaceNumber>}
         {name}
       </Name>
-      {explained && (
+      {hasExplanation && (
         <span className={styles.explanation}>
           <span
             data-tone={detailTone}
@@ -129,7 +130,7 @@ export function ListRow({
           >
             {detail}
           </span>
-          {tool != null && <span className={cx(styles.tool, !ended && styles.toEnd)}>{tool}</span>}
+          {tool != null && <span className={cx(styles.tool, !hasEnd && styles.toEnd)}>{tool}</span>}
         </span>
       )}
       {actions != null && <span className={styles.actions}>{actions}</span>}
@@ -139,9 +140,11 @@ export function ListRow({
           {state}
         </span>
       )}
-      {opened && <div className={cx(styles.under, pick != null && styles.underSign)}>{children}</div>}
+      {isOpened && <div className={cx(styles.under, pick != null && styles.underSign)}>{children}</div>}
     </li>
   )
 }
 
-const Place = ({ children }: { children: ReactNode }) => <span className={styles.number}>{children}</span>
+const PlaceNumber = ({ children }: { children: ReactNode }) => (
+  <span className={styles.number}>{children}</span>
+)

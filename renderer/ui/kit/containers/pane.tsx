@@ -15,7 +15,7 @@ export const Pane = ({ className, ...rest }: ComponentProps<'section'>) => (
 interface PaneBodyProps {
   /** The content reaches from edge to edge, as lists and sections do. */
   flush?: boolean
-  /** There is nothing in it that takes the focus, so it takes that itself, by this name: else the keyboard couldn’t scroll it. */
+  /** For content that can't take the focus: the body takes it itself, under this name, so that the keyboard can scroll it. */
   label?: string
   className?: string
   children: ReactNode

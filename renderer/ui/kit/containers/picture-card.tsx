@@ -5,19 +5,19 @@ import { Loading } from '../display/loading'
 import styles from './picture-card.module.css'
 
 interface PictureCardProps extends Omit<ComponentProps<'section'>, 'title'> {
-  /** Null: there is no picture, and `missing` stands in its place. */
+  /** The picture's address. Null when there is no picture: `missing` stands in its place. */
   src: string | null
   /** What there is to see that the title doesn't tell. */
   alt?: string
   missing?: ReactNode
   /**
-   * Width to height of the display that the picture is made for, which stands whole and begins at the picture's top; null: the
-   * picture fills the card. Without it, one that is higher than wide stands whole once it is there.
+   * Width divided by height of the display that a screenshot is made for. The card shows as much of the picture as that display
+   * would, from its top. Null: the picture fills the card. Undefined: a picture that is higher than wide is shown whole.
    */
   display?: number | null
-  /** Width to height, where all pictures have the same. */
+  /** CSS aspect ratio of the frame, as "1 / 1", where all pictures have the same. */
   shape?: string
-  /** What the picture stands on, for one that is to be seen whole. */
+  /** Background color for a logo, which is shown whole with room around it. */
   ground?: string
   title: string
   /** At the end of the title's line. */
@@ -60,8 +60,9 @@ export function PictureCard({
   ...rest
 }: PictureCardProps) {
   const id = useId()
-  const [tall, setTall] = useState(false)
-  const isWhole = Boolean(ground) || (display === undefined && tall)
+  const [isTall, setTall] = useState(false)
+  const isWhole = Boolean(ground) || (display === undefined && isTall)
+
   const picture = src ? (
     <img
       src={src}
@@ -81,6 +82,7 @@ export function PictureCard({
   ) : (
     <span className={styles.missing}>{missing}</span>
   )
+
   return (
     <section
       aria-labelledby={id}

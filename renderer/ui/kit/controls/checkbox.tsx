@@ -20,10 +20,12 @@ export function Checkbox({
 }: CheckboxProps) {
   const id = useId()
   const box = useRef<HTMLInputElement>(null)
+  /** HTML has no attribute for the dash: it can only be set on the element. */
   const showDash = () => {
     if (box.current) box.current.indeterminate = indeterminate
   }
   useLayoutEffect(showDash)
+
   return (
     <label className={cx(styles.checkbox, className)} title={input.title}>
       <span className={styles.box}>

@@ -14,12 +14,12 @@ interface Wiring {
 const FieldContext = createContext<Wiring>({})
 
 /** What ties a control to its field: the id that the label names, whether there is an error, and what describes it. */
-export function useField(own: Wiring) {
+export function useField(control: Wiring) {
   const field = useContext(FieldContext)
   return {
-    id: own.id ?? field.id,
-    'aria-invalid': (own.invalid ?? field.invalid) || undefined,
-    'aria-describedby': own['aria-describedby'] ?? field['aria-describedby'],
+    id: control.id ?? field.id,
+    'aria-invalid': (control.invalid ?? field.invalid) || undefined,
+    'aria-describedby': control['aria-describedby'] ?? field['aria-describedby'],
   }
 }
 
@@ -49,8 +49,11 @@ export function Field({
 }: FieldProps) {
   const generated = useId()
   const id = htmlFor ?? `field-${generated}`
-  const described = [error ? 'error' : hint && 'hint', note && 'note'].filter(Boolean)
-  const description = described.map(part => `${id}-${part}`).join(' ') || undefined
+  /** While there is an error, it is read out in place of the hint. */
+  const hintOrError = error ? 'error' : hint && 'hint'
+  const describingParts = [hintOrError, note && 'note'].filter(Boolean)
+  const describedBy = describingParts.map(part => `${id}-${part}`).join(' ') || undefined
+
   return (
     <div {...root} className={cx(styles.field, className)}>
       <div className={styles.head}>
@@ -64,7 +67,7 @@ export function Field({
         )}
         {action}
       </div>
-      <FieldContext value={{ id, invalid: Boolean(error), 'aria-describedby': description }}>
+      <FieldContext value={{ id, invalid: Boolean(error), 'aria-describedby': describedBy }}>
         {children}
       </FieldContext>
       {error && (

@@ -43,7 +43,7 @@ function Initials({
   style,
   ...rest
 }: Omit<AvatarProps, 'presence'>) {
-  const tint = (color === undefined ? codeSum(name) : color - 1) % PALETTE_SIZE
+  const tint = (color === undefined ? sumOfCodes(name) : color - 1) % PALETTE_SIZE
   return (
     <span
       role="img"
@@ -65,7 +65,8 @@ export function initials(name: string): string {
   return ends.map(word => [...word][0]!.toUpperCase()).join('')
 }
 
-const codeSum = (text: string) => {
+/** The sum of the text's character codes: the same name has the same color on every computer. */
+const sumOfCodes = (text: string) => {
   let sum = 0
   for (let i = 0; i < text.length; i++) sum += text.charCodeAt(i)
   return sum

@@ -22,7 +22,8 @@ const DismissButton = ({ onClick }: { onClick: () => void }) => (
   <Button variant="ghost" size="sm" icon={X} aria-label="Dismiss" onClick={onClick} />
 )
 
-const urgency = (tone: NoticeTone) => (tone === 'danger' ? 'alert' : 'status')
+/** An "alert" interrupts what assistive technology reads out, a "status" waits for its end. */
+const roleOf = (tone: NoticeTone) => (tone === 'danger' ? 'alert' : 'status')
 
 interface BannerProps extends Omit<ComponentProps<'div'>, 'title' | 'children'> {
   tone: NoticeTone
@@ -74,7 +75,7 @@ export function InlineAlert({
 }: InlineAlertProps) {
   return (
     <div
-      role={urgency(tone)}
+      role={roleOf(tone)}
       data-tone={tone}
       className={cx(styles.alert, variant === 'banner' && styles.framed, className)}
       {...rest}
@@ -102,7 +103,7 @@ interface ToastProps extends ComponentProps<'div'> {
   inline?: boolean
 }
 
-/** Keeps no time: whoever shows it decides when it goes. */
+/** A short word in the window's corner. It doesn't go by itself: whoever shows it decides when. */
 export function Toast({
   tone = 'success',
   action,
@@ -114,7 +115,7 @@ export function Toast({
 }: ToastProps) {
   const toast = (
     <div
-      role={urgency(tone)}
+      role={roleOf(tone)}
       data-tone={tone}
       className={cx(styles.toast, !inline && 'fixed', !inline && styles.corner, noDragRegion, className)}
       {...(!inline && keepEvents)}

@@ -5,7 +5,7 @@ import { Icon, type KitIcon } from '../icon'
 import styles from './pills.module.css'
 import { BADGE_VARIANTS, type BadgeVariant, type StatusTone } from './status'
 
-const PILL_LINE = 2.25
+const PILL_STROKE_WIDTH = 2.25
 
 interface StatusPillProps extends Omit<ComponentProps<'span'>, 'children'> {
   tone: StatusTone
@@ -17,14 +17,19 @@ interface StatusPillProps extends Omit<ComponentProps<'span'>, 'children'> {
 export function StatusPill({ tone, icon, label, spin, className, ...rest }: StatusPillProps) {
   return (
     <span data-tone={tone} className={cx(styles.pill, styles.status, className)} {...rest}>
-      <Icon icon={icon} size={11} strokeWidth={PILL_LINE} className={spin ? styles.spin : undefined} />
+      <Icon
+        icon={icon}
+        size={11}
+        strokeWidth={PILL_STROKE_WIDTH}
+        className={spin ? styles.spin : undefined}
+      />
       <span className={styles.text}>{label}</span>
     </span>
   )
 }
 
 interface BadgeProps extends Omit<ComponentProps<'span'>, 'children'> {
-  /** A status as it was received; one without a badge of its own draws nothing. Holds over `variant`. */
+  /** A status as it was received, in place of `variant`. One that has no badge draws nothing. */
   status?: string | null
   variant?: BadgeVariant
   label?: ReactNode
@@ -70,7 +75,7 @@ export function Pill({
       className={cx(styles.pill, size === 'sm' && styles.sm, mono && styles.mono, className)}
       {...rest}
     >
-      {icon && <Icon icon={icon} size={size === 'sm' ? 10 : 11} strokeWidth={PILL_LINE} />}
+      {icon && <Icon icon={icon} size={size === 'sm' ? 10 : 11} strokeWidth={PILL_STROKE_WIDTH} />}
       <span className={styles.text}>{children}</span>
     </span>
   )
@@ -78,14 +83,15 @@ export function Pill({
 
 export interface StatusDotProps extends ComponentProps<'span'> {
   tone: 'success' | 'warning' | 'danger' | 'accent' | 'neutral'
-  /** All the time, for what goes on; "notice": for a moment, for what is new. */
+  /** True: pulses all the time, for what goes on. "notice": pulses for a moment, for what is new. */
   pulse?: boolean | 'notice'
 }
 
 export function StatusDot({ tone, pulse = false, className, children, ...rest }: StatusDotProps) {
+  const pulseClass = pulse === 'notice' ? styles.notice : pulse && styles.pulse
   return (
     <span data-tone={tone} className={cx(styles.dotted, className)} {...rest}>
-      <span className={cx(styles.dot, pulse && styles[pulse === 'notice' ? 'notice' : 'pulse'])} />
+      <span className={cx(styles.dot, pulseClass)} />
       {children != null && <span className={styles.text}>{children}</span>}
     </span>
   )

@@ -17,8 +17,8 @@ interface SegmentedProgressProps extends Omit<ComponentProps<'div'>, 'children'>
   label: string
 }
 
-/** Gaps between so many would leave no room for the segments. */
-const MANY = 40
+/** With more segments, the gaps between them would leave no room for the segments themselves. */
+const MOST_WITH_GAPS = 40
 
 export function SegmentedProgress({
   segments,
@@ -36,7 +36,7 @@ export function SegmentedProgress({
       className={cx(
         styles.segments,
         fluid && styles.fluid,
-        fluid && segments.length > MANY && styles.many,
+        fluid && segments.length > MOST_WITH_GAPS && styles.many,
         size === 'sm' && styles.sm,
         className,
       )}
@@ -56,12 +56,12 @@ interface StageProgressProps extends Omit<SegmentedProgressProps, 'segments' | '
 }
 
 export function StageProgress({ stages, label, ...rest }: StageProgressProps) {
-  const done = stages.filter(status => status === 'done').length
+  const doneCount = stages.filter(status => status === 'done').length
   return (
     <SegmentedProgress
       segments={stages.map(segmentOf)}
       titles={stages.map(stageTitle)}
-      label={label ?? `${done} of ${stages.length} stages done`}
+      label={label ?? `${doneCount} of ${stages.length} stages done`}
       {...rest}
     />
   )
@@ -82,7 +82,9 @@ type ProgressBarProps = ShareProps | StageProgressProps
 export function ProgressBar(props: ProgressBarProps) {
   if ('stages' in props) return <StageProgress fluid {...props} />
   const { value, tone = 'accent', label, className, ...rest } = props
-  const percent = Math.round(Math.min(1, Math.max(0, value || 0)) * 1000) / 10
+  const share = Math.min(1, Math.max(0, value || 0))
+  /** With one decimal. */
+  const percent = Math.round(share * 1000) / 10
   return (
     <div
       role="progressbar"

@@ -82,6 +82,7 @@ interface StatStripProps extends ComponentProps<'div'> {
 
 /** One frame around a row of tiles, with rules between them. */
 export function StatStrip({ columns, className, style, ...rest }: StatStripProps) {
-  const share = columns && { '--least': `max(128px, ${100 / columns}% - 1px)` }
-  return <div className={cx(styles.strip, className)} style={{ ...share, ...style }} {...rest} />
+  // A tile is at least 128 px wide: where so many don't fit side by side, they go on in the next line.
+  const leastWidth = columns && { '--least': `max(128px, ${100 / columns}% - 1px)` }
+  return <div className={cx(styles.strip, className)} style={{ ...leastWidth, ...style }} {...rest} />
 }

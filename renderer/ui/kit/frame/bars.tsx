@@ -34,17 +34,17 @@ export function Breadcrumbs({ crumbs, className, ...rest }: BreadcrumbsProps) {
     <nav aria-label="Breadcrumb" className={cx(styles.breadcrumbs, className)} {...rest}>
       <ol className={styles.trail}>
         {crumbs.map(({ label, to }, index) => {
-          const current = index === crumbs.length - 1
+          const isCurrent = index === crumbs.length - 1
           return (
             // biome-ignore lint/suspicious/noArrayIndexKey: a crumb is its place in the trail
-            <li key={index} title={label} className={cx(styles.crumb, current && styles.current)}>
+            <li key={index} title={label} className={cx(styles.crumb, isCurrent && styles.current)}>
               {index > 0 && <Icon icon={ChevronRight} size={13} className={styles.chevron} />}
-              {to && !current ? (
+              {to && !isCurrent ? (
                 <Link to={to} className={cx(styles.crumbText, styles.link, noDragRegion)}>
                   {label}
                 </Link>
               ) : (
-                <span aria-current={current ? 'page' : undefined} className={styles.crumbText}>
+                <span aria-current={isCurrent ? 'page' : undefined} className={styles.crumbText}>
                   {label}
                 </span>
               )}

@@ -3,7 +3,7 @@ import type { ComponentProps } from 'react'
 import { cx } from '../cx'
 import styles from './brand.module.css'
 
-/** On a box of 20 by 20. */
+/** The paths of the mark, on a box of 20 by 20. */
 export const PLOVIN_OUTLINE = [
   'M3 7.5h4V18H3z',
   'M3 2h8.5a5.5 5.5 0 0 1 0 11h-3V9h3a1.5 1.5 0 0 0 0-3H3z',

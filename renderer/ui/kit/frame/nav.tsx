@@ -28,28 +28,41 @@ export function NavItem({
   notice = false,
   ...rest
 }: NavItemProps) {
-  const title = notice ? `${label} — update available` : collapsed ? label : undefined
-  const look = cx(styles.item, collapsed && styles.collapsed, className)
-  const inside = (
+  const classNames = cx(styles.item, collapsed && styles.collapsed, className)
+  const nameAttributes = {
+    title: tooltipOf({ label, collapsed, notice }),
+    'aria-label': collapsed ? label : undefined,
+  }
+  const content = (
     <>
       <Icon icon={icon} size={16} className={styles.icon} />
       {!collapsed && <span className={styles.label}>{label}</span>}
       {notice && <span className={styles.notice} />}
     </>
   )
-  const name = { title, 'aria-label': collapsed ? label : undefined }
+
   if (disabled) {
     return (
-      <a role="link" aria-disabled="true" className={cx(look, styles.disabled)} {...name}>
-        {inside}
+      <a role="link" aria-disabled="true" className={cx(classNames, styles.disabled)} {...nameAttributes}>
+        {content}
       </a>
     )
   }
   return (
-    <NavLink to={to} className={({ isActive }) => cx(look, isActive && styles.active)} {...name} {...rest}>
-      {inside}
+    <NavLink
+      to={to}
+      className={({ isActive }) => cx(classNames, isActive && styles.active)}
+      {...nameAttributes}
+      {...rest}
+    >
+      {content}
     </NavLink>
   )
+}
+
+function tooltipOf({ label, collapsed, notice }: Pick<NavItemProps, 'label' | 'collapsed' | 'notice'>) {
+  if (notice) return `${label} — update available`
+  return collapsed ? label : undefined
 }
 
 interface SubNavProps extends ComponentProps<'nav'> {

@@ -6,45 +6,57 @@ import { type RefObject, useLayoutEffect } from 'react'
 
 const isCut = (element: Element) => element.scrollWidth > element.clientWidth + 1
 
-/** `words` selects what has to stay whole, `buttons` those that can do without theirs. */
-export function useRoomForWords(bar: RefObject<HTMLElement | null>, words: string, buttons: string) {
+/** `wordsSelector` finds the texts in the bar that have to stay whole, `buttonsSelector` the buttons that can do without theirs. */
+export function useRoomForWords(
+  bar: RefObject<HTMLElement | null>,
+  wordsSelector: string,
+  buttonsSelector: string,
+) {
   useLayoutEffect(() => {
-    const own = bar.current!
-    /** The tooltips that are not the button's own, such as why it is off. */
-    const given = new WeakMap<HTMLElement, string>()
-    const arrange = () => {
-      // One that has to keep its words may stand where another gave them away: the element is the same.
-      for (const button of own.querySelectorAll<HTMLElement>('[data-icon-only]')) {
+    const barElement = bar.current!
+    /** The tooltips that were set here. One that a button has anyway, such as why it is off, isn't touched. */
+    const tooltipsSet = new WeakMap<HTMLElement, string>()
+
+    const restoreWords = () => {
+      for (const button of barElement.querySelectorAll<HTMLElement>('[data-icon-only]')) {
         delete button.dataset.iconOnly
-        if (button.title === given.get(button)) button.removeAttribute('title')
+        if (button.title === tooltipsSet.get(button)) button.removeAttribute('title')
       }
-      const whole = [...own.querySelectorAll(words)]
-      for (const button of own.querySelectorAll<HTMLElement>(`${buttons}:has(> svg)`)) {
-        if (!whole.some(isCut)) break
-        if (!button.textContent) continue
-        button.dataset.iconOnly = ''
-        given.delete(button)
-        if (button.title) continue
-        button.title = button.textContent
-        given.set(button, button.title)
+    }
+    const shorten = (button: HTMLElement) => {
+      button.dataset.iconOnly = ''
+      tooltipsSet.delete(button)
+      if (button.title || !button.textContent) return
+      button.title = button.textContent
+      tooltipsSet.set(button, button.title)
+    }
+
+    const arrange = () => {
+      // React may use the element of a shortened button for another one, which has to keep its words.
+      restoreWords()
+      const texts = [...barElement.querySelectorAll(wordsSelector)]
+      for (const button of barElement.querySelectorAll<HTMLElement>(`${buttonsSelector}:has(> svg)`)) {
+        if (!texts.some(isCut)) break
+        if (button.textContent) shorten(button)
       }
       // What was changed here is no reason to begin anew.
-      changed.takeRecords()
+      contentObserver.takeRecords()
     }
-    const changed = new MutationObserver(arrange)
-    changed.observe(own, {
+
+    const contentObserver = new MutationObserver(arrange)
+    contentObserver.observe(barElement, {
       childList: true,
       characterData: true,
       subtree: true,
       attributeFilter: ['title', 'data-variant'],
     })
     // Only the bar itself is watched: what is in it changes its size by being arranged.
-    const resized = new ResizeObserver(arrange)
-    resized.observe(own)
+    const sizeObserver = new ResizeObserver(arrange)
+    sizeObserver.observe(barElement)
     arrange()
     return () => {
-      resized.disconnect()
-      changed.disconnect()
+      sizeObserver.disconnect()
+      contentObserver.disconnect()
     }
-  }, [bar, words, buttons])
+  }, [bar, wordsSelector, buttonsSelector])
 }

@@ -8,13 +8,13 @@ import styles from './dialog.module.css'
 
 export interface ConfirmDialogProps extends Pick<DialogProps, 'title' | 'subtitle' | 'onClose'> {
   icon: KitIcon
-  /** What the button says that does it. */
+  /** The label of the button that does what is asked about. */
   confirm: string
   confirmIcon?: KitIcon
-  /** What the button says that leaves everything as it is. */
+  /** The label of the button that leaves everything as it is. */
   cancel?: string
   busy: boolean
-  /** Why it didn't work. */
+  /** Why it failed after the user had confirmed it. Null: it hasn't. */
   error?: string | null
   onConfirm: () => void
   children: ReactNode
@@ -30,7 +30,7 @@ export const ConfirmDialog = ({
   onClose,
   onConfirm,
   children,
-  ...title
+  ...titles
 }: ConfirmDialogProps) => (
   <Dialog
     role="alertdialog"
@@ -41,7 +41,7 @@ export const ConfirmDialog = ({
     onClose={onClose}
     footer={
       <>
-        {/* Before a link in the text: Enter, pressed too soon, must do no harm. */}
+        {/* It has the focus from the start, even before a link in the text: Enter, pressed too soon, must do no harm. */}
         <Button variant="ghost" autoFocus disabled={busy} onClick={onClose}>
           {cancel}
         </Button>
@@ -50,7 +50,7 @@ export const ConfirmDialog = ({
         </Button>
       </>
     }
-    {...title}
+    {...titles}
   >
     <div className={styles.question}>
       {children}

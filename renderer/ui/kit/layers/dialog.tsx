@@ -19,7 +19,7 @@ import styles from './dialog.module.css'
 import { focusables, useFocusReturn, wrapFocus } from './focus'
 import { keepEvents, useLayer } from './stack'
 
-/** The first focus goes to something to act on: not to the closing button, a link in the note or a text that scrolls. */
+/** What may have the first focus: not the closing button, a link in the footer's note or a text that scrolls. */
 const TO_ACT_ON = ':not([data-close], [data-note] *, [role="log"])'
 
 export interface DialogProps extends Omit<ComponentProps<'dialog'>, 'title' | 'onSubmit' | 'ref'> {
@@ -29,16 +29,16 @@ export interface DialogProps extends Omit<ComponentProps<'dialog'>, 'title' | 'o
   iconTone?: 'accent' | 'danger' | 'warning' | 'success'
   size?: 'sm' | 'md' | 'lg'
   width?: number
-  /** While what it asked for runs, nothing closes it. */
+  /** What the dialog has asked for is running: until that is done, nothing closes it. */
   busy?: boolean
-  /** What was typed goes with it: Escape, or a press beside it, asks first. */
+  /** The user has typed something that closing would lose: the dialog asks before it closes. */
   unsaved?: boolean
   onClose: () => void
   /** Makes the panel a form. */
   onSubmit?: () => void
   footer?: ReactNode
   footerNote?: ReactNode
-  /** The body without padding. */
+  /** The content reaches from edge to edge. */
   flush?: boolean
   role?: 'dialog' | 'alertdialog'
 }
@@ -68,17 +68,12 @@ export function Dialog({
   const opener = useRef<Element>(null)
   useLayoutEffect(() => lowerPanels(panel.current!), [])
   useFocusReturn(panel, () => opener.current)
-  useLayoutEffect(() => {
-    const own = panel.current!
-    if (own.contains(document.activeElement)) return
-    const first = focusables(own).find(element => element.matches(TO_ACT_ON))
-    ;(first ?? own).focus()
-  }, [])
+  useLayoutEffect(() => focusFirst(panel.current!), [])
 
-  const [asks, setAsks] = useState(false)
+  const [isAskingToDiscard, setAskingToDiscard] = useState(false)
   const close = () => {
     if (busy) return
-    if (unsaved) setAsks(true)
+    if (unsaved) setAskingToDiscard(true)
     else onClose()
   }
   useLayer(event => {
@@ -104,7 +99,7 @@ export function Dialog({
       onMouseDown={event => {
         if (event.target !== event.currentTarget) return
         event.preventDefault()
-        // The second press of a double click has no chance to be about the dialog that the first one has opened.
+        // The first press of a double click may have opened this dialog: the second one isn't meant for it.
         if (event.detail < 2) close()
       }}
     >
@@ -120,38 +115,21 @@ export function Dialog({
         className={cx(styles.panel, styles[size], className)}
         style={{ width, ...style }}
       >
-        <First
+        <RunFirst
           run={() => {
             opener.current ??= document.activeElement
           }}
         />
         <Frame className={styles.frame} onSubmit={onSubmit && submit}>
-          <header className={styles.header}>
-            {icon && (
-              <span className={styles.icon} data-tone={iconTone}>
-                <Icon icon={icon} size={16} />
-              </span>
-            )}
-            <div className={styles.heading}>
-              <h2 id={`${id}-title`} className={styles.title}>
-                {title}
-              </h2>
-              {subtitle && (
-                <div id={`${id}-subtitle`} className={styles.subtitle}>
-                  {subtitle}
-                </div>
-              )}
-            </div>
-            <Button
-              data-close
-              variant="ghost"
-              size="sm"
-              icon={X}
-              aria-label="Close"
-              disabled={busy}
-              onClick={close}
-            />
-          </header>
+          <Header
+            id={id}
+            title={title}
+            subtitle={subtitle}
+            icon={icon}
+            iconTone={iconTone}
+            busy={busy}
+            onClose={close}
+          />
           <div className={cx(styles.body, flush && styles.flush)}>{children}</div>
           {(footer || footerNote) && (
             <footer className={styles.footer}>
@@ -163,10 +141,51 @@ export function Dialog({
           )}
         </Frame>
       </dialog>
-      {asks && <DiscardQuestion onKeep={() => setAsks(false)} onDiscard={onClose} />}
+      {isAskingToDiscard && <DiscardQuestion onKeep={() => setAskingToDiscard(false)} onDiscard={onClose} />}
     </div>,
     document.body,
   )
+}
+
+type HeaderProps = Pick<DialogProps, 'title' | 'subtitle' | 'icon' | 'iconTone' | 'busy' | 'onClose'> & {
+  /** The dialog is named and described by `id` with "-title" and "-subtitle". */
+  id: string
+}
+
+const Header = ({ id, title, subtitle, icon, iconTone, busy, onClose }: HeaderProps) => (
+  <header className={styles.header}>
+    {icon && (
+      <span className={styles.icon} data-tone={iconTone}>
+        <Icon icon={icon} size={16} />
+      </span>
+    )}
+    <div className={styles.heading}>
+      <h2 id={`${id}-title`} className={styles.title}>
+        {title}
+      </h2>
+      {subtitle && (
+        <div id={`${id}-subtitle`} className={styles.subtitle}>
+          {subtitle}
+        </div>
+      )}
+    </div>
+    <Button
+      data-close
+      variant="ghost"
+      size="sm"
+      icon={X}
+      aria-label="Close"
+      disabled={busy}
+      onClick={onClose}
+    />
+  </header>
+)
+
+/** Unless something in the panel has taken the focus by itself. */
+function focusFirst(panel: HTMLElement) {
+  if (panel.contains(document.activeElement)) return
+  const first = focusables(panel).find(element => element.matches(TO_ACT_ON))
+  ;(first ?? panel).focus()
 }
 
 const DiscardQuestion = ({ onKeep, onDiscard }: { onKeep: () => void; onDiscard: () => void }) => (
@@ -192,20 +211,23 @@ const DiscardQuestion = ({ onKeep, onDiscard }: { onKeep: () => void; onDiscard:
   </Dialog>
 )
 
-/** A floating panel that the dialog was opened from leaves the browser's top layer until the dialog is gone. */
+/**
+ * Takes the floating panels that are open out of the browser's top layer, where they would cover the dialog. The function that it
+ * returns puts them back.
+ */
 function lowerPanels(dialog: HTMLElement) {
   const open = [...document.querySelectorAll<HTMLElement>('[popover]:popover-open')]
-  const under = open.filter(panel => !dialog.contains(panel))
-  for (const panel of under) panel.hidePopover()
+  const panelsBelow = open.filter(panel => !dialog.contains(panel))
+  for (const panel of panelsBelow) panel.hidePopover()
   return () => {
-    for (const panel of under) {
+    for (const panel of panelsBelow) {
       if (panel.isConnected) panel.showPopover()
     }
   }
 }
 
 /** Runs before anything after it in the dialog can take the focus by itself. */
-function First({ run }: { run: () => void }) {
+function RunFirst({ run }: { run: () => void }) {
   const once = useEffectEvent(run)
   useLayoutEffect(() => once(), [])
   return null

@@ -19,6 +19,7 @@ import { placeAtPointer, placeAtTrigger } from './placement'
 import { keepEvents, useLayer } from './stack'
 
 export interface FloatingProps extends Omit<ComponentProps<'div'>, 'children' | 'ref'> {
+  /** Draws the button that opens the panel. */
   trigger: (state: { open: boolean; toggle: () => void }) => ReactNode
   children: (close: () => void) => ReactNode
   align?: 'left' | 'right'
@@ -28,17 +29,18 @@ export interface FloatingProps extends Omit<ComponentProps<'div'>, 'children' | 
 export function Floating({ trigger, children, align = 'left', style, ...rest }: FloatingProps) {
   const root = useRef<HTMLDivElement>(null)
   const panel = useRef<HTMLDivElement>(null)
+  /** Where the button was when the panel opened, and the button's text, which names the panel. Null while it is closed. */
   const [opened, setOpened] = useState<{ box: DOMRect; name: string } | null>(null)
-  const button = () => root.current!.firstElementChild as HTMLElement
+  const triggerButton = () => root.current!.firstElementChild as HTMLElement
 
   const close = () => setOpened(null)
   function open() {
     // biome-ignore lint/performance/useDomNodeTextContent: the lines of a trigger would run together
-    const name = button().ariaLabel ?? button().innerText
-    setOpened({ box: button().getBoundingClientRect(), name })
+    const name = triggerButton().ariaLabel ?? triggerButton().innerText
+    setOpened({ box: triggerButton().getBoundingClientRect(), name })
   }
   function closeIfMoved() {
-    const { top, left } = button().getBoundingClientRect()
+    const { top, left } = triggerButton().getBoundingClientRect()
     if (top !== opened?.box.top || left !== opened.box.left) close()
   }
 
@@ -64,6 +66,7 @@ export function Floating({ trigger, children, align = 'left', style, ...rest }: 
 }
 
 export interface MenuPanelProps extends Omit<ComponentProps<'div'>, 'role' | 'ref'> {
+  /** The point in the window where it opens. */
   at: { x: number; y: number }
   onClose: () => void
 }
@@ -71,7 +74,7 @@ export interface MenuPanelProps extends Omit<ComponentProps<'div'>, 'role' | 're
 /** A menu at the pointer, or at any other point: open for as long as it is rendered, its first entry focused. */
 export function MenuPanel({ at: { x, y }, onClose, style, ...rest }: MenuPanelProps) {
   const panel = useRef<HTMLDivElement>(null)
-  const [before] = useState(() => document.activeElement)
+  const [focusedBefore] = useState(() => document.activeElement)
   const [position, setPosition] = useState({ left: x, top: y })
 
   useLayoutEffect(() => {
@@ -84,7 +87,7 @@ export function MenuPanel({ at: { x, y }, onClose, style, ...rest }: MenuPanelPr
       {...rest}
       ref={panel}
       owner={panel}
-      opener={() => before}
+      opener={() => focusedBefore}
       role="menu"
       style={{ ...position, ...style }}
       onClose={onClose}
@@ -98,7 +101,7 @@ interface PanelProps extends ComponentProps<'div'> {
   ref: RefObject<HTMLDivElement | null>
   /** The panel with what belongs to it: a press elsewhere closes it, and so does the focus when it moves on. */
   owner: RefObject<HTMLElement | null>
-  /** What has the focus again afterwards. */
+  /** The element that gets the focus back when the panel closes. */
   opener: () => Element | null | undefined
   onClose: () => void
   onScrollOutside: () => void
@@ -109,28 +112,33 @@ const STEP: Record<string, number> = { ArrowDown: 1, ArrowUp: -1 }
 function Panel({ ref, owner, opener, onClose, onScrollOutside, className, ...panel }: PanelProps) {
   useLayer(event => {
     const step = STEP[event.key]
-    if (event.key === 'Escape') onClose()
-    else if (!step || !focusNeighbour(ref.current!, step)) return event.key !== 'Tab'
+    if (event.key === 'Escape') {
+      onClose()
+    } else {
+      const hasMoved = step !== undefined && focusNeighbour(ref.current!, step)
+      // Tab may lead out of the panel, so the layer around it gets that key, too.
+      if (!hasMoved) return event.key !== 'Tab'
+    }
     event.preventDefault()
     return true
   })
 
-  const closeFrom = useEffectEvent(({ target }: Event) => {
+  const closeIfOutside = useEffectEvent(({ target }: Event) => {
     if (isOutside(target as Element, owner.current!)) onClose()
   })
-  const scrolled = useEffectEvent(({ target }: Event) => {
+  const closeOnScroll = useEffectEvent(({ target }: Event) => {
     if (!ref.current!.contains(target as Node)) onScrollOutside()
   })
-  const resized = useEffectEvent(onClose)
-  // Ends before the focus is given back, which would look like the focus moving on.
+  const closeOnResize = useEffectEvent(onClose)
+  // Stands before `useFocusReturn`, so that it ends first: else giving the focus back would look like the focus moving on.
   useLayoutEffect(() => {
     const controller = new AbortController()
     const listen = (type: string, react: (event: Event) => void) =>
       window.addEventListener(type, react, { capture: true, signal: controller.signal })
-    listen('mousedown', event => closeFrom(event))
-    listen('focusin', event => closeFrom(event))
-    listen('scroll', event => scrolled(event))
-    listen('resize', () => resized())
+    listen('mousedown', event => closeIfOutside(event))
+    listen('focusin', event => closeIfOutside(event))
+    listen('scroll', event => closeOnScroll(event))
+    listen('resize', () => closeOnResize())
     return () => controller.abort()
   }, [])
   useFocusReturn(ref, opener)
@@ -157,12 +165,17 @@ function isOutside(target: Element, owner: Element) {
   return !owner.contains(target) && dialogOf(target) === dialogOf(owner)
 }
 
-/** Among a menu's entries, or what else a panel offers to choose from. */
+/**
+ * Moves the focus to the next entry of a menu, or to the next thing that a panel offers to choose from. Around the ends it goes
+ * on at the other. False: there is nothing to choose from.
+ */
 function focusNeighbour(panel: Element, step: number): boolean {
   const items = focusables(panel).filter(
     item => item.role?.startsWith('menuitem') || item.dataset.choice !== undefined,
   )
-  const now = items.indexOf(document.activeElement as HTMLElement)
-  items.at(now < 0 ? Math.min(step, 0) : (now + step) % items.length)?.focus()
+  const focusedIndex = items.indexOf(document.activeElement as HTMLElement)
+  // While none has the focus, the way down begins at the first (0), and the way up at the last (-1).
+  const nextIndex = focusedIndex < 0 ? Math.min(step, 0) : (focusedIndex + step) % items.length
+  items.at(nextIndex)?.focus()
   return items.length > 0
 }

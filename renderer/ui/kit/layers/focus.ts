@@ -2,9 +2,10 @@
 import { type RefObject, useEffectEvent, useLayoutEffect, useRef } from 'react'
 
 const REACHABLE = ['a[href]', 'button', 'input:not([type="hidden"])', 'select', 'textarea', '[tabindex]']
-  .map(each => `${each}:not(:disabled, [tabindex="-1"], [inert] *)`)
+  .map(selector => `${selector}:not(:disabled, [tabindex="-1"], [inert] *)`)
   .join()
 
+/** What Tab reaches within `root`, in the order of the page. */
 export function focusables(root: Element): HTMLElement[] {
   return [...root.querySelectorAll<HTMLElement>(REACHABLE)].filter(
     element =>
@@ -18,46 +19,58 @@ function isPassedOver(element: HTMLElement, root: Element) {
   return root.querySelector(`input[type="radio"][name="${CSS.escape(element.name)}"]:checked`) !== null
 }
 
-/** On Tab at either end of the panel, or from outside it, goes on at its other end. */
+/** For every press of Tab in a panel: where it would leave the panel, the focus goes on at the panel's other end. */
 export function wrapFocus(event: KeyboardEvent, panel: Element) {
   const reachable = focusables(panel)
-  const [from, to] = event.shiftKey ? [reachable[0], reachable.at(-1)] : [reachable.at(-1), reachable[0]]
+  const isBackward = event.shiftKey
+  const lastOnTheWay = isBackward ? reachable[0] : reachable.at(-1)
+  const otherEnd = isBackward ? reachable.at(-1) : reachable[0]
+
   const active = document.activeElement
-  const leaving = active === from || !panel.contains(active) || (event.shiftKey && active === panel)
-  if (to && !leaving) return
+  const isLeaving = active === lastOnTheWay || !panel.contains(active) || (isBackward && active === panel)
+  if (otherEnd && !isLeaving) return
   event.preventDefault()
-  to?.focus()
+  otherEnd?.focus()
 }
 
-/** What it stands in, from the inside out. */
-function around(element: Element | null | undefined): Element[] {
-  const places: Element[] = []
-  for (let at = element?.parentElement; at && at !== document.body; at = at.parentElement) places.push(at)
-  return places
+/** The elements around this one, from the inside out, without the page's body. */
+function ancestorsOf(element: Element | null | undefined): Element[] {
+  const ancestors: Element[] = []
+  let ancestor = element?.parentElement
+  while (ancestor && ancestor !== document.body) {
+    ancestors.push(ancestor)
+    ancestor = ancestor.parentElement
+  }
+  return ancestors
 }
 
-const firstIn = (places: Element[]) => places.map(place => focusables(place)[0]).find(Boolean)
+const firstFocusableIn = (places: Element[]) => places.map(place => focusables(place)[0]).find(Boolean)
 
 /** When the panel goes while the focus is in it, or nowhere, the focus returns to where the panel was opened from. */
 export function useFocusReturn(
   panel: RefObject<HTMLElement | null>,
   opener: () => Element | null | undefined,
 ) {
-  const openedFrom = useEffectEvent(() => opener() as HTMLElement | null | undefined)
-  const held = useRef<Element>(null)
+  const currentOpener = useEffectEvent(() => opener() as HTMLElement | null | undefined)
+  const focusedAtEnd = useRef<Element>(null)
   useLayoutEffect(() => {
-    const own = panel.current!
+    const panelElement = panel.current!
     // In development React takes every panel away once, and puts it back.
-    if (held.current) (held.current as HTMLElement).focus()
-    const places = around(openedFrom())
+    if (focusedAtEnd.current) (focusedAtEnd.current as HTMLElement).focus()
+    const aroundOpener = ancestorsOf(currentOpener())
+
     return () => {
       const active = document.activeElement
-      if (active !== document.body && !own.contains(active)) return
-      held.current = active
-      const from = openedFrom()
-      // What was deleted in the panel may have taken the button with it: then it goes to what is left around that.
-      if (from?.isConnected === false) firstIn(places.filter(place => place.isConnected))?.focus()
-      else from?.focus()
+      if (active !== document.body && !panelElement.contains(active)) return
+      focusedAtEnd.current = active
+
+      const openerNow = currentOpener()
+      if (openerNow?.isConnected === false) {
+        // What was deleted in the panel may have taken the opener with it: then the focus goes to what is left around that.
+        firstFocusableIn(aroundOpener.filter(place => place.isConnected))?.focus()
+      } else {
+        openerNow?.focus()
+      }
     }
   }, [panel])
 }

@@ -1,4 +1,4 @@
-/** The foot of a dialog that is a form: the way out, and what sends it. */
+/** The buttons at the foot of a dialog that is a form: one cancels, the other sends it. */
 import { Button, type ButtonProps } from '../controls'
 
 interface FormButtonsProps extends Pick<ButtonProps, 'icon' | 'disabled' | 'title' | 'children'> {

@@ -7,23 +7,26 @@ import { Icon, type KitIcon } from '../icon'
 import { Floating, type FloatingProps } from './floating'
 import styles from './menu.module.css'
 
-type RoleGiven = Omit<FloatingProps, 'role'>
+/** A menu and a pop-over set the role of their panel themselves. */
+type PanelProps = Omit<FloatingProps, 'role'>
 
-export const Menu = (props: RoleGiven) => <Floating {...props} role="menu" />
-export const Popover = (props: RoleGiven) => <Floating {...props} role="dialog" />
+export const Menu = (props: PanelProps) => <Floating {...props} role="menu" />
+export const Popover = (props: PanelProps) => <Floating {...props} role="dialog" />
 
-type MenuGiven = Omit<RoleGiven, 'trigger' | 'align' | 'children'>
+type MenuPanelProps = Omit<PanelProps, 'trigger' | 'align' | 'children'>
 
-export interface MenuButtonProps extends Omit<ButtonProps, 'children' | 'onClick'>, Pick<RoleGiven, 'align'> {
-  /** What stands on the button. */
+export interface MenuButtonProps
+  extends Omit<ButtonProps, 'children' | 'onClick'>,
+    Pick<PanelProps, 'align'> {
+  /** The text on the button. */
   label?: ReactNode
-  /** For the menu itself. */
-  menu?: MenuGiven
+  /** Attributes of the menu, not of its button. */
+  menu?: MenuPanelProps
   children: ReactNode
 }
 
-/** Closes the menu that an entry stands in. */
-const Closing = createContext<(() => void) | null>(null)
+/** How an entry closes the menu that it stands in. Null outside of a `MenuButton`. */
+const CloseMenu = createContext<(() => void) | null>(null)
 
 /** A button that opens a menu, which closes as soon as something in it is chosen. */
 export const MenuButton = ({ label, align, menu, children, ...button }: MenuButtonProps) => (
@@ -36,12 +39,16 @@ export const MenuButton = ({ label, align, menu, children, ...button }: MenuButt
       </Button>
     )}
   >
-    {close => <Closing value={close}>{children}</Closing>}
+    {close => <CloseMenu value={close}>{children}</CloseMenu>}
   </Menu>
 )
 
 /** What can be done with a row, behind the three dots at its end. */
-export const RowMenu = ({ label, children, ...menu }: MenuGiven & { label: string; children: ReactNode }) => (
+export const RowMenu = ({
+  label,
+  children,
+  ...menu
+}: MenuPanelProps & { label: string; children: ReactNode }) => (
   <MenuButton variant="ghost" size="sm" icon={Ellipsis} aria-label={label} align="right" menu={menu}>
     {children}
   </MenuButton>
@@ -56,9 +63,9 @@ export interface MenuItemProps extends ComponentProps<'button'> {
   danger?: boolean
 }
 
-/** An entry of a menu. Where that isn't a `MenuButton`'s, the entry's handler closes it. */
+/** An entry of a menu. In a `MenuButton` it closes the menu by itself, anywhere else its `onClick` has to. */
 export function MenuItem({ icon, label, note, aside, danger, className, onClick, ...button }: MenuItemProps) {
-  const close = useContext(Closing)
+  const close = useContext(CloseMenu)
   return (
     <button
       {...button}

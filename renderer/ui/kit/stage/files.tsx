@@ -15,21 +15,21 @@ interface FileChipProps {
 }
 
 export function FileChip({ name, size, icon = FileCode, title, onClick, className }: FileChipProps) {
-  const inside = (
+  const content = (
     <>
       <Icon icon={icon} size={13} className={styles.icon} />
       <span className={styles.name}>{name}</span>
       {size && <span className={styles.size}>{size}</span>}
     </>
   )
-  const look = cx(styles.chip, onClick && styles.open, className)
+  const classNames = cx(styles.chip, onClick && styles.open, className)
   return onClick ? (
-    <button type="button" title={title} className={look} onClick={onClick}>
-      {inside}
+    <button type="button" title={title} className={classNames} onClick={onClick}>
+      {content}
     </button>
   ) : (
-    <span title={title} className={look}>
-      {inside}
+    <span title={title} className={classNames}>
+      {content}
     </span>
   )
 }
@@ -44,7 +44,7 @@ interface OutputRowProps {
 }
 
 export function OutputRow({ name, sub, icon = FileText, aside, onOpen, className }: OutputRowProps) {
-  const inside = (
+  const content = (
     <>
       <Icon icon={icon} size={16} className={styles.icon} />
       <span className={styles.words}>
@@ -61,12 +61,12 @@ export function OutputRow({ name, sub, icon = FileText, aside, onOpen, className
       {onOpen && <Icon icon={ArrowUpRight} size={14} className={styles.icon} />}
     </>
   )
-  const look = cx(styles.row, onOpen && styles.open, className)
+  const classNames = cx(styles.row, onOpen && styles.open, className)
   return onOpen ? (
-    <button type="button" className={look} onClick={onOpen}>
-      {inside}
+    <button type="button" className={classNames} onClick={onOpen}>
+      {content}
     </button>
   ) : (
-    <div className={look}>{inside}</div>
+    <div className={classNames}>{content}</div>
   )
 }

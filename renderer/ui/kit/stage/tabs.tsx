@@ -20,6 +20,7 @@ interface TabsProps<T extends string> extends Omit<ComponentProps<'div'>, 'onCha
   actions?: ReactNode
 }
 
+/** How far each arrow key leads in the list of tabs. */
 const STEP: Record<string, number> = { ArrowRight: 1, ArrowLeft: -1 }
 
 export function Tabs<T extends string>({
@@ -74,9 +75,9 @@ export function Tabs<T extends string>({
   )
 }
 
-/** The next enabled tab on that side of the open one, around the ends. */
+/** The next enabled tab on that side of the open one (`step` is 1 or -1). After the last one comes the first. */
 function neighbour<T extends string>(tabs: TabItem<T>[], value: T, step: number) {
-  const from = tabs.findIndex(tab => tab.id === value)
-  const around = tabs.map((_, index) => tabs.at((from + step * (index + 1)) % tabs.length)!)
-  return around.find(tab => !tab.disabled)
+  const openIndex = tabs.findIndex(tab => tab.id === value)
+  const inOrder = tabs.map((_, index) => tabs.at((openIndex + step * (index + 1)) % tabs.length)!)
+  return inOrder.find(tab => !tab.disabled)
 }

@@ -12,7 +12,7 @@ interface TerminalProps extends Omit<ComponentProps<'section'>, 'title'> {
   meta?: ReactNode
   /** Lines are still coming. */
   live?: boolean
-  /** A still mark: a session that is kept, with nothing running. */
+  /** A dot that doesn't pulse, for a session that is open while nothing runs in it. */
   dot?: boolean
   actions?: ReactNode
   footer?: ReactNode
