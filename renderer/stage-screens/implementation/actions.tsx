@@ -1,4 +1,4 @@
-/** What can be done with stage 06 as a whole, in the top bar: one way on at every stop. */
+/** The buttons in the top bar of stage 06. Wherever the work has stopped, one of them leads on. */
 import { Check, GitPullRequest, Pause, Play, Square, Wrench } from 'lucide-react'
 import type { ReactNode } from 'react'
 import type { Stage06View } from '../../../main/stages/build/phases/records'
@@ -23,7 +23,7 @@ interface Actions06Props {
 
 export function Actions06({ handle, onApprove, onReport }: Actions06Props) {
   const { repositoryUrl, phase, unplanned } = handle.state
-  const locked = phase === 'locked' || (phase === 'not_started' && unplanned !== null)
+  const isLocked = phase === 'locked' || (phase === 'not_started' && unplanned !== null)
   return (
     <>
       {repositoryUrl && (
@@ -32,16 +32,16 @@ export function Actions06({ handle, onApprove, onReport }: Actions06Props) {
         </ButtonLink>
       )}
       {phase === 'approved' && <ApprovedActions />}
-      {!locked && phase !== 'approved' && (
+      {!isLocked && phase !== 'approved' && (
         <>
           <ReportButton state={handle.state} onReport={onReport} />
           <StageActionsGuard badge>
             {phase === 'not_started' && handle.state.error === null && (
               <StartButton handle={handle} variant="secondary" />
             )}
-            {phase === 'returned' && <FixRound handle={handle} />}
+            {phase === 'returned' && <FixRoundButton handle={handle} />}
             {(phase === 'building' || phase === 'review') && (
-              <Building handle={handle} onApprove={onApprove} />
+              <BuildButtons handle={handle} onApprove={onApprove} />
             )}
           </StageActionsGuard>
         </>
@@ -50,7 +50,7 @@ export function Actions06({ handle, onApprove, onReport }: Actions06Props) {
   )
 }
 
-/** In the top bar it repeats what the page offers. */
+/** Stands in the middle of the page, and once more in the top bar, where it is `secondary`. */
 export const StartButton = ({
   handle,
   variant = 'primary',
@@ -70,31 +70,35 @@ export const StartButton = ({
   </OnlineButton>
 )
 
-/** The pull request can’t be merged: what leads on stands in the report, which the approval would only open, too. */
+/**
+ * The current phase’s pull request can’t be merged. The report has what leads on, so its button is the primary one:
+ * approving would only open the report, too.
+ */
 const isHeldUp = ({ report, current }: Pick<Stage06View, 'report' | 'current'>) =>
   report !== null && report.phase === current && report.problems.length > 0
 
 function ReportButton({ state, onReport }: { state: Stage06View; onReport: () => void }) {
   const { phase, working, waiting, report } = state
   const current = currentPhase(state)
-  const request = current?.pullRequest
-  if (phase !== 'review' || working || waiting || !request || current.status === 'merged') return null
+  const pullRequest = current?.pullRequest
+  if (phase !== 'review' || working || waiting) return null
+  if (!pullRequest || current.status === 'merged') return null
   const problems = report?.problems ?? []
   return (
     <Button
       variant={isHeldUp(state) ? 'primary' : 'secondary'}
       icon={GitPullRequest}
-      title={problems.join(' · ') || `PR #${request.number}: mergeability, CI and reviews`}
+      title={problems.join(' · ') || `PR #${pullRequest.number}: mergeability, CI and reviews`}
       onClick={onReport}
     >
-      PR #{request.number} report
+      PR #{pullRequest.number} report
       {problems.length > 0 && <span className={styles.problems}>{problems.length}</span>}
     </Button>
   )
 }
 
-/** For what a later stage has sent back. */
-function FixRound({ handle }: { handle: LoadedStage06 }) {
+/** Starts or stops the fixes for which a later stage has sent this one back. */
+function FixRoundButton({ handle }: { handle: LoadedStage06 }) {
   const { working, fixes, loopReturn, error, stage } = handle.state
   const lacks = useLacks(stage)
   const { product } = useStageAgent()
@@ -111,32 +115,34 @@ function FixRound({ handle }: { handle: LoadedStage06 }) {
     )
   }
   if (handle.state.elsewhere) return null
-  const stuck = fixes?.tasks.some(({ status }) => status === 'blocked' || status === 'failed')
-  const isByHand = stuck || !loopReturn?.fixTasks
+
+  const isStuck = fixes?.tasks.some(({ status }) => status === 'blocked' || status === 'failed')
+  // The agent has nothing to do then: the stage is only handed back.
+  const needsNoAgent = isStuck || !loopReturn?.fixTasks
   return (
     <OnlineButton
-      // After a failure the way on is to try again.
+      // After a failure, “Retry” in the notice is the primary button.
       variant={error === null ? 'primary' : 'secondary'}
-      icon={stuck ? Play : Wrench}
-      lacks={isByHand ? [] : lacks}
+      icon={isStuck ? Play : Wrench}
+      lacks={needsNoAgent ? [] : lacks}
       disabled={handle.held}
       title={
-        stuck
+        isStuck
           ? 'Hands the stage back to Testing, past the findings the agent couldn’t fix'
           : 'Runs the fix tasks, then hands the stage back to Testing'
       }
       onClick={handle.start}
     >
-      {isByHand ? 'Continue' : 'Fix the findings'}
+      {needsNoAgent ? 'Continue' : 'Fix the findings'}
     </OnlineButton>
   )
 }
 
-function Building({ handle, onApprove }: { handle: LoadedStage06; onApprove: (phase: number) => void }) {
+function BuildButtons({ handle, onApprove }: { handle: LoadedStage06; onApprove: (phase: number) => void }) {
   const { state } = handle
   return (
     <>
-      <Control handle={handle} />
+      <PauseOrResume handle={handle} />
       {state.waiting?.reason !== 'review' && <ApproveButton handle={handle} onApprove={onApprove} />}
     </>
   )
@@ -146,16 +152,22 @@ function ApproveButton({ handle, onApprove }: { handle: LoadedStage06; onApprove
   const { state, busy } = handle
   const { stage, phase, waiting } = state
   const current = currentPhase(state)
-  const asking = waiting?.reason === 'question'
-  const question = asking && `Answer ${taskAt(state, waiting)?.label ?? 'the agent'}’s question first`
-  const early = phase !== 'review' && 'Enabled once every task of the phase is done'
-  const cutShort = isCutShort(state) && 'Resume first: the phase is got ready for its review'
+  const isAsking = waiting?.reason === 'question'
+
+  /** Why the phase can’t be approved yet. */
+  function obstacle(): string | undefined {
+    if (isAsking) return `Answer ${taskAt(state, waiting)?.label ?? 'the agent'}’s question first`
+    if (phase !== 'review') return 'Enabled once every task of the phase is done'
+    if (isCutShort(state)) return 'Resume first: the phase is got ready for its review'
+    return undefined
+  }
+
   return (
     <OnlineButton
       variant={isHeldUp(state) ? 'secondary' : 'primary'}
       icon={Check}
-      disabled={busy || asking || phase !== 'review' || Boolean(cutShort) || !current}
-      title={question || early || cutShort || undefined}
+      disabled={busy || obstacle() !== undefined || !current}
+      title={obstacle()}
       onClick={() => onApprove(current!.number)}
     >
       {current?.status === 'merged'
@@ -165,23 +177,24 @@ function ApproveButton({ handle, onApprove }: { handle: LoadedStage06; onApprove
   )
 }
 
-/** Halts the work, or lets it go on. */
-function Control({ handle }: { handle: LoadedStage06 }): ReactNode {
+/** Pauses or stops the work while there is some, and resumes it otherwise. */
+function PauseOrResume({ handle }: { handle: LoadedStage06 }): ReactNode {
   const { state, held, busy } = handle
   const { working, waiting, pausing, phase, error, elsewhere } = state
   const { product } = useStageAgent()
-  const stop = (label: string, title: string) => (
+  const lacks = useLacks(state.stage)
+
+  const stopButton = (label: string, title: string) => (
     <Button icon={Square} disabled={held} title={title} onClick={handle.stop}>
       {label}
     </Button>
   )
-  const pause = (label: string, title?: string) => (
+  const pauseButton = (label: string, title?: string) => (
     <Button icon={Pause} disabled={held} title={title} onClick={handle.pause}>
       {label}
     </Button>
   )
-  const lacks = useLacks(state.stage)
-  const goOn = (label: string, needsAgent = true) => (
+  const resumeButton = (label: string, needsAgent = true) => (
     <OnlineButton
       variant="primary"
       icon={Play}
@@ -193,28 +206,31 @@ function Control({ handle }: { handle: LoadedStage06 }): ReactNode {
     </OnlineButton>
   )
 
-  const reply = working?.talking && stop('Stop reply', `Stops ${product}’s reply`)
+  const stopReply = working?.talking && stopButton('Stop reply', `Stops ${product}’s reply`)
   if (waiting?.reason === 'review') {
-    const next = nextTaskIn(phaseNumbered(state, waiting.phase))
+    const nextTask = nextTaskIn(phaseNumbered(state, waiting.phase))
+    const label = nextTask ? `Continue to ${nextTask.label}` : `Finish phase ${waiting.phase}`
     return (
       <>
-        {reply || pause('Pause run', 'Leaves the build paused here; Resume goes on later')}
-        {goOn(next ? `Continue to ${next.label}` : `Finish phase ${waiting.phase}`, next !== null)}
+        {stopReply || pauseButton('Pause run', 'Leaves the build paused here; Resume goes on later')}
+        {resumeButton(label, nextTask !== null)}
       </>
     )
   }
-  if (reply || waiting) return reply
-  if (working?.fixing) return stop('Stop the fix', `Stops ${product}; the branch goes back to how it was`)
+  if (stopReply || waiting) return stopReply
+
+  if (working?.fixing) {
+    return stopButton('Stop the fix', `Stops ${product}; the branch goes back to how it was`)
+  }
   if (working) {
     if (!working.task && !working.planning && working.phase === null) return null
-    if (pausing) return stop('Stop now', `Stops ${product} now; the task runs again on Resume`)
-    return (
-      (working.task || working.planning) &&
-      pause(`Pause after ${working.planning ? 'planning' : 'this task'}`)
-    )
+    if (pausing) return stopButton('Stop now', `Stops ${product} now; the task runs again on Resume`)
+    if (working.planning) return pauseButton('Pause after planning')
+    return working.task && pauseButton('Pause after this task')
   }
-  // The notice of the other computer, or of the failure, has the way on.
+
+  // A notice has the way on when another computer works, or when the work has failed.
   if ((phase !== 'building' && !isCutShort(state)) || error || elsewhere) return null
   const current = currentPhase(state)
-  return goOn(current?.status === 'pending' ? `Start phase ${current.number}` : 'Resume')
+  return resumeButton(current?.status === 'pending' ? `Start phase ${current.number}` : 'Resume')
 }

@@ -1,4 +1,4 @@
-/** The head of stage 06: its run in a line, the phase’s branch and time, and what its gate waits for. */
+/** The head of stage 06: facts of its run and of the current phase, and the gate card. */
 import { Clock, FileInput, GitBranch, Sparkles, Undo2 } from 'lucide-react'
 import type { Stage06View } from '../../../main/stages/build/phases/records'
 import { duration, formatCost, relativeTime } from '../../ui/format'
@@ -8,7 +8,7 @@ import { gateOf } from './gate'
 import { useStageInput } from './input'
 import { currentPhase, phaseTitle } from './words'
 
-/** How long the phase took, or takes. */
+/** How long the current phase took, or how long it has been going on. Null before it starts, and once it is merged. */
 function timeOf(state: Stage06View): HeaderItem | null {
   const phase = currentPhase(state)
   if (!phase?.startedAt || phase.status === 'merged') return null
@@ -38,14 +38,12 @@ export function Header06({ state }: { state: Stage06View }) {
   const model = stageModel(agent, state.model, working !== null) ?? defaultModelLabel(agent)
   const cost = formatCost(totalCostUsd)
   const phase = currentPhase(state)
+  const isLeftReturned = state.phase === 'returned' && !(working || elsewhere || error)
   return (
     <StageHead
       view={{ ...state, costUsd: 0 }}
       runTitle={cost ? `${agent.product} cost of this stage so far: ${cost}` : undefined}
-      badge={
-        state.phase === 'returned' &&
-        !(working || elsewhere || error) && <StatusPill tone="warning" icon={Undo2} label="Returned" />
-      }
+      badge={isLeftReturned && <StatusPill tone="warning" icon={Undo2} label="Returned" />}
       words={{ failed: 'Stopped', interrupted: state.interrupted ? 'Interrupted' : 'Paused' }}
       facts={({ tools }) => [
         {

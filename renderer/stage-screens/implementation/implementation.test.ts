@@ -6,7 +6,7 @@ import { ago, doneTask, phaseOf, pullRequestOf, taskOf, view06 } from './for-tes
 import { gateOf } from './gate'
 import { inputLabel } from './input'
 import { flagsOf, recordOf, signOf, summaryOf } from './phases/state'
-import { fixedBy } from './tasks/current-fix'
+import { fixedText } from './tasks/current-fix'
 import { detailOf, taskSign } from './tasks/detail'
 import { NOTHING_PICKED, viewedOf } from './viewed'
 
@@ -16,7 +16,7 @@ const idle = { ...building, working: null }
 
 describe('what is on show', () => {
   const seen = (state: Stage06View, picked = NOTHING_PICKED) => {
-    const { home, phase, task, inFocus, waiting } = viewedOf(state, picked)
+    const { homePhase: home, phase, task, isInFocus: inFocus, waiting } = viewedOf(state, picked)
     return [home, phase?.number, task?.vaskId, inFocus, waiting]
   }
 
@@ -221,7 +221,7 @@ test.each([
   [['a'], [], 'Fixing 1 conflict (a).'],
   [[], [], 'Merging the base into the branch.'],
 ])('a fix says what it mends (%#)', (conflicts, failing, words) =>
-  expect(fixedBy({ conflicts, failing })).toBe(words),
+  expect(fixedText({ conflicts, failing })).toBe(words),
 )
 
 test('the head names the documents that hold', () => {

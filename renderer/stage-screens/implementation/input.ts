@@ -11,11 +11,11 @@ export function inputLabel(artifacts: readonly Document[], fromStage: number | n
     .toSorted((a, b) => a.fileName.localeCompare(b.fileName))
   if (!documents.length) return null
   const names = documents.map(({ fileName, currentVersion }) => `${fileName} v${currentVersion}`)
-  const approved = documents.every(({ approval }) => approval === 'approved')
-  return `Input: ${names.join(' · ')} (${approved ? 'approved' : 'not approved yet'})`
+  const areApproved = documents.every(({ approval }) => approval === 'approved')
+  return `Input: ${names.join(' · ')} (${areApproved ? 'approved' : 'not approved yet'})`
 }
 
-/** Asked for again whenever `asOf` changes. */
+/** The documents are read again whenever `asOf` changes. */
 export function useStageInput(
   projectId: string,
   upstream: Pick<Stage, 'number'> | null,

@@ -1,4 +1,4 @@
-/** What has to be said over the panes of stage 06. */
+/** The notices over the panes of stage 06: fixes that a later stage wants, and whatever keeps the work from going on. */
 import { Pause } from 'lucide-react'
 import type { Stage06View } from '../../../main/stages/build/phases/records'
 import { counted } from '../../ui/format'
@@ -9,7 +9,7 @@ import { currentPhase } from './words'
 interface Notices06Props {
   state: Stage06View
   onReport: () => void
-  /** Why a merged phase couldn’t be deployed. */
+  /** `error`: why a merged phase couldn’t be deployed. */
   deploys: { error: string | null; clearError: () => void }
 }
 
@@ -34,7 +34,7 @@ export const Notices06 = ({ state, onReport, deploys }: Notices06Props) => {
       {interrupted && !working && error === null && (
         <InlineAlert tone="warning" icon={Pause} title={`Run #${interrupted.run} was interrupted`}>
           {interruptionReason(interrupted.reason)}
-          {/* Between two phases nothing is half done, and no button says so. */}
+          {/* Between two phases nothing was interrupted halfway, and the button says “Start”, not “Resume”. */}
           {currentPhase(state)?.status !== 'pending' &&
             ' Resume goes on from where it stopped, in a new run.'}
         </InlineAlert>

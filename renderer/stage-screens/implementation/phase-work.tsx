@@ -1,4 +1,4 @@
-/** A phase at work: its tasks and commits on the left, and on the right whatever is on show of it. */
+/** A phase’s panes: its tasks and commits on the left, and on the right the output of the selected task, fix or plan. */
 import { useId } from 'react'
 import type { PhaseView, Stage06View } from '../../../main/stages/build/phases/records'
 import { useDraft } from '../../ui/data'
@@ -6,7 +6,7 @@ import { formatPartCost, tokenCount } from '../../ui/format'
 import { Foot, Switch } from '../../ui/kit'
 import { useStageAccess } from '../../ui/session'
 import { Pane, PaneBody, PaneHead, Panes } from '../common'
-import { useCli, useOutput } from './output'
+import { useOutput, useProgramName } from './output'
 import styles from './stage06-screen.module.css'
 import { hasStopped } from './start/build-error'
 import { CurrentFix } from './tasks/current-fix'
@@ -23,7 +23,7 @@ import { canOpen, countDone, phaseTitle } from './words'
 interface PhaseWorkProps {
   handle: LoadedStage06
   viewed: Viewing & { phase: PhaseView }
-  /** The output has the whole screen. */
+  /** The output fills the whole page. */
   zoomed: boolean
   onZoom: (zoomed: boolean) => void
 }
@@ -45,11 +45,15 @@ export function PhaseWork({ handle, viewed, zoomed, onZoom }: PhaseWorkProps) {
 
 function NotYet({ state, phase }: { state: Stage06View; phase: PhaseView }) {
   const { current, working, elsewhere } = state
-  const when = phase.number > 1 ? `when phase ${phase.number - 1} is approved` : 'first'
-  const begins = working || elsewhere ? 'is about to begin' : 'is ready to start'
+
+  function beginning() {
+    if (phase.number === current) return working || elsewhere ? 'is about to begin' : 'is ready to start'
+    return phase.number > 1 ? `starts when phase ${phase.number - 1} is approved` : 'starts first'
+  }
+
   return (
     <p className={styles.notYet}>
-      {phaseTitle(phase)} {phase.number === current ? begins : `starts ${when}`}.
+      {phaseTitle(phase)} {beginning()}.
     </p>
   )
 }
@@ -58,7 +62,8 @@ function TasksPane({ handle, viewed }: Pick<PhaseWorkProps, 'handle' | 'viewed'>
   const { state } = handle
   const { working, waiting, elsewhere, current } = state
   const { phase, task, pickTask } = viewed
-  const here = working?.phase === phase.number ? working : null
+  const workInPhase = working?.phase === phase.number ? working : null
+  const isCurrent = phase.number === current
   const title = `VASK tasks · phase ${phase.number}`
   return (
     <Pane aria-label={title}>
@@ -73,16 +78,16 @@ function TasksPane({ handle, viewed }: Pick<PhaseWorkProps, 'handle' | 'viewed'>
         <TaskList
           phase={phase}
           selected={task?.vaskId ?? null}
-          live={here?.task ?? null}
-          planning={phase.number === current && Boolean(working || elsewhere)}
-          talking={here?.talking ?? false}
+          live={workInPhase?.task ?? null}
+          planning={isCurrent && Boolean(working || elsewhere)}
+          talking={workInPhase?.talking ?? false}
           waiting={waiting?.phase === phase.number ? waiting.task : null}
-          elsewhere={elsewhere !== null && phase.number === current}
+          elsewhere={isCurrent && elsewhere !== null}
           onSelect={pickTask}
         />
         {canOpen(phase) && <Commits phase={phase} />}
       </PaneBody>
-      {phase.number === current && phase.status !== 'merged' && <StopAfterTask handle={handle} />}
+      {isCurrent && phase.status !== 'merged' && <StopAfterTask handle={handle} />}
     </Pane>
   )
 }
@@ -114,75 +119,70 @@ function StopAfterTask({ handle }: { handle: LoadedStage06 }) {
   )
 }
 
-/** The output of a task, a fix or the phase’s plan, under what it belongs to. */
+/** The output of a task, a fix or the phase’s plan, under a card that says which of them it is. */
 function Work({ handle, viewed, zoomed, onZoom }: PhaseWorkProps) {
   const { state } = handle
-  const { projectId, working, elsewhere, current } = state
-  const { phase, task, fix, inFocus, waiting } = viewed
+  const { projectId, working, elsewhere, recovery } = state
+  const { phase, task, fix, isInFocus, waiting } = viewed
   const { canRun } = useStageAccess()
-  const cli = useCli()
+  const programName = useProgramName()
   const saved = useOutput(
     handle,
-    inFocus
+    isInFocus
       ? null
       : { phase: phase.number, task: task?.vaskId ?? null, status: task?.status ?? phase.status },
   )
-  const here = working?.phase === phase.number ? working : null
-  const live = Boolean(fix ? here?.fixing : task ? here?.task === task.vaskId : here?.planning)
-  const [words, setWords] = useDraft(`task:${projectId}:${phase.id}:${task?.vaskId}`, '')
-  const canTalk =
-    canRun && !fix && phase.number === current && phase.status !== 'merged' && task?.status !== 'canceled'
-  const atTask = task && live ? working : null
-  const spent = inFocus ? state : task
-  const { recovery } = state
-  const told = hasStopped(state) && recovery?.kind === 'task' && recovery.task === task?.vaskId
-  const title = waiting
-    ? waiting === 'question'
-      ? `waiting for your answer on ${task!.label}`
-      : `session kept open for ${task!.label}`
-    : (phase.branch ?? 'phase branch')
+  const [message, setMessage] = useDraft(`task:${projectId}:${phase.id}:${task?.vaskId}`, '')
+
+  const isLive = isWorkedOn(viewed, working)
+  const workOnTask = task && isLive ? working : null
+  const isTaskOpen =
+    phase.number === state.current && phase.status !== 'merged' && task?.status !== 'canceled'
+  const isReasonShown = hasStopped(state) && recovery?.kind === 'task' && recovery.task === task?.vaskId
   return (
     <>
       {!zoomed &&
         (fix ? (
-          <CurrentFix phase={phase} fix={fix} live={live} />
+          <CurrentFix phase={phase} fix={fix} live={isLive} />
         ) : (
           <CurrentTask
             phase={phase}
             task={task}
-            live={live}
+            live={isLive}
             elsewhere={elsewhere !== null}
-            review={waiting === 'review'}
-            told={told}
+            awaitsReview={waiting === 'review'}
+            isReasonShown={isReasonShown}
           />
         ))}
       <Terminal
-        // Another task’s output is read from its end again.
+        // A terminal of its own for each output, so that each opens at its end.
         key={`${phase.number}:${task?.vaskId}:${fix?.n}`}
-        lines={inFocus ? state.terminal : saved.lines}
+        lines={isInFocus ? state.terminal : saved.lines}
         loading={saved.loading}
         error={saved.error}
-        live={live}
-        title={`${cli} · ${title}`}
-        meta={costOf(spent, fix ? 'fix' : task ? 'task' : 'plan')}
-        after={task && !fix && <Thread task={task} working={atTask} />}
+        live={isLive}
+        title={`${programName} · ${sessionTitle(viewed)}`}
+        meta={costOf(isInFocus ? state : task, kindOfWork(viewed))}
+        conversation={task && !fix && <Thread task={task} working={workOnTask} />}
         footer={
           task &&
-          canTalk && (
+          !fix &&
+          canRun &&
+          isTaskOpen && (
             <Composer
               task={task}
               phase={phase.number}
-              work={{ here: atTask, anywhere: working !== null || elsewhere !== null }}
+              work={{ here: workOnTask, anywhere: working !== null || elsewhere !== null }}
               handle={handle}
-              text={words}
+              text={message}
               onChange={text => {
-                setWords(text)
+                setMessage(text)
                 viewed.stayWithTask(text !== '')
               }}
             />
           )
         }
-        unsent={words !== ''}
+        unsent={message !== ''}
         scrollKey={`${task?.thread.length}:${working?.task}:${zoomed}`}
         maximized={zoomed}
         onToggleMaximize={() => onZoom(!zoomed)}
@@ -191,10 +191,31 @@ function Work({ handle, viewed, zoomed, onZoom }: PhaseWorkProps) {
   )
 }
 
+type WorkInView = PhaseWorkProps['viewed']
+
+function kindOfWork({ fix, task }: WorkInView): 'fix' | 'task' | 'plan' {
+  if (fix) return 'fix'
+  return task ? 'task' : 'plan'
+}
+
+/** Whether the agent works right now on what is shown. */
+function isWorkedOn({ phase, task, fix }: WorkInView, working: Stage06View['working']): boolean {
+  if (working?.phase !== phase.number) return false
+  if (fix) return Boolean(working.fixing)
+  if (task) return working.task === task.vaskId
+  return Boolean(working.planning)
+}
+
+function sessionTitle({ phase, task, waiting }: WorkInView): string {
+  if (waiting === 'question') return `waiting for your answer on ${task!.label}`
+  if (waiting === 'review') return `session kept open for ${task!.label}`
+  return phase.branch ?? 'phase branch'
+}
+
 /** "tokens 186k · $0.84 this task" */
-function costOf(spent: { tokens: number; costUsd: number } | null, what: string): string | null {
+function costOf(spent: { tokens: number; costUsd: number } | null, kind: string): string | null {
   const { tokens = 0, costUsd = 0 } = spent ?? {}
   const parts = [tokens > 0 && `tokens ${tokenCount(tokens)}`, formatPartCost(costUsd)]
-  const said = parts.filter(Boolean).join(' · ')
-  return said && `${said} this ${what}`
+  const usage = parts.filter(Boolean).join(' · ')
+  return usage && `${usage} this ${kind}`
 }

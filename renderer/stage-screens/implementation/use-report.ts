@@ -1,38 +1,39 @@
 /**
- * The pull request’s report opens by itself when it tells of a problem that the user hasn’t seen. It never takes the
- * keys from somebody who writes: then it waits, and the notice leads to it.
+ * Opens the pull request’s report by itself when it tells of a problem that the user hasn’t seen. While the user types
+ * somewhere it waits, since a dialog would take the keys. The notice over the panes leads to the report meanwhile.
  */
 import { useEffect, useEffectEvent, useState } from 'react'
 import { usePolling, useRemembered } from '../../ui/data'
 import type { LoadedStage06 } from './use-stage06'
 
-const ASK_MS = 1000
+/** How often it looks whether the user still types. */
+const LOOK_MS = 1000
 
-const writes = () => document.activeElement?.matches('input, textarea, [contenteditable]') ?? false
+const isWriting = () => document.activeElement?.matches('input, textarea, [contenteditable]') ?? false
 
-export function useReport({ state, held }: LoadedStage06, otherDialog: boolean) {
+export function useReport({ state, held }: LoadedStage06, isOtherDialogOpen: boolean) {
   const { projectId, report, working } = state
   const [isOpen, setOpen] = useState(false)
-  const [seen, setSeen] = useRemembered(`plovin:stage06-report-seen:${projectId}`)
-  const news = Boolean(report?.problems.length) && report?.signature !== seen
-  const wanted = news && !isOpen && !otherDialog && !working?.fixing && !held
+  const [seenSignature, setSeenSignature] = useRemembered(`plovin:stage06-report-seen:${projectId}`)
+  const hasNewProblems = Boolean(report?.problems.length) && report?.signature !== seenSignature
+  const shouldOpen = hasNewProblems && !isOpen && !isOtherDialogOpen && !working?.fixing && !held
 
   const openUnlessWriting = () => {
-    if (!writes()) setOpen(true)
+    if (!isWriting()) setOpen(true)
   }
-  const look = useEffectEvent(() => {
-    if (wanted) openUnlessWriting()
+  const openWhenWanted = useEffectEvent(() => {
+    if (shouldOpen) openUnlessWriting()
   })
   // biome-ignore lint/correctness/useExhaustiveDependencies: at once, and then every second
-  useEffect(() => look(), [wanted])
-  usePolling(openUnlessWriting, { everyMs: ASK_MS, isActive: wanted })
+  useEffect(() => openWhenWanted(), [shouldOpen])
+  usePolling(openUnlessWriting, { everyMs: LOOK_MS, isActive: shouldOpen })
 
   return {
     isOpen,
     open: () => setOpen(true),
     close() {
       setOpen(false)
-      if (report) setSeen(report.signature)
+      if (report) setSeenSignature(report.signature)
     },
   }
 }

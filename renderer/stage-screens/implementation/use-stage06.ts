@@ -14,15 +14,16 @@ export function useStage06(projectId: string) {
     ...handle,
     /** Begins, or goes on from wherever the stage stopped. */
     start: () => act(() => bridge().start(projectId)),
-    /** After the task at work. */
+    /** Stops the work once the current task is done. */
     pause: () => act(() => bridge().pause(projectId)),
-    /** At once. */
+    /** Stops the work at once, in the middle of a task. */
     stop: () => act(() => bridge().stop(projectId)),
     retry: () => act(() => bridge().retry(projectId)),
     skip: (phase: number, task: string) => act(() => bridge().skip(projectId, phase, task)),
     setOptions: (options: Stage06Options) => act(() => bridge().setOptions(projectId, options)),
-    // For who says themselves why they were refused: these give the refusal, or null.
-    /** What the mark stands for. */
+
+    // The following answer with the refusal, or null: whoever calls them says why they were refused.
+    /** `mark` stands for what the user saw: when there is something newer, the approval is refused. */
     approvePhase: (input: PhaseApproval, mark: string) =>
       submit(() => bridge().approvePhase(projectId, input, mark)),
     refreshChecks: () => submit(() => bridge().refreshChecks(projectId)),
@@ -30,7 +31,8 @@ export function useStage06(projectId: string) {
     fixPullRequest: () => submit(() => bridge().fixPullRequest(projectId)),
     send: (message: TaskMessageInput) =>
       submit(() => ask(() => bridge().send(projectId, message), 'Couldn’t send the message.')),
-    /** What the agent wrote; nothing when it can’t be had. Without a task, of the phase’s plan. */
+
+    /** What the agent has written on a task, or, without one, on the phase’s plan. */
     taskLog: (phase: number, task: string | null) => bridge().taskLog(projectId, phase, task),
   }
 }

@@ -1,4 +1,4 @@
-/** What the user looks at. Until they pick something, the screen follows the agent. */
+/** Which phase, task or fix is shown, and how the user picks another. Until they do, the screen follows the agent. */
 import { useCallback, useState } from 'react'
 import type { ReturnFixRound, Stage06View } from '../../../main/stages/build/phases/records'
 import { focusFix } from './fixes/focus'
@@ -7,7 +7,7 @@ import { phaseNumbered } from './words'
 
 export type Viewing = ReturnType<typeof useViewed>
 
-/** `fixes` as they stand now. */
+/** `fixes`: those that a later stage has asked for, as they stand now. */
 export function useViewed(state: Stage06View, fixes: ReturnFixRound | null) {
   const { working, phase: standing } = state
   const [picked, setPicked] = useState<Picked>(NOTHING_PICKED)
@@ -15,33 +15,33 @@ export function useViewed(state: Stage06View, fixes: ReturnFixRound | null) {
   const [pickedFix, setPickedFix] = useState<string | null>(null)
 
   const viewed = viewedOf(state, picked)
-  const { home } = viewed
-  // Nothing is left to be built where the stage was approved without any phase.
-  const homeMerged = home === null ? standing === 'approved' : phaseNumbered(state, home)?.status === 'merged'
-  const returned = standing === 'returned'
-  const onFixes = followsFixes && homeMerged && picked.phase === null
-  const atWork = working?.phase === viewed.phase?.number ? (working?.task ?? null) : null
+  const { homePhase } = viewed
+  // Without any phase, an approved stage has nothing left to build either.
+  const isHomePhaseMerged =
+    homePhase === null ? standing === 'approved' : phaseNumbered(state, homePhase)?.status === 'merged'
+  const isReturned = standing === 'returned'
+  const showsFixes = followsFixes && isHomePhaseMerged && picked.phase === null
+  const taskAtWork = working?.phase === viewed.phase?.number ? (working?.task ?? null) : null
 
-  // The same functions until the work moves on: tabs and lines that didn’t change aren’t drawn again.
+  // These stay the same functions until the work moves on, so that tabs and rows that didn’t change aren’t drawn again.
   const pickPhase = useCallback(
     (phase: number) => {
-      setPicked({ phase: phase === home ? null : phase, task: null })
+      setPicked({ phase: phase === homePhase ? null : phase, task: null })
       setFollowsFixes(false)
     },
-    [home],
+    [homePhase],
   )
   const pickTask = useCallback(
-    (task: string) => setPicked(last => ({ ...last, task: task === atWork ? null : task })),
-    [atWork],
+    (task: string) => setPicked(last => ({ ...last, task: task === taskAtWork ? null : task })),
+    [taskAtWork],
   )
   return {
     ...viewed,
-    /** Everything of the phase where the work is has been merged. */
-    homeMerged,
-    /** The round of fixes that a later stage has asked for, until the user looks at a phase. */
-    onRound: returned && (onFixes || !fixes?.tasks.length),
-    /** One of these fixes: it has the screen once everything is merged, until the user looks at a phase. */
-    fixTask: onFixes && !working && !returned ? focusFix(fixes?.tasks ?? [], pickedFix) : null,
+    isHomePhaseMerged,
+    /** The stage was sent back, and the fixes that are made for it are shown together. */
+    isFixRoundShown: isReturned && (showsFixes || !fixes?.tasks.length),
+    /** The single fix that is shown in place of a phase. */
+    fixTask: showsFixes && !working && !isReturned ? focusFix(fixes?.tasks ?? [], pickedFix) : null,
     pickPhase,
     pickTask,
     pickFix(task: string) {
@@ -49,12 +49,12 @@ export function useViewed(state: Stage06View, fixes: ReturnFixRound | null) {
       setFollowsFixes(true)
       setPickedFix(task)
     },
-    /** While the user writes about the task on show, the screen stays with it. */
-    stayWithTask(writes: boolean) {
-      const task = writes || !viewed.inFocus ? (viewed.task?.vaskId ?? null) : null
+    /** While the user writes about the shown task, the screen stays with it, also when the agent begins another. */
+    stayWithTask(isWriting: boolean) {
+      const task = isWriting || !viewed.isInFocus ? (viewed.task?.vaskId ?? null) : null
       setPicked(last => (last.task === task ? last : { ...last, task }))
     },
-    /** To where the work is. */
+    /** Lets the screen follow the agent again. */
     goBack: () => setPicked(NOTHING_PICKED),
   }
 }

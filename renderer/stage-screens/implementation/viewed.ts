@@ -2,6 +2,7 @@
 import type { PhaseView, Stage06View, TaskView } from '../../../main/stages/build/phases/records'
 import { phaseNumbered, taskOf } from './words'
 
+/** What the user has picked. Null: the screen follows the agent. */
 export interface Picked {
   phase: number | null
   task: string | null
@@ -10,38 +11,42 @@ export interface Picked {
 export const NOTHING_PICKED: Picked = { phase: null, task: null }
 
 export interface Viewed {
-  /** Where the screen is when nothing is picked. */
-  home: number | null
+  /** The phase that the screen shows while nothing is picked: where the agent works, or was last. */
+  homePhase: number | null
   phase: PhaseView | null
   task: TaskView | null
-  /** The task's output comes with the view, and needn’t be asked for. */
-  inFocus: boolean
-  /** The mending of the phase’s pull request, in the place of a task. */
+  /** The agent works on this, or did so last: its output is in the view already, and needn’t be read. */
+  isInFocus: boolean
+  /** When the agent mends the phase’s pull request, that is shown in place of a task. */
   fix: Stage06View['fix']
-  /** What the agent waits for on the task on show. */
+  /** What the agent waits for before it goes on from the shown task. */
   waiting: 'review' | 'question' | null
 }
 
 export function viewedOf(state: Stage06View, picked: Picked): Viewed {
   const { focus, waiting } = state
-  const home = focus?.phase ?? state.current ?? state.phases[0]?.number ?? null
-  const phase = phaseNumbered(state, picked.phase ?? home)
-  const focused = phase && focus?.phase === phase.number ? focus : null
-  // A task of a phase that the work has left behind isn’t held on to.
-  const vaskId = taskOf(phase, picked.task)?.vaskId ?? (focused ? focused.task : lastStarted(phase))
-  const inFocus = focused !== null && vaskId === focused.task
-  const fixed = inFocus && focused.fix !== undefined && state.fix?.phase === phase?.number
+  const homePhase = focus?.phase ?? state.current ?? state.phases[0]?.number ?? null
+  const phase = phaseNumbered(state, picked.phase ?? homePhase)
+  const focusInPhase = phase && focus?.phase === phase.number ? focus : null
+
+  // Once the work has moved on to another phase, a task picked in the last one isn’t found any more.
+  const pickedTask = taskOf(phase, picked.task)?.vaskId
+  const vaskId = pickedTask ?? (focusInPhase ? focusInPhase.task : lastStartedTask(phase))
+
+  const isInFocus = focusInPhase !== null && vaskId === focusInPhase.task
+  const isFixOfPhase = isInFocus && focusInPhase.fix !== undefined && state.fix?.phase === phase?.number
+  const isWaiting = vaskId && waiting?.phase === phase?.number && waiting?.task === vaskId
   return {
-    home,
+    homePhase,
     phase,
     task: taskOf(phase, vaskId),
-    inFocus,
-    fix: fixed && state.fix?.n === focused.fix ? state.fix : null,
-    waiting: vaskId && waiting?.phase === phase?.number && waiting?.task === vaskId ? waiting.reason : null,
+    isInFocus,
+    fix: isFixOfPhase && state.fix?.n === focusInPhase.fix ? state.fix : null,
+    waiting: isWaiting ? waiting.reason : null,
   }
 }
 
-function lastStarted(phase: PhaseView | null): string | null {
+function lastStartedTask(phase: PhaseView | null): string | null {
   const started = phase?.tasks.filter(({ startedAt }) => startedAt) ?? []
   return started.toSorted((a, b) => Date.parse(b.startedAt!) - Date.parse(a.startedAt!))[0]?.vaskId ?? null
 }

@@ -16,8 +16,8 @@ type Phases = Pick<Stage06View, 'phases'>
 export const phaseNumbered = ({ phases }: Phases, number: number | null | undefined) =>
   phases.find(phase => phase.number === number) ?? null
 
-/** What is merged in the end. */
-export const requestOf = (phase: Pick<PhaseView, 'pullRequest'> | null | undefined) =>
+/** What is merged when the phase is approved: its pull request, or the branch where it has none. */
+export const mergedThing = (phase: Pick<PhaseView, 'pullRequest'> | null | undefined) =>
   phase?.pullRequest ? `PR #${phase.pullRequest.number}` : 'the phase’s branch'
 
 export const currentPhase = (state: Phases & Pick<Stage06View, 'current'>) =>
@@ -32,15 +32,15 @@ export function isCutShort(state: Stage06View): boolean {
   return state.phase === 'review' && phase?.status === 'review' && phase.finishedAt === null
 }
 
-/** Where the view names a task by its phase and its id. */
+/** The task that a part of the view refers to, as `working` and `waiting` do: by the phase’s number and the task’s id. */
 export const taskAt = (
   state: Phases,
-  at: { phase: number | null; task: string | null } | null | undefined,
-) => (at ? taskOf(phaseNumbered(state, at.phase), at.task) : null)
+  reference: { phase: number | null; task: string | null } | null | undefined,
+) => (reference ? taskOf(phaseNumbered(state, reference.phase), reference.task) : null)
 
 /** The task that comes next in a phase. */
 export const nextTaskIn = (phase: PhaseView | null) =>
   phase?.tasks.find(({ status }) => status === 'pending' || status === 'in_progress') ?? null
 
-/** There is something to see of it. */
+/** Whether the phase has begun: before that, there is nothing to see in it. */
 export const canOpen = ({ tasks, status }: PhaseView) => tasks.length > 0 || status !== 'pending'

@@ -17,48 +17,52 @@ interface ApprovePhaseDialogProps {
   onClose: () => void
 }
 
-/** Some accounts may never see them. */
-const UNREAD =
+/** The way on when GitHub doesn’t let the user’s account read the checks. */
+const CHECKS_UNREAD =
   'Check again, or turn off “Require green checks” in Settings → Repository providers to merge without them.'
 
 export function ApprovePhaseDialog({ handle, phase, onClose }: ApprovePhaseDialogProps) {
   const { state } = handle
-  // As the user last chose it in any project.
-  const [chosen, choose] = useRemembered('plovin:stage06-continue-next')
-  const continueNext = chosen !== 'false'
-  const merged = phase.status === 'merged'
-  const last = state.phases.every(other => other.id === phase.id || other.status === 'merged')
-  const next = state.phases.find(({ number, status }) => number > phase.number && status !== 'merged')
-  const { checks } = phase
-  const isHeld = checks?.unread || /pending|failure/.test(checks?.state ?? '')
-  const held = !merged && state.settings.requireGreenChecks && isHeld
+  // Remembered for all projects.
+  const [continueChoice, setContinueChoice] = useRemembered('plovin:stage06-continue-next')
+  const continueNext = continueChoice !== 'false'
+  const isMerged = phase.status === 'merged'
+  const isLast = state.phases.every(other => other.id === phase.id || other.status === 'merged')
+  const nextPhase = state.phases.find(({ number, status }) => number > phase.number && status !== 'merged')
 
-  const refresh = useEffectEvent(() => {
-    if (phase.pullRequest && !merged) void handle.refreshChecks()
+  const { checks } = phase
+  const lacksGreenChecks = checks?.unread || /pending|failure/.test(checks?.state ?? '')
+  const isHeldUp = !isMerged && state.settings.requireGreenChecks && lacksGreenChecks
+
+  const refreshOnOpen = useEffectEvent(() => {
+    if (phase.pullRequest && !isMerged) void handle.refreshChecks()
   })
-  useEffect(() => refresh(), [])
+  useEffect(() => refreshOnOpen(), [])
+
+  function buttonLabels(): [action: string, doing: string] {
+    if (isMerged) return ['Approve stage', 'Approving…']
+    return [isLast ? 'Merge and approve the stage' : 'Merge and approve', 'Merging…']
+  }
 
   return (
     <ApprovalDialog
       handle={handle}
       title={
-        merged ? `Approve stage ${pad2(state.stage.number)}` : `Approve Phase ${phase.number} · ${phase.name}`
+        isMerged
+          ? `Approve stage ${pad2(state.stage.number)}`
+          : `Approve Phase ${phase.number} · ${phase.name}`
       }
-      subtitle={subtitleOf(state, phase, last)}
-      labels={
-        merged
-          ? ['Approve stage', 'Approving…']
-          : [last ? 'Merge and approve the stage' : 'Merge and approve', 'Merging…']
-      }
+      subtitle={subtitleOf(state, phase, isLast)}
+      labels={buttonLabels()}
       icon={GitMerge}
-      held={held}
-      reason={held && checks?.unread ? UNREAD : undefined}
+      held={isHeldUp}
+      reason={isHeldUp && checks?.unread ? CHECKS_UNREAD : undefined}
       approve={(note, mark) => handle.approvePhase({ phase: phase.number, note, continueNext }, mark)}
-      placeholder={merged ? 'Goes with the approval' : 'Goes into the merge commit and the approval'}
+      placeholder={isMerged ? 'Goes with the approval' : 'Goes into the merge commit and the approval'}
       onClose={onClose}
     >
-      {!merged && <Built handle={handle} phase={phase} />}
-      {!merged && phase.exitCriteria.length > 0 && (
+      {!isMerged && <PhaseSummary handle={handle} phase={phase} />}
+      {!isMerged && phase.exitCriteria.length > 0 && (
         <section>
           <h3 className={styles.heading}>Exit criteria to check</h3>
           <ul className={styles.criteria}>
@@ -68,23 +72,25 @@ export function ApprovePhaseDialog({ handle, phase, onClose }: ApprovePhaseDialo
           </ul>
         </section>
       )}
-      {!merged && next && <ContinueNext next={next} on={continueNext} onChange={on => choose(String(on))} />}
+      {!isMerged && nextPhase && (
+        <ContinueNext next={nextPhase} on={continueNext} onChange={on => setContinueChoice(String(on))} />
+      )}
     </ApprovalDialog>
   )
 }
 
-function subtitleOf({ base }: Stage06View, phase: PhaseView, last: boolean): string {
+function subtitleOf({ base }: Stage06View, phase: PhaseView, isLast: boolean): string {
   const { status, pullRequest, branch } = phase
   if (status === 'merged') return 'Every phase is merged. Approving the stage unlocks the next one.'
   if (pullRequest) {
-    return `Merges PR #${pullRequest.number} into ${base}${last ? ' and approves the stage' : ''}.`
+    return `Merges PR #${pullRequest.number} into ${base}${isLast ? ' and approves the stage' : ''}.`
   }
   const merge = `Merges ${branch ?? 'the phase branch'} into ${base} on ${OS.thisDevice} and pushes it`
-  return `${merge}${last ? ', then approves the stage' : ''}.`
+  return `${merge}${isLast ? ', then approves the stage' : ''}.`
 }
 
-/** What the phase has come to. */
-function Built({ handle, phase }: { handle: LoadedStage06; phase: PhaseView }) {
+/** How much was done in the phase, and whether its checks are green. */
+function PhaseSummary({ handle, phase }: { handle: LoadedStage06; phase: PhaseView }) {
   const { tasks, commits, pullRequest } = phase
   const skipped = tasks.filter(({ status }) => status === 'canceled').length
   const facts = [
@@ -113,10 +119,10 @@ interface ContinueNextProps {
   onChange: (on: boolean) => void
 }
 
-function ContinueNext({ next, on, onChange }: ContinueNextProps) {
+function ContinueNext({ nextPhase, on, onChange }: ContinueNextProps) {
   const { product } = useStageAgent()
   const id = useId()
-  const label = `Start ${phaseTitle(next)} right after the merge`
+  const label = `Start ${phaseTitle(nextPhase)} right after the merge`
   return (
     <section className={styles.choice}>
       <div>
@@ -124,7 +130,7 @@ function ContinueNext({ next, on, onChange }: ContinueNextProps) {
         <p id={id} className={styles.text}>
           {on
             ? `${product} writes its VASK tasks and starts building as soon as the merge is done.`
-            : `The pipeline waits after the merge; start ${phaseTitle(next)} yourself when you’re ready.`}
+            : `The pipeline waits after the merge; start ${phaseTitle(nextPhase)} yourself when you’re ready.`}
         </p>
       </div>
       <Switch checked={on} onChange={onChange} label={label} aria-describedby={id} />

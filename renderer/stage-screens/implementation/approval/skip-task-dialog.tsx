@@ -15,23 +15,24 @@ interface SkipTaskDialogProps {
 
 export function SkipTaskDialog({ handle, phase, task: vaskId, onClose }: SkipTaskDialogProps) {
   const { product } = useStageAgent()
-  const [standing, setStanding] = useState<'asks' | 'busy' | 'refused'>('asks')
+  const [request, setRequest] = useState<'none' | 'sent' | 'refused'>('none')
   const task = taskAt(handle.state, { phase, task: vaskId })
   async function skip() {
-    setStanding('busy')
+    setRequest('sent')
     if (await handle.skip(phase, vaskId)) onClose()
-    else setStanding('refused')
+    else setRequest('refused')
   }
-  const busy = standing === 'busy'
+
+  const isBusy = request === 'sent'
   return (
     <ConfirmDialog
       icon={SkipForward}
       title={`Skip ${task?.label ?? 'this task'}?`}
       subtitle={task?.title}
-      confirm={busy ? 'Skipping…' : 'Skip task'}
+      confirm={isBusy ? 'Skipping…' : 'Skip task'}
       confirmIcon={SkipForward}
-      busy={busy}
-      error={standing === 'refused' ? handle.error : null}
+      busy={isBusy}
+      error={request === 'refused' ? handle.error : null}
       onClose={onClose}
       onConfirm={skip}
     >

@@ -1,8 +1,8 @@
-/** The fixes of what a later stage has found: the round at work, and each one’s output afterwards. */
+/** Shows the output of fixes that a later stage has asked for: `FixRound` of all together while they are made, `FixWork` of a single one. */
 import type { ReturnFixRound, ReturnFixTask, TrackerLine } from '../../../../main/stages/build/phases/records'
 import { pad2 } from '../../../ui/format'
 import { Pane, Panes, useStoredLines } from '../../common'
-import { useCli } from '../output'
+import { useProgramName } from '../output'
 import { BuildError, type BuildErrorProps } from '../start/build-error'
 import { CurrentFixTask } from '../tasks/current-fix'
 import { Terminal } from '../terminal/terminal'
@@ -19,7 +19,7 @@ export function FixRound({ handle, onSkip }: Pick<BuildErrorProps, 'handle' | 'o
         <BuildError handle={handle} onSkip={onSkip} className={styles.error} />
         <Terminal
           lines={terminal}
-          title={`${useCli()} · fix round${from}`}
+          title={`${useProgramName()} · fix round${from}`}
           meta={null}
           live={working?.fixing ?? false}
         />
@@ -32,31 +32,33 @@ interface FixWorkProps {
   handle: LoadedStage06
   fixes: ReturnFixRound
   task: ReturnFixTask
-  /** What the testing stage’s agent writes now. */
+  /** What the agent of the testing stage writes at the moment, be it on this fix or another. */
   live: FollowedFixes['live']
 }
 
 export function FixWork({ handle, fixes, task, live }: FixWorkProps) {
   const { number, tasks, testingStage } = fixes
-  const n = tasks.indexOf(task) + 1
+  const position = tasks.indexOf(task) + 1
   const key = fixKey(task)
-  const here = live && live.key === key ? live : null
-  const stored = useStoredLines<TrackerLine>(here ? null : `${task.id}:${task.status}`, async () => {
-    // What the build itself has mended was mended last.
-    const own = await handle.taskLog(number, task.id)
-    return !own.ok || own.data.length || !key ? own : testingLog(handle.state.projectId, key)
+  const liveOutput = live && live.key === key ? live : null
+  const stored = useStoredLines<TrackerLine>(liveOutput ? null : `${task.id}:${task.status}`, async () => {
+    // The build only mends what the testing stage couldn’t. So where it has written something, that is the latest.
+    const buildLog = await handle.taskLog(number, task.id)
+    if (!buildLog.ok || buildLog.data.length || !key) return buildLog
+    return testingLog(handle.state.projectId, key)
   })
-  const isLive = here !== null || task.status === 'in_progress'
+  const isLive = liveOutput !== null || task.status === 'in_progress'
+  const from = testingStage === null ? 'Testing' : `stage ${pad2(testingStage)}`
   return (
     <Panes>
       <Pane aria-label="Fix">
-        <CurrentFixTask task={task} n={n} live={isLive} testingStage={testingStage} />
+        <CurrentFixTask task={task} position={position} live={isLive} testingStage={testingStage} />
         <Terminal
           key={task.id}
-          lines={here?.lines ?? stored.lines}
+          lines={liveOutput?.lines ?? stored.lines}
           loading={stored.loading}
           error={stored.error}
-          title={`${useCli()} · fix ${n} · ${testingStage === null ? 'Testing' : `stage ${pad2(testingStage)}`}`}
+          title={`${useProgramName()} · fix ${position} · ${from}`}
           meta={null}
           live={isLive}
         />

@@ -20,7 +20,7 @@ const PILL: Record<TaskStatus, ComponentProps<typeof StatusPill>> = {
 interface FixesPhaseProps {
   fixes: ReturnFixRound
   repositoryUrl: string | null
-  /** The fix on show. */
+  /** The id of the fix whose output is shown. */
   selected?: string | null
   onSelect?: (task: string) => void
   onSkip?: (task: string) => void
@@ -51,7 +51,7 @@ export function FixesPhase({
     >
       <List inset={24} aria-label={name} className={styles.list}>
         {tasks.map(task => {
-          const stuck = task.status === 'blocked' || task.status === 'failed'
+          const isStuck = task.status === 'blocked' || task.status === 'failed'
           return (
             <ListRow
               key={task.id}
@@ -61,7 +61,7 @@ export function FixesPhase({
               selected={task.id === selected}
               onClick={onSelect && (() => onSelect(task.id))}
               actions={
-                stuck &&
+                isStuck &&
                 onSkip && (
                   <Button
                     size="sm"

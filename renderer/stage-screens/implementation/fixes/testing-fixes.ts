@@ -1,6 +1,6 @@
 /**
- * The fixes as the testing stage knows them. It has most of them made itself, and tells the build only how each has
- * ended.
+ * How the fixes stand that the testing stage has asked for. It lets its own agent make most of them, and the build
+ * stage hears only how each has ended: what happens meanwhile has to be read from the testing stage.
  */
 import type { Result } from '../../../../main/core/result'
 import type {
@@ -23,36 +23,36 @@ const ASK_MS = 3000
 
 type Fix = Pick<FixState, 'status' | 'commit' | 'reason'>
 
-interface Seen {
-  /** By the finding’s id. */
+interface SeenFixes {
+  /** The keys are the findings’ ids. */
   fixes: Record<string, Fix>
-  /** What the agent writes now: "fix:fnd_1" */
+  /** What the testing stage’s agent writes now. The key names the fix, as "fix:fnd_1". */
   live: { key: string; lines: TrackerLine[] } | null
 }
 
 export interface FollowedFixes {
-  /** Null: there is nothing to mend. */
+  /** Null when no fixes were asked for. */
   round: ReturnFixRound | null
-  live: Seen['live']
+  live: SeenFixes['live']
 }
 
-/** `round` is the build’s own, with what has become of its fixes since. */
+/** The build’s round of fixes, each as it stands now in the testing stage. */
 export function useTestingFixes({ projectId, fixes: round, phase, working }: Stage06View): FollowedFixes {
-  // What was sent back is mended by the build itself.
-  const follows = Boolean(round?.tasks.length) && phase !== 'returned' && !working
-  const tasksWith = (seen: Seen | null) =>
-    round?.tasks.map(task => withLive(task, seen?.fixes[task.findingId ?? ''])) ?? []
-  const { data: seen } = useGlance('stage07.fixes', () => window.plovin!.stage07, {
-    projectId: follows ? projectId : null,
-    look: lookAt,
-    everyMs: known => (tasksWith(known).some(isUnderWay) ? ASK_MS : null),
+  // While the stage is sent back, the build makes the fixes itself and knows best how they stand.
+  const followsTesting = Boolean(round?.tasks.length) && phase !== 'returned' && !working
+  const tasksAfter = (seenFixes: SeenFixes | null) =>
+    round?.tasks.map(task => withNewerStatus(task, seenFixes?.fixes[task.findingId ?? ''])) ?? []
+  const { data: seenFixes } = useGlance('stage07.fixes', () => window.plovin!.stage07, {
+    projectId: followsTesting ? projectId : null,
+    look: fixesInView,
+    everyMs: lastSeen => (tasksAfter(lastSeen).some(isUnderWay) ? ASK_MS : null),
   })
-  return { round: round && { ...round, tasks: tasksWith(seen) }, live: seen?.live ?? null }
+  return { round: round && { ...round, tasks: tasksAfter(seenFixes) }, live: seenFixes?.live ?? null }
 }
 
 const isUnderWay = ({ status }: ReturnFixTask) => status === 'pending' || status === 'in_progress'
 
-const lookAt = ({ checks, live }: Stage07View): Seen => ({
+const fixesInView = ({ checks, live }: Stage07View): SeenFixes => ({
   fixes: Object.fromEntries(
     checks.flatMap(({ findings }) =>
       findings.flatMap(({ id, fix }) =>
@@ -60,10 +60,10 @@ const lookAt = ({ checks, live }: Stage07View): Seen => ({
       ),
     ),
   ),
-  live: live?.key.startsWith('fix:') ? { key: live.key, lines: linesOf(live.lines) } : null,
+  live: live?.key.startsWith('fix:') ? { key: live.key, lines: terminalLines(live.lines) } : null,
 })
 
-const STATUS: Record<FixStatus, TaskStatus> = {
+const TASK_STATUS: Record<FixStatus, TaskStatus> = {
   queued: 'pending',
   running: 'in_progress',
   done: 'done',
@@ -71,15 +71,15 @@ const STATUS: Record<FixStatus, TaskStatus> = {
   failed: 'failed',
 }
 
-function withLive(task: ReturnFixTask, fix: Fix | undefined): ReturnFixTask {
-  const isUnderWay = fix?.status === 'queued' || fix?.status === 'running'
-  // The build may have mended since what the testing stage couldn’t.
+function withNewerStatus(task: ReturnFixTask, fix: Fix | undefined): ReturnFixTask {
+  const isBeingFixed = fix?.status === 'queued' || fix?.status === 'running'
+  // The testing stage may have given up on a finding that the build has mended since.
   const isSettled = task.status === 'done' || task.status === 'canceled'
-  if (!fix || (isSettled && !isUnderWay)) return task
-  return { ...task, status: STATUS[fix.status], commit: fix.commit ?? task.commit, reason: fix.reason }
+  if (!fix || (isSettled && !isBeingFixed)) return task
+  return { ...task, status: TASK_STATUS[fix.status], commit: fix.commit ?? task.commit, reason: fix.reason }
 }
 
-const KIND: Record<LineLevel, TrackerLine['kind']> = {
+const LINE_KIND: Record<LineLevel, TrackerLine['kind']> = {
   cmd: 'tool',
   ok: 'ok',
   error: 'err',
@@ -87,13 +87,14 @@ const KIND: Record<LineLevel, TrackerLine['kind']> = {
   info: 'text',
 }
 
-const linesOf = (lines: readonly OutputLine[]): TrackerLine[] =>
-  lines.map(({ level, text }) => ({ kind: KIND[level], text }))
+const terminalLines = (lines: readonly OutputLine[]): TrackerLine[] =>
+  lines.map(({ level, text }) => ({ kind: LINE_KIND[level], text }))
 
+/** Names the fix in the testing stage’s view and logs. Null for a fix that belongs to no finding. */
 export const fixKey = ({ findingId }: Pick<ReturnFixTask, 'findingId'>) => findingId && `fix:${findingId}`
 
-/** What the agent has written in the testing stage. */
+/** What the testing stage’s agent has written on a fix. */
 export async function testingLog(projectId: string, key: string): Promise<Result<TrackerLine[]>> {
   const answer = await window.plovin!.stage07.checkLog(projectId, key)
-  return answer.ok ? { ok: true, data: linesOf(answer.data) } : answer
+  return answer.ok ? { ok: true, data: terminalLines(answer.data) } : answer
 }

@@ -1,4 +1,4 @@
-/** A merged phase can be looked at in the test environment before the whole product is tested. */
+/** The button on a merged phase’s tab: deploys it to the test environment, or shows how its deployment stands. */
 import { CircleAlert, CircleCheck, CirclePause, LoaderCircle, Rocket } from 'lucide-react'
 import type { PhaseView } from '../../../../main/stages/build/phases/records'
 import type { PhaseDeploy } from '../../../../main/stages/test-deploy/records'
@@ -10,7 +10,7 @@ import styles from './phases.module.css'
 
 export interface DeployControls extends Pick<PhaseDeploys, 'deploys' | 'busy' | 'starting'> {
   onDeploy: (phase: number) => void
-  /** Leads to the stage that deploys. */
+  /** Opens the stage of test deployments. */
   onOpen: () => void
 }
 
@@ -21,7 +21,7 @@ interface Look {
   hint: string
 }
 
-/** What has been replaced counts as not deployed. */
+/** A deployment that another has replaced isn’t there: its phase can be deployed again. */
 const LOOK: Record<Exclude<PhaseDeploy['state'], 'replaced'>, Look> = {
   running: {
     label: 'Deploying…',
@@ -57,7 +57,7 @@ const LOOK: Record<Exclude<PhaseDeploy['state'], 'replaced'>, Look> = {
 
 interface DeployButtonProps {
   phase: PhaseView
-  /** The phase’s place among all. */
+  /** The column of the phase’s tab, from 1. */
   column: number
   controls: DeployControls
 }
@@ -97,18 +97,19 @@ function Control({ phase, controls }: { phase: number; controls: DeployControls 
       </Button>
     )
   }
-  const taken = busy || starting !== null
+
+  const isTaken = busy || starting !== null
   return (
     <OnlineButton
       size="sm"
       variant="ghost"
       aria-label="Deploy to test"
       title={
-        taken
+        isTaken
           ? 'Another deployment is running in the test environment'
           : 'Deploys the phase’s merge commit to the test environment'
       }
-      disabled={taken}
+      disabled={isTaken}
       onClick={() => onDeploy(phase)}
     >
       <Icon icon={Rocket} size={13} />

@@ -1,4 +1,4 @@
-/** The phases as tabs over the panes that they open. Only the one being built has a line of its tasks. */
+/** The phases as tabs over the panes that they open. A phase that is built or reviewed also shows a bar of its tasks. */
 import { type KeyboardEvent, memo, useEffect, useRef } from 'react'
 import type { PhaseView, Stage06View, TaskView } from '../../../../main/stages/build/phases/records'
 import { cx, SegmentedProgress, Sign } from '../../../ui/kit'
@@ -7,8 +7,12 @@ import { DeployButton, type DeployControls } from './deploy-button'
 import styles from './phases.module.css'
 import { flagsOf, type PhaseFlags, SEGMENT, signOf, summaryOf } from './state'
 
+/** The bar has a segment for each task, up to this many. */
 const MOST_SEGMENTS = 16
+/** From so many tasks on, the segments are narrower. */
 const NARROW_FROM = 11
+/** Widths in pixels. */
+const SEGMENT_WIDTH = { wide: 10, narrow: 6, gap: 3 }
 
 interface PhaseTabsProps {
   state: Stage06View
@@ -26,17 +30,21 @@ export function PhaseTabs({ state, selected, onSelect, deploy }: PhaseTabsProps)
     void tabOf(strip.current, selected)?.scrollIntoView({ block: 'nearest', inline: 'nearest' })
   }, [selected])
 
-  const open = phases.filter(canOpen).map(({ number }) => number)
-  const inOrder = selected !== null && open.includes(selected) ? selected : open[0]
+  const openPhases = phases.filter(canOpen).map(({ number }) => number)
+  // The tabulator key reaches only one of the tabs; arrows lead to the others.
+  const tabStop = selected !== null && openPhases.includes(selected) ? selected : openPhases[0]
+
+  function phaseForKey(key: string): number | undefined {
+    const index = openPhases.indexOf(selected ?? -1)
+    if (key === 'ArrowLeft') return index > 0 ? openPhases[index - 1] : undefined
+    if (key === 'ArrowRight') return openPhases[index + 1]
+    if (key === 'Home') return openPhases[0]
+    if (key === 'End') return openPhases.at(-1)
+    return undefined
+  }
 
   function chooseByKey(event: KeyboardEvent) {
-    const at = open.indexOf(selected ?? -1)
-    const target = {
-      ArrowLeft: at > 0 ? open[at - 1] : undefined,
-      ArrowRight: open[at + 1],
-      Home: open[0],
-      End: open.at(-1),
-    }[event.key]
+    const target = phaseForKey(event.key)
     if (target === undefined) return
     event.preventDefault()
     onSelect(target)
@@ -55,7 +63,7 @@ export function PhaseTabs({ state, selected, onSelect, deploy }: PhaseTabsProps)
             {...flagsOf(state, phase)}
             current={phase.number === state.current && standing !== 'approved'}
             selected={phase.number === selected}
-            inOrder={phase.number === inOrder}
+            isTabStop={phase.number === tabStop}
             onSelect={onSelect}
           />
         ))}
@@ -78,13 +86,13 @@ const tabOf = (strip: HTMLElement | null, phase: number | null) =>
 interface PhaseTabProps extends PhaseFlags {
   phase: PhaseView
   column: number
-  /** The tab's words leave room for a button. */
+  /** The phase can be deployed: the tab leaves room for the button that lies over it. */
   deployable: boolean
   /** The phase is being built. */
   current: boolean
   selected: boolean
-  /** The tabulator key stops here. */
-  inOrder: boolean
+  /** The tabulator key reaches this tab. */
+  isTabStop: boolean
   onSelect: (phase: number) => void
 }
 
@@ -94,7 +102,7 @@ const PhaseTab = memo(function PhaseTab({
   deployable,
   current,
   selected,
-  inOrder,
+  isTabStop,
   onSelect,
   ...flags
 }: PhaseTabProps) {
@@ -106,7 +114,7 @@ const PhaseTab = memo(function PhaseTab({
       role="tab"
       data-phase={number}
       aria-selected={selected}
-      tabIndex={inOrder ? 0 : -1}
+      tabIndex={isTabStop ? 0 : -1}
       disabled={!canOpen(phase)}
       title={hint.filter(Boolean).join('\n')}
       style={{ gridColumn: column }}
@@ -123,25 +131,27 @@ const PhaseTab = memo(function PhaseTab({
           <span className={cx(styles.name, status === 'pending' && styles.later)}>{phaseTitle(phase)}</span>
           <span className={styles.summary}>{summaryOf(phase, flags)}</span>
         </span>
-        {(status === 'building' || status === 'review') && <TaskLine tasks={tasks} live={flags.live} />}
+        {(status === 'building' || status === 'review') && <TaskBar tasks={tasks} live={flags.live} />}
       </span>
     </button>
   )
 })
 
-function TaskLine({ tasks, live }: { tasks: readonly TaskView[]; live: boolean }) {
-  const shown = tasks.slice(0, MOST_SEGMENTS)
-  if (!shown.length) return null
-  const many = shown.length >= NARROW_FROM
-  const width = many ? 6 : 10
+function TaskBar({ tasks, live }: { tasks: readonly TaskView[]; live: boolean }) {
+  const shownTasks = tasks.slice(0, MOST_SEGMENTS)
+  if (!shownTasks.length) return null
+  const isNarrow = shownTasks.length >= NARROW_FROM
+  const segmentWidth = (isNarrow ? SEGMENT_WIDTH.narrow : SEGMENT_WIDTH.wide) + SEGMENT_WIDTH.gap
   return (
     <SegmentedProgress
       aria-hidden
       fluid
       label="Tasks"
-      segments={shown.map(({ status }) => (!live && status === 'in_progress' ? 'review' : SEGMENT[status]))}
-      className={cx(styles.line, many && styles.many)}
-      style={{ width: shown.length * (width + 3) - 3 }}
+      segments={shownTasks.map(({ status }) =>
+        !live && status === 'in_progress' ? 'review' : SEGMENT[status],
+      )}
+      className={cx(styles.line, isNarrow && styles.many)}
+      style={{ width: shownTasks.length * segmentWidth - SEGMENT_WIDTH.gap }}
     />
   )
 }

@@ -1,4 +1,4 @@
-/** Says that another phase is on show than the one that is worked on, and leads back. */
+/** A strip that says that the shown phase isn’t the one that is worked on, with the ways back to it and to others. */
 import { ChevronLeft, ChevronRight, History } from 'lucide-react'
 import type { PhaseView, Stage06View } from '../../../../main/stages/build/phases/records'
 import { Button, Icon, type KitIcon } from '../../../ui/kit'
@@ -9,29 +9,29 @@ import { recordOf } from './state'
 interface PhaseViewingProps {
   state: Stage06View
   phase: PhaseView
-  /** Where the work is. */
-  home: number | null
+  /** The phase that the agent works on, or did last. */
+  homePhase: number | null
   onSelect: (phase: number) => void
   onBack: () => void
 }
 
-export function PhaseViewing({ state, phase, home, onSelect, onBack }: PhaseViewingProps) {
-  const open = state.phases.filter(canOpen)
-  const at = open.indexOf(phase)
+export function PhaseViewing({ state, phase, homePhase, onSelect, onBack }: PhaseViewingProps) {
+  const openPhases = state.phases.filter(canOpen)
+  const index = openPhases.indexOf(phase)
   const words = `Viewing ${phaseTitle(phase)} · ${recordOf(phase)}`
-  const merged = phaseNumbered(state, home)?.status === 'merged'
+  const isHomePhaseMerged = phaseNumbered(state, homePhase)?.status === 'merged'
   return (
     <div role="status" className={styles.viewing}>
       <Icon icon={History} size={13} className={styles.past} />
       <span title={words} className={styles.record}>
         {words}
       </span>
-      <Step icon={ChevronLeft} label="Previous phase" to={open[at - 1]} onSelect={onSelect} />
-      <Step icon={ChevronRight} label="Next phase" to={open[at + 1]} onSelect={onSelect} />
-      {home !== null && (
+      <Step icon={ChevronLeft} label="Previous phase" to={openPhases[index - 1]} onSelect={onSelect} />
+      <Step icon={ChevronRight} label="Next phase" to={openPhases[index + 1]} onSelect={onSelect} />
+      {homePhase !== null && (
         <Button variant="link" onClick={onBack}>
-          Back to phase {home}
-          {!merged && ' (current)'}
+          Back to phase {homePhase}
+          {!isHomePhaseMerged && ' (current)'}
         </Button>
       )}
     </div>

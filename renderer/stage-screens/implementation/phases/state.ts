@@ -1,18 +1,17 @@
-/** What one phase says of itself in a line, on its tab and while it is looked back at. */
+/** One phase summed up in a line: for its tab, and for the strip that shows while an earlier phase is looked at. */
 import type { PhaseView, Stage06View, TaskStatus } from '../../../../main/stages/build/phases/records'
 import { counted, formatPartCost, relativeTime } from '../../../ui/format'
 import type { SegmentState, SignState } from '../../../ui/kit'
 import { countDone, phaseNumbered } from '../words'
 
 export interface PhaseFlags {
-  /** The agent works on the phase. */
+  /** An agent works on the phase, here or on another computer. */
   live: boolean
   /** The phase waits for the user. */
   waiting: boolean
   /** The pull request can’t be merged as it is. */
   blocked: boolean
-  /** The phase before is merged. */
-  ready: boolean
+  isPreviousMerged: boolean
 }
 
 export function flagsOf(state: Stage06View, phase: PhaseView): PhaseFlags {
@@ -26,7 +25,7 @@ export function flagsOf(state: Stage06View, phase: PhaseView): PhaseFlags {
       report?.phase === phase.number &&
       report.problems.length > 0 &&
       !working?.fixing,
-    ready: phaseNumbered(state, phase.number - 1)?.status === 'merged',
+    isPreviousMerged: phaseNumbered(state, phase.number - 1)?.status === 'merged',
   }
 }
 
@@ -40,39 +39,39 @@ export function signOf({ status }: PhaseView, { live, waiting, blocked }: PhaseF
   return 'paused'
 }
 
-const joined = (...parts: (string | false | null | undefined)[]) => parts.filter(Boolean).join(' · ')
+const joinFacts = (...facts: (string | false | null | undefined)[]) => facts.filter(Boolean).join(' · ')
 
 /** "4 of 8 tasks · PR #18 draft" */
-export function summaryOf(phase: PhaseView, { live, blocked, ready }: PhaseFlags): string {
+export function summaryOf(phase: PhaseView, { live, blocked, isPreviousMerged }: PhaseFlags): string {
   const { number, status, tasks, features, pullRequest } = phase
   const request = pullRequest && `PR #${pullRequest.number}`
   const draft = pullRequest?.draft ? ' draft' : ''
-  const done = `${countDone(tasks)} of ${counted(tasks.length, 'task')}`
+  const doneTasks = `${countDone(tasks)} of ${counted(tasks.length, 'task')}`
   switch (status) {
     case 'merged':
-      return joined('Merged', request, counted(features.length, 'feature'))
+      return joinFacts('Merged', request, counted(features.length, 'feature'))
     case 'pending':
-      if (ready) return 'Ready to start'
+      if (isPreviousMerged) return 'Ready to start'
       return number > 1 ? `Starts after phase ${number - 1} approval` : 'Starts first'
     case 'planning':
       return live ? 'Writing the VASK tasks…' : 'VASK tasks not written yet'
     case 'review': {
       const standing = blocked ? ' blocked' : draft || ' ready for review'
-      return joined(done, request ? request + standing : 'ready for review')
+      return joinFacts(doneTasks, request ? request + standing : 'ready for review')
     }
     case 'building':
-      return joined(done, request && request + draft)
+      return joinFacts(doneTasks, request && request + draft)
   }
 }
 
 /** "merged 2 d ago · 5 tasks · 6 commits · PR #12 · $2.31" */
 export function recordOf(phase: PhaseView): string {
   const { status, finishedAt, tasks, commits, pullRequest, costUsd } = phase
-  const merged = status === 'merged'
-  const count = counted(tasks.length, 'task')
-  return joined(
-    merged ? `merged${finishedAt ? ` ${relativeTime(finishedAt)}` : ''}` : STANDING[status],
-    tasks.length > 0 && (merged ? count : `${countDone(tasks)} of ${count} done`),
+  const isMerged = status === 'merged'
+  const taskCount = counted(tasks.length, 'task')
+  return joinFacts(
+    isMerged && finishedAt ? `merged ${relativeTime(finishedAt)}` : STANDING[status],
+    tasks.length > 0 && (isMerged ? taskCount : `${countDone(tasks)} of ${taskCount} done`),
     commits.length > 0 && counted(commits.length, 'commit'),
     pullRequest && `PR #${pullRequest.number}`,
     formatPartCost(costUsd),

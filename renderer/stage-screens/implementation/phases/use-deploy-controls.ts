@@ -1,4 +1,4 @@
-/** Deploys merged phases from the screen that builds them, and leads to where a deployment is followed. */
+/** Lets merged phases be deployed to the test environment from the screen that builds them. */
 import { useState } from 'react'
 import { useNavigate } from 'react-router'
 import { useStageAccess } from '../../../ui/session'
@@ -7,24 +7,24 @@ import { usePhaseDeploys } from '../../test-deploy/use-phase-deploys'
 import type { DeployControls } from './deploy-button'
 
 export function useDeployControls(projectId: string) {
-  /** Without a stage that deploys there is nothing to control. */
-  const { deployTest: stage } = useNeighbours()
+  // Null where the project’s template has no stage of test deployments.
+  const { deployTest: deployStage } = useNeighbours()
   const { canDeploy } = useStageAccess()
-  const enabled = stage !== null && canDeploy
-  const { deploy, ...deploys } = usePhaseDeploys(projectId, enabled)
+  const isEnabled = deployStage !== null && canDeploy
+  const { deploy, ...deploys } = usePhaseDeploys(projectId, isEnabled)
   const [error, setError] = useState<string | null>(null)
   const navigate = useNavigate()
-  const onOpen = () => void navigate(`/pipeline/stage/${stage}`)
+  const onOpen = () => void navigate(`/pipeline/stage/${deployStage}`)
   const controls: DeployControls = {
     ...deploys,
     onOpen,
     async onDeploy(phase) {
       setError(null)
       const answer = await deploy(phase)
-      // A deployment begins once the environment is set up, which the stage of test deployments asks for.
+      // Where the environment has no setup yet, that stage asks for it, and deploys afterwards.
       if (answer.ok || answer.setup) onOpen()
       else setError(answer.error)
     },
   }
-  return { controls: enabled ? controls : null, error, clearError: () => setError(null) }
+  return { controls: isEnabled ? controls : null, error, clearError: () => setError(null) }
 }

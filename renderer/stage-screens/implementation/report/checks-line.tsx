@@ -1,4 +1,4 @@
-/** `ChecksLine`: how the checks of a phase’s pull request stand, in one line, with the way to look again. */
+/** How the checks of a phase’s pull request stand, in one line, with a button to read them again. */
 import { RotateCw } from 'lucide-react'
 import type { PhaseView } from '../../../../main/stages/build/phases/records'
 import { Button, Sign, type SignState } from '../../../ui/kit'
@@ -19,15 +19,15 @@ interface ChecksLineProps {
 
 export function ChecksLine({ handle, phase: { pullRequest, checks } }: ChecksLineProps) {
   if (!pullRequest) return null
-  // A repository without checks is merged without them.
+  // A repository may have no checks at all: then there is nothing to wait for.
   const isGreen = !checks?.unread && /success|none/.test(checks?.state ?? '')
-  const needed = handle.state.settings.requireGreenChecks && !isGreen ? ' — merging needs them green' : ''
+  const holdsUpMerge = handle.state.settings.requireGreenChecks && !isGreen
   return (
     <div className={styles.checksLine}>
       <Sign state={checks?.unread ? 'unknown' : SIGN[checks?.state ?? 'none']} />
       <span className={styles.summary}>
         {checks?.summary ?? 'Checks not read yet'}
-        {needed}
+        {holdsUpMerge ? ' — merging needs them green' : ''}
       </span>
       <Button
         variant="link"

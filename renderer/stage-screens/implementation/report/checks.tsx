@@ -1,4 +1,4 @@
-/** The checks of a pull request; of those that failed, the lines that tell why. */
+/** The list of a pull request’s checks. Below each that failed are the lines of its log that tell why. */
 import type { TrackerLine } from '../../../../main/stages/build/phases/records'
 import type { CheckEntry, PullRequestReport } from '../../../../main/stages/build/pull-request/records'
 import { formatDuration } from '../../../ui/format'
@@ -30,7 +30,14 @@ export function Checks({ report: { checks, ci, headSha } }: { report: PullReques
 
 function Check({ check: { name, state, durationMs, url, excerpt } }: { check: CheckEntry }) {
   const className = cx(styles.name, state === 'failed' && styles.failed)
-  const word = state === 'queued' || state === 'skipped' ? state : undefined
+
+  /** Shown in place of a time, where there is none. */
+  function stateWord(): string | undefined {
+    if (state === 'queued' || state === 'skipped') return state
+    return state === 'running' && durationMs === null ? 'running' : undefined
+  }
+  const hasNotRun = state === 'queued' || state === 'skipped'
+
   return (
     <ListRow
       sign={<Sign state={state} />}
@@ -46,8 +53,8 @@ function Check({ check: { name, state, durationMs, url, excerpt } }: { check: Ch
           </span>
         )
       }
-      time={word ? undefined : durationMs !== null ? formatDuration(durationMs) : undefined}
-      state={word ?? (state === 'running' && durationMs === null ? 'running' : undefined)}
+      time={hasNotRun || durationMs === null ? undefined : formatDuration(durationMs)}
+      state={stateWord()}
     >
       {state === 'failed' && excerpt?.length ? (
         <Terminal aria-label={`Why ${name} failed`} className={styles.excerpt}>

@@ -30,9 +30,15 @@ export function Conflicts({ report: { mergeable, conflicts, base } }: { report: 
             </code>
           }
           detail={reason || undefined}
-          state={lockfile ? 'regenerate' : hunks ? counted(hunks, 'hunk') : undefined}
+          state={sizeOf(lockfile, hunks)}
         />
       ))}
     </Section>
   )
+}
+
+/** How much there is to resolve in a file. A lockfile isn’t resolved by hand: it is written anew. */
+function sizeOf(isLockfile: boolean | undefined, hunks: number | null | undefined): string | undefined {
+  if (isLockfile) return 'regenerate'
+  return hunks ? counted(hunks, 'hunk') : undefined
 }

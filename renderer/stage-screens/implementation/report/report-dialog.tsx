@@ -1,4 +1,4 @@
-/** `ReportDialog`: what keeps a phase’s pull request from being merged, and the ways to mend it. */
+/** The dialog that tells what keeps a phase’s pull request from being merged, with the ways to fix that. */
 import { ExternalLink, GitPullRequest, RefreshCw, RotateCw, Wrench } from 'lucide-react'
 import { type ReactNode, useEffect, useEffectEvent, useLayoutEffect, useRef, useState } from 'react'
 import type { Failure } from '../../../../main/core/result'
@@ -25,8 +25,8 @@ export function ReportDialog({ handle, onClose }: ReportDialogProps) {
   const { product } = useStageAgent()
   const [action, setAction] = useState<Action | null>(null)
   const [error, setError] = useState<string | null>(null)
-  const fixing = Boolean(working?.fixing)
-  const standing = report && standingOf(report, fixing ? product : null)
+  const isFixing = Boolean(working?.fixing)
+  const standing = report && standingOf(report, isFixing ? product : null)
 
   const act = async (kind: Action, request: () => Promise<Failure | null>) => {
     setAction(kind)
@@ -37,25 +37,24 @@ export function ReportDialog({ handle, onClose }: ReportDialogProps) {
     else if (kind === 'fix') onClose()
   }
   const refresh = () => act('refresh', handle.refreshChecks)
-  const open = useEffectEvent(() => {
+  const readOnOpen = useEffectEvent(() => {
     if (!report) void refresh()
   })
-  useEffect(() => open(), [])
+  useEffect(() => readOnOpen(), [])
 
-  /** The button of an action on its way stays as it is, and says so. */
-  const held = (kind: Action) => action !== kind && (action !== null || handle.busy)
-  const checked = fixing
-    ? `${product} is fixing it…`
-    : report
-      ? `Checked ${relativeTime(report.checkedAt)}`
-      : error
-        ? 'Check again'
-        : 'Checking…'
+  /** The button that was pressed isn’t disabled, since it shows that its action is on its way. */
+  const isDisabled = (kind: Action) => action !== kind && (action !== null || handle.busy)
+
+  function refreshLabel() {
+    if (isFixing) return `${product} is fixing it…`
+    if (report) return `Checked ${relativeTime(report.checkedAt)}`
+    return error ? 'Check again' : 'Checking…'
+  }
 
   return (
     <Dialog
       title="Pull request report"
-      subtitle={standing?.says ?? 'Reading the pull request from GitHub…'}
+      subtitle={standing?.sentence ?? 'Reading the pull request from GitHub…'}
       size="lg"
       onClose={onClose}
       footerNote={
@@ -65,11 +64,11 @@ export function ReportDialog({ handle, onClose }: ReportDialogProps) {
           icon={RefreshCw}
           title="Read the pull request again"
           loading={action === 'refresh'}
-          disabled={held('refresh')}
+          disabled={isDisabled('refresh')}
           className={styles.refresh}
           onClick={refresh}
         >
-          {checked}
+          {refreshLabel()}
         </Button>
       }
       footer={
@@ -83,7 +82,7 @@ export function ReportDialog({ handle, onClose }: ReportDialogProps) {
             <Button
               icon={RotateCw}
               loading={action === 'rerun'}
-              disabled={!report?.canRerun || held('rerun')}
+              disabled={!report?.canRerun || isDisabled('rerun')}
               title={
                 report?.canRerun === false ? 'No failed GitHub Actions run on the latest commit' : undefined
               }
@@ -95,8 +94,8 @@ export function ReportDialog({ handle, onClose }: ReportDialogProps) {
               variant="primary"
               icon={Wrench}
               loading={action === 'fix'}
-              disabled={!report?.canFix || !checkout || held('fix')}
-              title={whyNoFix(report, checkout)}
+              disabled={!report?.canFix || !checkout || isDisabled('fix')}
+              title={whyNotFixable(report, checkout)}
               onClick={() => act('fix', handle.fixPullRequest)}
             >
               Fix with {product}
@@ -117,12 +116,15 @@ export function ReportDialog({ handle, onClose }: ReportDialogProps) {
   )
 }
 
-function whyNoFix(report: PullRequestReport | null, checkout: string | null) {
+function whyNotFixable(report: PullRequestReport | null, checkout: string | null) {
   if (!checkout) return `${OS.ThisDevice} has no checkout of the project`
   return report?.canFix === false ? 'Nothing to fix: no conflicts and no failing checks' : undefined
 }
 
-/** Has the first focus: the dialog may open by itself, and a key that is on its way must not press a button. */
+/**
+ * Takes the focus when the dialog opens. The dialog may open by itself, and a key that the user presses just then must
+ * not press a button.
+ */
 function Body({ children }: { children: ReactNode }) {
   const body = useRef<HTMLDivElement>(null)
   useLayoutEffect(() => body.current?.focus(), [])

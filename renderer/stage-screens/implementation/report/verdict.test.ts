@@ -24,7 +24,7 @@ test.each<[string, string, Partial<PullRequestReport>, string | null]>([
 ])('a pull request is %s: %s', (label, says, more, fixer) => {
   const standing = standingOf(reportOf(more), fixer)
   expect(standing.label).toBe(label)
-  expect(standing.says).toContain(says)
+  expect(standing.sentence).toContain(says)
 })
 
 const file = { path: 'a.ts', hunks: 1, reason: '', lockfile: false }

@@ -1,4 +1,7 @@
-/** What a pull request's report comes to: in one word, in a sentence, and by what can hold a merge up. */
+/**
+ * What a pull request’s report comes to: in one word and a sentence, and for each of the three things that can hold a
+ * merge up.
+ */
 import {
   Ban,
   Check,
@@ -25,38 +28,38 @@ const CHECKING: Look = { icon: LoaderCircle, tone: 'accent', spin: true }
 
 export interface Standing extends Look {
   label: string
-  says: string
+  sentence: string
 }
 
-/** `fixer`: the agent that mends the pull request right now. */
+/** `fixer`: the name of the agent that fixes the pull request right now, or null. */
 export function standingOf(report: PullRequestReport, fixer: string | null): Standing {
   const { state, number, phase, problems, ci, mergeable, review } = report
   const pr = `PR #${number}`
   if (state === 'merged') {
-    return { label: 'Merged', icon: GitMerge, tone: 'success', says: `${pr} is merged.` }
+    return { label: 'Merged', icon: GitMerge, tone: 'success', sentence: `${pr} is merged.` }
   }
   if (state === 'closed') {
-    const says = `${pr} was closed on GitHub; reopen it to approve phase ${phase}.`
-    return { label: 'Closed', icon: Ban, tone: 'danger', says }
+    const sentence = `${pr} was closed on GitHub; reopen it to approve phase ${phase}.`
+    return { label: 'Closed', icon: Ban, tone: 'danger', sentence }
   }
-  if (fixer) return { label: 'Fixing', ...CHECKING, says: `${fixer} is fixing ${pr}.` }
+  if (fixer) return { label: 'Fixing', ...CHECKING, sentence: `${fixer} is fixing ${pr}.` }
   if (problems.length) {
-    const says = `Phase ${phase} can’t be approved until this PR is mergeable.`
-    return { label: 'Blocked', icon: Ban, tone: 'danger', says }
+    const sentence = `Phase ${phase} can’t be approved until this PR is mergeable.`
+    return { label: 'Blocked', icon: Ban, tone: 'danger', sentence }
   }
   if (ci.state === 'pending' || mergeable === 'unknown') {
-    return { label: 'Checking', ...CHECKING, says: `GitHub is still checking ${pr}.` }
+    return { label: 'Checking', ...CHECKING, sentence: `GitHub is still checking ${pr}.` }
   }
   if (ci.unread) {
-    const says = `GitHub didn’t tell how the checks of ${pr} went.`
-    return { label: 'Unknown', icon: CircleQuestionMark, tone: 'warning', says }
+    const sentence = `GitHub didn’t tell how the checks of ${pr} went.`
+    return { label: 'Unknown', icon: CircleQuestionMark, tone: 'warning', sentence }
   }
   if (review.unread) {
-    const says = `GitHub didn’t tell whether reviewers of ${pr} want changes.`
-    return { label: 'Unknown', icon: CircleQuestionMark, tone: 'warning', says }
+    const sentence = `GitHub didn’t tell whether reviewers of ${pr} want changes.`
+    return { label: 'Unknown', icon: CircleQuestionMark, tone: 'warning', sentence }
   }
-  const says = `${pr} can be merged: approve phase ${phase} to merge it.`
-  return { label: 'Ready', icon: Check, tone: 'success', says }
+  const sentence = `${pr} can be merged: approve phase ${phase} to merge it.`
+  return { label: 'Ready', icon: Check, tone: 'success', sentence }
 }
 
 interface Aspect extends Look {
@@ -71,9 +74,9 @@ export const aspectsOf = (report: PullRequestReport): Aspect[] => [
   { label: 'Review', ...reviewOf(report) },
 ]
 
-type Said = Omit<Aspect, 'label'>
+type AspectVerdict = Omit<Aspect, 'label'>
 
-function mergeability({ mergeable, conflicts, base, behindBy }: PullRequestReport): Said {
+function mergeability({ mergeable, conflicts, base, behindBy }: PullRequestReport): AspectVerdict {
   const icon = GitMerge
   switch (mergeable) {
     case 'conflicts': {
@@ -93,7 +96,7 @@ function mergeability({ mergeable, conflicts, base, behindBy }: PullRequestRepor
   }
 }
 
-function ciOf({ ci }: PullRequestReport): Said {
+function ciOf({ ci }: PullRequestReport): AspectVerdict {
   const { state, total, skipped = 0, failed, running, provider, durationMs, unread } = ci
   const facts = [provider, durationMs !== null && formatDuration(durationMs)].filter(Boolean)
   const note = facts.join(' · ') || 'on the latest commit'
@@ -116,7 +119,7 @@ function ciOf({ ci }: PullRequestReport): Said {
   }
 }
 
-function reviewOf({ draft, review }: PullRequestReport): Said {
+function reviewOf({ draft, review }: PullRequestReport): AspectVerdict {
   const { approvals, changesRequested, unread } = review
   if (unread) return { icon: CircleQuestionMark, tone: 'warning', value: 'Not read', note: unread }
   if (changesRequested) {
@@ -128,7 +131,7 @@ function reviewOf({ draft, review }: PullRequestReport): Said {
   return { icon: Eye, tone: 'warning', value: 'Awaiting you', note: `${draft ? 'draft · ' : ''}${note}` }
 }
 
-/** A workflow may go on after its checks have ended. */
+/** A workflow may go on after its checks have ended: then none is running, and CI is still pending. */
 const pendingText = (total: number, running: number) => {
   if (running) return `${running} running`
   if (total) return 'Still running'

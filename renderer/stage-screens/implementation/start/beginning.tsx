@@ -1,4 +1,4 @@
-/** What stands in the screen’s middle before anything is built: what will happen, or what it waits for. */
+/** The middle of the screen before anything is built: it tells what will happen, or what the stage waits for. */
 import { Hammer, Lock } from 'lucide-react'
 import type { Stage06View } from '../../../../main/stages/build/phases/records'
 import { stageAgent, stageTools } from '../../../projects/pipeline/stages/rules'
@@ -86,8 +86,8 @@ function Locked({ singlePhase }: { singlePhase: boolean }) {
 
 /** What is about to be built. */
 function Plan({ state: { stage, phases, base, singlePhase } }: { state: Stage06View }) {
-  const named = `${counted(phases.length, 'phase')} from Build-plan.md: ${phases.map(phaseTitle).join(', ')}.`
-  const source = phases.length ? named : 'The phases come from the approved Build-plan.md.'
+  const namedPhases = `${counted(phases.length, 'phase')} from Build-plan.md: ${phases.map(phaseTitle).join(', ')}.`
+  const source = phases.length ? namedPhases : 'The phases come from the approved Build-plan.md.'
   return (
     <EmptyState
       icon={Hammer}

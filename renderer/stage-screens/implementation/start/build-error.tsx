@@ -1,4 +1,4 @@
-/** Why the build stopped, and the ways on. */
+/** The notice that tells why the build stopped, with the buttons to go on. */
 import { OctagonAlert, RotateCcw, SkipForward } from 'lucide-react'
 import { mendOf } from '../../../../common/who-can'
 import type { Stage06View } from '../../../../main/stages/build/phases/records'
@@ -14,7 +14,7 @@ export interface BuildErrorProps {
   className?: string
 }
 
-/** There is something to say. */
+/** The work has failed and hasn’t been taken up again, neither here nor on another computer. */
 export const hasStopped = ({ error, working, elsewhere }: Stage06View) =>
   error !== null && !working && !elsewhere
 
@@ -31,32 +31,31 @@ export function BuildError({ handle, onSkip, className }: BuildErrorProps) {
       </div>
     )
   }
-  const stuck = recovery?.kind === 'task' ? recovery : null
-  const blocked = taskAt(state, stuck)?.status === 'blocked'
-  const what = stuck
-    ? blocked
-      ? 'The task is blocked'
-      : 'The task failed'
-    : phase === 'returned'
-      ? 'The fix round stopped'
-      : 'The build stopped'
+  const stoppedTask = recovery?.kind === 'task' ? recovery : null
+  const isBlocked = taskAt(state, stoppedTask)?.status === 'blocked'
+
+  function title() {
+    if (stoppedTask) return isBlocked ? 'The task is blocked' : 'The task failed'
+    return phase === 'returned' ? 'The fix round stopped' : 'The build stopped'
+  }
+
   return (
     <div className={className}>
       <InlineAlert
         variant="banner"
-        tone={blocked ? 'warning' : 'danger'}
-        icon={blocked ? OctagonAlert : undefined}
-        title={what}
+        tone={isBlocked ? 'warning' : 'danger'}
+        icon={isBlocked ? OctagonAlert : undefined}
+        title={title()}
         actions={
           <>
             <WayOn way={state.way ?? (lacks[0] ? mendOf(lacks[0]) : null)} onMended={retry} />
             <StageActionsGuard>
-              {stuck && (
+              {stoppedTask && (
                 <OnlineButton
                   size="sm"
                   icon={SkipForward}
                   disabled={held}
-                  onClick={() => onSkip(stuck.phase, stuck.task)}
+                  onClick={() => onSkip(stoppedTask.phase, stoppedTask.task)}
                 >
                   Skip task
                 </OnlineButton>
@@ -76,7 +75,7 @@ export function BuildError({ handle, onSkip, className }: BuildErrorProps) {
         }
       >
         {error}
-        {stuck && ' You can also reply to the agent below: it goes on from where it stopped.'}
+        {stoppedTask && ' You can also reply to the agent below: it goes on from where it stopped.'}
       </InlineAlert>
     </div>
   )

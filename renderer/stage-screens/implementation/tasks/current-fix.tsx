@@ -1,15 +1,17 @@
-/** The mending of a pull request, and that of a finding of the testing stage. */
+/** The card over the output while the agent mends a pull request, or a finding of the testing stage. */
 import type { PhaseView, PrFixRow, ReturnFixTask } from '../../../../main/stages/build/phases/records'
 import { counted, pad2, relativeTime } from '../../../ui/format'
 import type { SignState } from '../../../ui/kit'
 import { shortSha, useStageAgent } from '../../common'
-import { requestOf } from '../words'
+import { mergedThing } from '../words'
 import { Running } from './current-task'
 import { Steps } from './steps'
 import { Reason, WorkCard } from './work-card'
 
+/** Further conflicts are only counted, not named. */
 const MOST_FILES = 3
 
+/** For a fix that nobody works on now: one that still counts as running has been interrupted. */
 const FIX_SIGN: Record<PrFixRow['status'], SignState> = {
   running: 'paused',
   done: 'done',
@@ -25,24 +27,16 @@ interface CurrentFixProps {
 }
 
 export function CurrentFix({ phase, fix, live }: CurrentFixProps) {
-  const { n, status, steps, reason, startedAt, finishedAt } = fix
-  const request = requestOf(phase)
+  const { n: fixNumber, status, steps, reason } = fix
+  const request = mergedThing(phase)
   return (
     <WorkCard
       sign={live ? 'running' : FIX_SIGN[status]}
-      title={live ? `Fixing ${request}` : `Fix ${n} · ${request}`}
-      time={
-        live && startedAt ? (
-          <Running since={startedAt} />
-        ) : status === 'done' && finishedAt ? (
-          `done ${relativeTime(finishedAt)}`
-        ) : (
-          status
-        )
-      }
+      title={live ? `Fixing ${request}` : `Fix ${fixNumber} · ${request}`}
+      time={<FixTime fix={fix} live={live} />}
     >
       <Steps steps={steps} live={live} />
-      <p>{fixedBy(fix)}</p>
+      <p>{fixedText(fix)}</p>
       {reason && status !== 'done' && (
         <Reason tone={status === 'stopped' ? undefined : 'danger'}>{reason}</Reason>
       )}
@@ -50,8 +44,14 @@ export function CurrentFix({ phase, fix, live }: CurrentFixProps) {
   )
 }
 
+function FixTime({ fix: { status, startedAt, finishedAt }, live }: Pick<CurrentFixProps, 'fix' | 'live'>) {
+  if (live && startedAt) return <Running since={startedAt} />
+  if (status === 'done' && finishedAt) return `done ${relativeTime(finishedAt)}`
+  return status
+}
+
 /** "Fixing 4 conflicts (a, b, c…) and failing lint." */
-export function fixedBy({ conflicts, failing }: Pick<PrFixRow, 'conflicts' | 'failing'>): string {
+export function fixedText({ conflicts, failing }: Pick<PrFixRow, 'conflicts' | 'failing'>): string {
   const more = conflicts.length > MOST_FILES ? '…' : ''
   const parts = [
     conflicts.length &&
@@ -75,21 +75,21 @@ const fixTitle = ({ name }: Pick<ReturnFixTask, 'name'>) => name.replace(/^Fix:\
 interface CurrentFixTaskProps {
   task: ReturnFixTask
   /** The task's place in the list, from 1. */
-  n: number
+  position: number
   live: boolean
   testingStage: number | null
 }
 
-export function CurrentFixTask({ task, n, live, testingStage }: CurrentFixTaskProps) {
+export function CurrentFixTask({ task, position, live, testingStage }: CurrentFixTaskProps) {
   const { product } = useStageAgent()
   const { status, commit, reason } = task
-  const running = live || status === 'in_progress'
+  const isRunning = live || status === 'in_progress'
   const from = testingStage === null ? 'Testing' : `stage ${pad2(testingStage)} · Testing`
   return (
     <WorkCard
-      sign={running ? 'running' : TASK_SIGN[status]}
-      title={running ? `Fixing ${fixTitle(task)}` : `Fix ${n} · ${fixTitle(task)}`}
-      time={running ? 'in progress' : endOf(status, commit)}
+      sign={isRunning ? 'running' : TASK_SIGN[status]}
+      title={isRunning ? `Fixing ${fixTitle(task)}` : `Fix ${position} · ${fixTitle(task)}`}
+      time={isRunning ? 'in progress' : outcomeOf(status, commit)}
     >
       <p>{`A finding of ${from}: ${product} fixes it on the stage’s branch and the check runs again.`}</p>
       {reason && status !== 'done' && <Reason tone="danger">{reason}</Reason>}
@@ -97,7 +97,7 @@ export function CurrentFixTask({ task, n, live, testingStage }: CurrentFixTaskPr
   )
 }
 
-function endOf(status: ReturnFixTask['status'], commit: string | null): string {
+function outcomeOf(status: ReturnFixTask['status'], commit: string | null): string {
   if (status === 'done') return commit ? `fixed in ${shortSha(commit)}` : 'fixed'
   if (status === 'pending') return 'waiting its turn'
   return status === 'canceled' ? 'skipped' : status

@@ -1,4 +1,4 @@
-/** The task on show, or the plan of a phase that has none on show. */
+/** The card over the output: it tells of the selected task, or of the phase’s planning when no task is selected. */
 import type { PhaseView, TaskView } from '../../../../main/stages/build/phases/records'
 import { duration, relativeTime } from '../../../ui/format'
 import { Elapsed, useStageAgent } from '../../common'
@@ -12,38 +12,38 @@ interface CurrentTaskProps {
   live: boolean
   /** Another computer works on the stage. */
   elsewhere: boolean
-  /** The agent waits for the user’s review of it. */
-  review: boolean
-  /** Why it stopped stands over the panes already. */
-  told: boolean
+  /** The agent has finished the task, and waits for the user’s review before the next one. */
+  awaitsReview: boolean
+  /** A notice over the panes says already why the task has stopped. */
+  isReasonShown: boolean
 }
 
-export function CurrentTask({ phase, task, live, elsewhere, review, told }: CurrentTaskProps) {
-  if (!task) return <PhaseItself phase={phase} live={live} />
+export function CurrentTask({ phase, task, live, elsewhere, awaitsReview, isReasonShown }: CurrentTaskProps) {
+  if (!task) return <PhasePlan phase={phase} live={live} />
   const { label, title, file, steps, reason, status, outside, area, priority, estimate } = task
   const facts = [area, priority, estimate && `estimate ${estimate}`, file].filter(Boolean).join(' · ')
-  const why = status === 'done' || told ? null : reason
+  const visibleReason = status === 'done' || isReasonShown ? null : reason
   return (
     <WorkCard
       title={`${label} · ${title}`}
       hint={file ?? undefined}
-      time={<TaskTime task={task} live={live} elsewhere={elsewhere} review={review} />}
+      time={<TaskTime task={task} live={live} elsewhere={elsewhere} awaitsReview={awaitsReview} />}
     >
       {steps.length > 0 && <Steps steps={steps} live={live} />}
-      {why && <Reason tone={status === 'failed' ? 'danger' : 'warning'}>{why}</Reason>}
+      {visibleReason && <Reason tone={status === 'failed' ? 'danger' : 'warning'}>{visibleReason}</Reason>}
       {outside && <Reason tone="warning">{`Written outside the checkout: ${outside.join(', ')}`}</Reason>}
-      {!steps.length && !why && facts && <p title={facts}>{facts}</p>}
+      {!steps.length && !visibleReason && facts && <p title={facts}>{facts}</p>}
     </WorkCard>
   )
 }
 
-type TaskTimeProps = Pick<CurrentTaskProps, 'live' | 'elsewhere' | 'review'> & { task: TaskView }
+type TaskTimeProps = Pick<CurrentTaskProps, 'live' | 'elsewhere' | 'awaitsReview'> & { task: TaskView }
 
-function TaskTime({ task, live, elsewhere, review }: TaskTimeProps) {
+function TaskTime({ task, live, elsewhere, awaitsReview }: TaskTimeProps) {
   const { status, startedAt, finishedAt, question, dependsOn } = task
   if (live) return startedAt ? <Running since={startedAt} /> : 'starting'
   if (status === 'done' && finishedAt) {
-    return review && startedAt
+    return awaitsReview && startedAt
       ? `finished in ${duration(Date.parse(finishedAt) - Date.parse(startedAt))}`
       : `done ${relativeTime(finishedAt)}`
   }
@@ -61,8 +61,8 @@ export const Running = ({ since }: { since: string }) => (
   </>
 )
 
-/** Before its tasks are written, or when none of them is picked. */
-function PhaseItself({ phase, live }: { phase: PhaseView; live: boolean }) {
+/** For a phase whose tasks aren’t written yet, or of which no task is selected. */
+function PhasePlan({ phase, live }: { phase: PhaseView; live: boolean }) {
   const { product } = useStageAgent()
   if (phase.status === 'merged') {
     return (
@@ -75,7 +75,7 @@ function PhaseItself({ phase, live }: { phase: PhaseView; live: boolean }) {
       </WorkCard>
     )
   }
-  const what = phase.features.join(', ') || 'this phase'
+  const features = phase.features.join(', ') || 'this phase'
   return (
     <WorkCard
       sign={live ? 'running' : undefined}
@@ -84,8 +84,8 @@ function PhaseItself({ phase, live }: { phase: PhaseView; live: boolean }) {
     >
       <p>
         {live
-          ? `${product} reads the specs and the codebase, then writes the VASK FEATURE specs and task files for ${what}.`
-          : `The VASK FEATURE specs and task files for ${what}.`}
+          ? `${product} reads the specs and the codebase, then writes the VASK FEATURE specs and task files for ${features}.`
+          : `The VASK FEATURE specs and task files for ${features}.`}
       </p>
     </WorkCard>
   )

@@ -1,4 +1,4 @@
-/** How a task stands: its mark, and one line about it. */
+/** How a task stands, for its row in the list: a sign, and a line of text. */
 import type { TaskView } from '../../../../main/stages/build/phases/records'
 import { counted } from '../../../ui/format'
 import type { SignState } from '../../../ui/kit'
@@ -7,9 +7,9 @@ import { shortSha } from '../../common/words'
 export interface TaskFlags {
   /** The agent works on the task. */
   live: boolean
-  /** The task's turn is a reply to the user. */
+  /** What the agent does for the task at the moment is a reply to the user. */
   talking: boolean
-  /** The agent waits for the user on it. */
+  /** The agent waits for the user before it goes on from this task. */
   waiting: boolean
   /** An agent on another computer works on the phase. */
   elsewhere: boolean
@@ -18,6 +18,7 @@ export interface TaskFlags {
 export const isYourTurn = ({ question }: TaskView, { live, waiting }: TaskFlags) =>
   !live && (waiting || question !== null)
 
+/** For tasks that nobody works on now: one in progress has been interrupted. */
 const SIGN: Record<TaskView['status'], SignState> = {
   pending: 'queued',
   in_progress: 'paused',
@@ -37,7 +38,7 @@ interface Detail {
   tone?: 'neutral' | 'warning' | 'danger'
 }
 
-/** Null: there is nothing to say. */
+/** Null for a task that hasn’t begun: there is nothing to say about it. */
 export function detailOf(task: TaskView, flags: TaskFlags): Detail | null {
   const { status, files, question, commit, reason } = task
   const { live, talking, waiting, elsewhere } = flags

@@ -1,4 +1,4 @@
-/** The steps that the agent has set itself. */
+/** The steps into which the agent has divided its task. */
 import { Check, CircleDashed, LoaderCircle } from 'lucide-react'
 import type { StepChip } from '../../../../main/stages/build/phases/records'
 import { cx, Icon, type KitIcon } from '../../../ui/kit'

@@ -9,18 +9,19 @@ import styles from './tasks.module.css'
 
 interface TaskListProps {
   phase: PhaseView
-  /** The task on show. */
+  /** The task whose output is shown. */
   selected: string | null
   /** The task that the agent works on. */
   live: string | null
-  /** Somebody is at work on the phase: as long as there are no tasks, on writing them. */
+  /** Somebody works on the phase. As long as it has no tasks, that means that they are being written. */
   planning: boolean
   /** The agent replies to the user. */
   talking: boolean
   /** The task that waits for the user. */
   waiting: string | null
+  /** An agent on another computer works on the phase. */
   elsewhere: boolean
-  /** Always the same function, so that a line that didn’t change isn’t drawn again. */
+  /** Always the same function, so that a row that didn’t change isn’t drawn again. */
   onSelect: (task: string) => void
 }
 
@@ -35,7 +36,7 @@ export function TaskList({
   onSelect,
 }: TaskListProps) {
   const list = useRef<HTMLUListElement>(null)
-  // biome-ignore lint/correctness/useExhaustiveDependencies: whichever is on show should be seen
+  // biome-ignore lint/correctness/useExhaustiveDependencies: scrolls whenever another task is selected
   useEffect(() => {
     void list.current?.querySelector('[aria-current]')?.scrollIntoView({ block: 'nearest' })
   }, [selected])

@@ -1,11 +1,11 @@
-/** What the right pane shows the output of: a heading with how it stands, and the facts under it. */
+/** The card over the agent’s output: it says what the output belongs to, how that stands, and a few facts. */
 import type { ReactNode } from 'react'
 import type { SignState } from '../../../ui/kit'
 import { Sign } from '../../../ui/kit'
 import styles from './tasks.module.css'
 
 interface WorkCardProps {
-  /** Where the list beside it doesn’t show it already. */
+  /** Left out for tasks: the list beside the card shows their sign already. */
   sign?: SignState
   title: string
   hint?: string
@@ -27,7 +27,7 @@ export const WorkCard = ({ sign, title, hint, time, children }: WorkCardProps) =
   </section>
 )
 
-/** Why it hasn’t come to its end. */
+/** Why the work wasn’t finished, or what else the user should know of it. */
 export const Reason = ({ tone, children }: { tone?: 'warning' | 'danger'; children: string }) => (
   <p data-tone={tone} className={styles.reason}>
     {children}

@@ -1,4 +1,4 @@
-/** The colors of the agent’s lines. */
+/** Which color each line of the agent’s output has. */
 import type { TrackerLine } from '../../../../main/stages/build/phases/records'
 import type { TermTone } from '../../../ui/kit'
 
@@ -11,6 +11,7 @@ const KIND_TONE: Record<TrackerLine['kind'], TermTone> = {
   info: 'text',
 }
 
+/** Lines of plain text may begin with ✓ or ✗, which tells more than their kind. */
 export function toneOf({ kind, text }: TrackerLine): TermTone {
   const mark = kind === 'info' || kind === 'text' ? text.trimStart()[0] : undefined
   if (mark === '✓') return 'success'

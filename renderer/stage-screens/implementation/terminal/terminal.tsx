@@ -1,4 +1,4 @@
-/** The agent’s output on the work on show, what was said about it, and under it the way to write to the agent. */
+/** The agent’s output on a task or a fix. The conversation about it follows, and below is the field to write to the agent. */
 import { Maximize2, MessageSquare, Minimize2 } from 'lucide-react'
 import { memo, type ReactNode, useRef, useState } from 'react'
 import { flushSync } from 'react-dom'
@@ -23,13 +23,13 @@ interface TerminalProps {
   loading?: boolean
   /** Why the lines couldn’t be had. */
   error?: string | null
-  /** Follows the lines. */
-  after?: ReactNode
-  /** While the agent works it is there only for whoever wants to write. */
+  /** Shown below the last line. */
+  conversation?: ReactNode
+  /** The form to write to the agent. While the agent works, it opens only on request. */
   footer?: ReactNode
-  /** The footer holds something that isn’t sent yet. */
+  /** The footer holds words that aren’t sent yet. */
   unsent?: boolean
-  /** A change has brought something new to the end. */
+  /** Has to change whenever something other than a line is added at the end: then the end is scrolled to. */
   scrollKey?: string
   maximized?: boolean
   onToggleMaximize?: () => void
@@ -42,17 +42,17 @@ export function Terminal({
   live,
   loading = false,
   error = null,
-  after,
+  conversation,
   footer,
   unsent = false,
   scrollKey,
   maximized = false,
   onToggleMaximize,
 }: TerminalProps) {
-  const first = useFirstNumber(lines)
-  const end = useStickToEnd(`${first + lines.length}:${scrollKey}`)
+  const firstNumber = useFirstNumber(lines)
+  const stickToEnd = useStickToEnd(`${firstNumber + lines.length}:${scrollKey}`)
   const [writing, setWriting] = useState({ live, open: unsent })
-  // Nobody’s words go out of sight because the agent begins to work.
+  // The form closes when the agent begins to work, but not over words that aren’t sent yet.
   if (writing.live !== live) setWriting({ live, open: live && unsent })
 
   const frame = useRef<HTMLElement>(null)
@@ -61,7 +61,7 @@ export function Terminal({
     frame.current?.querySelector('textarea')?.focus()
   }
 
-  const zoom = maximized ? 'Restore the terminal' : 'Maximize the terminal'
+  const zoomLabel = maximized ? 'Restore the terminal' : 'Maximize the terminal'
   return (
     <Kit
       ref={frame}
@@ -90,8 +90,8 @@ export function Terminal({
               variant="ghost"
               size="sm"
               icon={maximized ? Minimize2 : Maximize2}
-              aria-label={zoom}
-              title={zoom}
+              aria-label={zoomLabel}
+              title={zoomLabel}
               aria-pressed={maximized}
               className={styles.action}
               onClick={onToggleMaximize}
@@ -102,33 +102,34 @@ export function Terminal({
       footer={(!live || writing.open) && footer}
       className={styles.terminal}
       bodyClassName={live ? undefined : styles.atEnd}
-      {...end}
+      {...stickToEnd}
     >
       {lines.length ? (
-        <Lines lines={lines} first={first} live={live} />
+        <Lines lines={lines} firstNumber={firstNumber} live={live} />
       ) : (
-        <Nothing live={live} loading={loading} error={error} />
+        <NoLines live={live} loading={loading} error={error} />
       )}
-      {after}
+      {conversation}
     </Kit>
   )
 }
 
 interface LinesProps {
   lines: readonly TrackerLine[]
-  first: number
+  /** How many lines were dropped before the first one, since only the latest are kept. */
+  firstNumber: number
   live: boolean
 }
 
-const Lines = memo(function Lines({ lines, first, live }: LinesProps) {
-  const atWork = live ? lines.findLastIndex(({ kind }) => kind === 'tool') : -1
+const Lines = memo(function Lines({ lines, firstNumber, live }: LinesProps) {
+  const runningIndex = live ? lines.findLastIndex(({ kind }) => kind === 'tool') : -1
   return lines.map((line, index) => (
     <Line
-      // biome-ignore lint/suspicious/noArrayIndexKey: with the first one’s number, a line keeps its own
-      key={first + index}
+      // biome-ignore lint/suspicious/noArrayIndexKey: counted from the first line ever written, a line keeps its key
+      key={firstNumber + index}
       text={line.text}
-      tone={index === atWork ? 'info' : toneOf(line)}
-      cursor={index === atWork && index === lines.length - 1}
+      tone={index === runningIndex ? 'info' : toneOf(line)}
+      cursor={index === runningIndex && index === lines.length - 1}
     />
   ))
 })
@@ -153,13 +154,18 @@ const Line = memo(function Line({ text, tone, cursor }: LineProps) {
   )
 })
 
-function Nothing({ live, loading, error }: Pick<TerminalProps, 'live' | 'loading' | 'error'>) {
+function NoLines({ live, loading, error }: Pick<TerminalProps, 'live' | 'loading' | 'error'>) {
   const { product } = useStageAgent()
+
+  function message() {
+    if (loading) return 'Loading the output…'
+    if (error !== null && error !== undefined) return error
+    return live ? `Waiting for ${product}…` : 'No output for this task yet.'
+  }
+
   return (
     <TerminalLine tone="muted" className={loading ? styles.pulse : undefined}>
-      {loading
-        ? 'Loading the output…'
-        : (error ?? (live ? `Waiting for ${product}…` : 'No output for this task yet.'))}
+      {message()}
     </TerminalLine>
   )
 }

@@ -1,4 +1,4 @@
-/** Where the user writes to the agent about a task. */
+/** The form to write to the agent about a task: the kind of message, and its text. */
 import { ArrowUp } from 'lucide-react'
 import { type KeyboardEvent, useRef, useState } from 'react'
 import type { MessageMode, TaskView } from '../../../../main/stages/build/phases/records'
@@ -27,12 +27,14 @@ export function Composer({ task, phase, work, handle, text, onChange }: Composer
   const [sending, setSending] = useState(false)
   const form = useRef<HTMLFormElement>(null)
   const field = useRef<HTMLTextAreaElement>(null)
+
+  // The task may get into another standing while the form is open: then other kinds of message fit.
   if (picked.standing !== standing) {
     setPicked({ standing, mode: kinds[0].value })
     setError(null)
   }
   const { mode } = picked
-  const blank = !text.trim()
+  const isBlank = !text.trim()
   const hint = hintOf(mode, task, work)
 
   function pick(next: MessageMode) {
@@ -41,7 +43,7 @@ export function Composer({ task, phase, work, handle, text, onChange }: Composer
   }
 
   async function send() {
-    if (blank || sending) return
+    if (isBlank || sending) return
     setSending(true)
     setError(null)
     const refusal = await handle.send({ phase, task: task.vaskId, mode, text: text.trim() })
@@ -52,7 +54,7 @@ export function Composer({ task, phase, work, handle, text, onChange }: Composer
     if (form.current?.contains(document.activeElement)) field.current?.focus()
   }
 
-  function pressed(event: KeyboardEvent) {
+  function sendByKey(event: KeyboardEvent) {
     if (event.key !== 'Enter' || !(event.ctrlKey || event.metaKey)) return
     event.preventDefault()
     void send()
@@ -71,7 +73,7 @@ export function Composer({ task, phase, work, handle, text, onChange }: Composer
       <div className={styles.kinds}>
         <SegmentedControl size="sm" label="Message kind" options={kinds} value={mode} onChange={pick} />
         <span title={hint} className={styles.hint}>
-          {/* No line ends within “VASK-24”. */}
+          {/* A word joiner behind each hyphen keeps “VASK-24” on one line. */}
           {hint.replaceAll('-', '-\u2060')}
         </span>
         <span className={styles.keys}>{OS.shortcut('⌘↵')}</span>
@@ -82,14 +84,14 @@ export function Composer({ task, phase, work, handle, text, onChange }: Composer
           rows={1}
           aria-label="Message to the agent"
           placeholder={placeholderOf(mode, task, product)}
-          // What is typed now would be lost with the answer.
+          // The field is emptied once the message is taken, so whatever was typed meanwhile would be lost.
           readOnly={sending}
           value={text}
           onChange={event => onChange(event.target.value)}
-          onKeyDown={pressed}
+          onKeyDown={sendByKey}
           className={styles.field}
         />
-        <OnlineButton type="submit" variant="primary" icon={ArrowUp} loading={sending} disabled={blank}>
+        <OnlineButton type="submit" variant="primary" icon={ArrowUp} loading={sending} disabled={isBlank}>
           Send to agent
         </OnlineButton>
       </div>

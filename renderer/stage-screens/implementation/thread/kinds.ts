@@ -1,7 +1,7 @@
 /** What a message to the agent can be, and what the agent will do with it. */
 import type { MessageMode, Stage06View, TaskView } from '../../../../main/stages/build/phases/records'
 
-/** A question waits for its answer, or the agent has given up: it goes on only with the user’s words. */
+/** Where a task stands for whoever writes about it. `asking`: the agent waits for an answer. `stuck`: it has given up. */
 type Standing = 'asking' | 'stuck' | 'open'
 
 export const standingOf = ({ question, status }: Pick<TaskView, 'question' | 'status'>): Standing => {
@@ -19,7 +19,7 @@ const CHANGE: Kind = { value: 'change', label: 'Request changes' }
 const COMMENT: Kind = { value: 'comment', label: 'Comment' }
 const ASK: Kind = { value: 'ask', label: 'Ask' }
 
-/** The likeliest comes first. */
+/** The kinds of message that fit. The first is preselected. */
 export const KINDS: Record<Standing, [Kind, ...Kind[]]> = {
   asking: [{ value: 'answer', label: 'Answer' }, ASK],
   stuck: [{ value: 'answer', label: 'Reply' }, ASK],
@@ -29,9 +29,9 @@ export const KINDS: Record<Standing, [Kind, ...Kind[]]> = {
 type Task = Pick<TaskView, 'label' | 'question' | 'status'>
 
 export interface AtWork {
-  /** What the agent does for this task now. */
+  /** What the agent does for the task that the message is about. Null: nothing. */
   here: Stage06View['working']
-  /** The agent works on something, be it on another computer. */
+  /** The agent works on any task, here or on another computer. */
   anywhere: boolean
 }
 
@@ -39,7 +39,8 @@ export function hintOf(mode: MessageMode, task: Task, work: AtWork): string {
   return [effectOf(mode, task, work), timingOf(task, work)].filter(Boolean).join(' · ')
 }
 
-const inTurn = ({ here }: AtWork) => here !== null && !here.talking
+/** The agent works on the task itself, and doesn’t only reply to a message. */
+const isAtTask = ({ here }: AtWork) => here !== null && !here.talking
 
 function effectOf(mode: MessageMode, task: Task, work: AtWork): string {
   const { label, status } = task
@@ -50,13 +51,13 @@ function effectOf(mode: MessageMode, task: Task, work: AtWork): string {
   }
   if (status === 'pending') return `${label} reads it when it starts`
   if (mode === 'comment') return `Agent keeps it in mind for ${label} and the next tasks`
-  return inTurn(work)
+  return isAtTask(work)
     ? `Agent applies it to ${label} before the commit`
     : `Agent reworks ${label} and adds a new commit`
 }
 
 function timingOf({ status }: Task, work: AtWork): string | null {
-  if (inTurn(work)) return work.here!.liveInput ? null : 'when its current turn ends'
+  if (isAtTask(work)) return work.here!.liveInput ? null : 'when its current turn ends'
   return work.anywhere && status !== 'pending' ? 'once the agent is free' : null
 }
 

@@ -1,4 +1,4 @@
-/** What each message of a thread is, in a few words. Only those that need the user have a color. */
+/** The tag beside each message between user and agent, as "requested changes". Only those that need the user have a color. */
 import type { MessageMode, ReplyKind, TaskReply } from '../../../../main/stages/build/phases/records'
 import { counted } from '../../../ui/format'
 import { shortSha } from '../../common/words'
@@ -25,19 +25,19 @@ const REPLY_TAG: Record<ReplyKind, Tag> = {
   stopped: { tag: 'stopped', tone: 'error' },
 }
 
-/** What once needed the user. */
+/** For questions and blocks that have been dealt with since: nobody is asked for anything any more. */
 const SETTLED: Partial<Record<ReplyKind, Tag>> = {
   question: { tag: 'asked', tone: 'text' },
   blocked: { tag: 'was blocked', tone: 'text' },
 }
 
-/** `waits`: the task still stands where this reply has left it. */
-export function agentTag({ kind, commit }: Pick<TaskReply, 'kind' | 'commit'>, waits = true): Tag {
-  const known = (!waits && SETTLED[kind]) || REPLY_TAG[kind]
-  if (kind !== 'changed' || !commit) return known
+/** `isCurrent`: the task hasn’t moved on since this reply, so what it asks for is still needed. */
+export function agentTag({ kind, commit }: Pick<TaskReply, 'kind' | 'commit'>, isCurrent = true): Tag {
+  const kindTag = (!isCurrent && SETTLED[kind]) || REPLY_TAG[kind]
+  if (kind !== 'changed' || !commit) return kindTag
   const { sha, files, additions, deletions } = commit
   return {
-    ...known,
+    ...kindTag,
     tag: `changed · ${shortSha(sha)} · ${counted(files, 'file')} · +${additions} −${deletions}`,
   }
 }

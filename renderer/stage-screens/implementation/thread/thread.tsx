@@ -14,22 +14,28 @@ import styles from './thread.module.css'
 
 interface ThreadProps {
   task: TaskView
-  /** What the agent does for this task now. */
+  /** What the agent does for this task now. Null: nothing. */
   working: Stage06View['working']
 }
 
 export function Thread({ task: { thread, question, status }, working }: ThreadProps) {
   const { product } = useStageAgent()
   const busy = working !== null
-  const last = thread.findLast(({ from }) => from === 'agent')
-  const waits = question !== null || status === 'blocked'
-  const awaited = thread.some(entry => entry.from === 'user' && entry.status !== 'answered')
+  const lastReply = thread.findLast(({ from }) => from === 'agent')
+  const needsUser = question !== null || status === 'blocked'
+  const hasUnanswered = thread.some(entry => entry.from === 'user' && entry.status !== 'answered')
   return (
     <>
       {thread.map(entry => (
-        <Entry key={entry.id} entry={entry} product={product} busy={busy} waits={waits && entry === last} />
+        <Entry
+          key={entry.id}
+          entry={entry}
+          product={product}
+          busy={busy}
+          isCurrent={needsUser && entry === lastReply}
+        />
       ))}
-      {busy && awaited && (
+      {busy && hasUnanswered && (
         <TerminalMessage
           author={product}
           from="agent"
@@ -48,25 +54,26 @@ export function Thread({ task: { thread, question, status }, working }: ThreadPr
 interface EntryProps {
   entry: ThreadEntry
   product: string
+  /** The agent works on the task. */
   busy: boolean
-  /** The user’s answer is still to come. */
-  waits: boolean
+  /** The agent’s reply still waits for the user. */
+  isCurrent: boolean
 }
 
-const Entry = memo(function Entry({ entry, product, busy, waits }: EntryProps) {
+const Entry = memo(function Entry({ entry, product, busy, isCurrent }: EntryProps) {
   if (entry.from === 'agent') {
     return (
-      <TerminalMessage author={product} from="agent" {...agentTag(entry, waits)}>
+      <TerminalMessage author={product} from="agent" {...agentTag(entry, isCurrent)}>
         {entry.text}
       </TerminalMessage>
     )
   }
-  return <Written message={entry} busy={busy} />
+  return <UserMessage message={entry} busy={busy} />
 })
 
-function Written({ message, busy }: { message: TaskMessage; busy: boolean }) {
+function UserMessage({ message, busy }: { message: TaskMessage; busy: boolean }) {
   const { by, mode, at, status, text } = message
-  const standing = standingOf(status, busy)
+  const delivery = deliveryOf(status, busy)
   return (
     <TerminalMessage
       author={useAuthorName(by)}
@@ -75,7 +82,7 @@ function Written({ message, busy }: { message: TaskMessage; busy: boolean }) {
       tag={
         <>
           {USER_TAG[mode]} · <Ago at={at} />
-          {standing && ` · ${standing}`}
+          {delivery && ` · ${delivery}`}
         </>
       }
     >
@@ -84,7 +91,8 @@ function Written({ message, busy }: { message: TaskMessage; busy: boolean }) {
   )
 }
 
-function standingOf(status: TaskMessage['status'], busy: boolean): string | null {
+/** Null once the agent has answered: the answer shows that. */
+function deliveryOf(status: TaskMessage['status'], busy: boolean): string | null {
   if (status === 'queued') return busy ? 'waiting for its current step' : 'queued'
   return status === 'sent' ? 'sent' : null
 }
