@@ -73,7 +73,11 @@ export function ApprovePhaseDialog({ handle, phase, onClose }: ApprovePhaseDialo
         </section>
       )}
       {!isMerged && nextPhase && (
-        <ContinueNext next={nextPhase} on={continueNext} onChange={on => setContinueChoice(String(on))} />
+        <ContinueNext
+          nextPhase={nextPhase}
+          on={continueNext}
+          onChange={on => setContinueChoice(String(on))}
+        />
       )}
     </ApprovalDialog>
   )
@@ -114,7 +118,7 @@ function PhaseSummary({ handle, phase }: { handle: LoadedStage06; phase: PhaseVi
 }
 
 interface ContinueNextProps {
-  next: PhaseView
+  nextPhase: PhaseView
   on: boolean
   onChange: (on: boolean) => void
 }
