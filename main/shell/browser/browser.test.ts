@@ -7,14 +7,20 @@ import { findBrowser } from './find'
 
 const look = { width: 1200, height: 800 }
 
-function browserOf(headless: boolean, says?: string) {
+interface Program {
+  /** All that the program does: it prints this and fails. */
+  says?: string
+  findProgram?(): string
+}
+
+function browserOf(headless: boolean, { says, findProgram = () => findBrowser(null) }: Program = {}) {
   const userData = mkdtempSync(join(tmpdir(), 'plovin-browser-'))
   onTestFinished(() => rmSync(userData, { recursive: true, force: true, maxRetries: 5 }))
   const ended = vi.fn()
   const failing = join(userData, 'chromium')
   if (says) writeFileSync(failing, `#!/bin/sh\necho '${says}' >&2\nexit 1\n`, { mode: 0o755 })
   const browser = createBrowser({
-    findProgram: () => (says ? failing : findBrowser(null)),
+    findProgram: () => (says ? failing : findProgram()),
     userData,
     headless,
     debugPort: null,
@@ -33,7 +39,7 @@ test.runIf(process.platform === 'linux')('a display that doesn’t let us in is 
   const closed = 'The display :4711 can’t be opened.'
   await expect(browserOf(false).browser.open(look)).rejects.toThrow(closed)
   const complaints = 'The platform failed to initialize.  Exiting.\nFailed to connect to the bus'
-  await expect(browserOf(false, complaints).browser.open(look)).rejects.toThrow(closed)
+  await expect(browserOf(false, { says: complaints }).browser.open(look)).rejects.toThrow(closed)
 })
 
 test('a browser that outlives its windows tells when the user ends it from its menu', async () => {
@@ -50,4 +56,16 @@ test('a browser that outlives its windows tells when the user ends it from its m
   await browser.open(look)
   await browser.close()
   expect(ended).toHaveBeenCalledOnce()
+})
+
+test('a browser that was away for a moment, as during its update, opens the next window', async () => {
+  const program = findBrowser(null)
+  const findProgram = vi.fn(() => program)
+  const { browser } = browserOf(true, { findProgram })
+  findProgram.mockImplementationOnce(() => {
+    throw new Error('There is no browser.')
+  })
+  await expect(browser.open(look)).rejects.toThrow('There is no browser.')
+  await browser.open(look)
+  await browser.close()
 })

@@ -66,7 +66,14 @@ export function createBrowser(options: BrowserOptions): Browser {
     const address = `${FIRST_ADDRESS}#${mark}`
     const expectedPage = pages.expect(mark)
     const isFirst = !starting
-    starting ??= start(address, look)
+    if (!starting) {
+      const attempt = start(address, look)
+      starting = attempt
+      // What has failed may go well the next time: the browser was away for its update, or the display wasn't there yet.
+      attempt.catch(() => {
+        if (starting === attempt) starting = null
+      })
+    }
     try {
       const browser = await starting
       if (!isFirst) await openAnotherWindow(browser, address, look)
@@ -80,25 +87,20 @@ export function createBrowser(options: BrowserOptions): Browser {
   }
 
   async function start(address: string, look: Look): Promise<RunningBrowser> {
-    try {
-      const program = options.findProgram()
-      if (!options.headless) requireDisplay()
-      const browser = launchBrowser({
-        program,
-        profile: await freeProfile(options.userData, program),
-        page: address,
-        width: look.width,
-        height: look.height,
-        headless: options.headless,
-        debugPort: options.debugPort,
-        root: process.getuid?.() === 0,
-      })
-      follow(browser)
-      return browser
-    } catch (error) {
-      starting = null
-      throw error
-    }
+    const program = options.findProgram()
+    if (!options.headless) requireDisplay()
+    const browser = launchBrowser({
+      program,
+      profile: await freeProfile(options.userData, program),
+      page: address,
+      width: look.width,
+      height: look.height,
+      headless: options.headless,
+      debugPort: options.debugPort,
+      root: process.getuid?.() === 0,
+    })
+    follow(browser)
+    return browser
   }
 
   function follow(browser: RunningBrowser): void {
