@@ -1,5 +1,5 @@
-// What a release would bring: the version that has passed the test environment. Another one may have passed since the screen was
-// shown, and must be shown first.
+// What a click on "Deploy to production" stands for: the version that has passed the test environment. If another one has passed since
+// the screen was shown, people have to see that first.
 
 import type { Stage10Memory } from './memory'
 import { isLocked } from './record/phase'

@@ -4,19 +4,19 @@ import { guardAddresses } from '../../deploy/publish/guard'
 import { registerStage } from '../../pipeline'
 import { handInProduction } from '../test-deploy'
 import { lookAtStops } from './afterwards/stops/stops'
-import { lookAtCutOff } from './drive/leftovers'
+import { putCutOffInOrder } from './drive/leftovers'
 import { stage10 } from './operations'
 import { watchSchedules } from './schedule/clock'
 import { readSetup } from './setup/store'
 
-/** Once, at start-up. What was begun before the application ended goes on without anybody opening the project. */
+/** Called once, at start-up. What was begun before the application ended goes on, also while nobody opens the project. */
 export function registerRelease(): void {
   registerStage('deploy_production', stage10)
   handInProduction(async projectId => {
     const setup = await readSetup(projectId)
     return setup.ok ? setup.data : null
   })
-  lookAtCutOff()
+  putCutOffInOrder()
   lookAtStops()
   watchSchedules()
   void guardAddresses().catch(() => {})

@@ -20,22 +20,23 @@ import type { DeployStepView } from '../test-deploy/records'
 
 // ── The setup ────────────────────────────────────────────────────────────────────────────────────────────────────
 
-/** Sealed on this computer. */
+/** Production's own setup. It holds secrets, so it is kept in a sealed file on this computer. */
 export interface ProductionSetup {
   hostname: string
-  /** Null: to the proxy. */
+  /** Where the DNS record of the hostname points. Null: to the proxy. */
   dnsTarget: string | null
-  /** Through Cloudflare's own proxy. */
+  /** Visitors come through Cloudflare's own proxy. */
   proxied: boolean
+  /** Paths that have to answer before a release counts as up, as "/health". */
   smokePaths: string[]
   migrationCommand: string | null
   extraHosts: string[]
-  /** The first is the application's own. Empty: chosen automatically. */
+  /** Ports that the container publishes on its host. The first is the application's own. Empty: one is chosen automatically. */
   ports: HostPort[]
   containerPort: number | null
-  /** Production's own, laid over the test environment's. */
+  /** Production's own variables. They are added to the test environment's, and win where both have the same. */
   env: Record<string, string>
-  /** Secret values that were replaced: what still runs may print them. */
+  /** Secret values that were replaced since. A container that still runs with them may print them, so they are masked as well. */
   former?: readonly string[]
 }
 
@@ -48,44 +49,48 @@ export interface ProductionSetupInput {
   migrationCommand?: string | null
   extraHosts?: string | readonly string[] | null
   ports?: string | readonly { container: number | string; host: number | string }[] | null
-  /** Lines "NAME=value", laid over the stored ones. */
+  /** Lines "NAME=value". Variables that aren't among them keep their stored values. */
   env?: string
+  /** Names of stored variables to delete. */
   envRemove?: readonly string[]
 }
 
-/** The setup together with the test environment's, for the stage's route. Free of any variable's value. */
+/** The setup of production, completed with the test environment's, for the stage's route. It holds no values of variables. */
 export interface ProductionConfig extends ReleasedSetup {
   dnsTarget: string
+  /** Where `dnsTarget` comes from. */
   dnsTargetFrom: 'setup' | 'test' | 'proxy' | 'host' | 'route'
-  /** What the target is when the setup has none. */
+  /** Where the DNS record points when the setup doesn't say it. */
   defaultDnsTarget: string | null
   migrationCommand: string | null
   extraHosts: readonly string[]
   containerPort: number
   ports: readonly HostPort[]
+  /** The two ports of the host that releases take in turns when `ports` is empty. */
   autoHostPorts: [number, number]
 }
 
 // ── What goes out, and what has gone out ─────────────────────────────────────────────────────────────────────────
 
-/** The version that passed the test environment. */
+/** The version that has passed the test environment. */
 export interface ReleaseImage extends Tested {
   /** "acme/shop:1a2b3c4"; "vercel:shop" or "github-actions:deploy.yml" where no image was built. */
   name: string
   version: string
   commit: string | null
-  /** The test deployment that has shown it. */
+  /** The deployment to the test environment in which it has passed. */
   deploymentId: string
 }
 
-/** What a release was started with, by which a later one tells what has changed. No values. */
+/** What a release was started with. A later release compares it with its own, so fingerprints are enough, and no value is kept. */
 export interface Applied {
-  /** A fingerprint of the variables. */
+  /** A fingerprint of the variables and their values. */
   env: string
+  /** The variables' names. */
   names: string[]
-  /** For earlier versions of the application: now the entry's config tells them. */
+  /** Only earlier versions of the application read it here. This one takes it from the entry's config. */
   extraHosts: string[]
-  /** "3000:24000"; null where no port is published. */
+  /** The published ports, as "3000:24000". Null: none is published. */
   mapping: string | null
 }
 
@@ -95,44 +100,48 @@ export interface Applied {
  */
 export interface ReleaseEntry {
   plan: DeployPlan
-  /** Where and how it was published: a way back doesn't ask for the setup of today, nor for one on this computer. */
+  /** The setup that it was published with. A rollback uses it, whatever the setup is today, and on computers that have none. */
   config: ProductionConfig
+  /** Null: the route has no variables that this application would set. */
   applied: Applied | null
-  /** The live version once more, with another setup. */
+  /** It brought the live version once more, with another setup. */
   redeploy: boolean
-  /** What its notes call it: “v1.5.0”. */
+  /** The number that its release notes give it, as "v1.5.0". Null: they give none. */
   called: string | null
 }
 
 export type ReleaseMode = 'deploy' | 'redeploy' | 'retry' | 'rollback'
 
-/** What must be put back and couldn't be yet. It is tried again by itself. */
+/** A change that must be put back and couldn't be yet. The application goes on trying. */
 export interface Leftover {
   /** "shop.example.com still leads to v3." */
   text: string
   /** What to do without the application: "Start its container on 10.20.0.20:" */
   byHand: string
-  /** What does that in a shell, to be copied. Null: it is done on a page. */
+  /** The shell command that does it, for people to copy. Null: it is done on a web page. */
   command: string | null
 }
 
 export interface ReleaseSchedule {
   id: string
   projectId: string
+  /** When the release begins. */
   at: string
-  /** Only this one goes out: another one on the test address has to be scheduled anew. */
+  /** Only this version goes out. When another one has passed the test since, it has to be scheduled anew. */
   version: string
   options: ReleaseOptions
   createdAt: string
-  /** The user who has scheduled it: it waits while somebody else is signed in. */
+  /** Id of the user who has scheduled it. While somebody else is signed in, it waits. */
   by: string | null
   workspaceId: string | null
 }
 
+/** How the scenarios of the validation stage went when they were walked again on production. */
 export interface PostValidation {
   status: 'skipped' | 'running' | 'passed' | 'failed'
   passed: number
   total: number
+  /** Which ones failed, or why they weren't walked. */
   note: string | null
 }
 
@@ -147,7 +156,7 @@ export type Stage10Event =
       image: string
       options: ReleaseOptions | null
     }
-  /** Whenever it has grown, and before anything is changed that it tells of. */
+  /** Written whenever the entry has grown, and always before the change that it tells of is made. */
   | { type: 'release'; deploymentId: string; entry: ReleaseEntry }
   | {
       type: 'step'
@@ -155,20 +164,20 @@ export type Stage10Event =
       key: DeployStepKey
       status: DeployStep['status']
       detail: string | null
-      /** Nobody has seen its end: somebody has stopped it, or the connection is lost. */
+      /** Nobody has seen the step's end: it was stopped, or the connection was lost. */
       isCut?: boolean
     }
   | { type: 'canceled'; deploymentId: string }
   /**
-   * About a rollback, which has no run of its own that would tell: this computer works on it, or not any more. Whoever
-   * began last has it.
+   * This computer works on a rollback, or (`over`) not any more. A rollback has no run of its own that could be claimed. Of two
+   * computers, the one that began last has it.
    */
   | { type: 'sign'; deploymentId: string; device: string; since: string; over: boolean }
-  /** What a failed release has put back, or couldn't. */
+  /** What a failed release has put back, and what it couldn't. */
   | { type: 'undone'; deploymentId: string; undone: Undone[] }
   | { type: 'schedule'; id: string; at: string; version: string; options: ReleaseOptions }
   | { type: 'schedule-canceled'; id: string; at: string }
-  /** What the checklist has asked is meant so. `of`: a digest, which no redaction changes. */
+  /** A question of the checklist was confirmed. `of` is its digest: the text itself might be changed when secrets are masked. */
   | { type: 'agreed'; of: string }
   | { type: 'stopped-previous'; deploymentId: string; container: string }
   | { type: 'post-validation'; deploymentId: string; passed: number; total: number; failed: string[] }
@@ -182,11 +191,11 @@ export type Stage10Phase =
 
 export interface Stage10Working extends Work {
   step: DeployStepKey | null
-  /** "undo": what a release has left half-way is put back. */
+  /** "undo": what a release has left unfinished is put back. */
   kind: 'deploy' | 'redeploy' | 'rollback' | 'undo'
 }
 
-/** Beside the pipeline service's own: what only this computer can find out. They are shown when there is something to say. */
+/** Checks that the pipeline service doesn't know, since only this computer can make them. They are shown only when they find something. */
 export type OwnCheckKey =
   'address_free' | 'stored_data' | 'served_throughout' | 'as_tested' | 'other_services' | 'untested_code'
 export type CheckKey = PreflightKey | OwnCheckKey
@@ -194,9 +203,12 @@ export type CheckKey = PreflightKey | OwnCheckKey
 export interface LocalCheck {
   passed: boolean
   detail: string
-  /** The tool whose page mends it. */
+  /** The tool on whose page it can be mended. */
   toolId: string | null
-  /** Somebody may want it so. This stands for what they are told then: of anything else they are asked again. */
+  /**
+   * Set when people can confirm that it is meant so. It stands for exactly what they were told, as "taken shop.example.com 10.0.0.9:80":
+   * once something else is found, they are asked again.
+   */
   asks?: string
 }
 
@@ -207,11 +219,11 @@ export interface PreflightRow {
   passed: boolean | null
   detail: string | null
   toolId: string | null
-  /** The stage that mends it. */
+  /** The stage in which it can be mended. */
   stageNumber: number | null
-  /** Whose verdict it is. */
+  /** Who has checked it: the pipeline service, or this application. */
   source: 'api' | 'plovin'
-  /** What somebody has to confirm before the release; this goes back with the click. Null: nothing. */
+  /** What somebody has to confirm before the release. The click sends it back. Null: there is nothing to confirm. */
   asks: string | null
 }
 
@@ -220,12 +232,13 @@ export type ReleaseStepView = Omit<DeployStepView, 'startedAt' | 'lines'>
 export interface ReleaseView {
   deploymentId: string
   version: string
-  /** “v1.5.0”, where its notes have given it a number. */
+  /** The number that its release notes give it, as "v1.5.0". Null: they give none. */
   called: string | null
   image: string | null
   result: 'in_progress' | 'succeeded' | 'failed' | 'rolled_back'
-  /** The version that a rollback went back to. */
+  /** The version that a rollback has brought back. Null: it was no rollback. */
   rollbackOf: string | null
+  /** Who has begun it. */
   by: string | null
   createdAt: string
   finishedAt: string | null
@@ -242,7 +255,7 @@ export interface Stage10View extends StageView {
     kind: StageKind
     artifactName: string | null
   } | null
-  /** Newest first. */
+  /** The newest first. */
   runs: Run[]
   nextRunNumber: number
   phase: Stage10Phase
@@ -250,27 +263,28 @@ export interface Stage10View extends StageView {
   testUrl: string | null
   preflight: PreflightRow[]
   preflightPassed: boolean
-  /** Why the live version stops before the next one starts, on the user's own host. Null: both run until the switch. */
+  /** Why the live version has to stop before the next one starts on the same host. Null: both run until the switch. */
   stopsFirst: 'ports' | 'data' | null
-  /** The rows are those of the last look: they are being checked again. */
+  /** The checks are being made again: until then, `preflight` shows the last results. */
   checking: boolean
   steps: ReleaseStepView[]
-  /** The newest. */
+  /** The newest release. */
   deployment: ReleaseView | null
   production: {
     hostname: string | null
     url: string | null
-    /** What the address leads to, asked at the proxy; what the records say, while that can't be asked. */
+    /** The version that the address leads to, as the proxy says. While it can't be asked, the records count. */
     live: { version: string; called: string | null; at: string | null; by: string | null } | null
-    /** What "Roll back" brings back, whatever the stage's phase. Its deployment's id goes back with the click. */
+    /** What "Roll back" brings back. The click sends the deployment's id back. Null: there is nothing to go back to. */
     previous: {
       version: string
       deploymentId: string
+      /** The host keeps the version until then. */
       until: string
-      /** Where that is: the setup may name another address for the next release. */
+      /** Where visitors will see it. The setup may already name another address for the next release. */
       hostname: string | null
     } | null
-    /** Why there is no way back to the version before, although it isn't long ago. */
+    /** Why there is no way back, although the version before was live only lately. */
     noWayBack: string | null
     health: EnvironmentRecord['health']
     host: string | null
@@ -278,22 +292,23 @@ export interface Stage10View extends StageView {
   releases: ReleaseView[]
   lastRollback: { version: string; by: string | null; at: string } | null
   config: ProductionConfig | null
-  /** Why the setup can't be read, which isn't that there is none. */
+  /** Why the setup can't be read. Null: it was read, or there is none. */
   configProblem: string | null
+  /** Names of the variables that production has of its own, and of those that it takes from the test environment. */
   variables: { own: string[]; inherited: string[]; changes: string[] } | null
-  /** What the next release changes. Null: nobody can tell. */
+  /** How the setup of the next release differs from the live one. Null: nobody can tell. */
   differences: {
-    /** "DATABASE_URL added". Null: nothing is live, or nobody can tell what that was started with. */
+    /** One line for each change, as "DATABASE_URL added". Null: nothing is live, or nobody knows what it was started with. */
     changed: string[] | null
-    /** Variables with the address of one of the test environment's own data stores. */
+    /** Names of variables that lead to a data store of the test environment. */
     testStores: string[]
   } | null
-  /** The live version, which can go out once more with the present setup. The deployment's id goes back with the click. */
+  /** The live version, when it can go out once more with the present setup. The click sends the deployment's id back. */
   redeploy: {
     version: string
     deploymentId: string
     changed: string[] | null
-    /** The live version went out from this computer, so what is different now has been changed since. */
+    /** The live version was released from this computer. So whatever differs now was changed here since. */
     isFromHere: boolean
   } | null
   testHostname: string | null
@@ -308,10 +323,10 @@ export interface Stage10View extends StageView {
     | (Pick<ReleaseSchedule, 'id' | 'at' | 'version' | 'options' | 'createdAt'> & { overdue: boolean })
     | null
   postValidation: PostValidation | null
-  /** Empty while the stage is live and nothing newer has passed. */
+  /** Why no release can begin, in sentences. Empty while the stage is live and nothing newer has passed. */
   blockers: string[]
   outcome: { tone: 'danger' | 'warning' | 'success'; title: string; body: string } | null
-  /** What a failed or cut-off release has left behind. */
+  /** What a failed or interrupted release has changed and couldn't put back yet. */
   leftovers: Leftover[]
   error: string | null
 }

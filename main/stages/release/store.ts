@@ -1,5 +1,5 @@
-// The record of the release stage: releases and production from the pipeline service, both setups from this computer, and what
-// happened from the logs of the runs that the releases were made in.
+// Loads and keeps the record of the release stage. Releases and their environment come from the pipeline service, the setups of test and
+// production from this computer, and what happened from the logs of the runs in which the releases were made.
 
 import { stageOfKind } from '../../../common/stage-kinds'
 import { endsOfLogs } from '../common/deploying/journey'
@@ -12,7 +12,7 @@ import { featuresDocTitle, featuresDocument } from '../definition'
 import { approves } from './approves'
 import type { Stage10Memory } from './memory'
 import { fold } from './record/fold'
-import { blank, load, lookAround, placeConfig, refresh } from './record/load'
+import { blank, load, placeConfig, readSlowParts, refresh } from './record/load'
 import { phaseOf } from './record/phase'
 import { view } from './view/view'
 
@@ -34,29 +34,29 @@ export const store: StageStore<'deploy_production', Stage10Memory> = stageStore<
   },
   load,
   async refresh(record) {
-    // Each look takes the host some seconds, and a release that ends is read several times.
+    // Asking the host takes seconds, and a release that ends is read several times: while work goes on, nobody asks.
     const isAtRest = record.working === null || record.working.harmless === true
     await refresh(record, isAtRest)
-    if (isAtRest) void lookAgain(record, true)
+    if (isAtRest) void lookAgain(record, { isLiveRead: true })
   },
   fold,
   // A release's log may be that of an earlier iteration: `load` finds out which ones tell of those that matter.
   logs: () => ({ runs: [], only: 'system' }),
   activityOf: stagesMark('deploy_production'),
-  keepOnReload: (old, { deployments, local, postValidation, notes, error }) => ({
+  keepOnReload: (old, { deployments, localChecks: local, postValidation, notes, error }) => ({
     live: stillSeen(old, { deployments }),
-    running: old.running,
-    gone: old.gone,
+    runningVariables: old.runningVariables,
+    goneTarget: old.goneTarget,
     summary: old.summary,
     lastRollback: old.lastRollback,
-    local: Object.keys(local).length ? local : old.local,
+    localChecks: Object.keys(local).length ? local : old.localChecks,
     checking: old.checking,
     notesError: old.notesError,
     notesTried: old.notesTried,
     ...(!notes && { notes: old.notes, drafted: old.drafted }),
     ...(deployments[0]?.id === old.deployments[0]?.id && {
       lines: old.lines,
-      // Why a scheduled release didn't begin, say: nothing else tells.
+      // It may say why a scheduled release didn't begin, and that stands nowhere else.
       error: error ?? old.error,
       postValidation: postValidation ?? old.postValidation,
     }),
@@ -69,10 +69,10 @@ export const store: StageStore<'deploy_production', Stage10Memory> = stageStore<
   approves,
 })
 
-const lookAgain = (record: Stage10Memory, isLiveRead = false): Promise<unknown> =>
-  lookAround(record, () => store.emit(record, 1), isLiveRead)
+const lookAgain = (record: Stage10Memory, { isLiveRead = false } = {}): Promise<unknown> =>
+  readSlowParts(record, () => store.emit(record, 1), { isLiveRead })
 
-/** Nothing is ever released by itself. */
+/** What the stage waits for, as a thing that a person does: nothing is ever released by itself. */
 function waits(record: Stage10Memory): string | null {
   const phase = phaseOf(record)
   if (phase === 'setup') return 'Your setup of production'

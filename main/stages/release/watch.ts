@@ -1,10 +1,10 @@
-// Looks at the clock for what waits for its time, from the application's start on. A timer for the time itself would stand still while
-// the computer sleeps, and go off late.
+// Looks every half minute whether something that waits for its time is due. A single timer would stand still while the computer sleeps,
+// and go off late.
 
 const LOOK_MS = 30_000
 
-/** `look` does what is due, and answers whether anything is left to wait for. `what` is for the log when it fails. */
-export function watcher(what: string, look: (now: number) => Promise<boolean>) {
+/** `look` does what is due, and answers whether anything is left to wait for. When it fails, the log names the `task`. */
+export function watcher(task: string, look: (now: number) => Promise<boolean>) {
   let timer: NodeJS.Timeout | null = null
   let isLooking = false
   let hasNew = false
@@ -20,7 +20,7 @@ export function watcher(what: string, look: (now: number) => Promise<boolean>) {
       clearInterval(timer)
       timer = null
     } catch (error) {
-      console.error(`[plovin] ${what}:`, error)
+      console.error(`[plovin] ${task}:`, error)
     } finally {
       isLooking = false
     }
@@ -28,7 +28,7 @@ export function watcher(what: string, look: (now: number) => Promise<boolean>) {
 
   return {
     lookNow,
-    /** Whenever there is something new to wait for. */
+    /** To be called whenever there is something new to wait for. */
     watch(): void {
       hasNew = true
       timer ??= setInterval(() => void lookNow(), LOOK_MS).unref()

@@ -1,5 +1,6 @@
-// What the steps of a release are given. Whatever must be put back after a failure is written down first: on this computer, for its
-// next start, and in the run's log, for everybody else's.
+// Puts together what the steps of a release work with: the plan, the setup, the host, and where their messages go. Before a step changes
+// anything, the change is written down, so that it can be put back after a crash: in a file for the next start of this computer, and in the
+// run's log for all others.
 
 import type { StepContext } from '../../../deploy/steps/records'
 import type { Checkout } from '../../../git'
@@ -10,7 +11,7 @@ import { masker, secretsOf, secretsOfCommand } from '../../common/deploying/setu
 import { unfinishedDeployments } from '../../common/deploying/unfinished'
 import { tellSoon } from '../../common/runs'
 import type { Stage10Memory } from '../memory'
-import { remember } from '../record/index-file'
+import { rememberEntry } from '../record/index-file'
 import type { ReleaseEntry } from '../records'
 import type { ReleaseContext } from '../routes/records'
 import { setupForSteps, variableNotes } from '../setup/for-steps'
@@ -18,7 +19,7 @@ import { store } from '../store'
 import { setupOf } from './plan'
 import type { Releasing } from './take-run'
 
-/** A release on its way. */
+/** A release under way, with the run that its log is written into. */
 export interface Journey extends AnyJourney {
   record: Stage10Memory
   run: Releasing
@@ -28,17 +29,21 @@ export interface Journey extends AnyJourney {
 export const { note: noteUnfinished, lookAt: lookAtUnfinished } =
   unfinishedDeployments('stage10/releasing.json')
 
-/** How long a colleague may have to wait until they can put back what this computer is about to change. */
-const TOLD_MS = 3000
-/** So long the answer counts that a release is still this computer's. */
-const AGED_MS = 1000
-/** The application ends only when production is as it was. */
+/**
+ * Before each change, the service should know what is about to be changed: then a colleague can put it back if this computer goes
+ * away. After so many milliseconds the step goes on all the same.
+ */
+const TELL_OTHERS_MS = 3000
+/** After so many milliseconds, it has to be asked again whether the release is still this computer's. */
+const CLAIM_COUNTS_MS = 1000
+/** How long the application may take to quit: production is put back first. */
 const WIND_DOWN_MS = 120_000
 
-/** No step on a host reads the code, and a way back doesn't wait for a clone. */
+/** For releases with Docker and for rollbacks, which don't read the code and shouldn't wait for a clone. */
 const NO_CHECKOUT: Checkout = { path: '', display: '' }
 
-export interface Released {
+/** The release to work on, and all that is known of it. */
+export interface ChosenRelease {
   deployment: StepContext['deployment']
   entry: ReleaseEntry
   mode: ReleaseContext['mode']
@@ -47,17 +52,20 @@ export interface Released {
 export function journeyOf(
   record: Stage10Memory,
   run: Releasing,
-  { deployment, entry, mode }: Released,
+  { deployment, entry, mode }: ChosenRelease,
 ): Journey {
   const { plan } = entry
-  // Another computer's setup isn't needed to go back, nor for putting anything back.
-  const isAsItWas = mode === 'rollback' || !record.config
-  const setup = isAsItWas ? setupOf(entry) : setupForSteps(record, entry)
+
+  // To go back, or to put something back, the setup of today isn't needed. It may be on another computer.
+  const usesReleasedSetup = mode === 'rollback' || !record.config
+  const setup = usesReleasedSetup ? setupOf(entry) : setupForSteps(record, entry)
+
   const savePlan = async () => {
     noteUnfinished(record, true)
     run.tell({ type: 'release', deploymentId: deployment.id, entry })
-    remember(record, deployment.id, entry)
+    rememberEntry(record, deployment.id, entry)
   }
+
   const context: ReleaseContext = {
     project: record.project,
     environment: 'production',
@@ -73,7 +81,7 @@ export function journeyOf(
     setup,
     setupMark: markOf(setup, 'container'),
     migrationCommand: (mode === 'deploy' && record.config?.migrationCommand) || null,
-    notes: isAsItWas ? [] : variableNotes(record),
+    notes: usesReleasedSetup ? [] : variableNotes(record),
     testPorts: (record.testSetup?.ports ?? []).map(port => port.host),
     liveVersion: record.live?.version ?? record.environment?.liveVersion ?? null,
     add: () => {},
@@ -85,12 +93,13 @@ export function journeyOf(
       plan.changes.push(change)
       if (record.working) record.working = { ...record.working, windDownMs: WIND_DOWN_MS }
       await savePlan()
-      await tellSoon(store, record, TOLD_MS)
-      // The computer may have slept over it, and what was live then isn't any more.
-      if (Date.now() - since > AGED_MS) await mustBeOurs(journey)
+      await tellSoon(store, record, TELL_OTHERS_MS)
+      // The computer may have slept meanwhile, and somebody else may have gone on with the release.
+      if (Date.now() - since > CLAIM_COUNTS_MS) await mustBeOurs(journey)
     },
   }
-  // Programs repeat what they were called with.
+
+  // Programs print the command that they were started with, so its secrets are masked, too.
   const secrets = [...secretsOf(setup), ...secretsOfCommand(record.config?.migrationCommand ?? '')]
   const journey: Journey = { record, store, run, context, mask: masker(secrets) }
   return journey

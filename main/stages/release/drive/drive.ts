@@ -1,4 +1,4 @@
-// Brings one version to production, or back to it, step by step.
+// Brings a version to production, step by step: a new one, the live one once more, or an earlier one again.
 
 import type { Result } from '../../../core/result'
 import type { Deployment, ReleaseOptions } from '../../../deploy/records'
@@ -12,7 +12,7 @@ import { endValidation, validateRelease } from '../afterwards/validate'
 import type { Stage10Memory } from '../memory'
 import { postReleaseNotes } from '../notes/post'
 import { putDeployment } from '../record/deployments'
-import { failureOf, wentBack } from '../record/failure'
+import { failureOf, loopReturnText } from '../record/failure'
 import { isLocked, phaseOf } from '../record/phase'
 import { liveDeployment, rollbackTarget } from '../record/versions'
 import type { ReleaseImage, ReleaseMode, Stage10View, Stage10Working } from '../records'
@@ -20,14 +20,15 @@ import { store } from '../store'
 import { chooseRelease } from './choose'
 import { type Journey, journeyOf } from './context'
 import { fail, giveUp, putBack, succeed } from './ends'
-import { takeLeftovers, tryAgain } from './leftovers'
+import { retryLater, takeLeftovers } from './leftovers'
 import { addressOf } from './place'
 import { runSteps } from './steps'
 import { type Releasing, takeRun } from './take-run'
 
-interface Asked {
+/** What the user has chosen along with the release. */
+interface ReleaseWishes {
   options?: ReleaseOptions | null
-  /** How its user has confirmed it: "by typing DEPLOY". */
+  /** How the user has confirmed it: "by typing DEPLOY". */
   confirmed?: string
 }
 
@@ -38,53 +39,59 @@ const KINDS: Record<ReleaseMode, Stage10Working['kind']> = {
   rollback: 'rollback',
 }
 
-/** Which earlier one it is about. */
-const TARGETS: Record<ReleaseMode, (record: Stage10Memory) => Deployment | null> = {
+/** The earlier release that each mode is about. */
+const TARGET_OF_MODE: Record<ReleaseMode, (record: Stage10Memory) => Deployment | null> = {
   deploy: () => null,
   redeploy: liveDeployment,
   retry: ({ deployments: [newest] }) => newest ?? null,
   rollback: rollbackTarget,
 }
 
-export function drive(record: Stage10Memory, mode: ReleaseMode, asked: Asked = {}): Result<Stage10View> {
-  // What visitors see may change while the way is prepared, and another version may pass its test: it is about what was shown.
-  const target = TARGETS[mode](record)
+/** Starts a release and answers the view while it runs. */
+export function drive(
+  record: Stage10Memory,
+  mode: ReleaseMode,
+  wishes: ReleaseWishes = {},
+): Result<Stage10View> {
+  // While the release is prepared, visitors may come to see another version, and another one may pass its test. What counts is what the
+  // user was shown, so both are taken now.
+  const target = TARGET_OF_MODE[mode](record)
   const { image } = record
-  // Tried again, a way back is still one: it has no run of its own, and approves nothing.
-  const isBack = mode === 'rollback' || (mode === 'retry' && Boolean(target?.rollbackTargetDeploymentId))
-  const borrows = isBack || redeploysWhileNextWaits(record, mode, target)
+  // A rollback that is tried again is still a rollback: it has no run of its own, and approves nothing.
+  const isRollback = mode === 'rollback' || (mode === 'retry' && Boolean(target?.rollbackTargetDeploymentId))
+  const borrowsRun = isRollback || redeploysWhileNextWaits(record, mode, target)
   let journey: Journey | null = null
-  const begun = (one: Journey) => {
-    journey = one
-  }
+
   endValidation(record)
-  // That validation tells of the version that visitors see no longer.
+  // The last validation tells of a version that visitors are about to see no longer.
   record.postValidation = null
   return start(
     store,
     record,
     {
-      ...workNow(isBack ? 'Rolling back…' : 'Starting…'),
+      ...workNow(isRollback ? 'Rolling back…' : 'Starting…'),
       step: null,
-      kind: isBack ? 'rollback' : KINDS[mode],
+      kind: isRollback ? 'rollback' : KINDS[mode],
     },
     {
       async run(job) {
-        const run = await takeRun(record, job, borrows ? 'rollback' : mode)
-        await release(record, run, { mode, asked, target, image }, begun)
+        const run = await takeRun(record, job, borrowsRun ? 'rollback' : mode)
+        await release(record, run, { mode, wishes, target, image }, planned => {
+          journey = planned
+        })
       },
       async failed({ stopped, lost, ...failure }) {
         if (!stopped && !lost) record.error = failure
       },
       ended(stopped) {
-        tryAgain(record)
-        if (!stopped && journey) whatFollows(journey)
+        retryLater(record)
+        if (!stopped && journey) startFollowUps(journey)
       },
     },
   )
 }
 
-/** The live version goes out once more while the stage waits for the next one: that one's run isn't taken for it. */
+/** Whether the live version goes out once more while the stage waits for the next one: the run is that of the next one, and stays free. */
 function redeploysWhileNextWaits(
   record: Stage10Memory,
   mode: ReleaseMode,
@@ -92,66 +99,75 @@ function redeploysWhileNextWaits(
 ): boolean {
   if (mode === 'redeploy') return phaseOf(record) !== 'live'
   if (mode !== 'retry' || !target || !record.entries[target.id]?.redeploy) return false
-  const told = record.runs.find(({ id }) => id === target.runIds.at(-1))
-  return isLocked(record) || told?.status === 'done'
+  const targetRun = record.runs.find(({ id }) => id === target.runIds.at(-1))
+  return isLocked(record) || targetRun?.status === 'done'
 }
 
-interface Wanted {
+interface ReleaseRequest {
   mode: ReleaseMode
-  asked: Asked
+  wishes: ReleaseWishes
+  /** The earlier release that it is about. Null: it is a new version. */
   target: Deployment | null
+  /** The version that had passed the test when the user clicked. */
   image: ReleaseImage | null
 }
 
 async function release(
   record: Stage10Memory,
   run: Releasing,
-  wanted: Wanted,
-  begun: (journey: Journey) => void,
+  request: ReleaseRequest,
+  onPlanned: (journey: Journey) => void,
 ): Promise<void> {
   let journey: Journey | null = null
   try {
-    await begin(record, run, wanted, one => {
-      journey = one
-      begun(one)
+    journey = await begin(record, run, request, planned => {
+      journey = planned
+      onPlanned(planned)
     })
-    // The compiler doesn't see that it has been set by now.
-    await runSteps(journey as unknown as Journey)
-    // Also in the last moment, but a service that is away keeps nothing from being live that answers.
+    await runSteps(journey)
+    // Somebody may have taken the run over in the last moment. If the service can't be asked, the version is live all the same.
     await run.check().catch(error => {
       if (isTakenOver(run.signal)) throw error
     })
   } catch (error) {
     return endEarly(store, { record, run, journey, error }, EARLY_ENDS)
   }
-  // The version is live, whatever becomes of the release's last words: they can be said later.
-  await succeed(journey as unknown as Journey, wanted.asked.confirmed ?? null)
+  // From here on nothing is put back any more: the version is live, and what remains to be told can be told later.
+  await succeed(journey, request.wishes.confirmed ?? null)
 }
 
+/**
+ * Everything before the first step. `onPlanned` gets the journey as soon as there is one: when something fails behind that point, the
+ * release has to be put back, and not only the run ended.
+ */
 async function begin(
   record: Stage10Memory,
   run: Releasing,
-  wanted: Wanted,
-  begun: (journey: Journey) => void,
-): Promise<void> {
-  const { mode, asked, target, image } = wanted
-  const left = await takeLeftovers(record, run)
-  const options = asked.options ?? null
+  { mode, wishes, target, image }: ReleaseRequest,
+  onPlanned: (journey: Journey) => void,
+): Promise<Journey> {
+  const leftovers = await takeLeftovers(record, run)
+  const options = wishes.options ?? null
   const chosen = await chooseRelease(record, { mode, options, target, image })
   const { deployment, entry } = chosen
   const { plan } = entry
-  const known = record.deployments.find(({ id }) => id === deployment.id)
-  if (known) putDeployment(record, { ...known, runIds: [...new Set([...known.runIds, run.run.id])] })
+
+  const knownDeployment = record.deployments.find(({ id }) => id === deployment.id)
+  if (knownDeployment) {
+    const runIds = [...new Set([...knownDeployment.runIds, run.run.id])]
+    putDeployment(record, { ...knownDeployment, runIds })
+  }
   store.post(record, {
     method: 'PATCH',
     path: path`/deployments/${deployment.id}`,
     body: { runId: run.run.id },
   })
   run.begins(deployment.id)
-  // Whatever couldn't be put back yet is this release's to put back should it fail.
-  plan.changes = left
+
+  // What earlier releases have left is put back together with this one's own changes, should it fail.
+  plan.changes = leftovers
   const journey = journeyOf(record, run, chosen)
-  begun(journey)
+  onPlanned(journey)
   run.tell({
     type: 'deploy',
     deploymentId: deployment.id,
@@ -162,34 +178,41 @@ async function begin(
   })
   await journey.context.savePlan()
   if (plan.container) unscheduleStop(record, plan.container)
-  if (deployment.route !== 'vercel' || mode === 'rollback') return
-  run.say('Fetching the repository…')
-  record.checkout = await openRepository(record.project, run)
-  journey.context.checkout = record.checkout
+
+  const needsCode = deployment.route === 'vercel' && mode !== 'rollback'
+  if (needsCode) {
+    run.say('Fetching the repository…')
+    record.checkout = await openRepository(record.project, run)
+    journey.context.checkout = record.checkout
+  }
+  return journey
 }
 
-/** The record is free again. */
-function whatFollows({ record, run, context }: Journey): void {
+/** After the end of a release, when the record is free again: its notes are posted and its scenarios walked, or its failure is shown. */
+function startFollowUps({ record, run, context }: Journey): void {
   const { deployment, entry, mode, env } = context
   const ended = record.deployments.find(({ id }) => id === deployment.id)
   if (ended?.result === 'succeeded') {
     if (mode === 'rollback') return
     // The next version gets notes of its own.
     record.notesTried = false
-    const { postReleaseNotes: posts, runFullValidation = true } = ended.options ?? {}
-    if (posts && mode === 'deploy') void postReleaseNotes(record, entry.called ?? entry.plan.version)
+    const { postReleaseNotes: postsNotes, runFullValidation = true } = ended.options ?? {}
+    if (postsNotes && mode === 'deploy') {
+      void postReleaseNotes(record, entry.called ?? entry.plan.version)
+    }
     const place = { url: addressOf(entry), env, runId: run.run.id, deploymentId: deployment.id }
     if (runFullValidation) validateRelease(record, place)
     return
   }
-  if (mode === 'rollback' || !wentBack(record, run.run.id)) return
-  // The stage is locked until then, and shows nothing else of the release.
+
+  if (mode === 'rollback' || !loopReturnText(record, run.run.id)) return
+  // The work went back to an earlier stage. This one is locked until then, and shows nothing else of the release.
   record.error = failureOf(record)
   store.emit(record)
 }
 
 const EARLY_ENDS: EarlyEnds<Journey> = {
-  // The next start of the application tells the others.
+  // How it ended is written down by the next start of the application.
   quit: putBack,
   async left(journey) {
     journey.run.say('Putting production back…')

@@ -1,4 +1,4 @@
-// Where a release has brought production, as the service keeps it for everybody.
+// Where production is after a release, in the words in which the pipeline service keeps it for the whole team.
 
 import { VERCEL_CNAME } from '../../../core/bridge/test-deploy'
 import { siteOrigin } from '../../../core/config'
@@ -7,7 +7,7 @@ import type { ReleaseEntry } from '../records'
 
 type Place = Pick<EnvironmentRecord, 'url' | 'host' | 'container' | 'proxy' | 'dns'>
 
-/** With the scheme that visitors use. */
+/** Where visitors open the release: "https://shop.example.com" */
 export const addressOf = ({ plan, config }: ReleaseEntry): string =>
   siteOrigin(plan.route !== 'docker' || plan.https, config.hostname)
 

@@ -1,4 +1,4 @@
-// What a release is going to do, before its first step.
+// Plans a release before its first step. The plan stands in an entry, together with the setup that the release is published with.
 
 import type { DeploySetup } from '../../../../common/deploy-setup'
 import { hostLabel } from '../../../connectors'
@@ -15,10 +15,11 @@ import type { ReleaseEntry } from '../records'
 import { appliedBy } from '../setup/fingerprint'
 import { setupForSteps } from '../setup/for-steps'
 
-/** A version, as the test environment has shown it or as production has it. */
+/** The version to release. */
 interface Version {
   version: string
   image: string
+  /** Its commit. Null: nobody knows it. */
   sha: string | null
 }
 
@@ -31,17 +32,17 @@ const NOTHING_DONE = {
   dockerfile: '',
 } satisfies Partial<DeployPlan>
 
-/** The entry for a new release of that version with the setup of today. */
+/** The entry for a new release of a version, with the setup of today. With `redeploy`, it is the live version once more. */
 export function newEntry(
   record: Stage10Memory,
   { id: deploymentId, route }: Pick<Deployment, 'id' | 'route'>,
   { version, image, sha }: Version,
-  redeploy = false,
+  { redeploy = false } = {},
 ): ReleaseEntry {
   const { project, config, testSetup, host } = record
   if (!config) throw new Error('Set up the production address first.')
   const common = { ...NOTHING_DONE, deploymentId, route, sha, version, image, hostname: config.hostname }
-  const nowhere = { container: '', containerPort: 0, forwardHost: '', https: true }
+  const withoutHost = { container: '', containerPort: 0, forwardHost: '', https: true }
   const plans: Record<typeof route, () => DeployPlan> = {
     docker: () => ({
       ...common,
@@ -54,14 +55,14 @@ export function newEntry(
     }),
     vercel: () => {
       const name = vercelProject(record, image)
-      return { ...common, ...nowhere, image: `vercel:${name}`, platform: 'vercel', host: 'Vercel' }
+      return { ...common, ...withoutHost, image: `vercel:${name}`, platform: 'vercel', host: 'Vercel' }
     },
     github_actions: () => {
       const workflow = testSetup?.githubActions?.workflow ?? 'workflow'
       const githubActions = { workflow, workflowId: null, runId: null, runUrl: null, url: null }
       return {
         ...common,
-        ...nowhere,
+        ...withoutHost,
         image: `github-actions:${workflow}`,
         platform: 'github-actions',
         host: 'GitHub Actions',
@@ -69,57 +70,60 @@ export function newEntry(
       }
     },
   }
-  // The repository's workflow has variables of its own.
+
+  // The repository's own workflow sets the variables itself.
   const applied = route === 'github_actions' ? null : appliedBy(setupForSteps(record), null)
   const called = redeploy ? liveRelease(record)?.entry?.called : nameByNotes(record, version)
   return { plan: plans[route](), config, applied, redeploy, called: called ?? null }
 }
 
-/** Goes on with what was begun, where and how the setup says now. */
-export function entryAgain(
+/** The entry for another attempt at a release that has failed. It goes on with the same plan, but uses the setup of today. */
+export function retryEntry(
   record: Stage10Memory,
   { plan, applied, redeploy, called }: ReleaseEntry,
 ): ReleaseEntry {
   const { config, testSetup, host } = record
   if (!config) throw new Error('Set up the production address first.')
   const isDocker = plan.route === 'docker'
-  const place = isDocker && {
+  const dockerPlace = isDocker && {
     containerPort: config.containerPort,
     forwardHost: testSetup?.forwardHost || host?.host || '',
     host: host ? hostLabel(host) : '',
   }
-  return { plan: { ...plan, ...place, hostname: config.hostname }, config, applied, redeploy, called }
+  return { plan: { ...plan, ...dockerPlace, hostname: config.hostname }, config, applied, redeploy, called }
 }
 
-type Place = Pick<ReleaseEntry['config'], (typeof PLACE)[number]>
-const PLACE = ['hostname', 'dnsTarget', 'dnsTargetFrom', 'defaultDnsTarget', 'proxied'] as const
+type Place = Pick<ReleaseEntry['config'], (typeof PLACE_FIELDS)[number]>
+const PLACE_FIELDS = ['hostname', 'dnsTarget', 'dnsTargetFrom', 'defaultDnsTarget', 'proxied'] as const
 
-/** Where visitors see the live version. Production may have moved since an earlier one. Null: nobody can tell. */
-export function placeNow(record: Stage10Memory): Place | null {
+/** Where visitors see the live version: production may have moved since earlier releases. Null: nobody can tell. */
+export function livePlace(record: Stage10Memory): Place | null {
   const live = liveRelease(record)
-  const isOwn =
+  const isAtConfigured =
     record.config?.hostname === addressNow(record) && live?.deployment.route === stageRoute(record)
-  return isOwn ? record.config : (live?.entry?.config ?? null)
+  return isAtConfigured ? record.config : (live?.entry?.config ?? null)
 }
 
-/** The version of an earlier release, just as it was, where production is now. */
-export function entryBack(
+/** The entry for a rollback: the version of an earlier release, started just as it was, but at the address that production has now. */
+export function rollbackEntry(
   { plan, config, applied, called }: ReleaseEntry,
   deploymentId: string,
   place: Place | null,
 ): ReleaseEntry {
-  const moved = Object.fromEntries(PLACE.map(field => [field, (place ?? config)[field]])) as Place
-  const { hostname } = moved
+  const currentPlace = Object.fromEntries(
+    PLACE_FIELDS.map(field => [field, (place ?? config)[field]]),
+  ) as Place
+  const { hostname } = currentPlace
   return {
     plan: { ...structuredClone(plan), hostname, deploymentId, previous: null, changes: [], alone: undefined },
-    config: { ...config, ...moved },
+    config: { ...config, ...currentPlace },
     applied,
     redeploy: false,
     called,
   }
 }
 
-/** For the steps of a way back. The variables that it was started with are on its host. */
+/** The setup for the steps of a rollback. It needs no variables: those of the earlier release are still on its host. */
 export const setupOf = ({ plan, config }: ReleaseEntry): DeploySetup => ({
   ...releasedPart(config),
   forwardHost: plan.forwardHost,

@@ -12,7 +12,7 @@ import type { Journey } from './context'
 
 const isDone = ({ status }: { status: string }) => status === 'succeeded' || status === 'skipped'
 
-export const isThrough = (journey: Pick<Journey, 'record' | 'context'>): boolean => {
+export function isEveryStepDone(journey: Pick<Journey, 'record' | 'context'>): boolean {
   const steps = stepsOf(journey)
   return steps.length > 0 && steps.every(isDone)
 }
@@ -41,13 +41,13 @@ async function runStep(journey: Journey, key: DeployStepKey): Promise<void> {
 
 const NOT_RUN = 'Not run: an earlier step failed'
 
-/** The step that failed, and those behind it that nobody will do. */
+/** Marks the step that has failed, and as skipped all those behind it. */
 export function failSteps(journey: Journey, problem: Problem): void {
   const { run, context, mask } = journey
   const { id: deploymentId } = context.deployment
-  const open = stepsOf(journey).filter(step => !isDone(step))
+  const openSteps = stepsOf(journey).filter(step => !isDone(step))
   const failed = failAnySteps(journey, problem)
-  for (const { key } of open) {
+  for (const { key } of openSteps) {
     const isFailed = key === failed
     const detail = isFailed ? mask(problem.message) : NOT_RUN
     const isCut = isFailed && problem.goesOn
@@ -56,7 +56,7 @@ export function failSteps(journey: Journey, problem: Problem): void {
   }
 }
 
-/** None has failed: the next try begins with the first. */
+/** Marks all steps that weren't done as skipped. None counts as failed, so the next attempt begins with the first. */
 export function cancelSteps(journey: Journey): void {
   const { run, context } = journey
   const { id: deploymentId } = context.deployment

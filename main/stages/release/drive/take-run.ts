@@ -1,5 +1,5 @@
-// The run that a release is told in. A rollback has none of its own: the stage may be locked by then, or in its next iteration, and
-// goes back all the same.
+// Finds the run whose log a release is written into. Usually that is a run of this stage, claimed by one computer at a time. A rollback has
+// to work also while the stage is locked or in its next iteration: it has no run of its own, and borrows that of an earlier release.
 
 import { getRunLogsAfter, stageEnv } from '../../../session'
 import type { Run } from '../../../session/records'
@@ -20,10 +20,10 @@ export type Releasing = DeployingRun<Stage10Event>
 export async function takeRun(record: Stage10Memory, job: Job, mode: ReleaseMode): Promise<Releasing> {
   await stayConnected(record, job)
   if (mode === 'rollback') return borrowRun(record, job)
-  const takes = ({ status }: Run) => status === 'queued'
-  const { run, env, check, heardAt } = await claim(record, job, takes, { release: mode })
+  const mayTake = ({ status }: Run) => status === 'queued'
+  const { run, env, check, heardAt } = await claim(record, job, mayTake, { release: mode })
   const tell = (event: Stage10Event) => store.log(record, run, [eventChunk(event)])
-  // Nothing may change on a production server while it can't be told whose it is.
+  // While the service can't say whose the run is, nothing may change on a production server: so `check` needs an answer.
   return {
     ...job,
     run,
@@ -39,20 +39,20 @@ export async function takeRun(record: Stage10Memory, job: Job, mode: ReleaseMode
 async function borrowRun(record: Stage10Memory, job: Job): Promise<Releasing> {
   const { project, stage, deployments } = record
   const [newest] = deployments
-  // A way back that is gone on with is told of where it began: the computer that began it may wake up again.
-  const begun = newest?.rollbackTargetDeploymentId && newest.result !== 'succeeded' ? newest : null
-  const told = [begun, liveRelease(record)?.deployment, ...deployments].flatMap(
+  // A rollback that was interrupted goes on in the log in which it began: the computer that began it may wake up, and has to see that.
+  const openRollback = newest?.rollbackTargetDeploymentId && newest.result !== 'succeeded' ? newest : null
+  const runIds = [openRollback, liveRelease(record)?.deployment, ...deployments].flatMap(
     deployment => deployment?.runIds.at(-1) ?? [],
   )
-  const id = told[0] ?? newestRun(record)?.id
+  const id = runIds[0] ?? newestRun(record)?.id
   if (!id) throw new Error('No run tells of a release that could be rolled back.')
   const run = record.runs.find(each => each.id === id) ?? ({ id } as Run)
   const tell = (event: Stage10Event) => store.log(record, run, [eventChunk(event)])
-  const read = record.readUpTo[id] ?? 0
+  const lastSeq = record.readUpTo[id] ?? 0
   const signed = signedRun(record, job, {
     tell: sign => tell({ type: 'sign', ...sign }),
     delivered: () => tellSoon(store, record),
-    readLog: () => getRunLogsAfter(id, read, 'system'),
+    readLog: () => getRunLogsAfter(id, lastSeq, 'system'),
     eventIn,
   })
   return { ...job, run, env: await stageEnv(project.id, stage.number), isBorrowed: true, tell, ...signed }

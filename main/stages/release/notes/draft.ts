@@ -1,4 +1,4 @@
-// Has an agent draft the release notes, beside whatever else the stage does. What somebody has written meanwhile stays.
+// Has an agent draft the release notes, while the stage may do other work. Notes that somebody has written meanwhile aren't replaced.
 
 import { AGENT_NAME, AGENT_PRODUCT, chooseAgent, runAgentTurn } from '../../../agents'
 import { OS } from '../../../core/platform'
@@ -16,7 +16,7 @@ import { refusedDeployer } from '../../common/reviewers'
 import { type Job, start } from '../../common/work'
 import { readFeaturesDocument } from '../../definition'
 import { NOTES, type Stage10Memory } from '../memory'
-import { remember } from '../record/index-file'
+import { rememberEntry } from '../record/index-file'
 import { eventChunk } from '../record/log'
 import { phaseOf } from '../record/phase'
 import { calledOf, hasOldNotes, liveRelease, nameByNotes, versionOf } from '../record/versions'
@@ -28,26 +28,25 @@ import { draftedLine, notesPrompt, notesProtocol, parseNotes } from './prompt'
 const LONGEST_TURN_MS = 10 * 60_000
 const ACTIVITY = 'Drafting the release notes…'
 
+/** Drafts the notes because the user has asked for it. */
 export const draftNotes = (projectId: string): Promise<Result<Stage10View>> =>
   store.use(projectId, async record => {
     const refused = await refusedDeployer()
     if (refused) return refused
     if (record.sideWork.has(NOTES)) return fail('busy', 'The release notes are being drafted.')
-    return begin(record, false)
+    return startDraft(record, { isFirst: false })
   })
 
-/**
- * When the stage is looked at: the first draft for a version comes by itself, to those who could have asked for it.
- */
+/** Called when somebody looks at the stage. The first draft for a version begins by itself, if that person may deploy. */
 export async function maybeDraft(record: Stage10Memory): Promise<void> {
-  const isMissing = () => !record.notes || (hasOldNotes(record) && store.approves(record) !== null)
-  const isWanted = () => isMissing() && !record.sideWork.has(NOTES) && phaseOf(record) !== 'locked'
+  const areMissing = () => !record.notes || (hasOldNotes(record) && store.approves(record) !== null)
+  const isWanted = () => areMissing() && !record.sideWork.has(NOTES) && phaseOf(record) !== 'locked'
   if (record.notesTried || !isWanted()) return
   record.notesTried = true
-  if ((await may('canDeploy')) && isWanted()) begin(record, true)
+  if ((await may('canDeploy')) && isWanted()) startDraft(record, { isFirst: true })
 }
 
-function begin(record: Stage10Memory, isFirst: boolean): Result<Stage10View> {
+function startDraft(record: Stage10Memory, { isFirst }: { isFirst: boolean }): Result<Stage10View> {
   record.notesTried = true
   record.notesError = null
   return start(
@@ -55,7 +54,7 @@ function begin(record: Stage10Memory, isFirst: boolean): Result<Stage10View> {
     record,
     { ...workNow(ACTIVITY), step: null, kind: 'deploy' },
     {
-      run: job => draft(record, job, isFirst),
+      run: job => draft(record, job, { isFirst }),
       async failed({ message, stopped }) {
         record.notesError = stopped ? null : message
       },
@@ -67,13 +66,14 @@ function begin(record: Stage10Memory, isFirst: boolean): Result<Stage10View> {
 async function draft(
   record: Stage10Memory,
   { signal }: Pick<Job, 'signal'>,
-  isFirst: boolean,
+  { isFirst }: { isFirst: boolean },
 ): Promise<void> {
-  const place = notesPath(record.project.id)
-  const before = await call<ReleaseNotes | null>('GET', place)
-  if (!before.ok) throw new Error(before.error.message)
-  record.notes = before.data
-  if (isFirst && before.data && !hasOldNotes(record)) return
+  const notesRoute = notesPath(record.project.id)
+  const earlierNotes = await call<ReleaseNotes | null>('GET', notesRoute)
+  if (!earlierNotes.ok) throw new Error(earlierNotes.error.message)
+  record.notes = earlierNotes.data
+  if (isFirst && earlierNotes.data && !hasOldNotes(record)) return
+
   const checkout = record.checkout ?? (await findCheckout(record.project.id))
   if (!checkout) {
     throw new Error(`The project isn’t checked out on ${OS.thisDevice}: write the notes by hand.`)
@@ -82,18 +82,17 @@ async function draft(
   const approved = await readFeaturesDocument(record.project)
   const document = { name: record.featuresDoc, text: approved?.text ?? null }
   const version = record.image?.version
-  const live = liveRelease(record)
-  // Notes that haven’t gone out yet name the version to come.
-  const last = hasOldNotes(record) ? before.data?.version : null
-  const previous = last ?? (live && calledOf(record, live.deployment)) ?? 'none (first release)'
+  const previous = previousVersion(record, earlierNotes.data)
+
   // The version may have been tested from another computer.
   if (record.image?.commit && !(await hasCommit(checkout, record.image.commit))) {
     await fetchNewest(checkout, signal).catch(() => {})
   }
   signal.throwIfAborted()
-  const { commit, commits } = await released(record, checkout)
+  const { commit, commits } = await commitsToTell(record, checkout)
   const agent = await chooseAgent(null, env, record.stage.tools)
   signal.throwIfAborted()
+
   const runId = newestRun(record)?.id
   const prompt = notesPrompt({ name: record.project.name, previous, document, commits })
   const turn = await inWorkTree(checkout, commit, cwd =>
@@ -117,48 +116,60 @@ async function draft(
   if (!turn.ok) throw new Error(`${product} didn’t draft the release notes: ${turn.error || 'it stopped'}`)
   const notes = parseNotes(turn.text)
   if (!notes) throw new Error(`${product} gave no release notes.`)
-  const replaces = before.data?.updatedAt ?? null
-  const saved = await call<ReleaseNotes>('PUT', place, { ...notes, replaces })
+
+  // The service refuses the draft when somebody has changed the notes since they were read above.
+  const replaces = earlierNotes.data?.updatedAt ?? null
+  const saved = await call<ReleaseNotes>('PUT', notesRoute, { ...notes, replaces })
   if (!saved.ok) throw new Error(`Couldn’t save the release notes: ${saved.error.message}`)
   const drafted = draftedLine(AGENT_NAME[turn.engine], document.name)
   record.notes = saved.data
   record.drafted = drafted
   noteDraft(record.project.id, { drafted, body: saved.data.body })
-  if (version) nameReleased(record, version)
+  if (version) nameReleasedVersion(record, version)
 }
 
-/** The drafted version may have gone out without its notes: it gets their number all the same. */
-function nameReleased(record: Stage10Memory, version: string): void {
-  const deployment = succeededDeployments(record).find(each => versionOf(record, each) === version)
+/** The number after which the agent is to propose the next one: "v1.3.0" */
+function previousVersion(record: Stage10Memory, earlierNotes: ReleaseNotes | null): string {
+  // Notes that haven’t gone out yet name the version to come, so only old ones tell the last number.
+  const lastNumber = hasOldNotes(record) ? earlierNotes?.version : null
+  const live = liveRelease(record)
+  return lastNumber ?? (live && calledOf(record, live.deployment)) ?? 'none (first release)'
+}
+
+/** Gives a version the number of its notes when it went out before they were drafted. */
+function nameReleasedVersion(record: Stage10Memory, version: string): void {
+  const deployment = passed(record).find(each => versionOf(record, each) === version)
   const entry = deployment && record.entries[deployment.id]
   const called = entry?.called === null ? nameByNotes(record, version) : null
   if (!entry || !called) return
   const { id, result, finishedAt, runIds } = deployment
-  const named = { ...entry, called }
-  remember(record, id, named)
+  const namedEntry = { ...entry, called }
+  rememberEntry(record, id, namedEntry)
   store.post(record, {
     method: 'PATCH',
     path: path`/deployments/${id}`,
     body: { result, finishedAt, called },
   })
   const run = record.runs.find(each => each.id === runIds.at(-1))
-  if (run) store.log(record, run, [eventChunk({ type: 'release', deploymentId: id, entry: named })])
+  if (run) store.log(record, run, [eventChunk({ type: 'release', deploymentId: id, entry: namedEntry })])
 }
 
+/** So many commits are listed for the agent. */
 const MOST_COMMITS = '60'
 
-/** The commit to read, and what has come to it since the live release. */
-async function released(
+/** The commit that the agent gets to read, and the list of commits since the live release. */
+async function commitsToTell(
   record: Stage10Memory,
   checkout: Checkout,
 ): Promise<{ commit: string; commits: string }> {
   const live = liveRelease(record)
   const since = live?.entry?.plan.sha ?? live?.deployment.commit
   return lockedGit(checkout, async handle => {
-    const known = async (commit: string | null | undefined) =>
-      /^[\da-f]{7,40}$/i.test(commit ?? '') ? plumbing.sha(handle, commit ?? '') : null
-    const to = await known(record.image?.commit)
-    const from = await known(since)
+    /** The whole id of a commit. Null: there is none, or it isn't in this checkout. */
+    const shaHere = async (commit: string | null | undefined) =>
+      commit && /^[\da-f]{7,40}$/i.test(commit) ? plumbing.sha(handle, commit) : null
+    const to = await shaHere(record.image?.commit)
+    const from = await shaHere(since)
     const range = to && from ? `${from}..${to}` : (to ?? 'HEAD')
     const log = ['log', '--oneline', '--no-decorate', '-n', MOST_COMMITS, range, '--']
     const { code, stdout } = await plumbing.git(handle, log)

@@ -8,14 +8,19 @@ import type { Stage10Memory } from '../memory'
 import { store } from '../store'
 import { productionUrl } from '../view/production'
 
-/** After a release that was asked to. It never fails: the version is live, whoever hears of it. */
+/**
+ * Posts the notes after a release. Never throws: when it doesn't work, the version is live all the same, and the stage says what went
+ * wrong.
+ */
 export async function postReleaseNotes(record: Stage10Memory, version: string): Promise<void> {
-  const tell = (problem: string, cause?: Failure) => {
+  const showProblem = (problem: string, cause?: Failure) => {
     record.error ??= about(cause ?? newFailure('not_posted', ''), `${version} is live, but ${problem}`)
     store.emit(record)
   }
+
   const body = record.notes?.body.trim()
-  if (!body) return tell('there were no release notes to post to Slack.')
+  if (!body) return showProblem('there were no release notes to post to Slack.')
+
   const { name: projectName } = record.project
   const message = slackMessages.releaseNotesMessage({
     projectName,
@@ -24,13 +29,13 @@ export async function postReleaseNotes(record: Stage10Memory, version: string): 
     body,
     drafted: record.drafted,
   })
-  const used = (use: Parameters<typeof recordUse>[1]) =>
+  const noteUse = (use: Parameters<typeof recordUse>[1]) =>
     void inWorkspace(record.workspaceId, () => recordUse('slack', use)).catch(() => {})
   try {
     await slack.post(message)
-    used({ ok: true })
+    noteUse({ ok: true })
   } catch (error) {
-    tell(`the release notes couldn’t be posted to Slack: ${messageOf(error)}`, failureOf(error))
-    used({ ok: false, message: messageOf(error), lasting: slack.isLasting(error) })
+    showProblem(`the release notes couldn’t be posted to Slack: ${messageOf(error)}`, failureOf(error))
+    noteUse({ ok: false, message: messageOf(error), lasting: slack.isLasting(error) })
   }
 }

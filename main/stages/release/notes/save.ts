@@ -1,4 +1,4 @@
-// The release notes as the user has written them.
+// Saves release notes that the user has written or corrected.
 
 import { givenText } from '../../../../common/json'
 import { LONGEST } from '../../../../common/limits'

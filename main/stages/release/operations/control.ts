@@ -9,12 +9,12 @@ import { ROUTE_WORDS, stageRoute } from '../../common/deploying/deployments'
 import { no, refusedElsewhere, refusedNow } from '../../common/work'
 import { drive } from '../drive/drive'
 import { BY_TYPING } from '../drive/ends'
-import { giveBack, tidyUp } from '../drive/leftovers'
+import { giveAddressBack, tidyUp } from '../drive/leftovers'
 import type { Stage10Memory } from '../memory'
 import { readPreflight } from '../preflight/read'
 import { readLive } from '../record/live'
 import { readGone } from '../record/on-host/gone'
-import { blockers, driverElsewhere, isUnsaid, phaseOf, redeployBlockers } from '../record/phase'
+import { blockers, driverElsewhere, isApprovalMissing, phaseOf, redeployBlockers } from '../record/phase'
 import { liveRelease, liveVersion, rollbackTarget, siteBefore } from '../record/versions'
 import type { Stage10View } from '../records'
 import { dropSchedule } from '../schedule/file'
@@ -175,7 +175,7 @@ export const retry = (projectId: string): Answer => {
       if (shown && shown !== newest.id) {
         return changedSince(record, 'Somebody else has deployed since. Look at it, then go on.')
       }
-      if (isThrough(newest) || isUnsaid(record, newest)) return tidyUp(record) ?? store.reply(record)
+      if (isThrough(newest) || isApprovalMissing(record, newest)) return tidyUp(record) ?? store.reply(record)
       const route = stageRoute(record)
       const isBack = newest.rollbackTargetDeploymentId !== null
       if (!isBack && newest.route !== route) {
@@ -218,14 +218,14 @@ export const rollback = (projectId: string, shown: unknown): Answer =>
       const refused = refuse(record, 'A deployment is running.')
       if (refused) return refused
       const before = siteBefore(record)
-      if (before && before.release.deployment.id === shown) return giveBack(record, before.release)
+      if (before && before.release.deployment.id === shown) return giveAddressBack(record, before.release)
       const target = rollbackTarget(record)
       if (!target) return no(`There’s no earlier release to roll back to (the last ${ROLLBACK_DAYS} days).`)
       if (target.id !== shown) {
         return changedSince(record, 'The version to roll back to changed. Look at it, then roll back.')
       }
-      record.gone = await readGone(record)
-      if (record.gone) return changedSince(record, record.gone.why)
+      record.goneTarget = await readGone(record)
+      if (record.goneTarget) return changedSince(record, record.goneTarget.why)
       return drive(record, 'rollback')
     },
     { reload: true },

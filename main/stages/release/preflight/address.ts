@@ -1,53 +1,62 @@
-// Whether the production name shows something else than this product: a first release would take it from there.
+// Checks before a first release whether its address already shows another site: the release would take its place.
 
-import { findProxyHost, readProxyLogin, signIn } from '../../../connectors'
+import { findProxyHost, type ProxyHost, readProxyLogin, signIn } from '../../../connectors'
 import { within } from '../../../core/time-limit'
 import { addressesOf } from '../../../deploy/dns/lookup'
 import { cloudflareReady, zoneInfo } from '../../../deploy/dns/records'
-import { allContainers } from '../../../deploy/host/containers'
+import { allContainers, type HostContainer } from '../../../deploy/host/containers'
 import type { Live, Stage10Memory } from '../memory'
 import { contextFor } from '../record/live'
 import type { LocalCheck } from '../records'
 
 const ASK_MS = 20_000
 
-/** Null: it is free, or the product's own already. Throws where that can't be told. */
-export async function freeCheck(record: Stage10Memory, live: Live | null): Promise<LocalCheck | null> {
+/** Null: the address is free, or shows this product already. Throws where that can't be told. */
+export async function addressFreeCheck(record: Stage10Memory, live: Live | null): Promise<LocalCheck | null> {
   const { config, project } = record
   const login = await readProxyLogin()
   if (!config || !login || live?.version || live?.container) return null
   const { hostname, dnsTarget } = config
   const signal = within(ASK_MS)
   const plans = Object.values(record.entries).map(({ plan }) => plan)
-  const host = await findProxyHost(await signIn(login, signal), hostname, signal)
+
+  const proxyHost = await findProxyHost(await signIn(login, signal), hostname, signal)
   const isOwn = plans.some(
-    plan => plan.forwardHost === host?.forward_host && plan.hostPort === host.forward_port,
+    plan => plan.forwardHost === proxyHost?.forward_host && plan.hostPort === proxyHost.forward_port,
   )
-  if (host?.enabled && !isOwn) {
-    const at = `${host.forward_host}:${host.forward_port}`
-    const isHere = [record.host?.host, record.testSetup?.forwardHost].includes(host.forward_host)
-    const there = isHere
-      ? (await allContainers(await contextFor(record, signal))).filter(
-          ({ port }) => port === host.forward_port,
-        )
-      : []
-    const owner = there.find(({ running }) => running) ?? there[0]
-    if (owner && owner.project !== project.id) {
+  if (proxyHost?.enabled && !isOwn) {
+    const owner = await containerBehind(record, proxyHost, signal)
+    if (!owner) return takenCheck(hostname, `${proxyHost.forward_host}:${proxyHost.forward_port}`)
+    if (owner.project !== project.id) {
       const detail = `${hostname} is the address of another product: it leads to ${owner.name}. Give this one its own in the production setup.`
       return { passed: false, detail, toolId: null }
     }
-    if (!owner) return taken(hostname, at)
   }
-  // A name that has led to the proxy is this product's, or nobody's.
-  if (host || plans.some(plan => plan.hostname === hostname) || !(await cloudflareReady())) return null
+
+  // A name that has led to the proxy before belongs to this product, or to nobody.
+  if (proxyHost || plans.some(plan => plan.hostname === hostname) || !(await cloudflareReady())) return null
   const dnsRecord = (await zoneInfo(hostname, signal))?.record
   const isFree = !dnsRecord || [dnsTarget, ...(await addressesOf(dnsTarget))].includes(dnsRecord.content)
-  return isFree ? null : taken(hostname, dnsRecord.content)
+  return isFree ? null : takenCheck(hostname, dnsRecord.content)
 }
 
-const taken = (hostname: string, at: string): LocalCheck => ({
+/** The container on the user's host that the proxy leads to, if there is one. One that runs comes before those that have ended. */
+async function containerBehind(
+  record: Stage10Memory,
+  { forward_host, forward_port }: ProxyHost,
+  signal: AbortSignal,
+): Promise<HostContainer | undefined> {
+  const isOnUsersHost = [record.host?.host, record.testSetup?.forwardHost].includes(forward_host)
+  if (!isOnUsersHost) return undefined
+  const containers = await allContainers(await contextFor(record, signal))
+  const onPort = containers.filter(({ port }) => port === forward_port)
+  return onPort.find(({ running }) => running) ?? onPort[0]
+}
+
+/** `place` is where the other site is: "10.0.0.9:8080" */
+const takenCheck = (hostname: string, place: string): LocalCheck => ({
   passed: false,
-  detail: `${hostname} shows another site now, at ${at}: this release takes its place. “Roll back” gives it back.`,
+  detail: `${hostname} shows another site now, at ${place}: this release takes its place. “Roll back” gives it back.`,
   toolId: null,
-  asks: `taken ${hostname} ${at}`,
+  asks: `taken ${hostname} ${place}`,
 })

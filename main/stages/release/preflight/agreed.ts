@@ -1,12 +1,12 @@
-// What the checklist holds a release for, and somebody wants so. It counts for the release, whoever looks: the run's log tells the
-// others. Whoever finds something else on their computer is asked anew.
+// Some checks before a release can be confirmed: "yes, it is meant so". This keeps what was confirmed on this computer. The others of the
+// team learn it from the run's log. Whoever finds something else on their own computer is asked anew.
 
 import { settingsFile } from '../../../core/settings-file'
 import { shortHash } from '../../../deploy/steps/names'
 import { projectFile } from '../../common/project-file'
 import type { Stage10Memory } from '../memory'
 
-const KEPT = 50
+const MOST_KEPT = 50
 
 const fileOf = (projectId: string) =>
   settingsFile<{ agreed: string[] }>(projectFile('stage10', projectId, 'agreed.json'))
@@ -16,14 +16,15 @@ export function readAgreed(projectId: string): string[] {
   return Array.isArray(agreed) ? agreed.filter(asks => typeof asks === 'string') : []
 }
 
+/** Whether anybody has confirmed this. `asks` is that of a check. */
 export const isAgreed = (
   { agreed, events }: Pick<Stage10Memory, 'agreed' | 'events'>,
   asks: string,
 ): boolean =>
   agreed.includes(asks) || events.some(event => event.type === 'agreed' && event.of === shortHash(asks))
 
-/** Throws when it can't be kept. */
+/** Throws when the file can't be written. */
 export function noteAgreed(record: Pick<Stage10Memory, 'project' | 'agreed'>, asks: string): void {
-  record.agreed = [...record.agreed, asks].slice(-KEPT)
+  record.agreed = [...record.agreed, asks].slice(-MOST_KEPT)
   fileOf(record.project.id).write({ agreed: record.agreed })
 }

@@ -1,4 +1,4 @@
-// Whether production's container gets all that the version was tested with.
+// Checks whether production's container gets all that the version was tested with: variables, hosts, and services beside it.
 
 import { allContainers, type HostContainer, type HostContext } from '../../../deploy/host/containers'
 import { lookUpGiven } from '../../../deploy/host/given'
@@ -7,7 +7,7 @@ import type { Stage10Memory } from '../memory'
 import { contextFor } from '../record/live'
 import { setupForSteps } from '../setup/for-steps'
 
-/** The tested version's own, while it is on the host. */
+/** The container in which the version was tested, while it is still on the host. */
 export const testedContainer = async (
   { project, image }: Stage10Memory,
   context: HostContext,
@@ -16,7 +16,10 @@ export const testedContainer = async (
     one => one.project === project.id && !one.isOwn && one.version === image?.version,
   )
 
-/** Asks its container where no log tells it: an application of an earlier version has tested it, say. */
+/**
+ * Completes `image.given`, which says what the version was tested with. Usually the test's log tells it. Where it doesn't, as after a test
+ * by an earlier version of this application, the container is asked.
+ */
 export async function readGiven(record: Stage10Memory): Promise<void> {
   const { image, host } = record
   if (!image || image.given || !host) return
@@ -25,27 +28,27 @@ export async function readGiven(record: Stage10Memory): Promise<void> {
   if (tested) image.given = await lookUpGiven(context, tested.name)
 }
 
-/** Null: nobody can tell yet. */
+/** What production would lack. Null: nobody can tell yet. */
 export const lacksNow = (record: Stage10Memory): Lacks | null =>
   record.config && record.image && lacksOf(setupForSteps(record), record.image)
 
-export function asTestedChecks(record: Stage10Memory): Stage10Memory['local'] {
+export function asTestedChecks(record: Stage10Memory): Stage10Memory['localChecks'] {
   const { missing = [], astray = [] } = lacksNow(record) ?? {}
   const names = missingText(missing)
   const services = astrayText(astray)
-  const them = missing.length === 1 ? 'it' : 'them'
+  const pronoun = missing.length === 1 ? 'it' : 'them'
   const places = new Set(missing.map(({ from }) => from))
-  const way =
+  const advice =
     places.size > 1
       ? 'Set variables and hosts in the production setup, and the rest in the Dockerfile.'
-      : `Set ${them} in the ${places.has('setup') ? 'production setup' : 'Dockerfile'}.`
+      : `Set ${pronoun} in the ${places.has('setup') ? 'production setup' : 'Dockerfile'}.`
   return {
     ...(missing.length && {
       as_tested: {
         passed: false,
         toolId: null,
         asks: `lacks ${names}`,
-        detail: `${record.image?.version} was tested with ${names}, and production’s container wouldn’t have ${them}. ${way}`,
+        detail: `${record.image?.version} was tested with ${names}, and production’s container wouldn’t have ${pronoun}. ${advice}`,
       },
     }),
     ...(astray.length && {

@@ -1,4 +1,4 @@
-// Whether the user's Cloudflare account can be worked with from this computer.
+// Checks whether this computer may change DNS records in the user's Cloudflare account.
 
 import { OS } from '../../../core/platform'
 import { resolveName } from '../../../deploy/dns/lookup'
@@ -7,7 +7,7 @@ import type { LocalCheck } from '../records'
 
 const toolId = 'cloudflare'
 
-/** `hostname`: where the user may look after the record themselves. */
+/** With a `hostname`, a missing grant is fine as long as that name leads somewhere: then its record was made by hand. */
 export async function cloudflareItem(hostname: string | null = null): Promise<LocalCheck> {
   const { authorized, error } = await hostedStatus(hostedServer('cloudflare')).catch((error: Error) => ({
     authorized: false,

@@ -1,4 +1,4 @@
-// What this computer finds out before a release onto the user's own host.
+// The checks that this computer makes before a release onto the user's own Docker host.
 
 import type { SshHost } from '../../../../common/connections'
 import { stageCalled } from '../../../../common/stage-kinds'
@@ -29,32 +29,32 @@ import type { Live, Stage10Memory } from '../memory'
 import { hostnameOf, liveNow } from '../record/live'
 import { nameOf } from '../record/versions'
 import type { LocalCheck, ProductionConfig } from '../records'
-import { freeCheck } from './address'
-import { aloneCheck } from './alone'
+import { addressFreeCheck } from './address'
+import { servedThroughoutCheck } from './alone'
 import { asTestedChecks, readGiven } from './as-tested'
 import { cloudflareItem } from './cloudflare'
 import { keptForRollback, keptText } from './rollback'
-import { storedCheck, untold } from './stored'
+import { storedDataCheck, unknownDataCheck } from './stored'
 import { httpsCheck, targetCheck } from './target'
 
-export type Checks = Stage10Memory['local']
+export type Checks = Stage10Memory['localChecks']
 
 const ON_HOST_MS = 45_000
 const ASK_MS = 20_000
 
 export async function dockerChecks(record: Stage10Memory, env: Env): Promise<Checks> {
   const live = await liveNow(record)
-  const { stored_data = untold(record), served_throughout, address_free } = record.local
-  // Where that can't be told now, what was found last still holds.
-  const isKnown = live !== null || !succeededDeployments(record).length
-  const [image, cloudflare, route, rollback, stored, alone, free] = await Promise.all([
+  // Where something can't be told now, what was found the last time still holds.
+  const { stored_data = unknownDataCheck(record), served_throughout, address_free } = record.localChecks
+  const isLiveKnown = live !== null || !passed(record).length
+  const [image, cloudflare, route, rollback, storedData, servedThroughout, addressFree] = await Promise.all([
     imageCheck(record, env),
     cloudflareItem(hostnameOf(record)),
     proxyCheck(record, env),
     rollbackCheck(record, live, env),
-    isKnown ? storedCheck(record, live).catch(() => stored_data) : stored_data,
-    isKnown ? aloneCheck(record, live).catch(() => served_throughout) : served_throughout,
-    freeCheck(record, live).catch(() => address_free),
+    isLiveKnown ? storedDataCheck(record, live).catch(() => stored_data) : stored_data,
+    isLiveKnown ? servedThroughoutCheck(record, live).catch(() => served_throughout) : served_throughout,
+    addressFreeCheck(record, live).catch(() => address_free),
     readGiven(record).catch(() => {}),
   ])
   return {
@@ -62,31 +62,41 @@ export async function dockerChecks(record: Stage10Memory, env: Env): Promise<Che
     cloudflare_token_valid: cloudflare,
     dns_tunnel_ready: route,
     ...(rollback && { rollback_target_kept: rollback }),
-    ...(free && { address_free: free }),
+    ...(addressFree && { address_free: addressFree }),
     ...asTestedChecks(record),
-    ...(stored && { stored_data: stored }),
-    ...(alone && { served_throughout: alone }),
+    ...(storedData && { stored_data: storedData }),
+    ...(servedThroughout && { served_throughout: servedThroughout }),
   }
 }
 
 // ── Images ───────────────────────────────────────────────────────────────────────────────────────────────────────
 
-/** `container`: where it is still there, nothing else is needed. */
-async function isOnHost(
+/**
+ * Whether the host has what it takes to start a version: its image, or the `container` that was made of it. Both are false if nobody can
+ * tell.
+ */
+async function lookOnHost(
   host: SshHost,
   plan: Pick<DeployPlan, 'image' | 'version'>,
   env: Env,
   container?: string,
 ) {
   const image = shellQuoted(imageToRun({ plan, environment: 'production' }))
-  const looks = [
+  const inspections = [
     `image inspect ${image}`,
     ...(container ? [`container inspect ${shellQuoted(container)}`] : []),
   ]
-  const inspect = looks.map(look => `docker ${look} >/dev/null 2>&1`).join(' || ')
+  const inspect = inspections.map(inspection => `docker ${inspection} >/dev/null 2>&1`).join(' || ')
   const answer = await ssh(host, presenceScript(inspect), env, { timeoutMs: ON_HOST_MS })
-  return { there: answer.stdout.includes('present'), gone: answer.stdout.includes('gone'), answer }
+  return {
+    isThere: answer.stdout.includes('present'),
+    isGone: answer.stdout.includes('gone'),
+    answer,
+  }
 }
+
+/** Names of the services by which a version may have been tested, by the prefix of its image's name. */
+const TESTED_ON: Record<string, string> = { vercel: 'Vercel', 'github-actions': 'GitHub Actions' }
 
 async function imageCheck({ image, host, project }: Stage10Memory, env: Env): Promise<LocalCheck | null> {
   if (!host) {
@@ -95,55 +105,62 @@ async function imageCheck({ image, host, project }: Stage10Memory, env: Env): Pr
   }
   if (!image) return null
   const { name, version } = image
-  const service = { vercel: 'Vercel', 'github-actions': 'GitHub Actions' }[name.split(':')[0] ?? '']
+  const service = TESTED_ON[name.split(':')[0] ?? '']
   if (service) {
     const detail = `${version} was tested on ${service}, so there’s no image for ${host.host}: add ${service} to this stage to release it there, or deploy to test with Docker.`
     return { passed: false, detail, toolId: null }
   }
-  const { there, gone, answer } = await isOnHost(host, { image: name, version }, env)
+  const { isThere, isGone, answer } = await lookOnHost(host, { image: name, version }, env)
   if (sshFailed(answer) || answer.timedOut) {
     return { passed: false, detail: sshProblem(answer, host).message, toolId: 'docker' }
   }
-  if (!there && !gone) {
+  if (!isThere && !isGone) {
     const why = tail(answer.stderr, 1) || `exit ${answer.code}`
     return { passed: false, detail: `Docker isn’t responding on ${host.host}: ${why}`, toolId: 'docker' }
   }
-  const detail = there
+  const detail = isThere
     ? `${name} passed the test environment · on ${host.host}`
     : `${name} isn’t on ${host.host} anymore: deploy to test (${stageCalled(project.stages, 'deploy_test')}) again.`
-  return { passed: there, detail, toolId: null }
+  return { passed: isThere, detail, toolId: null }
 }
 
+/** Whether the version before could be started again after the release. Null: there is none, or nobody knows how it was started. */
 async function rollbackCheck(record: Stage10Memory, live: Live | null, env: Env): Promise<LocalCheck | null> {
-  const kept = keptForRollback(record)
+  const keptRelease = keptForRollback(record)
   const { host } = record
-  if (!kept || !host) return null
-  const { called, entry, upcoming } = kept
+  if (!keptRelease || !host) return null
+  const { called, entry, upcoming } = keptRelease
   if (!entry) return null
   if (entry.plan.vercel) {
     const detail = `${called} was released on Vercel: Vercel keeps its deployment (roll back to it with Vercel on the stage)`
     return { passed: true, detail, toolId: null }
   }
-  const { there, gone } = await isOnHost(host, entry.plan, env, entry.plan.container)
-  if (!there && !gone) return record.local.rollback_target_kept ?? null
-  if (gone) {
-    // What is gone doesn't come back by waiting, and nobody may be kept from getting production up again.
-    if (live) {
-      // The container may have been seen before it went.
-      const isThere = live.container !== entry.plan.container
-      const now =
-        live.version !== null && isThere ? `${nameOf(record, live.version)} is live` : 'nothing is live there'
-      const elsewhere = `${live.at} still answers at ${hostnameOf(record)}: a release that fails leads back there`
-      const detail = `${called} is gone from ${host.host}, so there’s no rollback to it · ${live.at ? elsewhere : now}`
-      return { passed: true, detail, toolId: null }
-    }
+
+  const { isThere, isGone } = await lookOnHost(host, entry.plan, env, entry.plan.container)
+  if (!isThere && !isGone) return record.localChecks.rollback_target_kept ?? null
+  if (isGone && !live) {
     const detail = `${called}’s image is gone from ${host.host}: a rollback couldn’t start it.`
     return { passed: false, detail, toolId: null }
   }
+  if (isGone && live) {
+    // Waiting doesn't bring it back, and nobody may be kept from getting production up again: so the check passes.
+    const liveText = whatIsLive(record, live, entry.plan.container)
+    const detail = `${called} is gone from ${host.host}, so there’s no rollback to it · ${liveText}`
+    return { passed: true, detail, toolId: null }
+  }
   const detail = upcoming
     ? `${called} is live: it stays on ${host.host} for ${ROLLBACK_DAYS} days after the switch`
-    : `${called} kept on ${host.host} until ${keptText(record, kept)}`
+    : `${called} kept on ${host.host} until ${keptText(record, keptRelease)}`
   return { passed: true, detail, toolId: null }
+}
+
+function whatIsLive(record: Stage10Memory, live: Live, goneContainer: string): string {
+  if (live.otherAddress) {
+    return `${live.otherAddress} still answers at ${hostnameOf(record)}: a release that fails leads back there`
+  }
+  // The container may have been seen as live just before it went.
+  if (live.version === null || live.container === goneContainer) return 'nothing is live there'
+  return `${nameOf(record, live.version)} is live`
 }
 
 // ── The name and the proxy ───────────────────────────────────────────────────────────────────────────────────────
@@ -175,20 +192,20 @@ async function routeItem(
   env: Env,
 ): Promise<LocalCheck> {
   const { hostname, ports, autoHostPorts } = config
-  const wanted = ports.length ? ports.map(port => port.host) : autoHostPorts
+  const hostPorts = ports.length ? ports.map(port => port.host) : autoHostPorts
   const [target, published, certificate, zone, isHidden] = await Promise.all([
     targetCheck(config, { proxyHost: new URL(url).hostname, dockerHost: host?.host ?? null }),
-    host && hostPortsCheck(host, wanted, project.id, ports.length > 0, env).catch(() => null),
-    // Null: nobody knows.
+    host && hostPortsCheck(host, hostPorts, project.id, ports.length > 0, env).catch(() => null),
+    // Null when nobody can tell whether there is a certificate.
     findCertificate(session, [hostname], within(ASK_MS)).then(Boolean, () => null),
     cloudflareReady().then(ready => (ready ? zoneInfo(hostname, within(ASK_MS)) : null)),
     mayBeHidden(session, hostname, within(ASK_MS)).catch(() => false),
   ])
   if (published?.status === 'fail') {
-    const shown = ports.length
+    const shownPorts = ports.length
       ? ports.map(port => `${port.container}→${port.host}`).join(', ')
       : autoHostPorts.join(' / ')
-    return { passed: false, detail: `Ports ${shown}: ${published.detail}`, toolId: null }
+    return { passed: false, detail: `Ports ${shownPorts}: ${published.detail}`, toolId: null }
   }
   const https = httpsCheck(config, certificate ?? true, zone)
   if (!target.passed) {

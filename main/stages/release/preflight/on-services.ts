@@ -1,4 +1,4 @@
-// What this computer finds out before a release onto a service that hosts the product, or through its repository's own workflow.
+// The checks that this computer makes before a release through Vercel, or through the repository's own workflow on GitHub Actions.
 
 import { stageCalled } from '../../../../common/stage-kinds'
 import { OS } from '../../../core/platform'
@@ -19,20 +19,20 @@ const passedWith = (detail: string): LocalCheck => ({ passed: true, detail, tool
 
 const nameOf = ({ config }: Stage10Memory): string => config?.hostname ?? 'The production name'
 
-/** The version is built anew, of the very commit that was tested. */
-function commitCheck({ image, project }: Stage10Memory, what: string): LocalCheck | null {
+/** The service builds the version anew for production, so the commit that was tested has to be known. `work` is as "Vercel builds". */
+function commitCheck({ image, project }: Stage10Memory, work: string): LocalCheck | null {
   if (!image) return null
   const { commit, version } = image
   if (commit && /^[\da-f]{7,40}$/i.test(commit)) {
     return passedWith(
-      `${version} passed the test environment · ${what} commit ${commit.slice(0, 7)} for production`,
+      `${version} passed the test environment · ${work} commit ${commit.slice(0, 7)} for production`,
     )
   }
   const detail = `Plovin doesn’t know the commit that passed the test environment: deploy to test (${stageCalled(project.stages, 'deploy_test')}) again.`
   return { passed: false, detail, toolId: null }
 }
 
-/** Without it on the stage, the name is the user's own affair. */
+/** Without Cloudflare on the stage, the user looks after the DNS record. `pointed` is the middle of that sentence: "is". */
 const cloudflareCheck = async (record: Stage10Memory, pointed: string): Promise<LocalCheck> =>
   record.stage.tools.includes('cloudflare')
     ? cloudflareItem()
@@ -57,9 +57,9 @@ export async function vercelChecks(record: Stage10Memory): Promise<Checks> {
 }
 
 function rollbackOnVercel(record: Stage10Memory): Checks {
-  const kept = keptForRollback(record)
-  if (!kept?.entry) return {}
-  const { called, upcoming, entry } = kept
+  const keptRelease = keptForRollback(record)
+  if (!keptRelease?.entry) return {}
+  const { called, upcoming, entry } = keptRelease
   const { deploymentId, url } = entry.plan.vercel ?? {}
   if (!deploymentId) {
     const detail = `${called} was released with Docker: its image stays on the Docker host (roll back to it with Docker on the stage)`
@@ -67,7 +67,7 @@ function rollbackOnVercel(record: Stage10Memory): Checks {
   }
   const detail = upcoming
     ? `${called} is live: Vercel keeps its deployment for a rollback after the switch`
-    : `${called} kept on Vercel (${url || deploymentId}) until ${keptText(record, kept)}`
+    : `${called} kept on Vercel (${url || deploymentId}) until ${keptText(record, keptRelease)}`
   return { rollback_target_kept: passedWith(detail) }
 }
 
@@ -77,14 +77,14 @@ export async function actionsChecks(record: Stage10Memory): Promise<Checks> {
     call<IntegrationRecord[]>('GET', '/integrations'),
   ])
   const commit = commitCheck(record, 'GitHub Actions runs')
-  const kept = keptForRollback(record)
+  const keptRelease = keptForRollback(record)
   return {
     ...(commit && { image_signed_scanned: commit }),
     cloudflare_token_valid: cloudflare,
     dns_tunnel_ready: repositoryCheck(record, integrations.ok ? integrations.data : []),
-    ...(kept?.entry && {
+    ...(keptRelease?.entry && {
       rollback_target_kept: passedWith(
-        `${kept.called} stays as a GitHub Actions (or earlier) release for a rollback`,
+        `${keptRelease.called} stays as a GitHub Actions (or earlier) release for a rollback`,
       ),
     }),
   }
@@ -99,8 +99,8 @@ function repositoryCheck(record: Stage10Memory, integrations: readonly Integrati
     const detail = `GitHub Actions isn’t connected on ${OS.thisDevice}: connect it in Integrations → GitHub Actions.`
     return { passed: false, detail, toolId }
   }
-  const found = githubRepo(repositoryOf(record.project))
-  return found
-    ? passedWith(`${nameOf(record)} → GitHub Actions (${found})`)
+  const repository = githubRepo(repositoryOf(record.project))
+  return repository
+    ? passedWith(`${nameOf(record)} → GitHub Actions (${repository})`)
     : { passed: false, detail: 'This project needs a GitHub repository.', toolId }
 }

@@ -1,4 +1,5 @@
-// Reads the checklist again. That takes seconds, so the screen shows the last one meanwhile; only a release waits for the new one.
+// Makes the checks before a release. That takes seconds, so meanwhile the screen shows the last results. Only a release waits for the new
+// ones.
 
 import { stageOfKind } from '../../../../common/stage-kinds'
 import { getShellEnv } from '../../../core/process'
@@ -19,17 +20,16 @@ import { untestedCheck } from './untested'
 const IN_CHECKOUT_MS = 45_000
 
 interface Reading {
-  /** What it looks at. After a change of that, another one is needed. */
-  about: string
-  ends: Promise<void>
+  /** Stands for all that the results depend on. When that has changed, the checks have to be made again. */
+  inputMark: string
+  finished: Promise<void>
 }
 
 const readings = new WeakMap<Stage10Memory, Reading>()
 
 const testingOf = ({ project }: Stage10Memory) => stageOfKind(project.stages, 'testing')
 
-/** What this computer finds out depends on it. */
-const aboutOf = (record: Stage10Memory): string =>
+const inputMarkOf = (record: Stage10Memory): string =>
   JSON.stringify([
     stageRoute(record),
     record.config,
@@ -40,20 +40,20 @@ const aboutOf = (record: Stage10Memory): string =>
     lastChange(record),
   ])
 
-/** Shared by all who ask meanwhile. Never throws. */
+/** Makes the checks. Whoever asks while that goes on gets the same results. Never throws. */
 export function readPreflight(record: Stage10Memory): Promise<void> {
-  const about = aboutOf(record)
-  const known = readings.get(record)
-  if (known?.about === about) return known.ends
+  const inputMark = inputMarkOf(record)
+  const ongoing = readings.get(record)
+  if (ongoing?.inputMark === inputMark) return ongoing.finished
   record.checking = true
   const isNewest = () => readings.get(record) === reading
-  const reading: Reading = { about, ends: read(record, isNewest) }
+  const reading: Reading = { inputMark, finished: read(record, isNewest) }
   readings.set(record, reading)
-  return reading.ends
+  return reading.finished
 }
 
 async function read(record: Stage10Memory, isNewest: () => boolean): Promise<void> {
-  // Whoever asks in the same moment finds this reading.
+  // The caller has to note this reading first, so that whoever asks in the same moment finds it.
   await null
   const [checklist, local] = await Promise.all([
     readChecklist(record),
@@ -62,18 +62,18 @@ async function read(record: Stage10Memory, isNewest: () => boolean): Promise<voi
       return null
     }),
   ])
-  // Whoever waits for this reading wants to know what is true now.
-  if (!isNewest()) return readings.get(record)?.ends
+  // Something has changed since, and another reading has begun. Whoever waits for this one wants the newest results.
+  if (!isNewest()) return readings.get(record)?.finished
   record.checklist = checklist
   if (local) {
-    record.local = local
+    record.localChecks = local
     keepChecks(record)
   }
   record.checking = false
   readings.delete(record)
 }
 
-/** Null: it can't be read. */
+/** The pipeline service's part of the checks. Null: it can't be read. */
 export async function readChecklist({
   project,
 }: Pick<Stage10Memory, 'project'>): Promise<PreflightChecklist | null> {
@@ -87,8 +87,8 @@ export async function readChecklist({
 async function localChecks(record: Stage10Memory): Promise<Checks> {
   const [checks, untested] = await Promise.all([
     routeChecks(record),
-    // Where that can't be told now, what was found last still holds.
-    untestedCheck(record, within(IN_CHECKOUT_MS)).catch(() => record.local.untested_code),
+    // Where this can't be told now, what was found the last time still holds.
+    untestedCheck(record, within(IN_CHECKOUT_MS)).catch(() => record.localChecks.untested_code),
   ])
   return { ...checks, ...(untested && { untested_code: untested }) }
 }
@@ -99,28 +99,29 @@ async function routeChecks(record: Stage10Memory): Promise<Checks> {
   return route === 'github_actions' ? actionsChecks(record) : dockerChecks(record, await getShellEnv())
 }
 
-// ── The last look ────────────────────────────────────────────────────────────────────────────────────────────────
+// ── The last results ────────────────────────────────────────────────────────────────────────────────────────────────
 
 const fileOf = (projectId: string) =>
   settingsFile<{ madeFor: string; local: Checks }>(projectFile('stage10', projectId, 'checks.json'))
 
-/** What they were made for: of another version, way or address they tell nothing. */
+/** What the results are about. For another route, version or address they don't count. */
 const madeFor = (record: Stage10Memory): string =>
   [stageRoute(record), record.image?.version, record.config?.hostname].join(' ')
 
-/** For the next start of the application. */
+/** Writes the results down for the next start of the application. */
 function keepChecks(record: Stage10Memory): void {
   try {
-    fileOf(record.project.id).write({ madeFor: madeFor(record), local: record.local })
+    fileOf(record.project.id).write({ madeFor: madeFor(record), local: record.localChecks })
   } catch (error) {
     console.error('[plovin] The checks before a release can’t be kept:', error)
   }
 }
 
+/** The results that were written down last, if they still count. */
 export function lastChecks(record: Stage10Memory): Checks {
-  const written = fileOf(record.project.id).read()
-  if (written.madeFor !== madeFor(record) || !isObject(written.local)) return {}
-  return Object.fromEntries(Object.entries(written.local).filter(([, check]) => isCheck(check)))
+  const lastFile = fileOf(record.project.id).read()
+  if (lastFile.madeFor !== madeFor(record) || !isObject(lastFile.local)) return {}
+  return Object.fromEntries(Object.entries(lastFile.local).filter(([, check]) => isCheck(check)))
 }
 
 const isCheck = (value: unknown): value is LocalCheck =>

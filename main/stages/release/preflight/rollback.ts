@@ -1,4 +1,4 @@
-// The version that a rollback would bring back once the next release is out.
+// Finds the version that a rollback would bring back once the next release is out.
 
 import type { Deployment } from '../../../deploy/records'
 import type { Stage10Memory } from '../memory'
@@ -7,10 +7,11 @@ import type { ReleaseEntry } from '../records'
 
 interface KeptRelease {
   deployment: Deployment
+  /** What people call it: "v1.5.0", or "1a2b3c4" without release notes. */
   called: string
-  /** Null: nobody here knows what was done for it. */
+  /** Null: neither a log nor this computer tells how it was released. */
   entry: ReleaseEntry | null
-  /** The release is live, and is to be replaced. */
+  /** It is live still: the next release is about to replace it. */
   upcoming: boolean
 }
 
@@ -24,6 +25,6 @@ export function keptForRollback(record: Stage10Memory): KeptRelease | null {
   return { deployment, called: calledOf(record, deployment), entry, upcoming: deployment === live }
 }
 
-/** "2026-01-08" */
+/** Until when its host keeps it: "2026-01-08" */
 export const keptText = (record: Stage10Memory, { deployment }: KeptRelease): string =>
   keptUntil(record, deployment).slice(0, 10)

@@ -1,4 +1,5 @@
-// The checklist before a release: the pipeline service's items, each with what this computer has found out about it.
+// The checklist that is shown before a release. It has the pipeline service's items, each with what this computer has found out about it,
+// and below them the checks that only this computer makes.
 
 import { plural } from '../../../../common/amounts'
 import { stageOfKind } from '../../../../common/stage-kinds'
@@ -12,24 +13,27 @@ import { isAgreed } from './agreed'
 
 type Item = PreflightChecklist['items'][number]
 
+/** Items that ask for a validation stage, which not every template has. */
 const NEED_VALIDATION: readonly PreflightKey[] = ['validation_approved', 'migrations_reviewed']
+
+/** The tool that leads visitors to the release, by route. */
 const ROUTE_TOOLS = { docker: 'nginx_proxy_manager', vercel: 'vercel', github_actions: 'github_actions' }
 
-/** Those that this computer looks at itself. */
+/** The service's items that this computer checks as well. */
 const CHECKED_HERE: readonly PreflightKey[] = [
   'image_signed_scanned',
   'cloudflare_token_valid',
   'dns_tunnel_ready',
 ]
 
-const NOWHERE =
+const NO_TEST_STAGE =
   'No stage of this project deploys to a test environment: switch to a template that does, on the pipeline’s page.'
 
 const CHECKING = 'Checking…'
 
 type Row = Omit<PreflightRow, 'stageNumber' | 'asks'>
 
-const OWN: Record<OwnCheckKey, string> = {
+const OWN_LABELS: Record<OwnCheckKey, string> = {
   address_free: 'Production address',
   as_tested: 'Setup compared with the test',
   other_services: 'Services that the app needs',
@@ -38,37 +42,42 @@ const OWN: Record<OwnCheckKey, string> = {
   untested_code: 'Tests of the code',
 }
 
+/** The rows of the checks that only this computer makes, for what they have found. */
 function ownItems(record: Stage10Memory): PreflightRow[] {
-  return (Object.keys(OWN) as OwnCheckKey[]).flatMap(key => {
-    const check = record.local[key]
+  return (Object.keys(OWN_LABELS) as OwnCheckKey[]).flatMap(key => {
+    const check = record.localChecks[key]
     if (!check) return []
     const { detail, toolId, asks = null } = check
     const passed = check.passed || (asks !== null && isAgreed(record, asks))
     const testing = key === 'untested_code' ? stageOfKind(record.project.stages, 'testing') : null
     const stageNumber = passed ? null : (testing?.number ?? null)
-    const row = { key, label: OWN[key], passed, toolId, source: 'plovin' as const, stageNumber }
-    return { ...row, ...(passed ? { detail: `Confirmed: ${detail}`, asks: null } : { detail, asks }) }
+    const row = { key, label: OWN_LABELS[key], passed, toolId, source: 'plovin' as const, stageNumber }
+    if (passed) return { ...row, detail: `Confirmed: ${detail}`, asks: null }
+    return { ...row, detail, asks }
   })
 }
 
 export function preflightItems(record: Stage10Memory): PreflightRow[] {
   if (!record.checklist) return []
-  const validates = record.upstream?.kind === 'validation'
+  const hasValidation = record.upstream?.kind === 'validation'
   const rows = record.checklist.items.map(item => {
     const row =
-      !validates && NEED_VALIDATION.includes(item.key) ? unvalidated(record, item) : rowOf(record, item)
+      !hasValidation && NEED_VALIDATION.includes(item.key)
+        ? rowWithoutValidation(record, item)
+        : rowOf(record, item)
     return { ...row, stageNumber: mendedIn(record, row), asks: null }
   })
   return [...rows, ...ownItems(record)]
 }
 
-/** What the tools' own pages don't mend. */
+/** The stage in which a failed row can be mended. Null: it is mended on its tool's page, or nowhere. */
 function mendedIn({ project, upstream }: Stage10Memory, { key, passed, toolId }: Row): number | null {
   if (passed !== false || toolId) return null
   if (key === 'validation_approved') return upstream?.number ?? null
   return key === 'image_signed_scanned' ? (stageOfKind(project.stages, 'deploy_test')?.number ?? null) : null
 }
 
+/** The row for an item of the service. What this computer has found out comes before the service's own words. */
 function rowOf(record: Stage10Memory, { key, label, passed, detail }: Item): Row {
   const row = { key, label, toolId: null }
   if (!passed) {
@@ -76,21 +85,21 @@ function rowOf(record: Stage10Memory, { key, label, passed, detail }: Item): Row
     return {
       ...row,
       passed,
-      detail: isNowhere ? NOWHERE : detail,
+      detail: isNowhere ? NO_TEST_STAGE : detail,
       toolId: toolOf(record, key),
       source: 'api',
     }
   }
-  const local = record.local[key]
+  const local = record.localChecks[key]
   if (local && !local.passed) {
     return { ...row, ...local, toolId: local.toolId ?? null, source: 'plovin' }
   }
-  // Nobody has looked yet: the service only knows its records.
+  // The service has only looked into its records. Until this computer has checked it, nobody knows.
   if (!local && CHECKED_HERE.includes(key) && record.checking) {
     return { ...row, passed: null, detail: CHECKING, source: 'plovin' }
   }
-  const own = key === 'validation_approved' ? approvedText(record) : migrationsText(record, key)
-  return { ...row, passed, detail: own ?? local?.detail ?? detail, source: local ? 'plovin' : 'api' }
+  const ownText = key === 'validation_approved' ? approvedText(record) : migrationsText(record, key)
+  return { ...row, passed, detail: ownText ?? local?.detail ?? detail, source: local ? 'plovin' : 'api' }
 }
 
 function toolOf(record: Stage10Memory, key: PreflightKey): string | null {
@@ -111,18 +120,18 @@ function migrationsText({ summary, upstream }: Stage10Memory, key: PreflightKey)
   return `${plural(migrations, 'migration')} in this release, validated in stage ${pad2(upstream?.number ?? 9)}`
 }
 
-/** Without a validation stage, the stage right before stands for it. */
-function unvalidated({ upstream, summary }: Stage10Memory, { key, label }: Item): Row {
+/** The row for an item that asks for a validation, in a project without such a stage: the stage right before counts instead. */
+function rowWithoutValidation({ upstream, summary }: Stage10Memory, { key, label }: Item): Row {
   const passed = !upstream || isStageDone(upstream)
-  const at = upstream ? `stage ${pad2(upstream.number)}` : 'the test environment'
+  const stageText = upstream ? `stage ${pad2(upstream.number)}` : 'the test environment'
   return { key, label, passed, detail: detail(), toolId: null, source: 'plovin' }
 
   function detail(): string {
-    if (!passed) return `Approve ${at} (${upstream?.name}) first.`
+    if (!passed) return `Approve ${stageText} (${upstream?.name}) first.`
     const { migrations } = summary
     if (key === 'migrations_reviewed') {
       return migrations
-        ? `${plural(migrations, 'migration')} in this release, tested in ${at} (no validation stage)`
+        ? `${plural(migrations, 'migration')} in this release, tested in ${stageText} (no validation stage)`
         : 'No migrations in this release'
     }
     return upstream

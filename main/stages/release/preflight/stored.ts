@@ -1,4 +1,4 @@
-// Whether the live version has stored something where the next one wouldn't find it.
+// Checks whether the live version has stored files in its container, where the next version wouldn't find them.
 
 import { placesOf, shownFiles, writtenOutside } from '../../../deploy/host/written'
 import { succeededDeployments } from '../../common/deploying/deployments'
@@ -8,22 +8,23 @@ import { calledOf, nameOf } from '../record/versions'
 import type { LocalCheck } from '../records'
 import { testedContainer } from './as-tested'
 
-/** Before a first release, its container on the test environment tells what it is going to store. */
-export async function storedCheck(record: Stage10Memory, live: Live | null): Promise<LocalCheck | null> {
+/** Before a first release, the container on the test environment shows what the version is going to store. Null: nothing would be lost. */
+export async function storedDataCheck(record: Stage10Memory, live: Live | null): Promise<LocalCheck | null> {
   if (!record.host || !record.image) return null
   const context = await contextFor(record)
   const isFirst = !live?.container && !succeededDeployments(record).length
   const tested = isFirst ? await testedContainer(record, context) : null
-  // One that has ended still has what it has stored.
-  const [last] = succeededDeployments(record)
+  // A container that has ended still has its files.
+  const [last] = passed(record)
   const container = live?.container ?? tested?.name ?? (last && record.entries[last.id]?.plan.container)
   if (!container) return null
   const files = await writtenOutside(context, container)
   if (!files.length) return null
   const places = shownFiles(files)
+  const lastVersion = live?.version ? nameOf(record, live.version) : last && calledOf(record, last)
   const detail = tested
     ? `${tested.version} stores ${places} in its container, and each release would start without that: keep the folder with VOLUME in the Dockerfile.`
-    : `${live?.version ? nameOf(record, live.version) : last && calledOf(record, last)} has stored ${places} in its container, and the next one starts without that: keep the folder with VOLUME in the Dockerfile, and copy the files there. The container stays.`
+    : `${lastVersion} has stored ${places} in its container, and the next one starts without that: keep the folder with VOLUME in the Dockerfile, and copy the files there. The container stays.`
   return {
     passed: false,
     detail,
@@ -32,9 +33,9 @@ export async function storedCheck(record: Stage10Memory, live: Live | null): Pro
   }
 }
 
-/** While nobody can tell, and nothing was found before. Undefined: no release on a host may have stored anything. */
-export function untold(record: Stage10Memory): LocalCheck | undefined {
-  const [last] = succeededDeployments(record)
+/** The result while the host can't be asked, and never was. Undefined: nothing was released on a host, so nothing can be stored there. */
+export function unknownDataCheck(record: Stage10Memory): LocalCheck | undefined {
+  const [last] = passed(record)
   if (!record.host || last?.route !== 'docker') return undefined
   const version = calledOf(record, last)
   const detail = `${record.host.host} can’t tell now whether ${version} has stored something in its container, and the next one would start without that: check again in a moment.`

@@ -1,4 +1,4 @@
-// Whether the production name will reach the release: through its DNS record to the proxy, and over HTTPS.
+// Checks whether visitors will reach the release: whether its DNS record leads to the proxy, and whether HTTPS works.
 
 import { lookup } from 'node:dns/promises'
 import { isIP } from 'node:net'
@@ -8,28 +8,30 @@ import { httpsOnly } from '../../../deploy/publish/https-only'
 import type { ProductionConfig } from '../records'
 
 type Verdict = { passed: boolean; detail: string }
-type Look = (name: string) => Promise<string[]>
+/** Answers the IP addresses of a name. */
+type AddressLookup = (name: string) => Promise<string[]>
 
-/** As this computer sees it, which may know the proxy by a name of its own network. */
-const addressesHere: Look = async name => {
+/** Asks as this computer would: it may know the proxy by a name of its own network. */
+const addressesHere: AddressLookup = async name => {
   if (isIP(name)) return [name]
   const found = await lookup(name, { all: true }).catch(() => [])
   return [...new Set(found.map(({ address }) => address))]
 }
 
-const same = (one: string, other: string | null): boolean => one.toLowerCase() === other?.toLowerCase()
+const isSameName = (one: string, other: string | null): boolean => one.toLowerCase() === other?.toLowerCase()
 
-interface Names {
+/** Names or addresses under which this computer reaches the two hosts. */
+interface Hosts {
   proxyHost: string
   dockerHost: string | null
 }
 
 export async function targetCheck(
   { hostname, dnsTarget, dnsTargetFrom }: Pick<ProductionConfig, 'hostname' | 'dnsTarget' | 'dnsTargetFrom'>,
-  { proxyHost, dockerHost }: Names,
-  look: { here: Look; publicly: Look } = { here: addressesHere, publicly: addressesOf },
+  { proxyHost, dockerHost }: Hosts,
+  look: { here: AddressLookup; publicly: AddressLookup } = { here: addressesHere, publicly: addressesOf },
 ): Promise<Verdict> {
-  if (same(dnsTarget, proxyHost)) {
+  if (isSameName(dnsTarget, proxyHost)) {
     return { passed: true, detail: `${hostname} → Nginx Proxy Manager (${proxyHost})` }
   }
   const [target, proxy, docker] = await Promise.all([
@@ -37,43 +39,46 @@ export async function targetCheck(
     look.here(proxyHost),
     dockerHost ? look.here(dockerHost) : Promise.resolve<string[]>([]),
   ])
-  const [first] = proxy
-  const shown = first && !same(first, proxyHost) ? `${proxyHost}, ${first}` : proxyHost
+  const [proxyAddress] = proxy
+  const shownProxy =
+    proxyAddress && !isSameName(proxyAddress, proxyHost) ? `${proxyHost}, ${proxyAddress}` : proxyHost
   if (target.some(address => proxy.includes(address))) {
     return { passed: true, detail: `${hostname} → Nginx Proxy Manager (${dnsTarget} · ${proxyHost})` }
   }
-  const fix =
+
+  const advice =
     dnsTargetFrom === 'setup'
       ? 'Clear DNS target in the production setup: blank points the name at Nginx Proxy Manager.'
       : 'Set DNS target in the production setup to Nginx Proxy Manager’s public address.'
-  const isDocker = same(dnsTarget, dockerHost) || target.some(address => docker.includes(address))
+  const isDocker = isSameName(dnsTarget, dockerHost) || target.some(address => docker.includes(address))
   if (isDocker && !docker.some(address => proxy.includes(address))) {
-    const detail = `${hostname} would point at ${dnsTarget}, the Docker host, not at Nginx Proxy Manager (${shown}): visitors wouldn’t reach the proxy. ${fix}`
+    const detail = `${hostname} would point at ${dnsTarget}, the Docker host, not at Nginx Proxy Manager (${shownProxy}): visitors wouldn’t reach the proxy. ${advice}`
     return { passed: false, detail }
   }
   if (!target.length) {
-    const detail = `${dnsTarget} has no public address: a record for ${hostname} pointed at it wouldn’t reach anything. ${fix}`
+    const detail = `${dnsTarget} has no public address: a record for ${hostname} pointed at it wouldn’t reach anything. ${advice}`
     return { passed: false, detail }
   }
-  const detail = `${hostname} → ${dnsTarget} (not Nginx Proxy Manager’s address, ${shown}: it must forward to it)`
+  const detail = `${hostname} → ${dnsTarget} (not Nginx Proxy Manager’s address, ${shownProxy}: it must forward to it)`
   return { passed: true, detail }
 }
 
-/** `zone`: what Cloudflare says of the name, if it can be asked. */
+/** `zone` is what Cloudflare knows of the name's domain. Null: it can't be asked. */
 export function httpsCheck(
   { hostname, proxied }: Pick<ProductionConfig, 'hostname' | 'proxied'>,
   hasCertificate: boolean,
   zone: ZoneInfo | null,
 ): Verdict {
-  if (zone?.zone && !zone.paused && zone.status && zone.status !== 'active') {
+  const isZonePending = zone?.zone && !zone.paused && zone.status && zone.status !== 'active'
+  if (isZonePending) {
     const detail = `Cloudflare’s zone ${zone.zone} is ${zone.status}: the record for ${hostname} wouldn’t reach visitors until it’s active (the domain’s name servers at the registrar must be Cloudflare’s).`
     return { passed: false, detail }
   }
   const mode = proxied && zone?.mode ? ` (Cloudflare SSL mode ${zone.mode})` : ''
   if (hasCertificate) return { passed: true, detail: `TLS on Nginx Proxy Manager${mode}` }
-  const only = httpsOnly(hostname)
+  const httpsNote = httpsOnly(hostname)
     ? `${hostname.slice(hostname.lastIndexOf('.'))} names open only over HTTPS: `
     : ''
-  const detail = `${only}no certificate for ${hostname} yet, step 5 asks Let’s Encrypt for one${mode}`
+  const detail = `${httpsNote}no certificate for ${hostname} yet, step 5 asks Let’s Encrypt for one${mode}`
   return { passed: true, detail }
 }

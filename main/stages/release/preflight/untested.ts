@@ -1,4 +1,5 @@
-// What others have committed after the tests, or a later stage has mended, goes to production along with the rest.
+// Checks whether the version has code that was never tested: others may have committed after the tests, and later stages may have mended
+// something. All of that would go to production.
 
 import { stageOfKind } from '../../../../common/stage-kinds'
 import { findCheckout, lockedGit, plumbing } from '../../../git'
@@ -9,32 +10,34 @@ import { oneLine } from '../../common/text'
 import type { Stage10Memory } from '../memory'
 import type { LocalCheck } from '../records'
 
-const LONGEST = 120
+/** In characters, of a commit's subject. */
+const LONGEST_SUBJECT = 120
 
-/** Null: there is no such commit, or nobody can tell here. */
+/** Null: all of it was tested, or this computer can't tell. */
 export async function untestedCheck(record: Stage10Memory, signal: AbortSignal): Promise<LocalCheck | null> {
   const { project, image } = record
   const stage = stageOfKind(project.stages, 'testing')
   if (!stage || !image) return null
   const { commit } = image
   const asks = `untested ${commit ?? image.version}`
-  const tested = `stage ${pad2(stage.number)} had tested the code: run its checks again, or confirm that it goes out untested.`
+  const testedText = `stage ${pad2(stage.number)} had tested the code: run its checks again, or confirm that it goes out untested.`
   if (stage.stale) {
-    return { passed: false, detail: `Something was changed after ${tested}`, toolId: null, asks }
+    return { passed: false, detail: `Something was changed after ${testedText}`, toolId: null, asks }
   }
   const checkout = record.checkout ?? (await findCheckout(project.id))
   if (!checkout || !commit) return null
-  const since = () => lockedGit(checkout, handle => plumbing.othersSince(handle, { project, stage }, commit))
-  let commits = (await hasCommit(checkout, commit)) ? await since() : null
+  const readCommitsSince = () =>
+    lockedGit(checkout, handle => plumbing.othersSince(handle, { project, stage }, commit))
+  let commits = (await hasCommit(checkout, commit)) ? await readCommitsSince() : null
   // The version may have been deployed from another computer, or tested there again.
   if (!commits || commits.length) {
     await fetchNewest(checkout, signal)
-    commits = await since()
+    commits = await readCommitsSince()
   }
-  const [newest, ...rest] = commits ?? []
+  const [newest, ...others] = commits ?? []
   if (!newest) return null
   await tellChanged(record)
-  const more = rest.length ? ` and ${rest.length} more` : ''
-  const detail = `“${oneLine(newest, LONGEST)}”${more} came after ${tested}`
+  const more = others.length ? ` and ${others.length} more` : ''
+  const detail = `“${oneLine(newest, LONGEST_SUBJECT)}”${more} came after ${testedText}`
   return { passed: false, detail, toolId: null, asks }
 }

@@ -1,20 +1,25 @@
-// The releases of a project, as the record holds them: the newest one is what the stage is about.
+// The releases in a project's record. They stand there with the newest first, and that one is what the stage is about.
 
 import type { Deployment } from '../../../deploy/records'
 import type { Stage10Memory } from '../memory'
 
-/** A new release becomes the newest; what was said by the steps of the one before is its own. */
+/**
+ * Puts a release into the record, in the place of its earlier state. A new one becomes the newest, and begins without any lines of steps.
+ */
 export function putDeployment(record: Stage10Memory, deployment: Deployment): void {
-  const at = record.deployments.findIndex(({ id }) => id === deployment.id)
-  if (at >= 0) {
-    record.deployments = record.deployments.with(at, deployment)
+  const index = record.deployments.findIndex(({ id }) => id === deployment.id)
+  if (index >= 0) {
+    record.deployments = record.deployments.with(index, deployment)
   } else {
     record.deployments = [deployment, ...record.deployments]
     record.lines = new Map()
   }
 }
 
-/** Whose changes may have to be put back: a newer release may have been cut off before it had written down anything. */
+/**
+ * The release whose changes may have to be put back. It isn't always the newest: that one may have been interrupted before it had written
+ * anything down, and changed nothing. Null: the last one has succeeded.
+ */
 export function leftHalfWay({
   deployments,
   entries,
@@ -23,5 +28,5 @@ export function leftHalfWay({
   return last?.result === 'failed' || last?.result === 'in_progress' ? last : null
 }
 
-/** The runs whose logs tell of a release, the newest first. */
+/** Ids of the runs whose logs tell of a release, the newest first. */
 export const runsOfDeployment = ({ runIds }: Pick<Deployment, 'runIds'>): string[] => [...runIds].reverse()

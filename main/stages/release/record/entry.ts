@@ -1,6 +1,6 @@
-// What a log, or a file of this computer, may tell of a release. Everybody who writes into the project's logs could have written it,
-// and what stands there goes into commands for a host and decides where the product's address leads: so whatever hasn't the form of
-// its kind isn't read at all.
+// Reads what a log, or a file of this computer, says of a release. Everybody who can write into the project's logs could have written it.
+// But it goes into commands for a host, and decides where the product's address leads. So each field has a form, and an entry that breaks
+// one isn't read at all.
 
 import { z } from 'zod'
 import { DEPLOY_ROUTES } from '../../../../common/deployments'
@@ -10,27 +10,27 @@ import { ExtraHosts, Place, Port } from '../../common/deploying/forms'
 import { RELEASED_FORMS } from '../../common/deploying/setup/fields'
 import type { ReleaseEntry } from '../records'
 
-/** Adding a field to a record asks for its form here: without one it would be lost. */
+/** Asks for a form for every field of a record. A field without one would be lost when it is read. */
 type Forms<T> = { [Field in keyof T]-?: z.ZodType<T[Field]> }
 
 const LONGEST_TEXT = 1000
 
-/** Only shown. */
+/** Text that is only shown to people. */
 const Text = z.string().max(LONGEST_TEXT)
-/** The name of a container, a version, or a thing of Vercel's. */
+/** The name of a container, a version, or the id of something at Vercel. */
 const Name = z.string().regex(/^[A-Za-z\d_][\w.-]{0,199}$/)
 const NoName = z.literal('')
 /** "acme/shop:1a2b3c4", "vercel:shop" */
 const Image = z.string().regex(/^[A-Za-z\d][\w./:@-]{0,254}$/)
 export const isImage = (name: unknown): boolean => Image.safeParse(name).success
-/** A file of the repository. */
+/** The path of a file in the repository. */
 const File = z.string().regex(/^(?!-|\/)(?!.*\.\.)[^\p{Cc}\\]{1,254}$/u)
 const Commit = z.string().regex(/^[\da-f]{7,40}$/i)
 const Id = z.int().min(0)
 const Url = z.url({ protocol: /^https?$/ }).max(LONGEST_TEXT)
 const Time = z.iso.datetime()
 
-/** What stood there before may lead to a folder of a host. */
+/** Where the proxy led before the first release. That may be a folder of a host as well, so a path is fine. */
 const Target = z.string().regex(/^[A-Za-z\d:][\w.:/-]{0,252}$/)
 const ProxyTarget = z.object({
   forwardHost: Target,
@@ -143,15 +143,15 @@ const Entry = z.object({
   called: Text.nullable().default(null),
 } satisfies Forms<ReleaseEntry>)
 
-/** Null: it isn't one, or not of this deployment. */
+/** Null: it isn't a whole entry, or that of another deployment. */
 export function entryIn(written: unknown, deploymentId: string): ReleaseEntry | null {
   const { data } = Entry.safeParse(written)
   return data?.plan.deploymentId === deploymentId ? data : null
 }
 
 /**
- * As it is kept. The command that runs the migrations may have a password in it: whoever needs it takes it from the setup, which is
- * sealed.
+ * The entry as it is written into logs and files. It goes without the command that runs the migrations, since that may have a password in
+ * it. The sealed setup has the command.
  */
 export const keptEntry = (entry: ReleaseEntry): ReleaseEntry => ({
   ...entry,

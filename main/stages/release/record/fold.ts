@@ -1,4 +1,4 @@
-// What the logs tell of the releases.
+// Puts together from the runs' logs what happened to the releases.
 
 import type { DeployStepKey } from '../../../deploy/records'
 import { withEvent } from '../../common/deploying/signs'
@@ -7,15 +7,17 @@ import type { Stage10Memory } from '../memory'
 import type { LoggedEvent, Stage10Event } from '../records'
 import { eventIn } from './log'
 
-type Told = Pick<Stage10Memory, 'events'>
+type EventsRecord = Pick<Stage10Memory, 'events'>
 type EventOf<T extends Stage10Event['type']> = Extract<LoggedEvent, { type: T }>
 
-/** Lines that were just written and lines that are read again, in whichever order they come. */
+/** Takes one line of a log into the record. Lines may come twice, and in any order. */
 export function fold(record: Pick<Stage10Memory, 'events' | 'entries'>, line: LogLine): void {
   const event = eventIn(line)
   if (!event) return
   record.events = withEvent(record.events, event)
   if (event.type !== 'release') return
+
+  // Of a release's entries only the newest counts: the earlier ones were written while it grew.
   const { deploymentId } = event
   const newest = lastEvent(record, 'release', deploymentId)
   record.events = record.events.filter(
@@ -24,9 +26,9 @@ export function fold(record: Pick<Stage10Memory, 'events' | 'entries'>, line: Lo
   if (newest) record.entries = { ...record.entries, [deploymentId]: newest.entry }
 }
 
-/** The last event of one release, or of all. */
+/** The last event of a type, of one release or of all. */
 export const lastEvent = <T extends Stage10Event['type']>(
-  { events }: Told,
+  { events }: EventsRecord,
   type: T,
   deploymentId?: string,
 ): EventOf<T> | null =>
@@ -36,9 +38,9 @@ export const lastEvent = <T extends Stage10Event['type']>(
       (deploymentId === undefined || ('deploymentId' in event && event.deploymentId === deploymentId)),
   ) as EventOf<T> | undefined) ?? null
 
-/** How a step has ended the last time. */
+/** The last event of one step of a release: it tells how the step has ended. */
 export const stepEvent = (
-  { events }: Told,
+  { events }: EventsRecord,
   deploymentId: string,
   key: DeployStepKey,
 ): EventOf<'step'> | null =>

@@ -1,5 +1,4 @@
-// What this computer has done for each release, in a small file: it counts where the logs can't be read. No variable's value stands
-// in it.
+// Keeps the entries of the releases in a file of this computer, for when the logs can't be read. The file has no values of variables.
 
 import { settingsFile } from '../../../core/settings-file'
 import { projectFile } from '../../common/project-file'
@@ -13,7 +12,7 @@ type Entries = Stage10Memory['entries']
 
 const fileOf = (projectId: string) => settingsFile<Entries>(projectFile('stage10', projectId, 'index.json'))
 
-/** In the order in which the releases were first written down. */
+/** The entries by the deployments' ids, in the order in which they were first written down. */
 export const readIndex = (projectId: string): Entries =>
   Object.fromEntries(
     Object.entries(fileOf(projectId).read()).flatMap(([id, value]) => {
@@ -22,15 +21,15 @@ export const readIndex = (projectId: string): Entries =>
     }),
   )
 
-/** Throws when it can't be kept. */
-export function remember(
+/** Writes a release's entry into the file and the record. Throws when the file can't be written. */
+export function rememberEntry(
   record: Pick<Stage10Memory, 'project' | 'entries'>,
   deploymentId: string,
   entry: ReleaseEntry,
 ): void {
-  // The steps go on changing theirs.
-  const kept = structuredClone(keptEntry(entry))
-  const index = { ...readIndex(record.project.id), [deploymentId]: kept }
+  // A copy, since the steps go on changing their own entry.
+  const entryToKeep = structuredClone(keptEntry(entry))
+  const index = { ...readIndex(record.project.id), [deploymentId]: entryToKeep }
   fileOf(record.project.id).write(Object.fromEntries(Object.entries(index).slice(-MOST_RELEASES)))
-  record.entries = { ...record.entries, [deploymentId]: kept }
+  record.entries = { ...record.entries, [deploymentId]: entryToKeep }
 }

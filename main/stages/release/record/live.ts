@@ -1,4 +1,5 @@
-// Which version visitors see now. The records tell which one has passed last; what answers is what the address leads to.
+// Finds out which version visitors see now. The records only say which one was released last. So the proxy or the hosting service is asked
+// where the address leads.
 
 import { findProxyHost, hostLabel, readProxyLogin, signIn } from '../../../connectors'
 import { within } from '../../../core/time-limit'
@@ -13,17 +14,17 @@ import type { Live, Stage10Memory } from '../memory'
 import { troubleOf } from './on-host/health'
 import { versionOf } from './versions'
 
-/** For a release, whose checks hang on it: a busy host takes its time, and is no empty one. */
+/** Time limit before a release. A busy host takes long to answer, and must not be taken for an empty one. */
 const PATIENT_MS = 45_000
 
 /** Time limit for looking at production in the background, where no user waits. */
 export const UNHURRIED_MS = 15_000
 
-/** Also on a computer where production isn't set up. */
+/** The address that production is to have. On a computer without a setup of production, earlier releases tell it. */
 export const hostnameOf = ({ config, deployments, entries }: Stage10Memory): string | null =>
   config?.hostname ?? deployments.map(({ id }) => entries[id]?.plan.hostname).find(Boolean) ?? null
 
-/** Where visitors have the live version, also while the setup already names another address for the next one. */
+/** The address at which visitors see the live version. The setup may already name another one for the next release. */
 export const addressNow = (record: Stage10Memory): string | null =>
   succeededDeployments(record)
     .map(({ id }) => record.entries[id]?.config.hostname)
@@ -38,14 +39,14 @@ const { readLive, isLooking, underWay } = liveLooks<Live, Stage10Memory>(async (
 
 export { isLooking, readLive }
 
-/** The same for whoever wants to know what is true now: the record has it too. Somebody may be looking already. */
+/** Finds out what is live and notes it in the record. If somebody is asking already, their answer counts. */
 export async function liveNow(record: Stage10Memory): Promise<Live | null> {
   const live = (await underWay(record)) ?? (await readLive(record, PATIENT_MS)) ?? record.live
   record.live = live
   return live
 }
 
-/** Whether there is anything to ask, and a way to it. */
+/** Whether something was released on a host, and this computer can ask it. */
 export const canAskHost = async (record: Stage10Memory): Promise<boolean> =>
   succeededDeployments(record)[0]?.route === 'docker' &&
   record.host !== null &&
@@ -82,7 +83,7 @@ async function liveOnHost(
     containers.find(one => one.running && one.port === port)
   if (there) {
     const trouble = await troubleOf(context, there.name).catch(() => undefined)
-    return { version: there.version, container: there.name, trouble, running }
+    return { version: there.version, container: there.name, trouble, runningContainers: running }
   }
   // The host may have been changed since, and the one before goes on answering.
   const probe = await probeThroughProxy(new URL(login.url).hostname, hostname, {
@@ -93,7 +94,12 @@ async function liveOnHost(
   if (signal.aborted) return null
   if (probe.kind !== 'reached') return nothing
   const plan = plans.find(({ forwardHost, hostPort }) => forwardHost === at && hostPort === port)
-  return { version: plan?.version ?? null, container: null, at: `${at}:${port}`, running }
+  return {
+    version: plan?.version ?? null,
+    container: null,
+    otherAddress: `${at}:${port}`,
+    runningContainers: running,
+  }
 }
 
 async function liveOnVercel(
@@ -105,9 +111,9 @@ async function liveOnVercel(
   const teamId = plans[0]?.teamId ?? record.testSetup?.vercel?.team ?? null
   const found = await withVercel(teamId, vercel => deploymentAt(vercel, hostname), signal)
   if (!found) return { version: null, container: null }
-  const known = record.deployments.find(
+  const deployment = record.deployments.find(
     ({ id }) => record.entries[id]?.plan.vercel?.deploymentId === found.id,
   )
   // One that nobody here has made: the records have to do.
-  return known ? { version: versionOf(record, known), container: null } : null
+  return deployment ? { version: versionOf(record, deployment), container: null } : null
 }

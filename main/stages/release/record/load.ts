@@ -1,5 +1,5 @@
-// Reads what the stage knows of a project: from the pipeline service, this computer and the logs. What takes its time follows, and
-// until then the last answers count.
+// Reads what the stage knows of a project: from the pipeline service, this computer and the logs. What takes long is read after the screen
+// is shown, and until then the last answers count.
 
 import { readProxyLogin, readTestHost, slack } from '../../../connectors'
 import { siteOrigin } from '../../../core/config'
@@ -19,6 +19,7 @@ import type { Stage10Memory } from '../memory'
 import { readNotes } from '../notes/file'
 import { readAgreed } from '../preflight/agreed'
 import { lastChecks, readChecklist, readPreflight } from '../preflight/read'
+import type { PostValidation } from '../records'
 import { readSchedule } from '../schedule/file'
 import { readBegun } from '../setup/confirmed'
 import { resolveConfig } from '../setup/resolve'
@@ -35,8 +36,8 @@ import { readImage } from './releasable'
 import { readLastRollback, readSummary } from './summary'
 import { versionOf } from './versions'
 
-const LISTED = 100
-/** So many versions back, the logs are read: one of them may be asked back. */
+const MOST_LISTED = 100
+/** Of so many versions the logs are read: people may want to go back to one of them. */
 const READ_BACK = 3
 
 export function blank(): Omit<Stage10Memory, keyof StageRecord> {
@@ -46,8 +47,8 @@ export function blank(): Omit<Stage10Memory, keyof StageRecord> {
     entries: {},
     begunHere: [],
     live: null,
-    running: null,
-    gone: null,
+    runningVariables: null,
+    goneTarget: null,
     image: null,
     testUrl: null,
     testSetup: null,
@@ -55,7 +56,7 @@ export function blank(): Omit<Stage10Memory, keyof StageRecord> {
     config: null,
     proxyHost: null,
     checklist: null,
-    local: {},
+    localChecks: {},
     agreed: [],
     checking: false,
     events: [],
@@ -71,12 +72,12 @@ export function blank(): Omit<Stage10Memory, keyof StageRecord> {
   }
 }
 
-/** Each answer that is waited for before the next question keeps the page waiting, so as much as can be is asked at once. */
+/** Loads all that the screen needs at first. It waits for this, so as much as possible is asked at once. */
 export async function load(record: Stage10Memory): Promise<Result<unknown>> {
   const { id } = record.project
   const [deployments, tested, environment, test, checklist] = await Promise.all([
-    listDeployments(id, 'production', LISTED),
-    listDeployments(id, 'test', LISTED),
+    listDeployments(id, 'production', MOST_LISTED),
+    listDeployments(id, 'test', MOST_LISTED),
     getEnvironment(id, 'production'),
     getEnvironment(id, 'test'),
     readChecklist(record),
@@ -84,7 +85,8 @@ export async function load(record: Stage10Memory): Promise<Result<unknown>> {
     readNotes(record),
     readChannel(record),
   ])
-  // Without them, what is live would look as if it had never been released.
+
+  // Without the releases, the screen would say that nothing was ever released.
   if (!deployments.ok) return deployments
   record.deployments = deployments.data
   record.checklist = checklist
@@ -92,29 +94,31 @@ export async function load(record: Stage10Memory): Promise<Result<unknown>> {
   record.begunHere = readBegun(id)
   record.schedule = readSchedule(id)
   if (environment.ok) record.environment = environment.data
+
   const { hostname, proxied = false } = record.testSetup ?? {}
   record.testUrl = (test.ok && test.data.url) || (hostname ? siteOrigin(proxied, hostname) : null)
   const [image] = await Promise.all([readImage(record, tested.ok ? tested.data : []), readEvents(record)])
   record.image = image
-  record.local = lastChecks(record)
+  record.localChecks = lastChecks(record)
   record.agreed = readAgreed(id)
   record.error = failureOf(record)
   return ok(null)
 }
 
-/** After work: what it or others have changed meanwhile. */
+/** Reads again what may have changed: the stage calls it after work. With `asksHost`, also what is live. */
 export async function refresh(record: Stage10Memory, asksHost: boolean): Promise<void> {
   const { id } = record.project
   const [deployments, tested, environment] = await Promise.all([
-    listDeployments(id, 'production', LISTED),
-    listDeployments(id, 'test', LISTED),
+    listDeployments(id, 'production', MOST_LISTED),
+    listDeployments(id, 'test', MOST_LISTED),
     getEnvironment(id, 'production'),
   ])
   if (deployments.ok) {
-    const [before] = record.deployments
+    const [earlierNewest] = record.deployments
     record.deployments = deployments.data
-    // Only the log tells what somebody else has released.
-    if (record.deployments[0]?.id !== before?.id) {
+    const isNewestAnother = record.deployments[0]?.id !== earlierNewest?.id
+    if (isNewestAnother) {
+      // Somebody else has released, and only the log tells how that went.
       record.lines = new Map()
       await readEvents(record)
     }
@@ -125,57 +129,78 @@ export async function refresh(record: Stage10Memory, asksHost: boolean): Promise
     tested.ok ? readImage(record, tested.data) : record.image,
     readPlace(record),
   ])
-  Object.assign(record, { image }, live !== false && { live })
+  record.image = image
+  if (live !== false) record.live = live
 }
 
-const looks = new WeakMap<Stage10Memory, { ends: Promise<void>; again: boolean }>()
+interface HostLook {
+  finished: Promise<void>
+  /** Somebody else has asked meanwhile, and the host may have changed: it is asked once more. */
+  isAskedAgain: boolean
+}
 
-/** Each look asks the host several times. Who comes during one gets another one after it, together with all who come until then. */
+const hostLooks = new WeakMap<Stage10Memory, HostLook>()
+
+/**
+ * Asks the host what is live. That takes several questions. Whoever comes during one look gets another one after it, together with all
+ * others who come until then. `isLiveRead`: what is live was read a moment ago.
+ */
 function lookAtHost(record: Stage10Memory, show: () => void, isLiveRead: boolean): Promise<void> {
-  const known = looks.get(record)
-  if (known) {
-    known.again = true
-    return known.ends
+  const ongoing = hostLooks.get(record)
+  if (ongoing) {
+    ongoing.isAskedAgain = true
+    return ongoing.finished
   }
-  const look = { ends: Promise.resolve(), again: false }
-  const once = async (isRead: boolean) => {
-    look.again = false
-    if (!isRead || !record.live) record.live = await readLive(record, UNHURRIED_MS)
+
+  const look: HostLook = { finished: Promise.resolve(), isAskedAgain: false }
+  const lookOnce = async (needsLive: boolean) => {
+    look.isAskedAgain = false
+    if (needsLive || !record.live) record.live = await readLive(record, UNHURRIED_MS)
     record.isUnseen = !record.live && !isLooking(record) && (await canAskHost(record))
     show()
-    if (look.again) return
-    record.gone = await readGone(record)
+    if (look.isAskedAgain) return
+    record.goneTarget = await readGone(record)
     show()
-    if (!look.again) record.running = await readRunning(record)
+    if (!look.isAskedAgain) record.runningVariables = await readRunning(record)
   }
-  const all = async () => {
+  const lookUntilNobodyAsks = async () => {
     try {
-      await once(isLiveRead)
-      while (look.again) await once(false)
+      await lookOnce(!isLiveRead)
+      while (look.isAskedAgain) await lookOnce(true)
     } finally {
-      looks.delete(record)
+      hostLooks.delete(record)
     }
   }
-  looks.set(record, look)
-  look.ends = all()
-  return look.ends
+  hostLooks.set(record, look)
+  look.finished = lookUntilNobodyAsks()
+  return look.finished
 }
 
-/** What takes its time, and is shown when it comes. `isLiveRead`: a moment ago. Never throws. */
-export const lookAround = (record: Stage10Memory, show: () => void, isLiveRead = false): Promise<unknown> =>
+/**
+ * Reads what takes long. `show` is called whenever there is something new. `isLiveRead`: what is live was read a moment ago. Never throws.
+ */
+export const readSlowParts = (
+  record: Stage10Memory,
+  show: () => void,
+  { isLiveRead = false } = {},
+): Promise<unknown> =>
   inWorkspace(record.workspaceId, () => {
     const parts = [
       lookAtHost(record, show, isLiveRead),
       readPreflight(record),
-      readSummary(record).then(summary => Object.assign(record, { summary })),
-      readLastRollback(record).then(lastRollback => Object.assign(record, { lastRollback })),
+      readSummary(record).then(summary => {
+        record.summary = summary
+      }),
+      readLastRollback(record).then(lastRollback => {
+        record.lastRollback = lastRollback
+      }),
     ]
     return Promise.all(parts.map(part => part.then(show)))
   })
 
 // ── This computer ────────────────────────────────────────────────────────────────────────────────────────────────
 
-/** Where production is to be reached, by both setups and the tools' own. */
+/** Reads both setups and the tools' own, which together say where production is. */
 async function readPlace(record: Stage10Memory): Promise<void> {
   const { id } = record.project
   const [test, setup, host, login] = await Promise.all([
@@ -194,7 +219,7 @@ async function readPlace(record: Stage10Memory): Promise<void> {
   placeConfig(record)
 }
 
-/** The same setup leads elsewhere once the stage's tools have changed. */
+/** Completes the setup for the stage's route. That depends on the stage's tools, so it is done again once they have changed. */
 export function placeConfig(record: Stage10Memory): void {
   const { setup, testSetup, host, proxyHost, project } = record
   const autoHostPorts = portPair(project.id, 'production')
@@ -202,7 +227,7 @@ export function placeConfig(record: Stage10Memory): void {
   record.config = resolveConfig(setup, testSetup, fallbacks, stageRoute(record))
 }
 
-/** Where release notes may be posted. */
+/** Reads in which channel release notes can be posted. */
 async function readChannel(record: Stage10Memory): Promise<void> {
   const [integrations, target] = await Promise.all([
     call<IntegrationRecord[]>('GET', '/integrations'),
@@ -218,62 +243,73 @@ async function readChannel(record: Stage10Memory): Promise<void> {
 
 // ── The logs ─────────────────────────────────────────────────────────────────────────────────────────────────────
 
-/** The newest, what is live, and what a rollback may bring back: a version may have gone out several times. */
-function toldOf(record: Stage10Memory): Deployment[] {
-  const released = succeededDeployments(record)
-  const newest = new Map(released.toReversed().map(deployment => [versionOf(record, deployment), deployment]))
-  const versions = released.filter(deployment => newest.get(versionOf(record, deployment)) === deployment)
-  const end = released[0] && endOf(released[0])
-  const since = record.deployments.filter((deployment, at) => at === 0 || !end || endOf(deployment) > end)
+/** The releases whose logs are read: the newest ones, and the last release of each version that is live or may be wanted back. */
+function releasesToRead(record: Stage10Memory): Deployment[] {
+  const released = passed(record)
+  // A version may have gone out several times. In the map, the newest of its releases remains.
+  const newestOfVersion = new Map(
+    released.toReversed().map(deployment => [versionOf(record, deployment), deployment]),
+  )
+  const versions = released.filter(
+    deployment => newestOfVersion.get(versionOf(record, deployment)) === deployment,
+  )
+  const lastEnd = released[0] && endOf(released[0])
+  const since = record.deployments.filter(
+    (deployment, index) => index === 0 || !lastEnd || endOf(deployment) > lastEnd,
+  )
   return [...new Set([...since.slice(0, READ_BACK), ...versions.slice(0, READ_BACK)])]
 }
 
-/** A log that can't be read now tells nothing: what this computer has written down has to do. */
+/** Reads the releases' logs into the record. If one can't be read now, what this computer has written down has to do. */
 async function readEvents(record: Stage10Memory): Promise<void> {
   const box = outboxOf(record.project.id, record.stage.number)
-  // What arrives while the logs are read may be in neither. So these come first.
+  // These have to be taken before the logs are read: what is sent in between would otherwise be in neither.
   const unsent = box.unsent()
-  const latest = newestRun(record)?.id
-  const runs = [...new Set([...toldOf(record).flatMap(runsOfDeployment), ...(latest ? [latest] : [])])]
-  const logs = await Promise.all(runs.map(id => getRunLogsAfter(id, 0, 'system')))
-  const told = { events: record.events, entries: record.entries }
-  const known = new Set(record.events.map(({ ts }) => ts))
+  const newestRunId = newestRun(record)?.id
+  const toldIn = releasesToRead(record).flatMap(runsOfDeployment)
+  const runIds = [...new Set([...toldIn, ...(newestRunId ? [newestRunId] : [])])]
+  const logs = await Promise.all(runIds.map(id => getRunLogsAfter(id, 0, 'system')))
+
+  const folded = { events: record.events, entries: record.entries }
+  const knownTimes = new Set(record.events.map(({ ts }) => ts))
   const add = ({ text, ts }: Pick<RunLogChunk, 'text' | 'ts'>) => {
-    // What was sent twice, or is still to be sent, is there twice.
-    if (known.has(ts)) return
+    // A line that was sent twice, or is sent right now, comes twice. Each line has a time of its own.
+    if (knownTimes.has(ts)) return
     record.foldedStamps.add(ts)
     const line = parseLine(text, ts, 0, ts)
-    const before = told.events
-    if (line) fold(told, line)
-    if (told.events !== before) known.add(ts)
+    const eventsBefore = folded.events
+    if (line) fold(folded, line)
+    if (folded.events !== eventsBefore) knownTimes.add(ts)
   }
-  for (const [at, log] of logs.entries()) {
+  for (const [index, log] of logs.entries()) {
     if (!log.ok) continue
     for (const line of log.data) add(line)
-    record.readUpTo[runs[at]!] = log.data.at(-1)?.seq ?? 0
+    record.readUpTo[runIds[index]!] = log.data.at(-1)?.seq ?? 0
   }
   for (const { chunks } of unsent) {
     for (const chunk of chunks) add(chunk)
   }
-  Object.assign(record, told)
+
+  record.events = folded.events
+  record.entries = folded.entries
   readPostValidation(record)
 }
 
-/** That of an earlier release says nothing about the newest. */
+/** Reads how the scenarios went on production, for the newest release alone. */
 function readPostValidation(record: Stage10Memory): void {
   const event = lastEvent(record, 'post-validation', record.deployments[0]?.id)
   if (!event) return
   const { passed, total, failed } = event
   const note = failed.length ? `Failed on production: ${failed.join(', ')}` : null
-  record.postValidation = {
-    status: failed.length ? 'failed' : total ? 'passed' : 'skipped',
-    passed,
-    total,
-    note,
-  }
+  record.postValidation = { status: statusOf(failed.length, total), passed, total, note }
 }
 
-/** The newest release's lines, from the run that worked on it last. */
+function statusOf(failed: number, total: number): PostValidation['status'] {
+  if (failed) return 'failed'
+  return total ? 'passed' : 'skipped'
+}
+
+/** What one step of the newest release has printed, from the log of the run that worked on it last. */
 export async function readStepLines(record: Stage10Memory, key: DeployStepKey): Promise<Result<StepLine[]>> {
   const [deployment] = record.deployments
   const run = deployment && (runsOfDeployment(deployment)[0] ?? newestRun(record)?.id)

@@ -1,5 +1,5 @@
-// What the stage writes into a run's log, and reads there. A rollback has no run of its own: its lines stand in that of the live
-// release, also when that belongs to an earlier iteration.
+// Writes the stage's events into a run's log, and reads them there. A rollback has no run of its own, so its events stand in the log of the
+// live release, which may belong to an earlier iteration.
 
 import { z } from 'zod'
 import { STEP_STATUSES } from '../../../../common/deployments'
@@ -13,11 +13,11 @@ import type { LoggedEvent, Stage10Event } from '../records'
 import { entryIn, keptEntry } from './entry'
 
 export function eventChunk(event: Stage10Event): RunLogChunk {
-  // The names in an entry are read on: nothing in them may be changed.
-  const written = event.type === 'release' ? { ...event, entry: asItIs(keptEntry(event.entry)) } : event
+  // An entry is used again later, so masking secrets must not change the names in it.
+  const writtenEvent = event.type === 'release' ? { ...event, entry: asItIs(keptEntry(event.entry)) } : event
   return {
     stream: 'system',
-    text: `plovin:event ${JSON.stringify(written, withoutSecrets)}`,
+    text: `plovin:event ${JSON.stringify(writtenEvent, withoutSecrets)}`,
     ts: stamp(),
   }
 }
@@ -31,7 +31,8 @@ const Options = z.object({
 const deploymentId = z.string().min(1).max(200)
 const Key = z.custom<DeployStepKey>(key => typeof key === 'string' && Object.hasOwn(STEP_META, key))
 
-type Told = Exclude<Stage10Event, { type: 'release' }>
+/** All events but the one with a whole entry, which has a file of its own. */
+type SmallEvent = Exclude<Stage10Event, { type: 'release' }>
 
 const EVENTS = {
   deploy: z.object({
@@ -87,25 +88,25 @@ const EVENTS = {
     passed: z.int().min(0),
     total: z.int().min(0),
   }),
-} satisfies { [Type in Told['type']]: z.ZodType<Extract<Told, { type: Type }>> }
+} satisfies { [Type in SmallEvent['type']]: z.ZodType<Extract<SmallEvent, { type: Type }>> }
 
-/** Null: it tells something else, what an application of another version has written, or what nobody should have written. */
+/** Null: the line is no event, or none that this version of the application knows, or one with fields that it can't have. */
 export function eventIn({ kind, body, at }: Pick<LogLine, 'kind' | 'body' | 'at'>): LoggedEvent | null {
-  const written = kind === 'event' ? parseJson(body) : null
-  if (!isObject(written)) return null
-  if (written.type === 'release' && typeof written.deploymentId === 'string') {
-    const entry = entryIn(written.entry, written.deploymentId)
-    return entry && { type: 'release', deploymentId: written.deploymentId, entry, ts: at }
+  const parsed = kind === 'event' ? parseJson(body) : null
+  if (!isObject(parsed)) return null
+  if (parsed.type === 'release' && typeof parsed.deploymentId === 'string') {
+    const entry = entryIn(parsed.entry, parsed.deploymentId)
+    return entry && { type: 'release', deploymentId: parsed.deploymentId, entry, ts: at }
   }
-  const type = String(written.type)
-  const event = Object.hasOwn(EVENTS, type) ? EVENTS[type as Told['type']].safeParse(written).data : null
+  const type = String(parsed.type)
+  const event = Object.hasOwn(EVENTS, type) ? EVENTS[type as SmallEvent['type']].safeParse(parsed).data : null
   return event ? { ...event, ts: at } : null
 }
 
-/** Under which the log of a step stands: several releases may be told of in one run. */
+/** The key that marks a step's output in a log. Several releases may stand in one log, so it names the deployment. */
 export const stepKey = (key: DeployStepKey, deploymentId: string): string => `prod:${deploymentId}:${key}`
 
-/** The lines must be free of the setup's values already. */
+/** A step's output for the log. Secrets must have been masked in `lines` already. */
 export const stepChunks = (
   key: DeployStepKey,
   deploymentId: string,

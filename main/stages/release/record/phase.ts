@@ -1,4 +1,4 @@
-// Where the stage stands, and what keeps a release from starting.
+// Decides where the stage stands, and what keeps a release from starting.
 
 import type { Deployment } from '../../../deploy/records'
 import { isStageDone } from '../../../pipeline'
@@ -12,58 +12,64 @@ import type { CheckKey, Stage10Phase } from '../records'
 import { lastEvent } from './fold'
 import { liveVersion, versionOf } from './versions'
 
-/** A rollback has no run of its own that would tell: whoever makes one leaves signs in the log. */
+/**
+ * The other computer that works on the stage. Usually the run names it. A rollback has no run of its own, so it leaves signs in the log.
+ */
 export const driverElsewhere = (record: Stage10Memory): Run['drive'] =>
   elsewhereOf(record) ??
   signedElsewhere(lastEvent(record, 'sign', record.deployments[0]?.id), record.deployments[0])
 
-/** The stage before isn't approved: nothing new may go out. What is live can still be looked after. */
+/** The stage before isn't approved, so nothing new may go out. What is live can still be released anew or rolled back. */
 export const isLocked = ({ upstream }: Pick<Stage10Memory, 'upstream'>): boolean =>
   upstream !== null && !isStageDone(upstream)
 
 const isRollback = ({ rollbackTargetDeploymentId }: Deployment): boolean =>
   rollbackTargetDeploymentId !== null
 
-/** The deployment is about a version that was live before, and doesn't wait for any stage. */
-const isOfLive = ({ entries }: Stage10Memory, deployment: Deployment): boolean =>
+/** Whether the deployment is about a version that was live before. Such a one doesn't wait for any stage. */
+const isOfEarlierVersion = ({ entries }: Stage10Memory, deployment: Deployment): boolean =>
   isRollback(deployment) || entries[deployment.id]?.redeploy === true
 
-/** Another version has passed everything since: that one is what the stage waits for. */
-const hasNext = (record: Stage10Memory, deployment: Deployment): boolean =>
+/** Whether another version has passed all stages since. Then the stage waits for that one. */
+const hasNextVersion = (record: Stage10Memory, deployment: Deployment): boolean =>
   record.image !== null &&
   record.image.version !== versionOf(record, deployment) &&
   !isLocked(record) &&
   !record.upstream?.stale
 
 /**
- * The release is live, and its approval is missing: the application has ended, or the service was away in that moment.
- * Not one of an earlier iteration, nor one that was approved before the code was worked on again.
+ * Whether the release is live and its approval is missing, since the application has ended or the service was away in that moment. Releases
+ * of earlier iterations don't count, nor those that were approved before the code was worked on again.
  */
-export function isUnsaid(record: Stage10Memory, deployment: Deployment): boolean {
+export function isApprovalMissing(record: Stage10Memory, deployment: Deployment): boolean {
   const { runs, stage } = record
-  if (hasNext(record, deployment)) return false
-  const own = runs.filter(({ id }) => deployment.runIds.includes(id))
-  const has = (wanted: Run['status']) => own.some(({ status }) => status === wanted)
-  if (deployment.result !== 'succeeded' || isRollback(deployment) || !own.length || has('done')) return false
+  if (hasNextVersion(record, deployment)) return false
+  const itsRuns = runs.filter(({ id }) => deployment.runIds.includes(id))
+  const hasRunWith = (wantedStatus: Run['status']) => itsRuns.some(({ status }) => status === wantedStatus)
+  if (deployment.result !== 'succeeded' || isRollback(deployment)) return false
+  if (!itsRuns.length || hasRunWith('done')) return false
   // The stage stays done while the next version goes out.
-  return has('needs_review') || !isStageDone(stage)
+  return hasRunWith('needs_review') || !isStageDone(stage)
 }
 
+/** The phase of the stage's screen. The first that fits counts. */
 export function phaseOf(record: Stage10Memory): Stage10Phase {
   const [newest] = record.deployments
   if (record.working || driverElsewhere(record)) return 'running'
-  // Production may be half-way between two versions, whatever the next iteration is at.
+  // Production may be half-way between two versions. That comes first, even if earlier stages are being worked on again.
   if (newest?.result === 'in_progress') return 'interrupted'
-  if (newest?.result === 'failed' && (isOfLive(record, newest) || !isLocked(record))) return 'failed'
+  if (newest?.result === 'failed' && (isOfEarlierVersion(record, newest) || !isLocked(record))) {
+    return 'failed'
+  }
   if (isLocked(record)) return 'locked'
-  if (newest && isUnsaid(record, newest)) return 'interrupted'
+  if (newest && isApprovalMissing(record, newest)) return 'interrupted'
   if (isStageDone(record.stage) && liveVersion(record) !== null) return 'live'
   if (!record.config || (stageRoute(record) === 'docker' && !record.host)) return 'setup'
   if (record.schedule) return 'scheduled'
   return blockers(record).length ? 'blocked' : 'ready'
 }
 
-/** Why the version that has passed can't be released now. */
+/** Why the version that has passed the test can't be released now, in sentences. */
 export function blockers(record: Stage10Memory): string[] {
   const { upstream, config, setupProblem, image, checklist } = record
   const locked = isLocked(record)
@@ -78,6 +84,7 @@ export function blockers(record: Stage10Memory): string[] {
   return reasons
 }
 
+/** Checks that also count when the live version goes out once more. */
 const CONCERNS_THE_LIVE_ONE: readonly CheckKey[] = [
   'cloudflare_token_valid',
   'dns_tunnel_ready',
@@ -85,7 +92,7 @@ const CONCERNS_THE_LIVE_ONE: readonly CheckKey[] = [
   'served_throughout',
 ]
 
-/** Why the live version can't go out once more. What has become of the next one meanwhile doesn't matter to it. */
+/** Why the live version can't go out once more, in sentences. What stands in the way of the next version doesn't matter here. */
 export function redeployBlockers(record: Stage10Memory): string[] {
   if (!record.config) return [record.setupProblem ?? 'Set up the production address first.']
   return preflightItems(record).flatMap(({ key, passed, label, detail }) =>

@@ -1,4 +1,4 @@
-// What goes out next: the version that the test environment has shown last.
+// Finds the version that goes out next: the last one that has passed the test environment.
 
 import type { Deployment } from '../../../deploy/records'
 import { imageName, slugOf, vercelProjectIn } from '../../../deploy/steps/names'
@@ -8,15 +8,15 @@ import type { Stage10Memory } from '../memory'
 import type { ReleaseImage } from '../records'
 import { isImage } from './entry'
 
-type Known = Pick<Stage10Memory, 'project' | 'testSetup'>
+type ImageSources = Pick<Stage10Memory, 'project' | 'testSetup'>
 
-/** The test environment's, also when the repository is called otherwise by now. */
-export const vercelProject = ({ project, testSetup }: Known, image: string | undefined): string =>
+/** The Vercel project of the test environment. Without one, its name is made from the repository's. `image` is as "vercel:shop". */
+export const vercelProject = ({ project, testSetup }: ImageSources, image: string | undefined): string =>
   testSetup?.vercel?.project ?? vercelProjectIn(image) ?? slugOf(project)
 
-/** `deployments`: those of the test environment. A phase that can only be looked at was never tested. */
+/** `deployments` are those to the test environment. A preview of a single phase doesn't count: it was never tested. */
 export async function readImage(
-  record: Known,
+  record: ImageSources,
   deployments: readonly Deployment[],
 ): Promise<ReleaseImage | null> {
   const [newest] = succeededDeployments({ deployments })
@@ -25,22 +25,23 @@ export async function readImage(
 }
 
 function imageOf(
-  { project, testSetup }: Known,
+  { project, testSetup }: ImageSources,
   { id, route, imageTag, commit }: Deployment,
-  { plan, indexEntry: known, given }: Deployed,
+  { plan, indexEntry, given }: Deployed,
 ): ReleaseImage | null {
-  const sha = wholeCommit(known.sha) ?? commit
+  const sha = wholeCommit(indexEntry.sha) ?? commit
   const tag = imageTag?.slice(imageTag.lastIndexOf(':') + 1)
-  const version = known.version || tag || (/^[\da-f]{7,40}$/i.test(sha ?? '') ? sha?.slice(0, 7) : null)
+  const version = indexEntry.version || tag || (/^[\da-f]{7,40}$/i.test(sha ?? '') ? sha?.slice(0, 7) : null)
   if (!version) return null
-  const otherwise = {
+  const defaultNames = {
     docker: () => `${imageName(project)}:${version}`,
-    vercel: () => `vercel:${vercelProject({ project, testSetup }, known.image)}`,
+    vercel: () => `vercel:${vercelProject({ project, testSetup }, indexEntry.image)}`,
     github_actions: () => `github-actions:${testSetup?.githubActions?.workflow ?? 'workflow'}`,
   }
-  // The release's first step may have had to take another project than the planned one.
+
+  // What was really built counts: the deployment may have had to take another Vercel project than the planned one.
   const built = plan?.vercel ? `vercel:${plan.vercel.project}` : plan?.image
-  const name = (built && isImage(built) ? built : known.image) ?? otherwise[route]()
+  const name = (built && isImage(built) ? built : indexEntry.image) ?? defaultNames[route]()
   const services = plan?.compose?.stack
   return {
     name,

@@ -1,4 +1,4 @@
-// What a release brings, counted: features, phases, migrations, and the scenarios that were walked before it.
+// Counts what a release brings: features, phases, migrations, and the scenarios that have passed before it.
 
 import { getShellEnv, run, which } from '../../../core/process'
 import { listPhases, path, readPages } from '../../../session'
@@ -9,7 +9,7 @@ import type { Stage10View } from '../records'
 import { liveRelease, versionOf } from './versions'
 
 const GIT_MS = 20_000
-const MIGRATIONS = [
+const MIGRATION_FOLDERS = [
   'migrations',
   'db/migrate',
   'db/migrations',
@@ -18,7 +18,7 @@ const MIGRATIONS = [
   'drizzle',
 ]
 
-/** Never throws: what can't be counted is none. */
+/** Never throws: what can't be counted counts as 0. */
 export async function readSummary(record: Stage10Memory): Promise<Stage10View['summary']> {
   const [product, phases, migrations, validation] = await Promise.all([
     readFeaturesDocument(record.project).catch(() => null),
@@ -35,7 +35,7 @@ export async function readSummary(record: Stage10Memory): Promise<Stage10View['s
   }
 }
 
-/** Those that the next release adds to the live one. */
+/** Counts the migrations that the next release has and the live one hasn't. */
 async function countMigrations(record: Stage10Memory): Promise<number> {
   const { checkout, image } = record
   if (!checkout || !isCommit(image?.commit)) return 0
@@ -50,14 +50,15 @@ async function countMigrations(record: Stage10Memory): Promise<number> {
   return code === 0 ? stdout.split('\0').filter(isMigration).length : 0
 }
 
-/** Git would take something else for an option. */
+/** Only such texts may become arguments of git: it could take anything else for an option. */
 const isCommit = (text: string | null | undefined): text is string => /^[\da-f]{7,40}$/i.test(text ?? '')
 
 const isMigration = (file: string): boolean =>
-  MIGRATIONS.some(folder => file.startsWith(`${folder}/`) || file.includes(`/${folder}/`))
+  MIGRATION_FOLDERS.some(folder => file.startsWith(`${folder}/`) || file.includes(`/${folder}/`))
 
 // ── The last rollback ────────────────────────────────────────────────────────────────────────────────────────────
 
+/** An entry of the project's history, as the service gives it. */
 interface AuditEvent {
   action: string
   target: { id: string } | null
@@ -66,6 +67,7 @@ interface AuditEvent {
   at: string
 }
 
+/** So far back the last rollback is looked for: 20 pages of 100 events. */
 const AUDIT = { limit: '100' }
 const AUDIT_PAGES = 20
 
@@ -76,10 +78,10 @@ export async function readLastRollback(record: Stage10Memory): Promise<Stage10Vi
   })
   const last = events.ok && events.data.find(({ action }) => action === 'deployment_rolled_back')
   if (!last) return null
-  const tagOf = (id: string | undefined) => {
+  const versionById = (id: string | undefined) => {
     const deployment = record.deployments.find(each => each.id === id)
     return deployment && versionOf(record, deployment)
   }
-  const version = tagOf(last.target?.id) ?? tagOf(last.metadata?.toDeploymentId) ?? '—'
+  const version = versionById(last.target?.id) ?? versionById(last.metadata?.toDeploymentId) ?? '—'
   return { version, by: last.actor, at: last.at }
 }

@@ -1,4 +1,4 @@
-// The released versions of a product: which one visitors see, and which one a rollback brings back.
+// Finds among the releases the version that visitors see, and the one that a rollback brings back.
 
 import { isAnothers, type NamedRelease, releaseName } from '../../../../common/release-names'
 import { ROLLBACK_DAYS } from '../../../core/bridge/release'
@@ -7,69 +7,73 @@ import { endOf, hasAddress, succeededDeployments } from '../../common/deploying/
 import type { Stage10Memory } from '../memory'
 import type { ReleaseEntry } from '../records'
 
-type Known = Pick<Stage10Memory, 'deployments' | 'entries' | 'live'>
+type ReleasesRecord = Pick<Stage10Memory, 'deployments' | 'entries' | 'live'>
 
 const DAY_MS = 86_400_000
 
-/** "1a2b3c4" */
+/** The version of a release, as "1a2b3c4". */
 export const versionOf = (
-  { entries }: Pick<Known, 'entries'>,
+  { entries }: Pick<ReleasesRecord, 'entries'>,
   { id, imageTag }: Pick<Deployment, 'id' | 'imageTag'>,
 ): string => imageTag ?? entries[id]?.plan.version ?? '—'
 
-/** Null: nothing answers, or something that no release has made. The records have a say only while the address can't be asked. */
-export function liveDeployment(record: Known): Deployment | null {
-  const all = succeededDeployments(record)
-  if (!record.live) return record.deployments.slice(0, 1).find(hasAddress) ?? all[0] ?? null
+/** The release that visitors see. Null: nothing answers, or something that no release has made. Without an answer, the records count. */
+export function liveDeployment(record: ReleasesRecord): Deployment | null {
+  const passedReleases = passed(record)
+  if (!record.live) return record.deployments.slice(0, 1).find(hasAddress) ?? passedReleases[0] ?? null
   const { version, container } = record.live
   if (version === null) return null
   const isItsContainer = ({ id }: Deployment) =>
     container !== null && record.entries[id]?.plan.container === container
-  const isIt = (deployment: Deployment) => versionOf(record, deployment) === version
+  const hasItsVersion = (deployment: Deployment) => versionOf(record, deployment) === version
   // A version may have been released twice, with two setups.
-  const candidates = [...all, ...record.deployments]
-  return candidates.find(isItsContainer) ?? candidates.find(isIt) ?? null
+  const candidates = [...passedReleases, ...record.deployments]
+  return candidates.find(isItsContainer) ?? candidates.find(hasItsVersion) ?? null
 }
 
-/** That visitors see, also when no release of this project is known to have made it. */
-export function liveVersion(record: Known): string | null {
+/** The version that visitors see, even when no known release has made it. Null: none. */
+export function liveVersion(record: ReleasesRecord): string | null {
   if (record.live) return record.live.version
   const live = liveDeployment(record)
   return live && versionOf(record, live)
 }
 
-/** The notes went out with the version before: what is new in the next one, they don't tell. */
+/** Whether the release notes are about a version that has gone out already. */
 export function hasOldNotes(record: Pick<Stage10Memory, 'deployments' | 'entries' | 'notes'>): boolean {
-  // Those for the next one may be written already when the live one goes out once more.
-  const last = succeededDeployments(record).find(
+  // Only new versions count. When the live one goes out once more, the notes for the next one may be written already.
+  const last = passed(record).find(
     ({ id, rollbackTargetDeploymentId }) => !rollbackTargetDeploymentId && !record.entries[id]?.redeploy,
   )
   return Boolean(record.notes && last && record.notes.updatedAt < last.createdAt)
 }
 
-/** What the notes call a version that is still to go out. Null: they are those of another one, which has gone out. */
+/** The number that the notes give a version which is still to go out: "v1.5.0". Null: they are about another version. */
 export function nameByNotes(
   record: Pick<Stage10Memory, 'deployments' | 'entries' | 'notes'>,
   version: string,
 ) {
   const name = record.notes?.version ?? null
-  // Somebody may have corrected them since.
+  // The notes may be newer than the last release only because somebody has corrected them: then its number is taken.
   return isAnothers(namesIn(record), name, version) || hasOldNotes(record) ? null : name
 }
 
-const namesIn = (record: Pick<Known, 'deployments' | 'entries'>): NamedRelease[] =>
+/** All releases with their numbers, for looking up a name. */
+const namesIn = (record: Pick<ReleasesRecord, 'deployments' | 'entries'>): NamedRelease[] =>
   record.deployments.map(each => ({
     version: versionOf(record, each),
     called: record.entries[each.id]?.called ?? null,
     result: each.result,
   }))
 
-/** What people call a version that went out. */
-export const nameOf = (record: Pick<Known, 'deployments' | 'entries'>, version: string): string =>
+/** What people call a version: "v1.5.0", or "1a2b3c4" without a number. */
+export const nameOf = (record: Pick<ReleasesRecord, 'deployments' | 'entries'>, version: string): string =>
   releaseName(namesIn(record), version)
 
-export const calledOf = (record: Pick<Known, 'deployments' | 'entries'>, deployment: Deployment): string =>
-  nameOf(record, versionOf(record, deployment))
+/** What people call the version of a release. */
+export const calledOf = (
+  record: Pick<ReleasesRecord, 'deployments' | 'entries'>,
+  deployment: Deployment,
+): string => nameOf(record, versionOf(record, deployment))
 
 export interface LiveRelease {
   deployment: Deployment
@@ -77,21 +81,21 @@ export interface LiveRelease {
   entry: ReleaseEntry | null
 }
 
-export function liveRelease(record: Known): LiveRelease | null {
+export function liveRelease(record: ReleasesRecord): LiveRelease | null {
   const deployment = liveDeployment(record)
   return deployment && { deployment, entry: record.entries[deployment.id] ?? null }
 }
 
 // ── The way back ─────────────────────────────────────────────────────────────────────────────────────────────────
 
-/** The release whose version a rollback has brought back. */
-function originOf({ deployments }: Pick<Known, 'deployments'>, deployment: Deployment): Deployment {
+/** The release in which a version has first gone out: several rollbacks may have followed on it. */
+function originOf({ deployments }: Pick<ReleasesRecord, 'deployments'>, deployment: Deployment): Deployment {
   const target = deployments.find(({ id }) => id === deployment.rollbackTargetDeploymentId)
   return target ? originOf({ deployments }, target) : deployment
 }
 
-/** When the next version took its place; now, while none has. */
-function replacedAt(record: Known, deployment: Deployment): number {
+/** When another version took the release's place, in milliseconds. While none has, that is now. */
+function replacedAt(record: ReleasesRecord, deployment: Deployment): number {
   const version = versionOf(record, deployment)
   const next = record.deployments
     .filter(
@@ -104,8 +108,8 @@ function replacedAt(record: Known, deployment: Deployment): number {
   return next ? Date.parse(endOf(next)) : Date.now()
 }
 
-/** What stood at the address before the first release took it: "10.0.0.9:8080". Null: nothing, or there is a version to go back to. */
-export function siteBefore(record: Known): { site: string; release: LiveRelease } | null {
+/** The site that the address showed before the first release: "10.0.0.9:8080". Null: none, or there is an earlier version to go back to. */
+export function siteBefore(record: ReleasesRecord): { site: string; release: LiveRelease } | null {
   const release = rollbackTarget(record) ? null : liveRelease(record)
   const [first] = release?.entry?.plan.tookOver ?? []
   if (!release || !first || !('before' in first) || !first.before) return null
@@ -115,33 +119,35 @@ export function siteBefore(record: Known): { site: string; release: LiveRelease 
   return { site, release }
 }
 
-/** The release's container and its image are kept until then. */
-export const keptUntil = (record: Known, deployment: Deployment): string =>
+/** Until when a release's container and its image are kept. */
+export const keptUntil = (record: ReleasesRecord, deployment: Deployment): string =>
   new Date(replacedAt(record, deployment) + ROLLBACK_DAYS * DAY_MS).toISOString()
 
 /**
- * The version before the one that visitors see, whatever has failed or was cut off since. It takes the same way as the live one: the
- * address can't change between a host and a hosting service in a moment. Null: there is none, or it is too long ago.
+ * The version before the one that visitors see, whatever has failed since. It has to have the same route as the live one: an address can't
+ * be moved between a host and a hosting service in a moment. Null: there is none, or it is too long ago.
  */
-export function rollbackTarget(record: Known): Deployment | null {
+export function rollbackTarget(record: ReleasesRecord): Deployment | null {
   const live = liveDeployment(record)
   const version = liveVersion(record)
-  const all = succeededDeployments(record)
-  const route = (live ?? all[0])?.route
+  const passedReleases = passed(record)
+  const route = (live ?? passedReleases[0])?.route
   if (!route || route === 'github_actions') return null
   const since = live && originOf(record, live).createdAt
-  const before = all.find(
+  const earlier = passedReleases.find(
     deployment =>
       versionOf(record, deployment) !== version &&
       deployment.imageTag !== null &&
       (since === null || originOf(record, deployment).createdAt < since),
   )
-  if (!before || before.route !== route || !record.entries[before.id]) return null
-  return Date.parse(keptUntil(record, before)) >= Date.now() ? before : null
+  if (!earlier || earlier.route !== route || !record.entries[earlier.id]) return null
+  return Date.parse(keptUntil(record, earlier)) >= Date.now() ? earlier : null
 }
 
-/** The same, unless its host is known to have it no longer. */
-export function wayBack(record: Known & Pick<Stage10Memory, 'gone'>): Deployment | null {
+/** What a rollback can really bring back: null also when its host is known to have it no longer. */
+export function possibleRollback(
+  record: ReleasesRecord & Pick<Stage10Memory, 'goneTarget'>,
+): Deployment | null {
   const target = rollbackTarget(record)
-  return target && target.id === record.gone?.deploymentId ? null : target
+  return target && target.id === record.goneTarget?.deploymentId ? null : target
 }

@@ -21,7 +21,9 @@ export function changesForLive(record: Stage10Memory): string[] | null {
   const { entry } = live
   const setup = setupForSteps(record)
   const running =
-    record.running && record.running.container === record.live?.container ? record.running : null
+    record.runningVariables && record.runningVariables.container === record.live?.container
+      ? record.runningVariables
+      : null
   if (!running && !entry?.applied) return null
   const variables = running
     ? changedSince(running, setup.env)

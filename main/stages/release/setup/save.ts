@@ -15,8 +15,8 @@ export async function saveSetup(record: Stage10Memory, input: ProductionSetupInp
   placeConfig(record)
   if (record.config?.hostname !== before) {
     // What was found out about another address says nothing about this one.
-    const { cloudflare_token_valid: _account, dns_tunnel_ready: _way, ...local } = record.local
-    record.local = local
+    const { cloudflare_token_valid: _account, dns_tunnel_ready: _way, ...local } = record.localChecks
+    record.localChecks = local
   }
   return ok(null)
 }

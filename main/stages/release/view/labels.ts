@@ -27,8 +27,8 @@ const POINTED: Partial<Record<DeployRoute, string>> = {
 /** Why the live version stops before the next one starts. */
 export const stopsFirst = ({
   config,
-  local,
-}: Pick<Stage10Memory, 'config' | 'local'>): Stage10View['stopsFirst'] => {
+  localChecks: local,
+}: Pick<Stage10Memory, 'config' | 'localChecks'>): Stage10View['stopsFirst'] => {
   if (config?.ports.length) return 'ports'
   if (local.served_throughout) return 'data'
   return null
@@ -40,7 +40,7 @@ const REPLACES = {
 }
 
 export function stepLabel(
-  record: Pick<Stage10Memory, 'config' | 'local'>,
+  record: Pick<Stage10Memory, 'config' | 'localChecks'>,
   route: DeployRoute,
   key: DeployStepKey,
 ): string {

@@ -67,9 +67,9 @@ function isSeenUndone(
   { plan }: ReleaseEntry,
   { kind, name }: Change,
 ): boolean {
-  if (!live?.running || !host || hostLabel(host) !== plan.host) return false
-  if (kind === 'container') return live.running.includes(name)
-  return kind === 'started' && !live.running.includes(name)
+  if (!live?.runningContainers || !host || hostLabel(host) !== plan.host) return false
+  if (kind === 'container') return live.runningContainers.includes(name)
+  return kind === 'started' && !live.runningContainers.includes(name)
 }
 
 /** The newest release's: whoever releases next puts an earlier one in order first. */

@@ -5,7 +5,7 @@ import type { Deployment } from '../../../deploy/records'
 import { hadAddress, hasWorkflowRun, succeededDeployments } from '../../common/deploying/deployments'
 import type { Stage10Memory } from '../memory'
 import { lastEvent, stepEvent } from '../record/fold'
-import { liveVersion, nameOf, versionOf, wayBack } from '../record/versions'
+import { liveVersion, nameOf, possibleRollback, versionOf } from '../record/versions'
 import type { Stage10Phase, Stage10View } from '../records'
 import { stepsOf } from './steps'
 
@@ -104,7 +104,7 @@ function released(record: Stage10Memory, newest: Deployment): Outcome {
     const other = record.live.version
     const isDown = other === null
     const now = isDown ? 'nothing answers' : `visitors see ${nameOf(record, other)}`
-    const target = isDown && wayBack(record)
+    const target = isDown && possibleRollback(record)
     const wayOn = target && versionOf(record, target) === itsVersion ? ' Roll back to start it again.' : ''
     const body = `It went out, but now ${now} at ${address ?? 'the production address'}.${wayOn}`
     return { tone: isDown ? 'danger' : 'warning', title: `${version} isn’t live any more`, body }
@@ -125,7 +125,9 @@ function released(record: Stage10Memory, newest: Deployment): Outcome {
   if (newest.rollbackTargetDeploymentId) {
     const left = entry?.plan.previous
     const runsOn =
-      left && left.container !== record.live?.container && record.live?.running?.includes(left.container)
+      left &&
+      left.container !== record.live?.container &&
+      record.live?.runningContainers?.includes(left.container)
     const still = runsOn ? ` ${left.version} still runs there, with its jobs: stopping it is tried on.` : ''
     const body = `${version} is live again on ${address ?? 'production'}.${still}`
     return { tone: 'warning', title: `Rolled back to ${version}`, body }
@@ -145,7 +147,7 @@ function released(record: Stage10Memory, newest: Deployment): Outcome {
     return { tone: 'success', title: `${version} redeployed`, body }
   }
   const switched = hasFixedPorts ? 'switched on the same ports' : smoothly
-  const previous = wayBack(record)
+  const previous = possibleRollback(record)
     ? ` The previous release stays available for a rollback for ${ROLLBACK_DAYS} days.`
     : ''
   const body = `${where} ${previous || entry?.redeploy ? switched : 'answers'}.${previous}`

@@ -9,10 +9,10 @@ import {
   keptUntil,
   liveRelease,
   liveVersion,
+  possibleRollback,
   rollbackTarget,
   siteBefore,
   versionOf,
-  wayBack,
 } from '../record/versions'
 import type { ReleaseView, Stage10View } from '../records'
 
@@ -44,7 +44,7 @@ export function productionOf(record: Stage10Memory, route: DeployRoute): Stage10
             by: live?.deployment.triggeredBy ?? null,
           },
     previous: previousOf(record),
-    noWayBack: rollbackTarget(record) && !wayBack(record) ? (record.gone?.why ?? null) : null,
+    noWayBack: rollbackTarget(record) && !possibleRollback(record) ? (record.goneTarget?.why ?? null) : null,
     health: healthOf(record),
     host: hostOf(record, route),
   }
@@ -58,7 +58,7 @@ function healthOf({ live, isUnseen, environment }: Stage10Memory): EnvironmentRe
 }
 
 function previousOf(record: Stage10Memory): Stage10View['production']['previous'] {
-  const target = wayBack(record)
+  const target = possibleRollback(record)
   const before = siteBefore(record)
   const deployment = target ?? before?.release.deployment
   if (!deployment) return null

@@ -7,7 +7,7 @@ import { fakeShell } from '../../../../core/for-tests/fake-shell'
 import { setShell } from '../../../../core/shell'
 import type { DeployRoute } from '../../../../deploy/records'
 import { must } from '../../../../session/for-tests'
-import { entryBack, newEntry, setupOf } from '../../../release/drive/plan'
+import { newEntry, rollbackEntry, setupOf } from '../../../release/drive/plan'
 import { memory, release, testProduction } from '../../../release/for-tests'
 import { placeConfig } from '../../../release/record/load'
 import { eventChunk, eventIn } from '../../../release/record/log'
@@ -82,7 +82,7 @@ test('every field is saved, goes to production, and is there again on the way ba
   const v1 = release('v1')
   const entry = newEntry(record, v1, { version: 'v1', image: 'acme/shop:v1', sha: null })
   const { text, ts } = eventChunk({ type: 'release', deploymentId: v1.id, entry })
-  const back = setupOf(entryBack(entryIn(text, ts), 'dep_v2', null))
+  const back = setupOf(rollbackEntry(entryIn(text, ts), 'dep_v2', null))
   // The release's variables are on the host.
   expect(markOf({ ...back, env: released.env }, 'container')).toBe(markOf(released, 'container'))
   expect(back).toMatchObject(own)

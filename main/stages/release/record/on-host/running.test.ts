@@ -30,7 +30,7 @@ await describeOnHost('a released container', ({ engine, login, sshCommand }) => 
     const live = { version: 'v1', container: 'shop-v1' }
     const record = memory({ deployments: [release('v1')], live, host: login })
     const log = initDiagnostics(folder, { hookProcess: false })
-    record.running = await readRunning(record)
+    record.runningVariables = await readRunning(record)
 
     record.setup = testProduction({ env })
     expect(changesForLive(record)).toEqual([])
@@ -52,7 +52,7 @@ await describeOnHost('a released container', ({ engine, login, sshCommand }) => 
       /^v9 was tested with DATABASE_URL, the host bank, its command, its user, and/,
     )
 
-    const told = JSON.stringify([record.running, record.image, as_tested, log.read({ kind: 'cli' })])
+    const told = JSON.stringify([record.runningVariables, record.image, as_tested, log.read({ kind: 'cli' })])
     expect(told).not.toMatch(/hunter2|two|mine/)
     // One whose image can't be asked any more, or that is gone, tells nothing.
     expect(await readRunning({ ...record, live: { ...live, container: 'shop-v0' } })).toBeNull()

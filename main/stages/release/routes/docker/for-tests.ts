@@ -9,7 +9,7 @@ import type { DeployStepKey } from '../../../../deploy/records'
 import { testSetup } from '../../../../deploy/steps/for-tests'
 import { keepChanges } from '../../../../deploy/way-back/undo'
 import { type GitProject, gitProject } from '../../../../git/for-tests'
-import { entryBack, setupOf } from '../../drive/plan'
+import { rollbackEntry, setupOf } from '../../drive/plan'
 import { releaseStep, type TestRelease } from '../for-tests'
 import { DOCKER_STEPS } from '.'
 
@@ -68,7 +68,7 @@ export async function release(step: TestRelease, from: DeployStepKey = 'build_im
 export function wayBack(to: TestRelease, now: TestRelease): TestRelease {
   const { host, checkout } = now
   const known = structuredClone({ ...to.entry, plan: to.saved })
-  const { plan, ...entry } = entryBack(known, '', null)
+  const { plan, ...entry } = rollbackEntry(known, '', null)
   const { deploymentId: _, ...rest } = plan
   const step = releaseStep({
     host,
