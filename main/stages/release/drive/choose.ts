@@ -51,7 +51,7 @@ const CHOICES: Record<ReleaseMode, (record: Stage10Memory, wanted: ReleaseChoice
       if (!failed) throw new Error('The latest deployment didn’t fail: there’s nothing to retry.')
       const entry = record.entries[failed.id] ?? lostRollbackEntry(record, failed)
       if (!entry) throw new Error('The release was cut off before it had begun: deploy anew.')
-      const deployment = must(
+      const deployment = dataOrThrow(
         await retryDeployment(failed.id, retryFrom(failed, entry.plan.vercel?.projectId)),
         'retry the deployment',
       )
@@ -67,7 +67,7 @@ const CHOICES: Record<ReleaseMode, (record: Stage10Memory, wanted: ReleaseChoice
         throw new Error(`There’s no earlier release to roll back to (the last ${ROLLBACK_DAYS} days).`)
       }
       const place = livePlace(record)
-      const deployment = must(await rollback(record.project.id, 'production', target.id), 'roll back')
+      const deployment = dataOrThrow(await rollback(record.project.id, 'production', target.id), 'roll back')
       putDeployment(record, deployment)
       return { deployment, entry: rollbackEntry(targetEntry, deployment.id, place), mode: 'rollback' }
     },

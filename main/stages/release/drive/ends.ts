@@ -46,7 +46,7 @@ export function finishDeployment(record: Stage10Memory, id: string, result: 'suc
 export async function succeed(journey: Journey, confirmed: string | null): Promise<void> {
   const { record, run, context } = journey
   const { plan } = context
-  say(journey, 'Telling the pipeline service…')
+  showActivity(journey, 'Telling the pipeline service…')
   const deployment = record.deployments.find(({ id }) => id === context.deployment.id)
   await takeNumber(journey)
   if (deployment?.result !== 'succeeded') finishDeployment(record, context.deployment.id, 'succeeded')
@@ -67,7 +67,7 @@ export async function succeed(journey: Journey, confirmed: string | null): Promi
   const isApproved = run.isBorrowed || (await approve(journey, confirmed))
   await tellSoon(store, record)
   if (replaced && isRollback) {
-    say(journey, `Stopping ${replaced.version}…`)
+    showActivity(journey, `Stopping ${replaced.version}…`)
     await runStops()
   }
   noteUnfinished(record, !isApproved)
@@ -122,7 +122,7 @@ export const BY_TYPING = `by typing ${CONFIRM_WORD}`
 /** Ends a release that didn't come through. Without a problem, it was canceled. */
 export async function fail(journey: Journey, problem?: Problem): Promise<void> {
   const { record, run, mask } = journey
-  say(journey, 'Putting production back…')
+  showActivity(journey, 'Putting production back…')
   // Visitors come first: writing down how it ended can wait.
   await putBack(journey)
   if (problem) failSteps(journey, problem)

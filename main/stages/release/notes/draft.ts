@@ -138,7 +138,7 @@ function previousVersion(record: Stage10Memory, earlierNotes: ReleaseNotes | nul
 
 /** Gives a version the number of its notes when it went out before they were drafted. */
 function nameReleasedVersion(record: Stage10Memory, version: string): void {
-  const deployment = passed(record).find(each => versionOf(record, each) === version)
+  const deployment = succeededDeployments(record).find(each => versionOf(record, each) === version)
   const entry = deployment && record.entries[deployment.id]
   const called = entry?.called === null ? nameByNotes(record, version) : null
   if (!entry || !called) return

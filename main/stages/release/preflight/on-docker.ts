@@ -46,7 +46,7 @@ export async function dockerChecks(record: Stage10Memory, env: Env): Promise<Che
   const live = await liveNow(record)
   // Where something can't be told now, what was found the last time still holds.
   const { stored_data = unknownDataCheck(record), served_throughout, address_free } = record.localChecks
-  const isLiveKnown = live !== null || !passed(record).length
+  const isLiveKnown = live !== null || !succeededDeployments(record).length
   const [image, cloudflare, route, rollback, storedData, servedThroughout, addressFree] = await Promise.all([
     imageCheck(record, env),
     cloudflareItem(hostnameOf(record)),

@@ -15,7 +15,7 @@ export async function storedDataCheck(record: Stage10Memory, live: Live | null):
   const isFirst = !live?.container && !succeededDeployments(record).length
   const tested = isFirst ? await testedContainer(record, context) : null
   // A container that has ended still has its files.
-  const [last] = passed(record)
+  const [last] = succeededDeployments(record)
   const container = live?.container ?? tested?.name ?? (last && record.entries[last.id]?.plan.container)
   if (!container) return null
   const files = await writtenOutside(context, container)
@@ -35,7 +35,7 @@ export async function storedDataCheck(record: Stage10Memory, live: Live | null):
 
 /** The result while the host can't be asked, and never was. Undefined: nothing was released on a host, so nothing can be stored there. */
 export function unknownDataCheck(record: Stage10Memory): LocalCheck | undefined {
-  const [last] = passed(record)
+  const [last] = succeededDeployments(record)
   if (!record.host || last?.route !== 'docker') return undefined
   const version = calledOf(record, last)
   const detail = `${record.host.host} can’t tell now whether ${version} has stored something in its container, and the next one would start without that: check again in a moment.`

@@ -245,7 +245,7 @@ async function readChannel(record: Stage10Memory): Promise<void> {
 
 /** The releases whose logs are read: the newest ones, and the last release of each version that is live or may be wanted back. */
 function releasesToRead(record: Stage10Memory): Deployment[] {
-  const released = passed(record)
+  const released = succeededDeployments(record)
   // A version may have gone out several times. In the map, the newest of its releases remains.
   const newestOfVersion = new Map(
     released.toReversed().map(deployment => [versionOf(record, deployment), deployment]),

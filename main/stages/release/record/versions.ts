@@ -19,7 +19,7 @@ export const versionOf = (
 
 /** The release that visitors see. Null: nothing answers, or something that no release has made. Without an answer, the records count. */
 export function liveDeployment(record: ReleasesRecord): Deployment | null {
-  const passedReleases = passed(record)
+  const passedReleases = succeededDeployments(record)
   if (!record.live) return record.deployments.slice(0, 1).find(hasAddress) ?? passedReleases[0] ?? null
   const { version, container } = record.live
   if (version === null) return null
@@ -41,7 +41,7 @@ export function liveVersion(record: ReleasesRecord): string | null {
 /** Whether the release notes are about a version that has gone out already. */
 export function hasOldNotes(record: Pick<Stage10Memory, 'deployments' | 'entries' | 'notes'>): boolean {
   // Only new versions count. When the live one goes out once more, the notes for the next one may be written already.
-  const last = passed(record).find(
+  const last = succeededDeployments(record).find(
     ({ id, rollbackTargetDeploymentId }) => !rollbackTargetDeploymentId && !record.entries[id]?.redeploy,
   )
   return Boolean(record.notes && last && record.notes.updatedAt < last.createdAt)
@@ -130,7 +130,7 @@ export const keptUntil = (record: ReleasesRecord, deployment: Deployment): strin
 export function rollbackTarget(record: ReleasesRecord): Deployment | null {
   const live = liveDeployment(record)
   const version = liveVersion(record)
-  const passedReleases = passed(record)
+  const passedReleases = succeededDeployments(record)
   const route = (live ?? passedReleases[0])?.route
   if (!route || route === 'github_actions') return null
   const since = live && originOf(record, live).createdAt
