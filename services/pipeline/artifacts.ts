@@ -1,4 +1,4 @@
-// The artifacts' routes: what a stage has made is stored here, read, compared and replaced by newer versions.
+// The routes of artifacts, the files that stages make: they are stored, read, compared and replaced by newer versions.
 
 import { isUtf8 } from 'node:buffer'
 import { z } from 'zod'

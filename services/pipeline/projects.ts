@@ -1,4 +1,5 @@
-// The projects' routes: made from a template or from the repository's own pipeline, listed, changed, paused, deleted.
+// The routes of projects. A project is made from a template or from the pipeline file of its repository, and can be changed, paused
+// and deleted.
 
 import { sql } from 'kysely'
 import { z } from 'zod'

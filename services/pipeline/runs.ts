@@ -1,10 +1,11 @@
-// The runs of the stages: one is started, claimed by the application that works on it, and closed; the stage follows.
+// The routes of runs: a run is started, reported on by the application that works on it, and ended. The status of its stage follows
+// from each change.
 
 import type { SelectQueryBuilder } from 'kysely'
 import { z } from 'zod'
 import { isMadeOnce, resultIn } from '../../common/iterations'
 import { isClosedRun, RUN_STATUSES } from '../../common/runs'
-import type { RunChange, RunError } from '../../main/session/records'
+import type { Run, RunChange, RunError } from '../../main/session/records'
 import { evidenceOf } from '../delivery/evidence'
 import type { House } from '../house'
 import { answer, answerPage } from '../http/answers'
@@ -29,9 +30,9 @@ import { inProject, projectFor, quietMs, runFor, saveProject, stageInPath } from
 const Start = z.object({
   trigger: z.enum(['user', 'auto']),
   teammateId: z.string().nullish(),
-  /** What the teammate's application knows as the stage's newest run. */
+  /** For an AI teammate: the newest run of the stage that its application knows of. */
   afterRunId: z.string().nullable().optional(),
-  /** Works on the run at once, so that nobody else takes it in between. */
+  /** The computer that works on the run from its start, so that nobody else takes it in between. */
   device: Device.nullish(),
   inputs: z.object({ params: z.record(z.string(), z.unknown()).nullish() }).nullish(),
 })
@@ -58,10 +59,10 @@ const Change = z.object({
     })
     .nullish(),
   outputs: z.array(z.object({ artifactId: z.string(), version: z.int() })).optional(),
-  /** What a person has to do before it can begin: of a run that nobody has taken yet. */
+  /** What a person has to do before the run can begin. Counts only while nobody works on it. */
   waitsFor: z.string().max(LONGEST_WAITS_FOR).optional(),
   holdReasons: z.array(z.string()).optional(),
-  /** What is approved when the gate opens by itself. */
+  /** The features that are chosen, and the commits that are approved, when the stage's gate opens by itself. */
   featureSelection: FeatureChoices.optional(),
   commits: Commits,
 })
@@ -76,15 +77,17 @@ export function runRoutes(app: App, house: House): void {
     const run = await inProject(house, caller, c.req.param('id'), async (tx, project) => {
       const stage = stageInPath(project, c.req.param('number'))
       const newest = stage.last_run_id ? await runFor(tx, caller, stage.last_run_id) : null
+      // Throws when the workspace has no such teammate.
       if (start.teammateId) await teammateFor(tx, caller, start.teammateId)
-      const no = refusedStart(project, stage, {
+      const refusal = refusedStart(project, stage, {
         trigger: start.trigger,
         statuses: await toolStatuses(tx, caller.workspaceId),
-        busy: newest?.status === 'queued' || newest?.status === 'running',
+        isUnderWay: newest?.status === 'queued' || newest?.status === 'running',
         teammate: start.teammateId ? { afterRunId: start.afterRunId } : null,
       })
-      if (no) throw refused(no)
+      if (refusal) throw refused(refusal)
       if (newest && isDrivenElsewhere(newest, start.device)) throw drivenElsewhereRefusal(newest)
+
       const queued = await queueRun(tx, house, project, stage.number, {
         trigger: start.trigger,
         triggeredBy: caller.memberId,
@@ -122,71 +125,82 @@ export function runRoutes(app: App, house: House): void {
 
   app.patch('/runs/:id', allowed('canApproveDocuments'), async c => {
     const change = await readBody(c, Change)
-    return answer(c, await changeRun(c, run => changesOf(run, change), change))
+    return answerChangedRun(c, run => changedColumns(run, change), change)
   })
 
-  app.post('/runs/:id/cancel', allowed('canApproveDocuments'), async c =>
-    answer(
-      c,
-      await changeRun(c, run => {
-        if (isClosedRun(run)) throw alreadyEnded(run)
-        return { status: 'canceled' }
-      }),
-    ),
+  app.post('/runs/:id/cancel', allowed('canApproveDocuments'), c =>
+    answerChangedRun(c, run => {
+      if (isClosedRun(run)) throw alreadyEnded(run)
+      return { status: 'canceled' }
+    }),
   )
 
   // A paused run goes on being "running": the application that works on it decides where to stop.
   app.post('/runs/:id/pause', allowed('canApproveDocuments'), async c => {
     const { mode } = await readBody(c, Pause)
-    return answer(
-      c,
-      await changeRun(c, run => {
-        if (isClosedRun(run)) throw alreadyEnded(run)
-        return { pause_mode: mode }
-      }),
-    )
+    return answerChangedRun(c, run => {
+      if (isClosedRun(run)) throw alreadyEnded(run)
+      return { pause_mode: mode }
+    })
   })
 
-  app.post('/runs/:id/resume', allowed('canApproveDocuments'), async c =>
-    answer(c, await changeRun(c, () => ({ pause_mode: null }))),
+  app.post('/runs/:id/resume', allowed('canApproveDocuments'), c =>
+    answerChangedRun(c, () => ({ pause_mode: null })),
   )
 
-  async function changeRun(
+  async function answerChangedRun(
     c: Request,
     change: (run: RunState) => Partial<RunState>,
-    { featureSelection: features = [], commits }: Pick<RunChange, 'featureSelection' | 'commits'> = {},
+    approvable?: Approvable,
   ) {
-    const caller = c.get('caller')
-    const { id, project_id } = await runFor(db, caller, c.req.param('id') ?? '')
-    return inProject(house, caller, project_id, async (tx, project) => {
-      const before = await runFor(tx, caller, id)
-      const now = house.now().toISOString()
-      const run = withoutDriver(caller, before, withTimes(before, { ...before, ...change(before) }, now))
-      // The run's log grows meanwhile, without a look at the project. Writing the id would make the database go through
-      // that whole log.
-      const { id: _, serial: __, log_lines: ___, ...row } = runRow(run)
-      await tx.updateTable('runs').set(row).where('id', '=', id).execute()
-      if (run.status === before.status) {
-        // The lists tell of it.
-        if (run.waits_for !== before.waits_for) await saveProject(tx, house, project, project)
-        return runRecord(run)
-      }
-      const cameToNothing = run.status === 'canceled' || run.status === 'failed'
-      const earlier = cameToNothing ? await runWithResult(tx, project, run) : null
-      const outcome = afterRun(project, run, await evidenceOf(tx, id), now, earlier)
-      const isAccepted = outcome.todo.some(todo => todo.do === 'accept run')
-      if (isAccepted && features.length) await chooseFeatures(tx, project, features)
-      const approved = isAccepted && commits ? { approved_commits: commits } : {}
-      await settle(tx, house, project, {
-        ...outcome,
-        project: changeStage(outcome.project, run.stage_number, approved),
-      })
-      return runRecord(await runFor(tx, caller, id))
-    })
+    return answer(c, await changeRun(house, c.get('caller'), c.req.param('id') ?? '', change, approvable))
   }
 }
 
-/** The run whose result the stage has. One of an earlier iteration is what the stage had been carried over with. */
+/** What is approved together with the run, if its new status opens the gate of its stage. */
+type Approvable = Pick<RunChange, 'featureSelection' | 'commits'>
+
+/** Changes a run. With another status, its stage changes too, and what follows from that happens at once. */
+async function changeRun(
+  house: House,
+  caller: Caller,
+  id: string,
+  change: (run: RunState) => Partial<RunState>,
+  { featureSelection: features = [], commits }: Approvable = {},
+): Promise<Run> {
+  const { project_id } = await runFor(house.db, caller, id)
+  return inProject(house, caller, project_id, async (tx, project) => {
+    const before = await runFor(tx, caller, id)
+    const now = house.now().toISOString()
+    const changed = withTimes(before, { ...before, ...change(before) }, now)
+    const run = withoutDriver(caller, before, changed)
+    // The number of log lines isn't written, since the log may grow meanwhile. Nor is the id, though it stays the same: the database
+    // would look through the whole log, whose lines refer to it.
+    const { id: _, serial: __, log_lines: ___, ...row } = runRow(run)
+    await tx.updateTable('runs').set(row).where('id', '=', id).execute()
+
+    if (run.status === before.status) {
+      // Lists of projects show what a run waits for, so the project's entry there is made anew.
+      if (run.waits_for !== before.waits_for) await saveProject(tx, house, project, project)
+      return runRecord(run)
+    }
+
+    const isWithoutResult = run.status === 'canceled' || run.status === 'failed'
+    const earlier = isWithoutResult ? await runWithResult(tx, project, run) : null
+    const outcome = afterRun(project, run, await evidenceOf(tx, id), now, earlier)
+
+    const isAccepted = outcome.todo.some(todo => todo.do === 'accept run')
+    if (isAccepted && features.length) await chooseFeatures(tx, project, features)
+    const approved = isAccepted && commits ? { approved_commits: commits } : {}
+    await settle(tx, house, project, {
+      ...outcome,
+      project: changeStage(outcome.project, run.stage_number, approved),
+    })
+    return runRecord(await runFor(tx, caller, id))
+  })
+}
+
+/** The run whose result the stage has now. It may be of an earlier iteration, from which the stage was carried over. */
 async function runWithResult(tx: Tx, project: ProjectState, { project_id, stage_number }: RunState) {
   const rows = await tx
     .selectFrom('runs')
@@ -201,9 +215,9 @@ async function runWithResult(tx: Tx, project: ProjectState, { project_id, stage_
 
 const alreadyEnded = (run: RunState) => new Refusal('conflict', `Run #${run.number} has already ended.`)
 
-function changesOf(run: RunState, sent: z.infer<typeof Change>): Partial<RunState> {
-  const no = sent.status && refusedStatus(run, sent.status)
-  if (no) throw refused(no)
+function changedColumns(run: RunState, sent: z.infer<typeof Change>): Partial<RunState> {
+  const refusal = sent.status && refusedStatus(run, sent.status)
+  if (refusal) throw refused(refusal)
   return {
     ...(sent.status && { status: sent.status }),
     ...(sent.finishedAt !== undefined && { finished_at: sent.finishedAt }),
@@ -218,48 +232,57 @@ function changesOf(run: RunState, sent: z.infer<typeof Change>): Partial<RunStat
   }
 }
 
-/** A claimed run has begun and hasn't ended; a closed one has ended, and nobody waits for its pause. */
+/** Sets when a run has begun or ended, if its status says so. One that has ended isn't to be paused any more, either. */
 function withTimes(before: RunState, run: RunState, now: string): RunState {
   if (run.status === before.status) return run
   if (run.status === 'running') {
     return { ...run, started_at: run.started_at ?? now, finished_at: null, duration_ms: null }
   }
   if (!isClosedRun(run)) return run
+
   const finished_at = run.finished_at ?? now
-  const took = run.started_at ? Math.max(0, Date.parse(finished_at) - Date.parse(run.started_at)) : null
-  return { ...run, finished_at, duration_ms: run.duration_ms ?? took, pause_mode: null }
+  const elapsedMs = run.started_at ? Math.max(0, Date.parse(finished_at) - Date.parse(run.started_at)) : null
+  return { ...run, finished_at, duration_ms: run.duration_ms ?? elapsedMs, pause_mode: null }
 }
 
-/** Only a run that is under way is driven. Whoever is at it learns of a cancel that isn't their own. */
+/**
+ * Nobody works any more on a run that isn't under way. When somebody else than the application that works on it has canceled it, its
+ * number grows, by which that application learns of it.
+ */
 function withoutDriver({ drive }: Caller, before: RunState, run: RunState): RunState {
   if (run.status === 'queued' || run.status === 'running' || run.status === before.status) return run
-  const isOwn = drive?.run === run.id
-  const number = run.status === 'canceled' && !isOwn ? run.drive + 1 : run.drive
+  const isOwnDriver = drive?.run === run.id
+  const number = run.status === 'canceled' && !isOwnDriver ? run.drive + 1 : run.drive
   return { ...run, drive: number, drive_device: null, drive_member: null }
 }
 
-/** Pages by the order of creation, so that runs which are added meanwhile disturb nothing. */
+/**
+ * Answers a page of runs that fit the query, newest first. Pages go by the order of creation, so that runs which are added meanwhile
+ * shift nothing.
+ */
 async function answerNewestFirst(
   c: Request,
   runs: SelectQueryBuilder<Tables, 'runs', Parameters<typeof readRun>[0]>,
 ) {
   const limit = queryNumber(c, 'limit', { min: 1, max: 100, default: 50 })
-  const before = queryCursor(c)
+  const cursor = queryCursor(c)
   const project = c.req.query('projectId')
   const stage = positiveQuery(c, 'stage')
   const iteration = positiveQuery(c, 'iteration')
   const statuses = RUN_STATUSES.filter(status => c.req.queries('status')?.includes(status))
   const rows = await runs
-    .$if(before !== null, rows => rows.where('serial', '<', before))
+    .$if(cursor !== null, rows => rows.where('serial', '<', cursor))
     .$if(!!project, rows => rows.where('project_id', '=', project ?? ''))
     .$if(stage > 0, rows => rows.where('stage_number', '=', stage))
     .$if(iteration > 0, rows => rows.where('iteration', '=', iteration))
     .$if(statuses.length > 0, rows =>
-      // Whoever looks for what needs a review means those that wait for a person as well.
+      // A run that waits for a person counts as one that needs a review, whatever its status.
       rows.where(run => {
-        const waits = run.and([run('status', 'in', WAITING), run('waits_for', 'is not', null)])
-        const known = run('status', 'in', statuses)
-        return statuses.includes('needs_review') ? run.or([known, waits]) : run.and([known, run.not(waits)])
+        const waitsForPerson = run.and([run('status', 'in', WAITING), run('waits_for', 'is not', null)])
+        const hasStatus = run('status', 'in', statuses)
+        return statuses.includes('needs_review')
+          ? run.or([hasStatus, waitsForPerson])
+          : run.and([hasStatus, run.not(waitsForPerson)])
       }),
     )
     .orderBy('serial', 'desc')
@@ -268,4 +291,5 @@ async function answerNewestFirst(
   return answerPage(c, rows, limit, 'serial', row => runRecord(readRun(row)))
 }
 
+/** A whole number from the query. 0: it isn't there. */
 const positiveQuery = (c: Request, name: string) => queryNumber(c, name, { min: 0, max: 1e9, default: 0 })

@@ -6,7 +6,7 @@ import { findingsOfRun } from '../delivery/evidence'
 import { type House, newId } from '../house'
 import { answer } from '../http/answers'
 import { readBody } from '../http/body'
-import { type App, allowed } from '../http/caller'
+import { type App, allowed, type Caller } from '../http/caller'
 import { refused } from '../http/refusal'
 import type { Tx } from '../storage/records'
 import { approveVersions } from './artifact-store'
@@ -18,13 +18,13 @@ import type { ProjectState, StageState } from './rules/project-state'
 import { settle } from './settle'
 import { inProject, momentAfter, projectFor, saveProject, stageInPath } from './store'
 
-/** What the stage's branch ended with, here and on the remote. */
+/** The commits that the stage's branch ends with, on the user's computer and on the remote. */
 export const Commits = z
   .array(z.string().regex(/^[\da-f]{40,64}$/))
   .max(2)
   .optional()
 
-const Sent = z.object({
+const ApprovalFields = z.object({
   artifactVersions: z.array(z.object({ artifactId: z.string(), version: z.int() })).optional(),
   comment: z.string().max(10_000).nullish(),
   featureSelection: FeatureChoices.nullish(),
@@ -40,71 +40,79 @@ export function stageRoutes(app: App, house: House): void {
     return answer(c, stages.map(stageRecord))
   })
 
-  // Said of the stage that has mended it.
+  // An application says here that a stage has changed the code, as by mending it. Checks before that stage are out of date then.
   app.post('/projects/:id/stages/:number/changed-code', allowed('canApproveDocuments'), async c => {
     const number = c.req.param('number')
-    const changed = await inProject(house, c.get('caller'), c.req.param('id'), async (tx, project) => {
-      const next = afterFix(project, stageInPath(project, number).number)
-      return next ? saveProject(tx, house, project, next) : project
+    const { stages } = await inProject(house, c.get('caller'), c.req.param('id'), async (tx, project) => {
+      const changed = afterFix(project, stageInPath(project, number).number)
+      return changed ? saveProject(tx, house, project, changed) : project
     })
-    return answer(c, changed.stages.map(stageRecord))
+    return answer(c, stages.map(stageRecord))
   })
 
   app.post('/projects/:id/stages/:number/approve', allowed('canApproveDocuments'), async c => {
-    const caller = c.get('caller')
-    const approval = await readBody(c, Sent)
-    const approved = await inProject(house, caller, c.req.param('id'), async (tx, project) => {
-      const stage = stageInPath(project, c.req.param('number'))
-      const facts = await factsOf(tx, project, stage, approval)
-      const no = refusedApproval(project, stage, facts)
-      if (no) throw refused(no)
-
-      const at = momentAfter(house, stage.approved_at)
-      await tx
-        .insertInto('approvals')
-        .values({
-          id: newId('apr'),
-          project_id: project.id,
-          stage_number: stage.number,
-          iteration: project.iteration,
-          approved_by: caller.memberId,
-          approved_at: at,
-          body: JSON.stringify(approval),
-        })
-        .execute()
-      await approveVersions(tx, project.id, approval.artifactVersions ?? [], at)
-      if (approval.featureSelection) await chooseFeatures(tx, project, approval.featureSelection)
-      await tx
-        .updateTable('runs')
-        .set(run => ({ status: 'done', finished_at: run.fn.coalesce('finished_at', run.val(at)) }))
-        .where('project_id', '=', project.id)
-        .where('stage_number', '=', stage.number)
-        .where('status', '=', 'needs_review')
-        .execute()
-      const next = await settle(
-        tx,
-        house,
-        project,
-        complete(project, stage.number, {
-          by: caller.memberId,
-          at,
-          mended: facts.mended,
-          commits: approval.commits,
-        }),
-      )
-      return stageInPath(next, c.req.param('number'))
-    })
-    return answer(c, stageRecord(approved))
+    const approval = await readBody(c, ApprovalFields)
+    const stage = await inProject(house, c.get('caller'), c.req.param('id'), (tx, project) =>
+      approveStage(tx, house, c.get('caller'), project, c.req.param('number'), approval),
+    )
+    return answer(c, stageRecord(stage))
   })
 }
 
+/** Notes the approval, approves what the stage has made, and lets the project go on. Answers the stage as it is then. */
+async function approveStage(
+  tx: Tx,
+  house: House,
+  { memberId }: Caller,
+  project: ProjectState,
+  numberInPath: string,
+  approval: z.infer<typeof ApprovalFields>,
+): Promise<StageState> {
+  const stage = stageInPath(project, numberInPath)
+  const facts = await factsOf(tx, project, stage, approval)
+  const refusal = refusedApproval(project, stage, facts)
+  if (refusal) throw refused(refusal)
+
+  const approvedAt = momentAfter(house, stage.approved_at)
+  await tx
+    .insertInto('approvals')
+    .values({
+      id: newId('apr'),
+      project_id: project.id,
+      stage_number: stage.number,
+      iteration: project.iteration,
+      approved_by: memberId,
+      approved_at: approvedAt,
+      body: JSON.stringify(approval),
+    })
+    .execute()
+  await approveVersions(tx, project.id, approval.artifactVersions ?? [], approvedAt)
+  if (approval.featureSelection) await chooseFeatures(tx, project, approval.featureSelection)
+  await tx
+    .updateTable('runs')
+    .set(run => ({ status: 'done', finished_at: run.fn.coalesce('finished_at', run.val(approvedAt)) }))
+    .where('project_id', '=', project.id)
+    .where('stage_number', '=', stage.number)
+    .where('status', '=', 'needs_review')
+    .execute()
+
+  const completed = complete(project, stage.number, {
+    by: memberId,
+    at: approvedAt,
+    mended: facts.mended,
+    commits: approval.commits,
+  })
+  return stageInPath(await settle(tx, house, project, completed), numberInPath)
+}
+
+/** What the rules have to know to allow an approval. */
 async function factsOf(
   tx: Tx,
   project: ProjectState,
   stage: StageState,
   { artifactVersions = [] }: Approval,
 ): Promise<ApprovalFacts> {
-  const current = await tx
+  const artifacts = await tx
     .selectFrom('artifacts')
     .select(['id', 'current_version'])
     .where('project_id', '=', project.id)
@@ -120,7 +128,7 @@ async function factsOf(
   return {
     outdated: artifactVersions.some(
       ({ artifactId, version }) =>
-        !current.some(one => one.id === artifactId && one.current_version === version),
+        !artifacts.some(artifact => artifact.id === artifactId && artifact.current_version === version),
     ),
     openFindings: findings.filter(({ resolution }) => resolution === 'open').length,
     mended: hasMended(findings),

@@ -15,6 +15,7 @@ import { isTool } from '../../common/tools'
 import type { FileIssue, TemplateInput } from '../../main/session/records'
 
 const Id = z.string().min(1).max(80)
+/** A text of at most so many letters. */
 const text = (letters: number) => z.string().max(letters, `Keep it under ${letters} characters.`)
 const unknownKind = ({ input }: { input?: unknown }) =>
   `There is no kind of stage “${input}”. There are ${STAGE_KINDS.join(', ')}.`
@@ -76,14 +77,17 @@ export const Template = z
     }
   })
 
-/** What each part allows but the whole doesn't. */
+/** Parts that are allowed by themselves but don't go together, as a loop that names a stage that isn't there. */
 function contradictions(
   template: Pick<TemplateInput, 'kind' | 'loop' | 'stages'>,
 ): Omit<FileIssue, 'line'>[] {
   const { kind, loop, stages } = template
   const ids = stages.map(({ id }) => id)
-  const repeated = ids.findIndex((id, index) => ids.indexOf(id) !== index)
-  const issues = repeated < 0 ? [] : [{ field: `stages.${repeated}.id`, issue: 'Two stages have this id.' }]
+  const issues: Omit<FileIssue, 'line'>[] = []
+  const repeatedIndex = ids.findIndex((id, index) => ids.indexOf(id) !== index)
+  if (repeatedIndex >= 0) {
+    issues.push({ field: `stages.${repeatedIndex}.id`, issue: 'Two stages have this id.' })
+  }
   if (kind === 'loop' && !loop) issues.push({ field: 'loop', issue: 'The loop is missing.' })
   if (!loop) return issues
 
@@ -91,17 +95,20 @@ function contradictions(
     if (id && !ids.includes(id)) issues.push({ field: `loop.${field}`, issue: `There is no stage “${id}”.` })
   }
   expectStage('reentryStageId', loop.reentryStageId)
-  for (const [at, id] of (loop.firstIterationStageIds ?? []).entries()) {
-    expectStage(`firstIterationStageIds.${at}`, id)
+  for (const [index, id] of (loop.firstIterationStageIds ?? []).entries()) {
+    expectStage(`firstIterationStageIds.${index}`, id)
   }
-  for (const [at, phase] of loop.phases.entries()) {
-    for (const [index, id] of phase.stageIds.entries()) expectStage(`phases.${at}.stageIds.${index}`, id)
+  for (const [phaseIndex, phase] of loop.phases.entries()) {
+    for (const [index, id] of phase.stageIds.entries()) {
+      expectStage(`phases.${phaseIndex}.stageIds.${index}`, id)
+    }
+
     const target = phase.onFailure.returnToStageId
-    expectStage(`phases.${at}.onFailure.returnToStageId`, target)
-    const first = ids.findIndex(id => phase.stageIds.includes(id))
-    if (target && first >= 0 && ids.indexOf(target) >= first) {
+    expectStage(`phases.${phaseIndex}.onFailure.returnToStageId`, target)
+    const firstOfPhase = ids.findIndex(id => phase.stageIds.includes(id))
+    if (target && firstOfPhase >= 0 && ids.indexOf(target) >= firstOfPhase) {
       issues.push({
-        field: `loop.phases.${at}.onFailure.returnToStageId`,
+        field: `loop.phases.${phaseIndex}.onFailure.returnToStageId`,
         issue: 'A phase can only return to a stage before it.',
       })
     }

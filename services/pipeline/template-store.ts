@@ -10,13 +10,13 @@ import { type Pipeline, pipelineOfTemplate } from './rules/pipeline-form'
 
 export const STANDARD: TemplateStage[] = standardPipeline()
 
-/** For a project whose pipeline comes from its repository. */
+/** The columns of a project whose pipeline comes from its repository and not from a template. */
 export const NO_TEMPLATE = { template_id: null, template_name: null, template_version: null } as const
 
 const BUILT_IN_KEY = 'standard'
 
-/** Made when it is first looked for, so that every workspace has it however it came to be. */
-export async function withStandardTemplate(db: Db, house: House, workspaceId: string): Promise<void> {
+/** Adds the standard template to a workspace that doesn't have it yet. Called before templates are looked for. */
+export async function addStandardTemplate(db: Db, house: House, workspaceId: string): Promise<void> {
   const now = house.now().toISOString()
   await db
     .insertInto('templates')
@@ -36,7 +36,7 @@ export async function withStandardTemplate(db: Db, house: House, workspaceId: st
       updated_at: now,
       updated_by: null,
     })
-    .onConflict(known => known.columns(['workspace_id', 'built_in_key']).doNothing())
+    .onConflict(conflict => conflict.columns(['workspace_id', 'built_in_key']).doNothing())
     .execute()
 }
 
@@ -52,7 +52,7 @@ export async function templateRow(db: Db, workspaceId: string, id: string): Prom
 }
 
 export async function standardTemplate(db: Db, house: House, workspaceId: string) {
-  await withStandardTemplate(db, house, workspaceId)
+  await addStandardTemplate(db, house, workspaceId)
   return db
     .selectFrom('templates')
     .selectAll()
@@ -68,6 +68,7 @@ export const pipelineOfRow = (row: Row<'templates'>): Pipeline =>
     loop: row.loop && JSON.parse(row.loop),
   })
 
+/** `projects` are the names of the projects that were made from the template. */
 export const templateRecord = (row: Row<'templates'>, projects: string[]): PipelineTemplate => ({
   id: row.id,
   name: row.name,

@@ -1,4 +1,4 @@
-// The templates' routes: pipelines that projects of the workspace are made from.
+// The routes of templates: the pipelines from which the projects of a workspace are made.
 
 import { z } from 'zod'
 import type { TemplateInput } from '../../main/session/records'
@@ -12,9 +12,9 @@ import type { Db, Tx } from '../storage/records'
 import { readPipelineFile, writePipelineFile } from './pipeline-yaml'
 import type { Row } from './rows'
 import { Template } from './template-form'
-import { pipelineOfRow, templateRecord, templateRow, withStandardTemplate } from './template-store'
+import { addStandardTemplate, pipelineOfRow, templateRecord, templateRow } from './template-store'
 
-/** Older applications send the default as they knew it, and mean it. */
+/** Newer applications say with `changesDefault` whether the user has changed `isDefault`. Older ones always mean it. */
 const Change = z.object({ changesDefault: z.boolean().default(true) })
 const Import = z.object({ content: z.string(), dryRun: z.literal(true) })
 
@@ -24,7 +24,7 @@ export function templateRoutes(app: App, house: House): void {
   app.get('/templates', async c => {
     const { workspaceId } = c.get('caller')
     const limit = queryNumber(c, 'limit', { min: 1, max: 100, default: 100 })
-    await withStandardTemplate(db, house, workspaceId)
+    await addStandardTemplate(db, house, workspaceId)
     const rows = await db
       .selectFrom('templates')
       .selectAll()
@@ -33,8 +33,8 @@ export function templateRoutes(app: App, house: House): void {
       .orderBy('serial')
       .limit(limit + 1)
       .execute()
-    const users = await projectsByTemplate(db, workspaceId)
-    return answerPage(c, rows, limit, 'serial', row => templateRecord(row, users.get(row.id) ?? []))
+    const projects = await projectsByTemplate(db, workspaceId)
+    return answerPage(c, rows, limit, 'serial', row => templateRecord(row, projects.get(row.id) ?? []))
   })
 
   app.post('/templates', allowed('canManageTemplates'), async c => {
@@ -71,17 +71,19 @@ export function templateRoutes(app: App, house: House): void {
   app.put('/templates/:id', allowed('canManageTemplates'), async c => {
     const caller = c.get('caller')
     const id = c.req.param('id')
-    const sent = await readBody(c, Template)
+    const changedTemplate = await readBody(c, Template)
     const { changesDefault } = await readBody(c, Change)
     const saved = await db.transaction().execute(async tx => {
-      // Only one becomes the default at a time, so that there is never another one.
-      if (sent.isDefault) await lockRow(tx, 'workspaces', caller.workspaceId)
+      // Locks the workspace, so that two templates can't become its default at the same time.
+      if (changedTemplate.isDefault) await lockRow(tx, 'workspaces', caller.workspaceId)
       await lockRow(tx, 'templates', id)
       const row = await templateRow(tx, caller.workspaceId, id)
-      checkVersion(row, c.req.header('if-match'))
-      const template = changesDefault ? sent : { ...sent, isDefault: row.is_default === 1 }
+      mustBeNewest(row, c.req.header('if-match'))
+      const isDefault = changesDefault ? changedTemplate.isDefault : row.is_default === 1
+      const template = { ...changedTemplate, isDefault }
       if (template.isDefault && row.status !== 'published') throw notPublished()
       if (row.status === 'published' && !template.stages.length) throw withoutStages()
+
       await tx
         .updateTable('templates')
         .set({
@@ -104,7 +106,7 @@ export function templateRoutes(app: App, house: House): void {
     const published = await db.transaction().execute(async tx => {
       await lockRow(tx, 'templates', id)
       const row = await templateRow(tx, caller.workspaceId, id)
-      checkVersion(row, c.req.header('if-match'))
+      mustBeNewest(row, c.req.header('if-match'))
       if (!JSON.parse(row.stages).length) throw withoutStages()
       await tx.updateTable('templates').set({ status: 'published' }).where('id', '=', id).execute()
       return templateFor(tx, caller, id)
@@ -118,9 +120,9 @@ export function templateRoutes(app: App, house: House): void {
   })
 }
 
-/** A change that names the version it was made to changes no other one. */
-function checkVersion({ id, name, version }: Row<'templates'>, seen: string | undefined) {
-  if (seen !== undefined && seen !== `"${id}:${version}"`) {
+/** Refuses a change when somebody else has saved the template since. `seenTag` names the version that the user has changed. */
+function mustBeNewest({ id, name, version }: Row<'templates'>, seenTag: string | undefined) {
+  if (seenTag !== undefined && seenTag !== `"${id}:${version}"`) {
     throw new Refusal('precondition_failed', `${name} was saved by someone else meanwhile.`)
   }
 }
@@ -149,9 +151,11 @@ const clearOtherDefaults = (tx: Tx, caller: Caller, id: string) =>
 
 async function templateFor(db: Db, caller: Caller, id: string) {
   const row = await templateRow(db, caller.workspaceId, id)
-  return templateRecord(row, (await projectsByTemplate(db, caller.workspaceId)).get(id) ?? [])
+  const projects = await projectsByTemplate(db, caller.workspaceId)
+  return templateRecord(row, projects.get(id) ?? [])
 }
 
+/** The names of the projects that were made from each template, by the template's id. */
 async function projectsByTemplate(db: Db, workspaceId: string): Promise<Map<string, string[]>> {
   const projects = await db
     .selectFrom('projects')

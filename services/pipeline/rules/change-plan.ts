@@ -1,5 +1,5 @@
-// What becomes of a project when its pipeline changes under the work that is in it. A stage with work in this iteration keeps
-// its number, since the work on people's computers goes by it.
+// What becomes of a project when its pipeline changes while there is work in it. A stage with work in this iteration has to keep its
+// number, by which the work on people's computers is found.
 
 import { pad2 } from '../../../common/texts'
 import type {
@@ -12,19 +12,22 @@ import type {
 import { type Pipeline, pipelineOfProject } from './pipeline-form'
 import { type ProjectState, STARTED_OVER, type StageState } from './project-state'
 
-/** A stage of the target and the stage of the project that becomes it. */
+/** A stage of the new pipeline, and the stage of the project that becomes it. */
 interface Pair {
+  /** The stage's number in the new pipeline. */
   number: number
   to: TemplateStage
+  /** Null for a stage that is new. */
   from: StageState | null
 }
 
+/** Says what would change, and what stands in the way. */
 export function planChange(project: ProjectState, target: Pipeline): ChangePlan {
-  const pairs = pair(project.stages, target.stages)
-  const gone = project.stages.filter(stage => !pairs.some(({ from }) => from === stage))
+  const pairs = pairStages(project.stages, target.stages)
+  const removedStages = project.stages.filter(stage => !pairs.some(({ from }) => from === stage))
   const changes = [
-    ...pairs.flatMap(one => changeOf(one) ?? []),
-    ...gone.map(stage => removal(stage, pairs.length)),
+    ...pairs.flatMap(pair => changeOf(pair) ?? []),
+    ...removedStages.map(stage => removal(stage, pairs.length)),
     ...loopChange(pipelineOfProject(project), target),
   ]
   const { template_name: name, template_version: version } = project
@@ -44,35 +47,35 @@ export function planChange(project: ProjectState, target: Pipeline): ChangePlan 
   }
 }
 
-/** Only for a plan that nothing blocks. Nothing starts by it. */
+/** The project with the new pipeline. Call it only when nothing in the plan is blocked. No stage starts by it. */
 export function applyChange(project: ProjectState, target: Pipeline): ProjectState {
   const { restarts } = planChange(project, target)
-  const stages = pair(project.stages, target.stages).map(({ number, to, from }): StageState => {
-    const settings = settingsOf(to)
+  const stages = pairStages(project.stages, target.stages).map(({ number, to, from }): StageState => {
     if (!from) return newStage(project.id, number, to)
-    const unchanged =
+    const isUnchanged =
       from.number === number && detailsOf(from, to).length === 0 && from.template_stage_id === to.id
-    if (unchanged) return from
-    return { ...from, ...settings, number, ...(restarts.includes(number) && STARTED_OVER) }
+    if (isUnchanged) return from
+    return { ...from, ...settingsOf(to), number, ...(restarts.includes(number) && STARTED_OVER) }
   })
   return { ...project, kind: target.kind, loop: target.loop, stages }
 }
 
-/** A stage that gets another number, or none. */
+/** A stage that gets another number. `to` is null when it is dropped. */
 export interface StageMove {
   from: number
   to: number | null
 }
 
 export const movesOf = ({ stages }: ProjectState, target: Pipeline): StageMove[] => {
-  const pairs = pair(stages, target.stages)
+  const pairs = pairStages(stages, target.stages)
   const moves = stages.map(stage => ({
     from: stage.number,
     to: pairs.find(({ from }) => from === stage)?.number ?? null,
   }))
-  // Earlier versions left there what a stage had that was dropped.
-  const left = pairs.slice(stages.length).map(({ number }) => ({ from: number, to: null }))
-  return [...moves, ...left].filter(({ from, to }) => from !== to)
+  // Earlier versions of the services didn't move the runs and files of dropped stages. New stages may get the numbers that those
+  // are still stored under, so what is there moves away as well.
+  const leftovers = pairs.slice(stages.length).map(({ number }) => ({ from: number, to: null }))
+  return [...moves, ...leftovers].filter(({ from, to }) => from !== to)
 }
 
 export const newStage = (projectId: string, number: number, settings: TemplateStage): StageState => ({
@@ -98,35 +101,41 @@ const settingsOf = (stage: TemplateStage) => ({
   artifact_name: stage.artifactName,
 })
 
-/** By the id that both carry, else the first with the second of a kind, and so on. */
-function pair(stages: readonly StageState[], targets: readonly TemplateStage[]): Pair[] {
-  const free = new Set(stages)
-  const take = (fits: (stage: StageState) => boolean) => {
-    const stage = [...free].find(fits) ?? null
-    if (stage) free.delete(stage)
+/**
+ * Finds for each stage of the new pipeline the one that becomes it: the stage with the same id, else the first of the same kind that no
+ * other has taken.
+ */
+function pairStages(stages: readonly StageState[], targets: readonly TemplateStage[]): Pair[] {
+  const remaining = new Set(stages)
+  const takeFirst = (fits: (stage: StageState) => boolean) => {
+    const stage = [...remaining].find(fits) ?? null
+    if (stage) remaining.delete(stage)
     return stage
   }
-  const byId = targets.map(to => take(from => from.template_stage_id === to.id && from.kind === to.kind))
+  const withSameId = targets.map(to =>
+    takeFirst(from => from.template_stage_id === to.id && from.kind === to.kind),
+  )
   return targets.map((to, index) => ({
     number: index + 1,
     to,
-    from: byId[index] ?? take(from => from.kind === to.kind),
+    from: withSameId[index] ?? takeFirst(from => from.kind === to.kind),
   }))
 }
 
 const isBusy = ({ status }: StageState) => status === 'queued' || status === 'running'
 const hasWork = ({ status }: StageState) => status !== 'not_started'
 
+/** Null: the stage stays as it is. */
 function changeOf({ number, to, from }: Pair): PlannedChange | null {
   const change = { name: to.name, stageNumber: number, previousNumber: from?.number ?? null }
   if (!from) return { ...change, change: 'added', effect: 'applies', details: [] }
   const details = detailsOf(from, to)
-  const moves = from.number !== number
-  if (!moves && details.length === 0) return null
+  const isMoved = from.number !== number
+  if (!isMoved && details.length === 0) return null
   return {
     ...change,
     change: details.length ? 'updated' : 'moved',
-    effect: moves && hasWork(from) ? 'blocked' : effectOf(from, to),
+    effect: isMoved && hasWork(from) ? 'blocked' : effectOf(from, to),
     details,
   }
 }
@@ -138,19 +147,20 @@ function effectOf(from: StageState, to: TemplateStage): PlannedChange['effect'] 
   return from.mode === to.mode ? 'next_run' : 'restart'
 }
 
-/** The removed stage's number must stay free when there is work in it. */
-function removal(stage: StageState, count: number): PlannedChange {
-  const blocked = isBusy(stage) || (hasWork(stage) && stage.number <= count)
+/** `newCount` is how many stages the new pipeline has. With work in the removed stage, none of them may get its number. */
+function removal(stage: StageState, newCount: number): PlannedChange {
+  const isBlocked = isBusy(stage) || (hasWork(stage) && stage.number <= newCount)
   return {
     change: 'removed',
     name: stage.name,
     stageNumber: null,
     previousNumber: stage.number,
-    effect: blocked ? 'blocked' : 'removed',
+    effect: isBlocked ? 'blocked' : 'removed',
     details: [],
   }
 }
 
+/** Says why a change of this stage is blocked. */
 function reasonFor(stage: StageState | undefined): string {
   if (!stage) return 'This pipeline can’t change now.'
   const name = `${pad2(stage.number)} · ${stage.name}`
@@ -159,10 +169,15 @@ function reasonFor(stage: StageState | undefined): string {
     : `${name} has work in it and must keep its place.`
 }
 
+/** In which settings the stage and its place in the new pipeline differ. */
 function detailsOf(from: StageState, to: TemplateStage): ChangeDetail[] {
   const details: ChangeDetail[] = []
-  const compare = (field: ChangeDetail['field'], before: string | number | null, after: typeof before) => {
-    if (before !== after) details.push({ field, from: before, to: after })
+  const compare = (
+    field: ChangeDetail['field'],
+    current: string | number | null,
+    next: string | number | null,
+  ) => {
+    if (current !== next) details.push({ field, from: current, to: next })
   }
   compare('name', from.name, to.name)
   if (from.tools.join() !== to.tools.join()) {
@@ -177,11 +192,11 @@ function detailsOf(from: StageState, to: TemplateStage): ChangeDetail[] {
   return details
 }
 
+/** One change that tells all that is new in the loop, or none. */
 function loopChange(from: Pipeline, to: Pipeline): PlannedChange[] {
-  const before = new Set(from.loop ? sentencesOf(from.loop, from) : ['The pipeline runs once.'])
-  const after = to.loop ? sentencesOf(to.loop, to) : ['The pipeline runs once.']
-  const details = after
-    .filter(sentence => !before.has(sentence))
+  const currentSentences = loopSentences(from)
+  const details = loopSentences(to)
+    .filter(sentence => !currentSentences.includes(sentence))
     .map((summary): ChangeDetail => ({ field: 'loop', summary }))
   if (!details.length) return []
   return [
@@ -196,8 +211,9 @@ function loopChange(from: Pipeline, to: Pipeline): PlannedChange[] {
   ]
 }
 
-/** Everything that a loop says, one sentence a rule, so that two loops differ in their sentences. */
-function sentencesOf(loop: ProjectLoop, { stages }: Pipeline): string[] {
+/** Tells a pipeline's loop in sentences, one for each rule. Where two loops differ, their sentences do. */
+function loopSentences({ loop, stages }: Pipeline): string[] {
+  if (!loop) return ['The pipeline runs once.']
   const label = (number: number | null) =>
     number ? `${pad2(number)} · ${stages[number - 1]?.name ?? ''}` : 'an earlier stage'
   return [
@@ -209,13 +225,17 @@ function sentencesOf(loop: ProjectLoop, { stages }: Pipeline): string[] {
       ? `In the first iteration only: ${loop.firstIterationStages.map(label).join(', ')}.`
       : 'Every stage runs in every iteration.',
     ...loop.phases.map(({ name, stages: numbers, onFailure }) => {
-      const span = numbers.map(pad2).join(', ') || 'no stages'
-      const rule = {
-        return: `goes back to ${label(onFailure.returnToStage)}, up to ${onFailure.maxAttempts} times`,
-        pause: 'pauses for review',
-        continue: 'goes on when only warnings are left',
-      }[onFailure.action]
-      return `${name} (${span}): a failure ${rule}.`
+      const phaseStages = numbers.map(pad2).join(', ') || 'no stages'
+      return `${name} (${phaseStages}): a failure ${failureRule(onFailure, label)}.`
     }),
   ]
+}
+
+function failureRule(
+  { action, returnToStage, maxAttempts }: ProjectLoop['phases'][number]['onFailure'],
+  label: (number: number | null) => string,
+): string {
+  if (action === 'return') return `goes back to ${label(returnToStage)}, up to ${maxAttempts} times`
+  if (action === 'pause') return 'pauses for review'
+  return 'goes on when only warnings are left'
 }

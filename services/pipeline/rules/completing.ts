@@ -14,19 +14,20 @@ import {
   type Todo,
 } from './project-state'
 
-/** The stage checks or delivers the code, so that new code needs it again. */
+/** Whether the stage checks or delivers the code, so that it has to be done again for new code. */
 const worksOnCode = ({ kind }: StageState) => makes(kind, 'findings', 'deployment')
 
 interface Completed {
   /** The member who approved, or null when the gate opened by itself. */
   by: string | null
   at: string
-  /** The checks' run has changed the code. */
+  /** For checks: whether their run has changed the code. */
   mended?: boolean
-  /** What the stage's branch ended with. */
+  /** The commits that the stage's branch ended with. */
   commits?: string[] | null
 }
 
+/** A stage is done: later stages go out of date where they need what it has made, and the next one may start. */
 export function complete(
   project: ProjectState,
   number: number,
@@ -43,29 +44,33 @@ export function complete(
     loop_return: null,
     completed_in: project.iteration,
   })
+
   // Checks that have only looked once more leave the code as it was: what is deployed of it stays validated.
-  const isAsBefore = stage.kind === 'testing' && !mended
-  if (!isAsBefore && stage.completed_in === project.iteration) {
+  const hasNewResult = stage.kind !== 'testing' || mended
+  if (hasNewResult && stage.completed_in === project.iteration) {
     next = outdateAfter(next, number)
-  } else if (!isAsBefore && stage.completed_in !== null && stage.carried_from === null) {
-    // Carried over and then done anew: what this iteration has made from it before isn't up to date any more.
+  } else if (hasNewResult && stage.completed_in !== null && stage.carried_from === null) {
+    // The stage was carried over from an earlier iteration and is now done anew. What this iteration has made from the old result
+    // is out of date.
     next = outdateAfter(next, number, ({ iteration }) => iteration === project.iteration)
   }
 
   const todo: Todo[] = []
   if (stage.kind === 'implementation') {
-    const outdated = (later: StageState) => later.number > number && worksOnCode(later)
-    todo.push({ do: 'cancel runs', stages: next.stages.filter(outdated).map(later => later.number) })
-    next = changeStages(next, outdated, () => STARTED_OVER)
+    const needsNewCode = (later: StageState) => later.number > number && worksOnCode(later)
+    todo.push({ do: 'cancel runs', stages: next.stages.filter(needsNewCode).map(later => later.number) })
+    next = changeStages(next, needsNewCode, () => STARTED_OVER)
   }
   if (number === next.stages.length) todo.push({ do: 'ship iteration' })
+
   if (next.paused) {
-    // An earlier stage that is approved once more has nothing waiting behind it.
+    // The end of the pause goes on behind the last stage that was completed. Approving an earlier one again doesn't change that.
     return { project: { ...next, follow_up: Math.max(number, next.follow_up ?? 0) }, todo }
   }
   return outcome(next, ...todo, ...whatFollows(next, number))
 }
 
+/** Ends the pause of a project, and starts what has waited for that. */
 export function resume(project: ProjectState): Outcome {
   const resumed: ProjectState = { ...project, paused: 0, follow_up: null }
   return outcome(resumed, ...(project.follow_up ? whatFollows(resumed, project.follow_up) : []))
@@ -73,25 +78,30 @@ export function resume(project: ProjectState): Outcome {
 
 const isCarried = ({ status, carried_from }: StageState) => status === 'done' && carried_from !== null
 
+/** What begins by itself once a stage is done. */
 function whatFollows(project: ProjectState, number: number): Todo[] {
   const stage = stageOf(project, number)
   const next = project.stages.find(later => later.number > number && !isCarried(later))
   if (stage?.status !== 'done' || next?.status !== 'not_started') return []
   if (stage.approved_by !== null && !traitsOf(next.kind)?.followsApproval) return []
-  const queued: Todo = { do: 'queue run', stage: next.number }
+
+  const queueRun: Todo = { do: 'queue run', stage: next.number }
   return next.kind === 'deploy_test'
-    ? [{ do: 'offer test deployment', stage: next.number }, queued]
-    : [queued]
+    ? [{ do: 'offer test deployment', stage: next.number }, queueRun]
+    : [queueRun]
 }
 
-/** Something that the stage had made was changed by hand, or by another stage. */
+/** The project once something that a stage has made was changed by hand, or by another stage: it needs a review again. */
 export function afterEdit(project: ProjectState, number: number): ProjectState {
   const stage = stageOf(project, number)
   if (!stage || !(stage.status === 'done' || isReopened(stage))) return project
   return outdateAfter(changeStage(project, number, { status: 'needs_review' }), number)
 }
 
-/** What was validated, or is now, isn't what would be released. Null: nothing was. */
+/**
+ * The project once another version is on the test environment: its validation is out of date. Null when nothing was validated, so that
+ * nothing changes.
+ */
 export function afterAnotherVersion(project: ProjectState): ProjectState | null {
   const isOutdated = (stage: StageState) =>
     stage.kind === 'validation' && !stage.stale && ['done', 'needs_review', 'running'].includes(stage.status)
@@ -99,13 +109,17 @@ export function afterAnotherVersion(project: ProjectState): ProjectState | null 
   return changeStages(project, isOutdated, () => ({ stale: 1 }))
 }
 
-/** A later stage has changed the code since these checks have seen it. Null: none has. */
+/**
+ * The project once a stage, whose number is given, has changed the code: earlier checks are out of date. Null when there are none that
+ * could be.
+ */
 export function afterFix(project: ProjectState, number: number): ProjectState | null {
   const isOutdated = (stage: StageState) =>
     stage.kind === 'testing' && stage.number < number && stage.status === 'done' && !stage.stale
   return project.stages.some(isOutdated) ? changeStages(project, isOutdated, () => ({ stale: 1 })) : null
 }
 
+/** Marks finished stages behind the given one as out of date, or only some of them. */
 const outdateAfter = (
   project: ProjectState,
   number: number,

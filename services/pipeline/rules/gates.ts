@@ -19,7 +19,8 @@ export interface Evidence {
   requirements: number
   unverifiedRequirements: number
 }
-/** Neither what a computer lacks nor what people have skipped is work for the agents that others are sent back to. */
+
+/** The findings that agents can still fix. They can't fix what a computer lacks, and needn't fix what people have skipped. */
 export const mendable = <Finding extends Evidence['findings'][number]>(findings: readonly Finding[]) =>
   findings.filter(
     ({ resolution, rule, isSkipped }) => resolution === 'open' && isAgentFixable(rule) && !isSkipped,
@@ -30,15 +31,16 @@ export const hasMended = (findings: readonly Pick<Evidence['findings'][number], 
 
 type Gate = (run: RunState, evidence: Evidence) => boolean
 
-const whenWritten: Gate = run => run.hold_reasons.length === 0
+const withoutHoldReasons: Gate = run => run.hold_reasons.length === 0
 const whenDone: Gate = run => run.status === 'done'
 
-const AUTOMATIC: Record<StageKind, Gate> = {
-  premise: whenWritten,
-  features: whenWritten,
-  visual_identity: whenWritten,
-  screen_flow: whenWritten,
-  phase_breakdown: whenWritten,
+/** What has to be true for a gate to open by itself, by the kind of its stage. */
+const AUTOMATIC_GATES: Record<StageKind, Gate> = {
+  premise: withoutHoldReasons,
+  features: withoutHoldReasons,
+  visual_identity: withoutHoldReasons,
+  screen_flow: withoutHoldReasons,
+  phase_breakdown: withoutHoldReasons,
   implementation: whenDone,
   // A finding that was fixed or dismissed on the way is for a person to see.
   testing: (run, { findings }) => run.status === 'done' && findings.length === 0,
@@ -54,22 +56,20 @@ const AUTOMATIC: Record<StageKind, Gate> = {
 export function opensByItself(stage: StageState, run: RunState, evidence: Evidence): boolean {
   // Another version may have gone live while this one was validated.
   if (stage.kind === 'validation' && stage.stale) return false
-  return stage.gate_mode !== 'approval' && AUTOMATIC[stage.kind](run, evidence)
+  return stage.gate_mode !== 'approval' && AUTOMATIC_GATES[stage.kind](run, evidence)
 }
 
 /** A loop may go on to its next phase when everything that testing still has to say is a warning. */
 export function toleratesFindings(
   project: ProjectState,
   stage: StageState,
-  open: Evidence['findings'],
+  openFindings: Evidence['findings'],
 ): boolean {
   const phase = project.loop?.phases.find(({ stages }) => stages.includes(stage.number))
+  if (stage.kind !== 'testing' || stage.gate_mode === 'approval') return false
+  if (phase?.onFailure.action !== 'continue') return false
   return (
-    stage.kind === 'testing' &&
-    stage.gate_mode !== 'approval' &&
-    phase?.onFailure.action === 'continue' &&
-    open.length > 0 &&
-    open.every(({ severity }) => severity === 'low' || severity === 'info')
+    openFindings.length > 0 && openFindings.every(({ severity }) => severity === 'low' || severity === 'info')
   )
 }
 
@@ -79,7 +79,7 @@ export interface ApprovalFacts {
   openFindings: number
   /** Something that was found has been mended in the code. */
   mended: boolean
-  /** The build plan's; none when there is no plan. */
+  /** How many phases the build plan has, and how many of them are merged. Without a plan, both are 0. */
   phases: { merged: number; all: number }
 }
 
@@ -92,29 +92,31 @@ export function refusedApproval(
   if (facts.outdated) {
     return { code: 'conflict', message: 'There is a newer version. Look at it, then approve again.' }
   }
-  const no = (message: string): RuleRefusal => ({ code: 'gate_not_satisfied', message })
-  const before = project.stages.find(({ number, status }) => number < stage.number && status !== 'done')
-  if (before) return no(`Approve stage ${pad2(before.number)} first.`)
+  const refuse = (message: string): RuleRefusal => ({ code: 'gate_not_satisfied', message })
+  const unfinished = project.stages.find(({ number, status }) => number < stage.number && status !== 'done')
+  if (unfinished) return refuse(`Approve stage ${pad2(unfinished.number)} first.`)
 
   // The run may have ended with the application while the last phase was merged: the phases are what counts.
   const { merged, all } = facts.phases
   if (stage.kind === 'implementation' && all > 0 && stage.status !== 'done') {
-    return merged === all ? null : no(`Merge every phase first: ${merged} of ${all} are.`)
+    return merged === all ? null : refuse(`Merge every phase first: ${merged} of ${all} are.`)
   }
-  const redeployed = stage.kind === 'deploy_production' && stage.status === 'done'
-  if (stage.status !== 'needs_review' && !redeployed) {
-    return no(
+
+  // A release can be approved once more after another deployment.
+  const isRelease = stage.kind === 'deploy_production' && stage.status === 'done'
+  if (stage.status !== 'needs_review' && !isRelease) {
+    return refuse(
       stage.status === 'done'
         ? `Stage ${pad2(stage.number)} is already approved.`
         : `Stage ${pad2(stage.number)} has nothing to approve yet.`,
     )
   }
   if (stage.kind === 'validation' && stage.stale) {
-    return no(`What stage ${pad2(stage.number)} has validated has changed since: run it again.`)
+    return refuse(`What stage ${pad2(stage.number)} has validated has changed since: run it again.`)
   }
   if (stage.kind === 'testing' && facts.openFindings > 0) {
-    const { openFindings: open } = facts
-    return no(open === 1 ? 'One finding is still open.' : `${open} findings are still open.`)
+    const count = facts.openFindings
+    return refuse(count === 1 ? 'One finding is still open.' : `${count} findings are still open.`)
   }
   return null
 }

@@ -2,7 +2,6 @@
 
 import { isMadeOnce } from '../../../common/iterations'
 import {
-  changeStages,
   type Outcome,
   outcome,
   type ProjectState,
@@ -11,6 +10,7 @@ import {
   type StageState,
 } from './project-state'
 
+/** Why the next iteration can't start now, or null. With `force` it may, though this one isn't released. */
 export function refusedIteration(project: ProjectState, force: boolean): RuleRefusal | null {
   if (!project.loop) return { code: 'invalid_state', message: 'This pipeline runs once, without iterations.' }
   if (project.stages.some(({ status }) => status === 'queued' || status === 'running')) {
@@ -27,26 +27,16 @@ export function refusedIteration(project: ProjectState, force: boolean): RuleRef
 
 export function nextIteration(project: ProjectState): Outcome {
   const { iteration } = project
-  const kept = (stage: StageState) => stage.status === 'done' && isMadeOnce(project.loop, stage.number)
+  const isCarriedOver = (stage: StageState) =>
+    stage.status === 'done' && isMadeOnce(project.loop, stage.number)
 
-  const carried = changeStages(project, kept, stage => ({
-    carried_from: stage.carried_from ?? stage.iteration ?? iteration,
-  }))
-  const next = changeStages(
-    carried,
-    stage => !kept(stage),
-    () => ({ ...STARTED_OVER, loop_return: null }),
-  )
+  const stages = project.stages.map((stage): StageState => {
+    if (!isCarriedOver(stage)) return { ...stage, ...STARTED_OVER, loop_return: null, returns: 0 }
+    return { ...stage, carried_from: stage.carried_from ?? stage.iteration ?? iteration, returns: 0 }
+  })
+  const restarted = project.stages.filter(stage => !isCarriedOver(stage)).map(({ number }) => number)
   return outcome(
-    {
-      ...changeStages(
-        next,
-        () => true,
-        () => ({ returns: 0 }),
-      ),
-      iteration: iteration + 1,
-      follow_up: null,
-    },
-    { do: 'cancel runs', stages: next.stages.filter(stage => !kept(stage)).map(({ number }) => number) },
+    { ...project, stages, iteration: iteration + 1, follow_up: null },
+    { do: 'cancel runs', stages: restarted },
   )
 }

@@ -1,5 +1,5 @@
-// A pipeline apart from any work in it: the form in which templates, the projects' own copies and the pipeline files in
-// their repositories can be compared.
+// A pipeline without any work in it. Templates, the projects' own copies and the pipeline files in their repositories all take this
+// form, so that they can be compared.
 
 import { createHash } from 'node:crypto'
 import { firstIterationIds, PHASE_DEFAULT_ATTEMPTS } from '../../../common/pipelines'
@@ -10,7 +10,7 @@ import type { ProjectState } from './project-state'
 export interface Pipeline {
   kind: PipelineKind
   stages: TemplateStage[]
-  /** Refers to the stages by their numbers. */
+  /** Names the stages by their numbers. In templates and pipeline files, a loop names them by their ids. */
   loop: ProjectLoop | null
 }
 
@@ -24,14 +24,14 @@ export function pipelineOfTemplate(template: {
   if (template.kind !== 'loop' || !loop) return { kind: 'linear', stages, loop: null }
 
   const numberOf = (id: string | null | undefined) => stages.findIndex(stage => stage.id === id) + 1 || null
-  const onlyFirst = firstIterationIds(loop, stages).flatMap(id => numberOf(id) ?? [])
+  const firstIterationStages = firstIterationIds(loop, stages).flatMap(id => numberOf(id) ?? [])
   return {
     kind: 'loop',
     stages,
     loop: {
       reentryStage: numberOf(loop.reentryStageId) ?? 1,
-      firstIterationStages: onlyFirst,
-      carryOver: onlyFirst.length ? 'approved_artifacts' : 'none',
+      firstIterationStages,
+      carryOver: firstIterationStages.length ? 'approved_artifacts' : 'none',
       trigger: loop.trigger,
       phases: loop.phases.map(({ id, name, stageIds, onFailure }) => ({
         id,
@@ -63,7 +63,7 @@ export const pipelineOfProject = (project: ProjectState): Pipeline => ({
   loop: project.loop,
 })
 
-/** The loop as templates and files write it: by the ids of the stages. */
+/** The loop in the form of templates and pipeline files, which name stages by their ids. */
 export function templateLoopOf({ loop, stages }: Pipeline): TemplateLoop | null {
   if (!loop) return null
   const idOf = (number: number | null) => (number ? (stages[number - 1]?.id ?? null) : null)
@@ -85,9 +85,12 @@ export function templateLoopOf({ loop, stages }: Pipeline): TemplateLoop | null 
   }
 }
 
-/** The same for pipelines that do the same. Ids only tie a pipeline's parts together, so they don't count. */
+/**
+ * A digest that is the same for pipelines that do the same. Ids don't count, since they only tie a pipeline's parts together. What is
+ * digested must keep its form: digests are stored with the projects.
+ */
 export function digestOf({ kind, stages, loop }: Pipeline): string {
-  const said = {
+  const content = {
     kind,
     stages: stages.map(stage => [
       stage.kind,
@@ -111,5 +114,5 @@ export function digestOf({ kind, stages, loop }: Pipeline): string {
       ]),
     ],
   }
-  return createHash('sha256').update(JSON.stringify(said)).digest('hex')
+  return createHash('sha256').update(JSON.stringify(content)).digest('hex')
 }

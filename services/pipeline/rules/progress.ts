@@ -10,21 +10,24 @@ import type {
 } from '../../../main/session/records'
 import type { ProjectSeen, ProjectState, RunState, StageSeen } from './project-state'
 
+/** The first stage that isn't done, or the last one when all are. */
 export const currentStage = (project: ProjectSeen): StageSeen => {
   const stage = project.stages.find(({ status }) => status !== 'done') ?? project.stages.at(-1)
   if (!stage) throw new Error(`Project ${project.id} has no stages.`)
   return stage
 }
 
+/** With these, a run hasn't ended yet: it waits for its computer or for a person, or is worked on. */
 export const WAITING: RunState['status'][] = ['queued', 'running']
 
 export function stateOf(project: ProjectSeen): ProjectWord {
-  const shown = project.stages.map(shownStatus)
-  if (shown.includes('failed')) return 'failed'
-  if (shown.includes('needs_review')) return 'waiting_approval'
+  const statuses = project.stages.map(shownStatus)
+  if (statuses.includes('failed')) return 'failed'
+  if (statuses.includes('needs_review')) return 'waiting_approval'
   return project.stages.at(-1)?.status === 'done' ? 'in_production' : 'running'
 }
 
+/** The next stage that can be started, and what has to be done before. Null: all have been started. */
 export function nextUp(project: ProjectState): Project['nextUp'] {
   const next = project.stages.find(({ status }) => status === 'not_started')
   if (!next) return null
@@ -38,21 +41,24 @@ export function nextUp(project: ProjectState): Project['nextUp'] {
   }
 }
 
-/** The stage that the project's line in the list tells about. */
+/** The stage that the project's entry in the list of projects tells about. */
 export function stageInFocus(project: ProjectSeen): StageSeen {
   const state = stateOf(project)
+  const firstWith = (status: StageSeen['status']) =>
+    project.stages.find(stage => shownStatus(stage) === status) ?? currentStage(project)
   if (state === 'in_production') return project.stages.at(-1) ?? currentStage(project)
-  const status = { failed: 'failed', waiting_approval: 'needs_review', running: null }[state]
-  return project.stages.find(stage => shownStatus(stage) === status) ?? currentStage(project)
+  if (state === 'failed') return firstWith('failed')
+  if (state === 'waiting_approval') return firstWith('needs_review')
+  return currentStage(project)
 }
 
-/** `run` is the newest one of the stage in focus. */
+/** The project's entry in the list of projects. `run` is the newest run of the stage in focus. */
 export function cardOf(project: ProjectSeen, run: RunState | null): ProjectCard {
   const current = currentStage(project)
   const focus = stageInFocus(project)
-  const waits = askedAt(focus)
+  const waitsFor = askedAt(focus)
   const state = stateOf(project)
-  const ended = run?.status === 'failed' || run?.status === 'canceled'
+  const isWithoutResult = run?.status === 'failed' || run?.status === 'canceled'
   const activity: ProjectActivity = {
     stageNumber: focus.number,
     stageName: focus.name,
@@ -61,11 +67,11 @@ export function cardOf(project: ProjectSeen, run: RunState | null): ProjectCard 
     at: run ? (run.finished_at ?? run.started_at ?? run.created_at) : null,
     runNumber: run?.number ?? null,
     runStatus: run?.status ?? null,
-    reason: ended ? (run.error?.message ?? null) : null,
+    reason: isWithoutResult ? (run.error?.message ?? null) : null,
     openComments: null,
     version: null,
     url: null,
-    ...(waits && { waitsFor: waits }),
+    ...(waitsFor && { waitsFor }),
     ...(run?.drive_device && { device: run.drive_device }),
   }
   return {

@@ -34,7 +34,7 @@ export type ProjectState = Read<
   { loop: ProjectLoop | null; pipeline_file: PipelineFileSync | null }
 > & { stages: StageState[] }
 
-/** With what only its newest run tells. */
+/** A stage with what only its newest run tells: what it waits for, and which computer works on it. */
 export type StageSeen = StageState & Pick<Stage, 'waitsFor' | 'device'>
 export type ProjectSeen = ProjectState & { stages: StageSeen[] }
 
@@ -48,11 +48,11 @@ export type RunState = Read<
     hold_reasons: string[]
   }
 > & {
-  /** Since whoever drives it was last heard of. */
+  /** For how long nothing was heard of the computer that works on the run. */
   quiet_ms: number | null
 }
 
-/** The project as it goes on, and what has to be done beside it. */
+/** What the rules answer: the changed project, and what has to be done besides storing it. */
 export interface Outcome {
   project: ProjectState
   todo: Todo[]
@@ -62,18 +62,18 @@ export type Todo =
   | { do: 'queue run'; stage: number; returned?: ReturnOrigin; attempt?: number }
   /** The run's gate opened by itself: what it made counts as approved. */
   | { do: 'accept run'; run: string }
-  /** The open ones of stages that start over. */
+  /** Cancels the runs of these stages that haven't been approved or ended: the stages start over. */
   | { do: 'cancel runs'; stages: number[] }
   | { do: 'send run back'; run: string; to: string }
   | { do: 'create fix tasks'; run: string }
   | { do: 'offer test deployment'; stage: number }
   | { do: 'ship iteration' }
 
-/** A "no" of the rules: the code for clients, the sentence for people. */
+/** Why the rules don't allow something: a code for clients, and a sentence for people. */
 export interface RuleRefusal {
   code: string
   message: string
-  /** For clients too: where it can be mended. */
+  /** Which screen a client can offer, where the user can change that. */
   way?: WayOn
 }
 
@@ -82,7 +82,7 @@ export const outcome = (project: ProjectState, ...todo: Todo[]): Outcome => ({ p
 export const stageOf = (project: ProjectState, number: number) =>
   project.stages.find(stage => stage.number === number)
 
-/** The same project with some of its stages changed. */
+/** The project with changes in those of its stages that `which` picks. */
 export function changeStages(
   project: ProjectState,
   which: (stage: StageState) => boolean,
@@ -115,10 +115,10 @@ export const NOT_STARTED = {
   carried_from: null,
 } satisfies Partial<StageState>
 
-/** The stage's last run says nothing about it any more. */
+/** A stage that begins anew, and whose last run says nothing about it any more. */
 export const STARTED_OVER = { ...NOT_STARTED, last_run_id: null } satisfies Partial<StageState>
 
-/** Done before, and back in review because somebody edited what it made. */
+/** Whether the stage was done before, and is back in review because somebody has edited what it made. */
 export const isReopened = (stage: StageState) => stage.status === 'needs_review' && stage.approved_at !== null
 
 export const isDeployment = (stage: StageState) => makes(stage.kind, 'deployment')

@@ -15,7 +15,10 @@ import {
   type Todo,
 } from './project-state'
 
-/** Null when the work stays where it is: no such rule, no attempts left, or nothing may start now. */
+/**
+ * Sends the work back from a failed stage to an earlier one, as the loop's rule for the stage says. Null when it stays where it is: there
+ * is no such rule, no attempt is left, or the project is paused.
+ */
 export function sendBack(
   project: ProjectState,
   stage: StageState,
@@ -24,37 +27,40 @@ export function sendBack(
 ): Outcome | null {
   const phase = project.loop?.phases.find(({ stages }) => stages.includes(stage.number))
   const { action, returnToStage, maxAttempts } = phase?.onFailure ?? {}
+  if (!phase || action !== 'return' || !maxAttempts) return null
   const target = returnToStage ? stageOf(project, returnToStage) : undefined
-  if (!phase || action !== 'return' || !maxAttempts || !target || target.number >= stage.number) return null
+  if (!target || target.number >= stage.number) return null
+
   const attempts = project.stages
     .filter(({ number }) => phase.stages.includes(number))
     .reduce((sum, { returns }) => sum + returns, 1)
   if (project.paused || attempts > maxAttempts) return null
 
-  const from: ReturnOrigin = {
+  const origin: ReturnOrigin = {
     stageNumber: stage.number,
     runId: run.id,
     reasons: reasonsOf(run, openFindings.length),
     findingIds: openFindings.map(({ id }) => id),
   }
-  const between = (one: StageState) => one.number > target.number && one.number <= stage.number
-  let next = changeStages(project, between, () => STARTED_OVER)
+  const startsOver = ({ number }: StageState) => number > target.number && number <= stage.number
+  let next = changeStages(project, startsOver, () => STARTED_OVER)
   next = changeStage(next, stage.number, { returns: stage.returns + 1 })
   next = changeStage(next, target.number, {
-    loop_return: { iteration: project.iteration, from, attempts, maxAttempts },
+    loop_return: { iteration: project.iteration, from: origin, attempts, maxAttempts },
   })
 
   const todo: Todo[] = [
     { do: 'send run back', run: run.id, to: `stage ${pad2(target.number)} · ${target.name}` },
-    { do: 'cancel runs', stages: next.stages.filter(between).map(({ number }) => number) },
+    { do: 'cancel runs', stages: next.stages.filter(startsOver).map(({ number }) => number) },
   ]
   if (target.kind === 'implementation') todo.push({ do: 'create fix tasks', run: run.id })
-  todo.push({ do: 'queue run', stage: target.number, returned: from, attempt: attempts + 1 })
+  todo.push({ do: 'queue run', stage: target.number, returned: origin, attempt: attempts + 1 })
   return outcome(next, ...todo)
 }
 
-function reasonsOf(run: RunState, findings: number): string[] {
+function reasonsOf(run: RunState, openFindings: number): string[] {
   if (run.hold_reasons.length) return run.hold_reasons
   if (run.error) return [run.error.message]
-  return findings ? [findings === 1 ? '1 finding is open.' : `${findings} findings are open.`] : []
+  if (!openFindings) return []
+  return [openFindings === 1 ? '1 finding is open.' : `${openFindings} findings are open.`]
 }

@@ -69,7 +69,7 @@ test.each([
 test('a stage that can do without its tools begins without them', () => {
   const asked = {
     trigger: 'user',
-    busy: false,
+    isUnderWay: false,
     statuses: new Map(['chatgpt', 'pen_dev', 'plovin_platform'].map(tool => [tool, 'unreachable' as const])),
   } as const
   const codes = [3, 4, 5].map(number => {
@@ -148,7 +148,7 @@ test('a change of what is done outdates what was made from it, and the stage wai
   expect(edited.stages[1]?.approved_at).toBe(AT)
   expect(afterEdit(projectAt('dv--------'), 2).stages[1]?.stale).toBe(0)
 
-  const asked = { trigger: 'user', statuses: new Map(), busy: false } as const
+  const asked = { trigger: 'user', statuses: new Map(), isUnderWay: false } as const
   const [, , , fourth] = edited.stages
   expect(fourth && refusedStart(edited, fourth, asked)).toBeNull()
   const unfinished = projectAt('dv-d------')

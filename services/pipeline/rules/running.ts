@@ -1,4 +1,4 @@
-// What a run's new status does to its stage.
+// What the new status of a run means for its stage.
 
 import { isClosedRun } from '../../../common/runs'
 import { makes, traitsOf } from '../../../common/stage-kinds'
@@ -19,10 +19,13 @@ import {
 } from './project-state'
 import { sendBack } from './returning'
 
-/** How runs end whose work didn't fail: the application did, or a server wasn't ready for it. */
-const NOT_THE_WORK: readonly (string | null | undefined)[] = ['interrupted', 'deploy_blocked']
+/** Codes of failures for which the work isn't to blame: the application has ended, or a server wasn't ready. */
+const NOT_THE_WORKS_FAULT: readonly (string | null | undefined)[] = ['interrupted', 'deploy_blocked']
 
-/** Why a run can't take this status, or null. Taking the same one again is fine, but only one may claim a run. */
+/**
+ * Why a run can't take this status, or null. A status may come again, but for "running": it is how an application claims a run, which
+ * only one may do.
+ */
 export function refusedStatus(run: RunState, status: RunStatus): RuleRefusal | null {
   if (status === run.status && status !== 'running') return null
   if (isClosedRun(run)) return { code: 'conflict', message: `Run #${run.number} has already ended.` }
@@ -32,8 +35,8 @@ export function refusedStatus(run: RunState, status: RunStatus): RuleRefusal | n
 }
 
 /**
- * Called when the status changed. Only a stage's newest run moves it, and a done stage stays done. `earlier` is the
- * stage's newest run whose result waits for approval, or has been approved.
+ * How the project goes on once the status of a run has changed. Only the newest run of a stage changes it, and a stage that is done stays
+ * done. `earlier` is the stage's newest run whose result waits for approval or has been approved.
  */
 export function afterRun(
   project: ProjectState,
@@ -45,11 +48,7 @@ export function afterRun(
   const stage = stageOf(project, run.stage_number)
   if (!stage || stage.last_run_id !== run.id || stage.status === 'done') return outcome(project)
 
-  // The earlier documents are as good as before when a rework of them has failed.
-  const isKept = makes(stage.kind, 'documents')
   const openFindings = evidence.findings.filter(finding => finding.resolution === 'open')
-  const work = mendable(openFindings)
-  const isForPeople = openFindings.length > 0 && !work.length
   switch (run.status) {
     case 'queued':
       return outcome(project)
@@ -62,28 +61,19 @@ export function afterRun(
         }),
       )
     case 'canceled': {
-      // What was approved once had to make room for the rework, and would otherwise have to be made anew.
-      const kept =
-        earlier && (isKept || earlier.status === 'needs_review') ? backInReview(project, earlier) : null
-      return outcome(changeStage(project, stage.number, kept ?? NOT_STARTED))
+      // Otherwise a result that had to make room for this run would have to be made anew.
+      const isEarlierKept = makes(stage.kind, 'documents') || earlier?.status === 'needs_review'
+      const earlierResult = earlier && isEarlierKept ? backInReview(project, earlier) : null
+      return outcome(changeStage(project, stage.number, earlierResult ?? NOT_STARTED))
     }
-    case 'failed': {
-      const kept = earlier && isKept ? backInReview(project, earlier) : null
-      // Sent back, a stage and those before it lose what they have, and a person who asked for a change hasn't given that up.
-      const isAnswered = kept !== null && run.trigger === 'user'
-      const stays =
-        isAnswered ||
-        isForPeople ||
-        NOT_THE_WORK.includes(run.error?.code) ||
-        traitsOf(stage.kind)?.keepsFailures
-      const back = stays ? null : sendBack(project, stage, run, work)
-      return back ?? outcome(changeStage(project, stage.number, kept ?? { status: 'failed' }))
-    }
+    case 'failed':
+      return afterFailure(project, stage, run, openFindings, earlier)
     case 'needs_review':
     case 'done': {
-      if (stage.kind === 'testing' && run.status === 'needs_review' && work.length) {
-        const back = sendBack(project, stage, run, work)
-        if (back) return back
+      const fixable = mendable(openFindings)
+      if (stage.kind === 'testing' && run.status === 'needs_review' && fixable.length) {
+        const sentBack = sendBack(project, stage, run, fixable)
+        if (sentBack) return sentBack
       }
       if (opensByItself(stage, run, evidence) || toleratesFindings(project, stage, openFindings)) {
         const { project: next, todo } = complete(project, stage.number, {
@@ -100,20 +90,41 @@ export function afterRun(
   }
 }
 
+function afterFailure(
+  project: ProjectState,
+  stage: StageState,
+  run: RunState,
+  openFindings: Evidence['findings'],
+  earlier: RunState | null,
+): Outcome {
+  // When reworking documents fails, the earlier ones are as good as before.
+  const earlierResult = earlier && makes(stage.kind, 'documents') ? backInReview(project, earlier) : null
+  const fixable = mendable(openFindings)
+
+  // When work is sent back, stages lose their results. A person who has only asked for a change doesn't mean to give them up.
+  const isRework = earlierResult !== null && run.trigger === 'user'
+  const needsPeople = openFindings.length > 0 && !fixable.length
+  const isNotTheWorksFault = NOT_THE_WORKS_FAULT.includes(run.error?.code)
+  const staysHere = isRework || needsPeople || isNotTheWorksFault || traitsOf(stage.kind)?.keepsFailures
+  const sentBack = staysHere ? null : sendBack(project, stage, run, fixable)
+  return sentBack ?? outcome(changeStage(project, stage.number, earlierResult ?? { status: 'failed' }))
+}
+
+/** What changes in a stage that gets back the result of an earlier run, for review. */
 function backInReview(project: ProjectState, earlier: RunState): Partial<StageState> {
   const { id, iteration, hold_reasons } = earlier
   return {
     status: 'needs_review',
     last_run_id: id,
     gate_reasons: hold_reasons,
-    // Starting over had taken this away, too.
+    // The new run had reset these fields, too.
     ...(iteration === project.iteration
       ? { stale: isOutdated(project, earlier) ? 1 : 0 }
       : { iteration, carried_from: iteration }),
   }
 }
 
-/** What it was made from has been approved anew since, or is being changed. */
+/** Whether an earlier stage has been approved again since the run was created, or is being changed. */
 const isOutdated = ({ stages }: ProjectState, { stage_number, created_at }: RunState): boolean =>
   stages.some(
     stage =>

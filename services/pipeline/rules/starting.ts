@@ -18,12 +18,16 @@ import {
 export function refusedStart(
   project: ProjectState,
   stage: StageState,
-  asked: {
+  start: {
     trigger: 'user' | 'auto'
     /** How the workspace's tools stand, by their ids. */
     statuses: ReadonlyMap<string, IntegrationStatus>
-    busy: boolean
-    /** For an AI teammate: the stage's newest run, as far as its application knows. Undefined: it doesn't say. */
+    /** Whether the stage has a run that hasn't ended yet. */
+    isUnderWay: boolean
+    /**
+     * Set when an AI teammate starts the stage. `afterRunId` is the newest run of the stage that its application knows of; null when it
+     * knows of none, undefined when it doesn't say.
+     */
     teammate?: { afterRunId: string | null | undefined } | null
   },
 ): RuleRefusal | null {
@@ -34,43 +38,49 @@ export function refusedStart(
       way: { open: 'pipeline' },
     }
   }
-  // Somebody may have begun, or stopped, the stage since the application has looked: it may have slept.
-  const { afterRunId = stage.last_run_id } = asked.teammate ?? {}
-  // What has failed is tried again when somebody who knows of it has given it to the teammate anew.
-  const mayBegin =
-    stage.status === 'not_started' || (stage.status === 'failed' && Boolean(asked.teammate?.afterRunId))
-  if (asked.teammate && (!mayBegin || afterRunId !== stage.last_run_id)) {
-    return { code: 'conflict', message: `Stage ${pad2(stage.number)} has gone on meanwhile.` }
+
+  if (start.teammate) {
+    // Somebody may have started or stopped the stage since the teammate's application has looked: its computer may have slept.
+    const { afterRunId = stage.last_run_id } = start.teammate
+    const isUpToDate = afterRunId === stage.last_run_id
+    // A failed stage is tried again only when somebody has seen the failure and given the stage to the teammate anew.
+    const isRetry = stage.status === 'failed' && Boolean(start.teammate.afterRunId)
+    if (!isUpToDate || !(stage.status === 'not_started' || isRetry)) {
+      return { code: 'conflict', message: `Stage ${pad2(stage.number)} has gone on meanwhile.` }
+    }
   }
-  const before = project.stages.find(
+
+  const unfinished = project.stages.find(
     earlier => earlier.number < stage.number && earlier.status !== 'done' && !isReopened(earlier),
   )
-  if (before) {
-    return { code: 'invalid_state', message: `Approve stage ${pad2(before.number)} first.` }
+  if (unfinished) {
+    return { code: 'invalid_state', message: `Approve stage ${pad2(unfinished.number)} first.` }
   }
-  const blocking = blockingTools(stage, toolId => asked.statuses.get(toolId))
-  const [first] = blocking
-  if (first) {
+
+  const blocking = blockingTools(stage, toolId => start.statuses.get(toolId))
+  const [firstBlocking] = blocking
+  if (firstBlocking) {
     return {
       code: 'integration_unreachable',
       message: attentionMessage(blocking),
-      way: { open: 'integrations', toolId: first.toolId },
+      way: { open: 'integrations', toolId: firstBlocking.toolId },
     }
   }
-  if (asked.trigger === 'auto' && asked.busy) {
+
+  if (start.trigger === 'auto' && start.isUnderWay) {
     return { code: 'conflict', message: `Stage ${pad2(stage.number)} is already under way.` }
   }
   return null
 }
 
-/** A deployment of something that is live already doesn't lock the stages after it: its stage stays done. */
-const keepsDone = (stage: StageState) => stage.status === 'done' && isDeployment(stage)
-
+/** The project with a new run in one of its stages. */
 export function withQueuedRun(project: ProjectState, stage: StageState, run: RunState): ProjectState {
-  const newest = { last_run_id: run.id, stale: 0, carried_from: null, iteration: project.iteration } as const
+  const newRun = { last_run_id: run.id, stale: 0, carried_from: null, iteration: project.iteration } as const
+  // Whoever deploys once more what is live already doesn't lock the stages after it: this one stays done.
+  const staysDone = stage.status === 'done' && isDeployment(stage)
   return changeStage(
     project,
     stage.number,
-    keepsDone(stage) ? newest : { ...NOT_STARTED, ...newest, status: 'queued' },
+    staysDone ? newRun : { ...NOT_STARTED, ...newRun, status: 'queued' },
   )
 }
