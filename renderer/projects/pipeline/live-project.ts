@@ -7,7 +7,7 @@ export function useLiveProject(id: string) {
   // Also while nothing is at work: a colleague may approve a stage, or begin one.
   const loaded = useProject(id, { everyMs: LIVE_POLL_MS })
   const project = loaded.data
-  useStageNews(changed => changed === id && loaded.reload())
+  useStageNews(projectId => projectId === id && loaded.reload())
   useOnReturn(loaded.look)
 
   const artifacts = useArtifacts(id, { asOf: project?.lastActivity })

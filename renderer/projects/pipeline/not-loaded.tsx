@@ -1,4 +1,4 @@
-/** Stands where there is nothing to show yet: it is loading, it failed, or it waits for the connection. */
+/** Stands in place of a list that isn't loaded: it is still loading, has failed, or waits for the connection. */
 import type { ReactNode } from 'react'
 import { type Loaded, useConnectivity } from '../../ui/data'
 import { InlineAlert, Loading } from '../../ui/kit'

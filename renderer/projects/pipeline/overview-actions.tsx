@@ -1,4 +1,4 @@
-/** Where the pipeline’s work goes, and what can be done with all of it, at the top of its screen. */
+/** At the top of the pipeline's screen: the branch that its work goes to, and the buttons for the whole pipeline. */
 import { Eye, GitBranch, Pause, Play } from 'lucide-react'
 import { askedAt, shownStatus } from '../../../common/whose-turn'
 import type { Project } from '../../../main/session/records'
@@ -13,16 +13,23 @@ interface OverviewActionsProps {
   toggling: boolean
   onTogglePause: () => void
   onReview: (stageNumber: number) => void
-  /** The way on is elsewhere on the screen. */
-  quiet: boolean
+  /** Whether another button on the screen leads on, so that none here is the primary one. */
+  hasOtherWayOn: boolean
 }
 
-export function OverviewActions({ project, toggling, onTogglePause, onReview, quiet }: OverviewActionsProps) {
+export function OverviewActions({
+  project,
+  toggling,
+  onTogglePause,
+  onReview,
+  hasOtherWayOn: quiet,
+}: OverviewActionsProps) {
   const { branch, commit } = project.facts
   const base = commit ? `${branch} · ${commit.slice(0, 7)}` : branch
   const phrase = iterationPhrase(project)
-  const waiting = defaultSelectedStage(project)
-  const stage = project.stages.find(({ number }) => number === waiting)
+
+  const stageNumber = defaultSelectedStage(project)
+  const stage = project.stages.find(({ number }) => number === stageNumber)
   const status = stage && shownStatus(stage)
   const isDone = status === 'done'
   const isReviewable = isDone || (status === 'needs_review' && !askedAt(stage!))
@@ -42,13 +49,13 @@ export function OverviewActions({ project, toggling, onTogglePause, onReview, qu
           {project.paused ? 'Resume pipeline' : 'Pause pipeline'}
         </OnlineButton>
       </StageActionsGuard>
-      {waiting > 0 && (
+      {stageNumber > 0 && (
         <OnlineButton
           variant={isDone || quiet ? 'secondary' : 'primary'}
           icon={Eye}
-          onClick={() => onReview(waiting)}
+          onClick={() => onReview(stageNumber)}
         >
-          {isReviewable ? 'Review' : 'Go to'} stage {waiting}
+          {isReviewable ? 'Review' : 'Go to'} stage {stageNumber}
         </OnlineButton>
       )}
     </>

@@ -13,15 +13,16 @@ export function useOverviewData(selected: SelectedProject) {
   const project = loaded.data
   const loop = useLoopData(id, isLoopProject(project), project?.lastActivity)
 
+  // The sidebar shows the selected project's name, which somebody may have changed meanwhile.
   const { select } = useSelectedProject()
-  const takeName = useEffectEvent((name: string) => {
+  const updateName = useEffectEvent((name: string) => {
     if (name !== selected.name) select({ id, name, repo: project?.facts.repository ?? '' })
   })
-  /** A cached name may be older than the one that was selected. */
-  const name = loaded.refreshing ? null : project?.name
+  // While a cached project is loaded again, its name may be older than the selected one's.
+  const currentName = loaded.refreshing ? null : project?.name
   useEffect(() => {
-    if (name) takeName(name)
-  }, [name])
+    if (currentName) updateName(currentName)
+  }, [currentName])
 
   return {
     loaded,

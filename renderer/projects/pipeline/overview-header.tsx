@@ -4,7 +4,7 @@ import type { Project } from '../../../main/session/records'
 import { InlineAlert, PageHeader, SegmentedControl, SegmentedProgress, segmentOf } from '../../ui/kit'
 import { OnlineButton, StageActionsGuard } from '../../ui/session'
 import { isLoopProject } from './loop/loop'
-import { templateOf } from './loop/loop-phases-card'
+import { templateLabel } from './loop/loop-phases-card'
 import styles from './overview.module.css'
 import { progressLabel } from './stages/rules'
 
@@ -18,7 +18,7 @@ type PipelineView = 'list' | 'loop'
 interface OverviewHeaderProps {
   project: Project
   view: PipelineView
-  /** Null: there is only the list. */
+  /** Null when the project can only be shown as a list. */
   onView: ((view: PipelineView) => void) | null
   toggling: boolean
   onResume: () => void
@@ -60,7 +60,7 @@ export function OverviewHeader({ project, view, onView, toggling, onResume, erro
 
 const subtitleOf = (project: Project) =>
   isLoopProject(project)
-    ? `${project.name} · ${templateOf(project)} · every release goes around the loop once.`
+    ? `${project.name} · ${templateLabel(project)} · every release goes around the loop once.`
     : `${project.stages.length} stages from premise to production. Each stage runs its tools and produces one artifact you approve before moving on.`
 
 function Progress({ project }: { project: Project }) {

@@ -8,59 +8,41 @@ import { hasStageScreen, stagePath } from '../../ui/format'
 import { Page } from '../../ui/frame/page'
 import { Button, EmptyState, Loading } from '../../ui/kit'
 import { type SelectedProject, useSelectedProject, useStageAccess } from '../../ui/session'
+import { ListView } from './list-view'
 import { isLoopProject } from './loop/loop'
 import { LoopView } from './loop/loop-view'
 import styles from './overview.module.css'
 import { OverviewActions } from './overview-actions'
 import { useOverviewData } from './overview-data'
 import { OverviewHeader } from './overview-header'
-import { ContextRail } from './rail/context-rail'
-import { startBlock, startsNext } from './stages/rules'
-import { StageList } from './stages/stage-list'
+import { startBlock, startsNext, type ToolStatuses } from './stages/rules'
 import { TemplateSwitchDialog } from './template-switch/template-switch-dialog'
 
 export function ProjectOverview({ selected }: { selected: SelectedProject }) {
   const { loaded, artifacts, loop, statuses, pipelineFile } = useOverviewData(selected)
   const { data: project, reload } = loaded
-  const { online } = useConnectivity()
-  const { canRun } = useStageAccess()
-  const navigate = useNavigate()
+  const { togglePause, isToggling, error } = usePauseToggle(reload)
+  const [isSwitchOpen, setSwitchOpen] = useState(false)
+
   const [chosenView, setChosenView] = useRemembered(`plovin.pipeline.view.${selected.id}`)
+  const canShowLoop = isLoopProject(project) && loop.supported !== false
+  const view = canShowLoop && chosenView !== 'list' ? 'loop' : 'list'
+
+  // Each view remembers its own stage: the loop the one that is selected, the list the one that is open.
   const [selectedNode, setSelectedNode] = useState<number | null>(null)
   const [expanded, setExpanded] = useExpanded(project, loaded.refreshing)
-  const [switchOpen, setSwitchOpen] = useState(false)
-  const { busy, error, run } = useAction<'toggle'>()
-  const toggling = busy !== null
+  const isStartOffered = useIsStartOffered(project, expanded, statuses)
 
-  const loopOffered = isLoopProject(project) && loop.supported !== false
-  const view = loopOffered && chosenView !== 'list' ? 'loop' : 'list'
-
-  const togglePause = async ({ id, paused }: Project) => {
-    const { pipeline } = window.plovin!
-    const result = await run(
-      'toggle',
-      () => (paused ? pipeline.resumeProject(id) : pipeline.pauseProject(id)),
-      'Couldn’t update the pipeline.',
-    )
-    if (result.ok) reload()
-  }
-
-  const focusStage = (number: number) => {
-    const stage = project?.stages.find(each => each.number === number)
+  const navigate = useNavigate()
+  const focusStage = (stageNumber: number) => {
+    const stage = project?.stages.find(({ number }) => number === stageNumber)
     if (stage && hasStageScreen(stage)) return void navigate(stagePath(stage))
-    if (view === 'loop') return setSelectedNode(number)
-    setExpanded(number)
-    requestAnimationFrame(() =>
-      document.getElementById(`stage-${number}`)?.scrollIntoView({ behavior: 'smooth', block: 'center' }),
-    )
+    if (view === 'loop') return setSelectedNode(stageNumber)
+    setExpanded(stageNumber)
+    requestAnimationFrame(() => scrollToStage(stageNumber))
   }
 
-  const name = { label: project?.name ?? selected.name, to: '/pipeline' }
-  const crumbs =
-    view === 'loop'
-      ? [name, { label: 'Pipeline', to: '/pipeline' }, { label: 'Loop view' }]
-      : [name, { label: 'Pipeline' }]
-
+  const crumbs = crumbsOf(project?.name ?? selected.name, view)
   if (!project) {
     return (
       <Page crumbs={crumbs}>
@@ -77,13 +59,13 @@ export function ProjectOverview({ selected }: { selected: SelectedProject }) {
     <OverviewHeader
       project={project}
       view={view}
-      onView={loopOffered ? setChosenView : null}
-      toggling={toggling}
+      onView={canShowLoop ? setChosenView : null}
+      toggling={isToggling}
       onResume={() => togglePause(project)}
       error={error}
     />
   )
-  const shared = {
+  const viewProps = {
     statuses,
     pipelineFile,
     onChanged: reload,
@@ -95,23 +77,16 @@ export function ProjectOverview({ selected }: { selected: SelectedProject }) {
       actions={
         <OverviewActions
           project={project}
-          toggling={toggling}
+          toggling={isToggling}
           onTogglePause={() => togglePause(project)}
           onReview={focusStage}
-          quiet={
-            view === 'list' &&
-            canRun &&
-            project.stages.some(
-              stage =>
-                stage.number === expanded && startsNext(stage, startBlock(project, stage, online, statuses)),
-            )
-          }
+          hasOtherWayOn={view === 'list' && isStartOffered}
         />
       }
     >
       {view === 'loop' && isLoopProject(project) ? (
         <LoopView
-          {...shared}
+          {...viewProps}
           project={project}
           data={loop}
           selected={selectedNode}
@@ -120,41 +95,68 @@ export function ProjectOverview({ selected }: { selected: SelectedProject }) {
           {header}
         </LoopView>
       ) : (
-        <div className={styles.room}>
-          <div className={styles.overview}>
-            <div className={styles.main}>
-              {header}
-              <StageList
-                project={project}
-                artifacts={artifacts.data ?? []}
-                statuses={statuses}
-                expanded={expanded}
-                onExpand={setExpanded}
-                onChanged={reload}
-              />
-            </div>
-            <ContextRail
-              {...shared}
-              project={project}
-              artifacts={artifacts}
-              onViewArtifacts={() => navigate('/artifacts')}
-            />
-          </div>
-        </div>
+        <ListView
+          {...viewProps}
+          project={project}
+          artifacts={artifacts}
+          expanded={expanded}
+          onExpand={setExpanded}
+        >
+          {header}
+        </ListView>
       )}
-      {switchOpen && (
+      {isSwitchOpen && (
         <TemplateSwitchDialog project={project} onClose={() => setSwitchOpen(false)} onChanged={reload} />
       )}
     </Page>
   )
 }
 
-/** The stage that is open in the list: first the one that the pipeline is at, then whichever the user opens. */
+function crumbsOf(projectName: string, view: 'list' | 'loop') {
+  const project = { label: projectName, to: '/pipeline' }
+  if (view === 'list') return [project, { label: 'Pipeline' }]
+  return [project, { label: 'Pipeline', to: '/pipeline' }, { label: 'Loop view' }]
+}
+
+const scrollToStage = (stageNumber: number) =>
+  document.getElementById(`stage-${stageNumber}`)?.scrollIntoView({ behavior: 'smooth', block: 'center' })
+
+/** Pauses a pipeline that runs, and resumes one that is paused. */
+function usePauseToggle(onChanged: () => void) {
+  const { busy, error, run } = useAction<'toggle'>()
+  const togglePause = async ({ id, paused }: Project) => {
+    const { pipeline } = window.plovin!
+    const result = await run(
+      'toggle',
+      () => (paused ? pipeline.resumeProject(id) : pipeline.pauseProject(id)),
+      'Couldn’t update the pipeline.',
+    )
+    if (result.ok) onChanged()
+  }
+  return { togglePause, isToggling: busy !== null, error }
+}
+
+/** Whether the stage that is open in the list has a button to start it, which is then the project's next step. */
+function useIsStartOffered(
+  project: Project | null,
+  expanded: number | null,
+  statuses: ToolStatuses,
+): boolean {
+  const { online } = useConnectivity()
+  const { canRun } = useStageAccess()
+  const openStage = project?.stages.find(({ number }) => number === expanded)
+  if (!project || !openStage || !canRun) return false
+  return startsNext(openStage, startBlock(project, openStage, online, statuses))
+}
+
+/** The number of the stage that is open in the list: first the pipeline's current one, then whichever the user opens. */
 function useExpanded(project: Project | null, refreshing: boolean) {
+  // Undefined until the project is up to date, and null when the user has closed the open stage.
   const [chosen, setChosen] = useState<number | null>()
-  // What was cached may be from another day; the pipeline's place counts once it is known.
+  // A cached project may be from another day, when the pipeline was at another stage.
   if (chosen === undefined && project && !refreshing) setChosen(project.currentStage)
-  return [chosen === undefined ? (project?.currentStage ?? null) : chosen, setChosen] as const
+  const expanded = chosen === undefined ? (project?.currentStage ?? null) : chosen
+  return [expanded, setChosen] as const
 }
 
 interface LoadFailureProps {

@@ -10,7 +10,7 @@ interface KnownFile {
   path: string
 }
 
-/** In the order in which they are listed. The features document has two names. */
+/** In the order in which lists show them. The features document is here twice, since it can have either name. */
 const KNOWN_FILES: readonly KnownFile[] = (
   [
     ['specs/brainstorm.md', 'Problem, audience and differentiator'],
@@ -29,25 +29,25 @@ const KNOWN_FILES: readonly KnownFile[] = (
 
 const knownFile = (name: string) => KNOWN_FILES.find(file => file.name === name)
 
-export const describedAs = (fileName: string) => knownFile(fileName)?.description ?? null
+export const fileDescription = (fileName: string) => knownFile(fileName)?.description ?? null
 
-const position = (fileName: string) => {
-  const at = KNOWN_FILES.findIndex(({ name }) => name === fileName)
-  return at < 0 ? KNOWN_FILES.length : at
+const listPosition = (fileName: string) => {
+  const index = KNOWN_FILES.findIndex(({ name }) => name === fileName)
+  return index < 0 ? KNOWN_FILES.length : index
 }
 
-type Named = Pick<Artifact, 'fileName'>
+type NamedFile = Pick<Artifact, 'fileName'>
 
-/** Known files in their order, then the others by name. */
-export const byFile = (a: Named, b: Named) =>
-  position(a.fileName) - position(b.fileName) || a.fileName.localeCompare(b.fileName)
+/** Sorts files: first the known ones in their order, then the others by name. */
+export const byFile = (a: NamedFile, b: NamedFile) =>
+  listPosition(a.fileName) - listPosition(b.fileName) || a.fileName.localeCompare(b.fileName)
 
-/** Lower-case and without its dot; empty when there is none. */
+/** The file's extension in lower case and without the dot, or an empty text. */
 export const extOf = (fileName: string) => /\.([^./]+)$/.exec(fileName)?.[1]?.toLowerCase() ?? ''
 
-type Typed = Pick<Artifact, 'fileName' | 'contentType'>
+type TypedFile = Pick<Artifact, 'fileName' | 'contentType'>
 
-export function typeLabel({ fileName, contentType }: Typed): string {
+export function typeLabel({ fileName, contentType }: TypedFile): string {
   const extension = extOf(fileName)
   const type = contentType.toLowerCase()
   if (extension === 'md' || type.includes('markdown')) return 'Markdown'
@@ -69,7 +69,7 @@ const TYPE_ICON: Partial<Record<string, KitIcon>> = {
   JSON: FileBraces,
 }
 
-export const iconOf = (artifact: Typed): KitIcon =>
+export const iconOf = (artifact: TypedFile): KitIcon =>
   artifact.fileName === 'Build-plan.md' ? ListChecks : (TYPE_ICON[typeLabel(artifact)] ?? File)
 
 type Branch = Pick<StageGitState, 'base' | 'branch' | 'exists' | 'merged'>

@@ -6,13 +6,13 @@ import type { Artifact, Stage } from '../../../../main/session/records'
 import { CODING_AGENTS, counted, formatBytes, toolName } from '../../../ui/format'
 import type { KitIcon } from '../../../ui/kit'
 import { stageAgent, stageTools, type ToolStatuses } from '../stages/rules'
-import { byFile, describedAs, extOf, iconOf, typeLabel } from './files'
+import { byFile, extOf, fileDescription, iconOf, typeLabel } from './files'
 
 /** What the rows need to know of a build phase. */
 export interface BuildPhase {
   id: string
   number: number
-  /** Only for an iteration that is over. */
+  /** Only set for a phase of an iteration that is over. */
   iteration?: number
   name: string
   status: 'pending' | 'planning' | 'building' | 'review' | 'merged'
@@ -29,7 +29,7 @@ interface ImplementationPhases<Phase extends BuildPhase = BuildPhase> {
   phases: readonly Phase[]
 }
 
-/** By artifact; null while they are asked for. */
+/** Who has made each file, by the artifact's id. Null while that is loading. */
 export type Producers = Readonly<Record<string, ArtifactProducer>> | null
 
 export const ARTIFACT_STATUS = {
@@ -63,7 +63,7 @@ export interface ArtifactGroup<Phase extends BuildPhase = BuildPhase> {
   rows: ArtifactRow<Phase>[]
 }
 
-/** An approval doesn't count while its stage is back in review. A stage that has begun nothing yet has what it had. */
+/** An approval doesn't count while the stage is in review again. It still does when the stage only waits to run again. */
 export function statusOf(
   { approval }: Pick<Artifact, 'approval'>,
   stage: Pick<Stage, 'status'> | null | undefined,
@@ -72,37 +72,39 @@ export function statusOf(
   return approval === 'approved' && stage?.status !== 'needs_review' ? 'approved' : 'needs_review'
 }
 
-type Producing = Pick<Stage, 'number' | 'kind' | 'tools'>
+type ProducingStage = Pick<Stage, 'number' | 'kind' | 'tools'>
 
-/** An agent has written its files: for most kinds, the stage's coding agent. */
-const isWritten = (kind: StageKind | null) => makes(kind, 'documents', 'code')
+/** Whether the stage's files are written by an agent. For most of these kinds, that is the stage's coding agent. */
+const isWrittenByAgent = (kind: StageKind | null) => makes(kind, 'documents', 'code')
 
-const isDesign = (kind: StageKind | null, fileName: string) =>
+const isDesignFile = (kind: StageKind | null, fileName: string) =>
   kind === 'screen_flow' && extOf(fileName) === 'pen'
 
-/** Whether only the run can tell who made the file. */
-export function producerFromRun(stage: Producing | null | undefined, fileName: string): boolean {
+/** Whether the stage alone doesn't tell who made the file: its run knows which agent did the work. */
+export function producerFromRun(stage: ProducingStage | null | undefined, fileName: string): boolean {
   const kind = stage ? kindOf(stage) : null
-  return isWritten(kind) && !isDesign(kind, fileName)
+  return isWrittenByAgent(kind) && !isDesignFile(kind, fileName)
 }
 
+/** The name of whoever made the file. `engine` is the tool that the run used, where that is known. */
 export function producerOf(
-  stage: Producing | null | undefined,
+  stage: ProducingStage | null | undefined,
   fileName: string,
   engine: string | null,
   statuses: ToolStatuses,
 ): string {
   if (!stage) return '—'
   const kind = kindOf(stage)
-  const agent = engine && CODING_AGENTS.includes(engine) ? engine : stageAgent(stage.tools, statuses)
   if (kind === 'testing') return 'Plovin'
-  if (isDesign(kind, fileName)) return toolName('pen_dev')
+  if (isDesignFile(kind, fileName)) return toolName('pen_dev')
+
+  const agent = engine && CODING_AGENTS.includes(engine) ? engine : stageAgent(stage.tools, statuses)
   const [firstTool] = stageTools(stage, statuses)
   if (kind === 'visual_identity') {
     if ((engine ?? firstTool) === 'chatgpt') return toolName('chatgpt')
     return toolName(extOf(fileName) === 'svg' ? 'plovin_platform' : agent)
   }
-  if (isWritten(kind)) return toolName(agent)
+  if (isWrittenByAgent(kind)) return toolName(agent)
   return firstTool ? toolName(firstTool) : '—'
 }
 
@@ -130,7 +132,7 @@ function fileRow(
     id: artifact.id,
     stage: artifact.stageNumber,
     name: fileName,
-    description: describedAs(fileName) ?? `v${currentVersion} · ${formatBytes(sizeBytes)}`,
+    description: fileDescription(fileName) ?? `v${currentVersion} · ${formatBytes(sizeBytes)}`,
     type: typeLabel(artifact),
     icon: iconOf(artifact),
     producedBy: producedBy(artifact, stage, producers, statuses),
@@ -140,16 +142,16 @@ function fileRow(
   }
 }
 
-const phaseFiles = ({ tasks }: BuildPhase) => new Set(tasks.flatMap(({ files }) => files)).size
+const fileCount = ({ tasks }: BuildPhase) => new Set(tasks.flatMap(({ files }) => files)).size
 
 function pullStatus({ status, pullRequest, iteration }: BuildPhase): ArtifactStatus {
   if (status === 'merged' || pullRequest?.state === 'merged') return 'approved'
-  // Nobody goes on with what an iteration has left.
+  // A pull request that is left open when its iteration is over counts as closed: nobody goes on with it.
   if (pullRequest?.state === 'closed' || iteration) return 'closed'
   return status === 'review' ? 'needs_review' : 'in_progress'
 }
 
-/** Null for a phase without a pull request. */
+/** The row of a build phase's pull request. Null when the phase has none. */
 export function pullRow<Phase extends BuildPhase>(
   stageNumber: number,
   phase: Phase,
@@ -158,14 +160,20 @@ export function pullRow<Phase extends BuildPhase>(
 ): ArtifactRow<Phase> | null {
   const pull = phase.pullRequest
   if (!pull) return null
-  const files = phaseFiles(phase)
+
+  const phaseLabel = phase.iteration
+    ? `Iteration ${phase.iteration}, phase ${phase.number}`
+    : `Phase ${phase.number}`
   const state = pull.state === 'open' && pull.draft ? 'draft' : pull.state
+  const files = fileCount(phase)
+  const description = `${phase.name} · ${state}`
+
   return {
     kind: 'pull',
     id: `pr:${phase.id}`,
     stage: stageNumber,
-    name: `PR #${pull.number} · ${phase.iteration ? `Iteration ${phase.iteration}, phase` : 'Phase'} ${phase.number}`,
-    description: `${phase.name} · ${state}${files ? `, ${counted(files, 'file')}` : ''}`,
+    name: `PR #${pull.number} · ${phaseLabel}`,
+    description: files ? `${description}, ${counted(files, 'file')}` : description,
     type: 'Pull request',
     icon: GitPullRequest,
     producedBy: producer,
@@ -187,27 +195,30 @@ export function buildGroups<Phase extends BuildPhase>(
   const rows: ArtifactRow<Phase>[] = artifacts
     .toSorted(byFile)
     .map(artifact => fileRow(artifact, stageOf(artifact.stageNumber), producers, statuses))
-  if (implementation) rows.push(...pullRows(implementation, stageOf(implementation.stageNumber), statuses))
-  const numbers = [...new Set(rows.map(row => row.stage))].sort((a, b) => a - b)
-  return numbers.map(stage => ({
+  if (implementation) {
+    rows.push(...pullRows(implementation, stageOf(implementation.stageNumber), statuses))
+  }
+
+  const stageNumbers = [...new Set(rows.map(row => row.stage))].sort((a, b) => a - b)
+  return stageNumbers.map(stage => ({
     stage,
     name: stageOf(stage)?.name ?? `Stage ${stage}`,
     rows: rows.filter(row => row.stage === stage),
   }))
 }
 
-/** Earlier iterations first. */
-const orderOf = ({ iteration = 1000, number }: BuildPhase) => iteration * 1000 + number
+/** Puts the phases of earlier iterations first. Those of the current one have no `iteration`, and come last. */
+const sortKey = ({ iteration = 1000, number }: BuildPhase) => iteration * 1000 + number
 
 function pullRows<Phase extends BuildPhase>(
   { stageNumber, phases }: ImplementationPhases<Phase>,
   stage: Stage | undefined,
   statuses: ToolStatuses,
 ) {
-  const ordered = phases.toSorted((a, b) => orderOf(a) - orderOf(b))
-  return ordered.flatMap((phase, index) => {
+  const sortedPhases = phases.toSorted((a, b) => sortKey(a) - sortKey(b))
+  return sortedPhases.flatMap((phase, index) => {
     const producer = producerOf(stage, '', phase.agent, statuses)
-    return pullRow(stageNumber, phase, ordered[index + 1] ?? null, producer) ?? []
+    return pullRow(stageNumber, phase, sortedPhases[index + 1] ?? null, producer) ?? []
   })
 }
 

@@ -9,19 +9,19 @@ import { Drawer, Field, InlineAlert, Input, Loading, Pill, SegmentedControl, Tex
 import { OnlineButton, StageActionsGuard } from '../../../ui/session'
 import styles from './backlog-drawer.module.css'
 
-interface Word {
+interface PillLook {
   label: string
   tone: ComponentProps<typeof Pill>['tone']
 }
 
-const KIND: Record<BacklogKind, Word> = {
+const KIND: Record<BacklogKind, PillLook> = {
   feature: { label: 'Feature', tone: 'accent' },
   feedback: { label: 'Feedback', tone: 'neutral' },
   incident: { label: 'Incident', tone: 'danger' },
 }
-const KINDS = (Object.keys(KIND) as BacklogKind[]).map(value => ({ value, label: KIND[value].label }))
+const KIND_OPTIONS = (Object.keys(KIND) as BacklogKind[]).map(value => ({ value, label: KIND[value].label }))
 
-const STATUS: Record<BacklogItem['status'], Word> = {
+const STATUS: Record<BacklogItem['status'], PillLook> = {
   open: { label: 'Open', tone: 'outline' },
   scheduled: { label: 'Scheduled', tone: 'accent' },
   done: { label: 'Done', tone: 'success' },
@@ -35,8 +35,10 @@ const SOURCE_NOTE: Partial<Record<BacklogItem['source']['type'], string>> = {
 }
 
 export function backlogCounts(items: readonly Pick<BacklogItem, 'status'>[]) {
-  const count = (wanted: BacklogItem['status']) => items.filter(({ status }) => status === wanted).length
-  return { open: count('open'), scheduled: count('scheduled') }
+  return {
+    open: items.filter(({ status }) => status === 'open').length,
+    scheduled: items.filter(({ status }) => status === 'scheduled').length,
+  }
 }
 
 interface BacklogDrawerProps {
@@ -45,28 +47,29 @@ interface BacklogDrawerProps {
   loading: boolean
   error: string | null
   onClose: () => void
-  /** The backlog is out of date. */
+  /** Has to load the backlog again. */
   onChanged: () => void
 }
 
 export function BacklogDrawer({ projectId, items, loading, error, onClose, onChanged }: BacklogDrawerProps) {
   const { open, scheduled } = backlogCounts(items)
-  /** Busy with one item, told by its id. */
+  const { pipeline } = window.plovin!
+  // Its `busy` is the id of the item that is being changed.
   const changing = useAction<string>()
   const adding = useAction<'item'>()
   const [refusal, setRefusal] = useState<string | null>(null)
-  const { pipeline } = window.plovin!
 
-  /** Tells whether it was done. */
-  const take = async (answer: Promise<Result<unknown>>) => {
+  /** Loads the backlog again after a change, or shows why it was refused. Answers whether it was made. */
+  const follow = async (change: Promise<Result<unknown>>) => {
     setRefusal(null)
-    const result = await answer
+    const result = await change
     if (result.ok) onChanged()
     else setRefusal(result.error.message)
     return result.ok
   }
+
   const setStatus = (id: string, status: BacklogItem['status']) =>
-    take(
+    follow(
       changing.run(
         id,
         () => pipeline.updateBacklogItem(projectId, id, { status }),
@@ -74,11 +77,11 @@ export function BacklogDrawer({ projectId, items, loading, error, onClose, onCha
       ),
     )
   const remove = (id: string) =>
-    take(
+    follow(
       changing.run(id, () => pipeline.deleteBacklogItem(projectId, id), 'Couldn’t delete the backlog item.'),
     )
   const add = (input: NewItem) =>
-    take(
+    follow(
       adding.run('item', () => pipeline.createBacklogItem(projectId, input), 'Couldn’t add to the backlog.'),
     )
 
@@ -95,7 +98,7 @@ export function BacklogDrawer({ projectId, items, loading, error, onClose, onCha
       {items.length ? (
         <ul aria-label="Backlog items" className={styles.items}>
           {items.map(item => (
-            <Item
+            <BacklogRow
               key={item.id}
               item={item}
               busy={changing.busy === item.id}
@@ -104,60 +107,71 @@ export function BacklogDrawer({ projectId, items, loading, error, onClose, onCha
             />
           ))}
         </ul>
-      ) : loading ? (
-        <Loading>Loading the backlog…</Loading>
-      ) : error ? (
-        <InlineAlert tone="danger">{error}</InlineAlert>
       ) : (
-        <p className={styles.quiet}>
-          Nothing in the backlog. Features left out at the Features approval, findings and comments land here
-          for the next iteration.
-        </p>
+        <NoItems loading={loading} error={error} />
       )}
       <AddForm projectId={projectId} busy={adding.busy !== null} onAdd={add} />
     </Drawer>
   )
 }
 
-interface ItemProps {
+function NoItems({ loading, error }: Pick<BacklogDrawerProps, 'loading' | 'error'>) {
+  if (loading) return <Loading>Loading the backlog…</Loading>
+  if (error) return <InlineAlert tone="danger">{error}</InlineAlert>
+  return (
+    <p className={styles.quiet}>
+      Nothing in the backlog. Features left out at the Features approval, findings and comments land here for
+      the next iteration.
+    </p>
+  )
+}
+
+interface BacklogRowProps {
   item: BacklogItem
   busy: boolean
   onStatus: (status: BacklogItem['status']) => void
   onDelete: () => void
 }
 
-function Item({ item, busy, onStatus, onDelete }: ItemProps) {
+function BacklogRow({ item, busy, onStatus, onDelete }: BacklogRowProps) {
   const { title, description, status, source, createdIteration } = item
-  const active = status === 'open' || status === 'scheduled'
-  const action = (label: string, name: string, icon: LucideIcon, act: () => void) => (
-    <OnlineButton variant="ghost" size="sm" icon={icon} aria-label={name} loading={busy} onClick={act}>
+  const isPending = status === 'open' || status === 'scheduled'
+  const actionButton = (label: string, accessibleName: string, icon: LucideIcon, onClick: () => void) => (
+    <OnlineButton
+      variant="ghost"
+      size="sm"
+      icon={icon}
+      aria-label={accessibleName}
+      loading={busy}
+      onClick={onClick}
+    >
       {label}
     </OnlineButton>
   )
   return (
     <li aria-label={title} data-status={status} className={styles.item}>
       <p title={title} className={styles.title}>
-        <Word {...KIND[item.kind]} /> {title}
+        <SmallPill {...KIND[item.kind]} /> {title}
       </p>
       {description && <p className={styles.description}>{description}</p>}
       <div className={styles.line}>
-        <Word {...STATUS[status]} />
+        <SmallPill {...STATUS[status]} />
         <span className={styles.source}>
           {SOURCE_NOTE[source.type] ?? `Added in iteration ${createdIteration}`}
         </span>
       </div>
       <div className={styles.actions}>
         <StageActionsGuard>
-          {active && action('Done', `Mark ${title} done`, Check, () => onStatus('done'))}
-          {active && action('Dismiss', `Dismiss ${title}`, X, () => onStatus('dismissed'))}
-          {action('Delete', `Delete ${title}`, Trash2, onDelete)}
+          {isPending && actionButton('Done', `Mark ${title} done`, Check, () => onStatus('done'))}
+          {isPending && actionButton('Dismiss', `Dismiss ${title}`, X, () => onStatus('dismissed'))}
+          {actionButton('Delete', `Delete ${title}`, Trash2, onDelete)}
         </StageActionsGuard>
       </div>
     </li>
   )
 }
 
-const Word = ({ label, tone }: Word) => (
+const SmallPill = ({ label, tone }: PillLook) => (
   <Pill size="sm" tone={tone}>
     {label}
   </Pill>
@@ -168,7 +182,7 @@ type NewItem = Pick<BacklogItem, 'kind' | 'title' | 'description'>
 interface AddFormProps {
   projectId: string
   busy: boolean
-  /** Tells whether it was added. */
+  /** Answers whether the item was added. */
   onAdd: (input: NewItem) => Promise<boolean>
 }
 
@@ -176,6 +190,7 @@ function AddForm({ projectId, busy, onAdd }: AddFormProps) {
   const [kind, setKind] = useState<BacklogKind>('feature')
   const [title, setTitle] = useDraft(`backlog:${projectId}:title`, '')
   const [description, setDescription] = useDraft(`backlog:${projectId}:description`, '')
+
   const submit = async (event: FormEvent) => {
     event.preventDefault()
     if (busy || !title.trim()) return
@@ -184,11 +199,12 @@ function AddForm({ projectId, busy, onAdd }: AddFormProps) {
     setTitle('')
     setDescription('')
   }
+
   return (
     <form aria-label="Add to backlog" className={styles.form} onSubmit={submit}>
       <h3 className={styles.formTitle}>Add to backlog</h3>
       <StageActionsGuard className={styles.fields}>
-        <SegmentedControl label="Kind" options={KINDS} value={kind} onChange={setKind} />
+        <SegmentedControl label="Kind" options={KIND_OPTIONS} value={kind} onChange={setKind} />
         <Field label="Title">
           <Input
             value={title}

@@ -3,7 +3,7 @@ import { CircleCheck, CircleSlash, Clock, LoaderCircle, Play } from 'lucide-reac
 import type { Ref } from 'react'
 import type { Iteration, Project } from '../../../../main/session/records'
 import { useAction } from '../../../ui/data'
-import { counted, formatDate, pad2 } from '../../../ui/format'
+import { capitalized, counted, formatDate, pad2 } from '../../../ui/format'
 import { cx, Icon, InlineAlert, ProgressBar } from '../../../ui/kit'
 import { OnlineButton, StageActionsGuard } from '../../../ui/session'
 import styles from './iterations.module.css'
@@ -19,10 +19,11 @@ interface IterationCardsProps {
   project: Project
   iterations: readonly Iteration[]
   loading: boolean
+  /** How many items of the backlog are open. */
   openBacklog: number
   onOpenBacklog: () => void
-  /** The card of the next iteration. */
-  nextRef: Ref<HTMLButtonElement>
+  /** Gets the button on the next iteration's card, which opens the backlog. */
+  backlogButtonRef: Ref<HTMLButtonElement>
 }
 
 export function IterationCards({
@@ -31,7 +32,7 @@ export function IterationCards({
   loading,
   openBacklog,
   onOpenBacklog,
-  nextRef,
+  backlogButtonRef,
 }: IterationCardsProps) {
   if (loading && !iterations.length) return <p className={styles.quiet}>Loading iterations…</p>
   const next = nextIteration(project)
@@ -44,7 +45,7 @@ export function IterationCards({
         ))}
       <div className={cx(styles.card, styles.next)}>
         <button
-          ref={nextRef}
+          ref={backlogButtonRef}
           type="button"
           title="Open the backlog"
           className={cx(styles.head, styles.open)}
@@ -63,60 +64,64 @@ export function IterationCards({
 
 function IterationCard({ iteration, project }: { iteration: Iteration; project: Project }) {
   const { number, status, stagesDone, stagesTotal, featureCount } = iteration
-  const running = status === 'running'
+  const isRunning = status === 'running'
   const isCurrent = number === currentIteration(project)
-  const complete = running && isCurrent && canStartNextIteration(project)
-  const working = running && !complete
+  // It counts as running until the next one starts, also when all of its stages are done.
+  const isComplete = isRunning && isCurrent && canStartNextIteration(project)
+  const isWorking = isRunning && !isComplete
   const phrase = isCurrent ? iterationPhrase(project) : 'running'
-  const [icon, look] = working
-    ? phrase === 'running'
-      ? [LoaderCircle, styles.spin]
-      : [Clock, undefined]
-    : status === 'closed'
-      ? [CircleSlash, styles.closed]
-      : [CircleCheck, styles.done]
   return (
     // biome-ignore lint/a11y/useSemanticElements: facts about one iteration are no set of fields
     <div
       role="group"
       aria-label={`Iteration ${number}`}
       data-status={status}
-      className={cx(styles.card, running && styles.running)}
+      className={cx(styles.card, isRunning && styles.running)}
     >
       <span className={styles.head}>
         Iteration {number}
-        <Icon icon={icon} className={look} />
+        {isWorking ? <WorkingIcon phrase={phrase} /> : <EndedIcon isClosed={status === 'closed'} />}
       </span>
       <span className={styles.title}>
-        {complete ? 'Complete' : titleOf(iteration, phrase, project.currentStage)}
+        {isComplete ? 'Complete' : titleOf(iteration, phrase, project.currentStage)}
       </span>
       <span className={styles.facts}>
         {stagesDone} / {counted(stagesTotal, 'stage')} · {counted(featureCount, 'feature')}
       </span>
       <ProgressBar
         value={stagesTotal ? stagesDone / stagesTotal : 0}
-        tone={working || status === 'closed' ? 'accent' : 'success'}
+        tone={isWorking || status === 'closed' ? 'accent' : 'success'}
         label={`Iteration ${number}, ${stagesDone} of ${stagesTotal} stages`}
       />
     </div>
   )
 }
 
-function titleOf({ status, currentStage, shippedAt }: Iteration, phrase: string, at: number) {
-  if (status === 'running') {
-    const words = phrase === 'running' ? `running · stage ${pad2(currentStage || at)}` : phrase
-    return words.charAt(0).toUpperCase() + words.slice(1)
-  }
-  return status === 'closed' ? 'Closed without a release' : `Shipped ${formatDate(shippedAt)}`
+const WorkingIcon = ({ phrase }: { phrase: string }) =>
+  phrase === 'running' ? <Icon icon={LoaderCircle} className={styles.spin} /> : <Icon icon={Clock} />
+
+const EndedIcon = ({ isClosed }: { isClosed: boolean }) =>
+  isClosed ? (
+    <Icon icon={CircleSlash} className={styles.closed} />
+  ) : (
+    <Icon icon={CircleCheck} className={styles.done} />
+  )
+
+/** `projectStage` is the number of the stage that the project is at, for an iteration that doesn't know its own. */
+function titleOf({ status, currentStage, shippedAt }: Iteration, phrase: string, projectStage: number) {
+  if (status === 'closed') return 'Closed without a release'
+  if (status !== 'running') return `Shipped ${formatDate(shippedAt)}`
+  if (phrase === 'running') return `Running · stage ${pad2(currentStage || projectStage)}`
+  return capitalized(phrase)
 }
 
-/** A newer state of the project has overtaken the one on the screen. */
+/** Codes of errors which say that the project has changed since it was loaded. */
 const STALE: ReadonlySet<string> = new Set(['iteration_not_shipped', 'conflict'])
 
 interface NextIterationBannerProps {
   project: Project
   openBacklog: number
-  /** The project and its lists are out of date. */
+  /** Has to load the project, its iterations and its backlog again. */
   onStarted: () => void
 }
 
@@ -124,6 +129,7 @@ export function NextIterationBanner({ project, openBacklog, onStarted }: NextIte
   const { busy, error, run } = useAction<'start'>()
   const { title, body } = nextIterationNote(project, openBacklog)
   const next = nextIteration(project)
+
   const start = async () => {
     const result = await run(
       'start',
@@ -132,6 +138,7 @@ export function NextIterationBanner({ project, openBacklog, onStarted }: NextIte
     )
     if (result.ok || STALE.has(result.error.code)) onStarted()
   }
+
   return (
     <>
       <InlineAlert

@@ -33,11 +33,11 @@ import {
 } from './ring'
 
 /** With more stages than this, the labels need the room of a large window. */
-const ROOMY = 10
+const MOST_ROOMY_STAGES = 10
 
 interface LoopCanvasProps {
   project: Project & { loop: ProjectLoop }
-  /** By number. */
+  /** Sorted by number. */
   stages: readonly Stage[]
   selected: number | null
   onSelect: (stageNumber: number) => void
@@ -50,7 +50,7 @@ export function LoopCanvas({ project, stages, selected, onSelect, targetDate }: 
   return (
     // biome-ignore lint/a11y/useSemanticElements: a picture with buttons in it is no set of fields
     <div role="group" aria-label="Loop canvas" className={styles.canvas}>
-      <div className={cx(styles.view, stages.length > ROOMY && styles.crowded)}>
+      <div className={cx(styles.view, stages.length > MOST_ROOMY_STAGES && styles.crowded)}>
         <svg aria-hidden viewBox={`0 0 ${VIEW_W} ${VIEW_H}`} className={styles.drawing}>
           <circle cx={CX} cy={CY} r={RADIUS} className={styles.ring} />
           <ProgressArcs
@@ -110,17 +110,21 @@ export function LoopCanvas({ project, stages, selected, onSelect, targetDate }: 
 
 const REACHED: readonly NodeTone[] = ['done', 'running', 'review']
 
-/** From every stage that is done to the next, as far as that has been reached; the last stage leads to the first. */
+/**
+ * The part of the ring that is behind the iteration: an arc from each stage that is done to the next one, if that has been
+ * reached. The last stage leads to the first.
+ */
 function ProgressArcs({ tones, angles }: { tones: readonly NodeTone[]; angles: readonly number[] }) {
   if (tones.length < 2) return null
   return tones.map((tone, index) => {
-    const next = (index + 1) % tones.length
-    if (tone !== 'done' || !REACHED.includes(tones[next]!)) return null
+    const nextIndex = (index + 1) % tones.length
+    const nextTone = tones[nextIndex]!
+    if (tone !== 'done' || !REACHED.includes(nextTone)) return null
     return (
       <path
         key={angles[index]}
-        d={arcPath(CX, CY, RADIUS, angles[index]!, angles[next]!)}
-        className={cx(styles.arc, tones[next] !== 'done' && styles.dashed)}
+        d={arcPath(CX, CY, RADIUS, angles[index]!, angles[nextIndex]!)}
+        className={cx(styles.arc, nextTone !== 'done' && styles.dashed)}
       />
     )
   })
@@ -129,6 +133,7 @@ function ProgressArcs({ tones, angles }: { tones: readonly NodeTone[]; angles: r
 interface StageNodeProps {
   stage: Stage
   phase: string
+  /** The centre of the stage's circle, in the units of the drawing. */
   x: number
   y: number
   selected: boolean
@@ -136,38 +141,35 @@ interface StageNodeProps {
 }
 
 function StageNode({ stage, phase, x, y, selected, onSelect }: StageNodeProps) {
-  const side = sideOf(x, y)
   const status = shownStatus(stage)
   const tone = nodeTone(status)
   const label = `${pad2(stage.number)} · ${stage.name}`
-  const at = { left: pctX(x), top: pctY(y) }
-  const place = labelStyle(side, x, y)
-  const inset = side === 'right' ? place.left : place.right
+
+  const centre = { left: pctX(x), top: pctY(y) }
+  const side = sideOf(x, y)
+  const labelEdges = labelStyle(side, x, y)
+  // In a small window, the name breaks before it leaves the picture.
+  const inset = side === 'right' ? labelEdges.left : labelEdges.right
+  const maxWidth = inset && `calc(100% - ${inset} - 6px)`
+
   return (
     <>
-      {tone === 'running' && <span style={at} className={styles.halo} />}
+      {tone === 'running' && <span style={centre} className={styles.halo} />}
       <button
         type="button"
         aria-label={`${label} · ${STAGE_STATUS_LABEL[status]}`}
         aria-pressed={selected}
         data-status={status}
-        style={at}
+        style={centre}
         className={cx(styles.node, nodeStyles.node, nodeStyles[tone])}
         onClick={onSelect}
       >
-        {tone === 'done' ? (
-          <Icon icon={Check} size={16} />
-        ) : tone === 'running' ? (
-          <Icon icon={LoaderCircle} size={16} className={styles.spin} />
-        ) : (
-          pad2(stage.number)
-        )}
+        <NodeSign tone={tone} number={stage.number} />
       </button>
-      {/* Only a larger place to press: the button beside it is what can be reached. */}
+      {/* The label can be clicked, too. Keyboards and screen readers have the button. */}
       <span
         aria-hidden
-        // In a small window the names break before they leave the picture.
-        style={{ ...place, maxWidth: inset && `calc(100% - ${inset} - 6px)` }}
+        style={{ ...labelEdges, maxWidth }}
         className={cx(styles.label, styles[side], selected && styles.chosen)}
         onClick={onSelect}
       >
@@ -176,4 +178,10 @@ function StageNode({ stage, phase, x, y, selected, onSelect }: StageNodeProps) {
       </span>
     </>
   )
+}
+
+function NodeSign({ tone, number }: { tone: NodeTone; number: number }) {
+  if (tone === 'done') return <Icon icon={Check} size={16} />
+  if (tone === 'running') return <Icon icon={LoaderCircle} size={16} className={styles.spin} />
+  return pad2(number)
 }

@@ -3,7 +3,7 @@ import type { Result } from '../../../../main/core/result'
 import { useApi } from '../../../ui/data'
 
 interface LoopList<T> {
-  /** False: the service doesn't run loops. */
+  /** False for an earlier service, which doesn't run loops. */
   supported: boolean
   items: T[]
 }
@@ -11,13 +11,13 @@ interface LoopList<T> {
 async function loopList<T>(request: Promise<Result<T[]>>): Promise<Result<LoopList<T>>> {
   const answer = await request
   if (answer.ok) return { ok: true, data: { supported: true, items: answer.data } }
-  return answer.error.code === 'loop_unsupported'
-    ? { ok: true, data: { supported: false, items: [] } }
-    : answer
+  if (answer.error.code !== 'loop_unsupported') return answer
+  return { ok: true, data: { supported: false, items: [] } }
 }
 
 export type LoopData = ReturnType<typeof useLoopData>
 
+/** Loads nothing while `enabled` is false, and everything again when `refreshKey` changes. */
 export function useLoopData(projectId: string, enabled: boolean, refreshKey: string | undefined) {
   const { pipeline } = window.plovin!
   const iterations = useApi(
@@ -33,7 +33,7 @@ export function useLoopData(projectId: string, enabled: boolean, refreshKey: str
     { asOf: refreshKey },
   )
   return {
-    /** Null until it is known. */
+    /** Whether the service runs loops. Null until that is known. */
     supported: iterations.data?.supported ?? null,
     iterations,
     backlog,

@@ -9,16 +9,16 @@ import styles from './loop-cards.module.css'
 
 interface LoopPhasesCardProps {
   project: Project & { loop: ProjectLoop }
-  /** By number. */
+  /** Sorted by number. */
   stages: readonly Stage[]
   onChangePipeline?: () => void
-  /** The project is out of date. */
+  /** Has to load the project again. */
   onChanged: () => void
 }
 
 export function LoopPhasesCard({ project, stages, onChangePipeline, onChanged }: LoopPhasesCardProps) {
   const { phases, carryOver, firstIterationStages } = project.loop
-  const once = carryOver === 'none' ? [] : firstIterationStages.toSorted((a, b) => a - b)
+  const firstOnlyNumbers = carryOver === 'none' ? [] : firstIterationStages.toSorted((a, b) => a - b)
   return (
     <Card role="group" aria-label="Loop phases">
       <CardTitle
@@ -46,13 +46,13 @@ export function LoopPhasesCard({ project, stages, onChangePipeline, onChanged }:
           <StatusDot tone="neutral">{MAINTAIN_NAME}</StatusDot>
           <span className={styles.span}>feeds iteration {nextIteration(project)}</span>
         </li>
-        {once.length > 0 && (
+        {firstOnlyNumbers.length > 0 && (
           <li
             title="Approved in the first iteration and kept approved in the later ones"
             className={styles.phase}
           >
             <span className={styles.quiet}>First iteration only</span>
-            <span className={styles.span}>{once.map(pad2).join(' · ')}</span>
+            <span className={styles.span}>{firstOnlyNumbers.map(pad2).join(' · ')}</span>
           </li>
         )}
       </ul>
@@ -62,7 +62,7 @@ export function LoopPhasesCard({ project, stages, onChangePipeline, onChanged }:
       {onChangePipeline && (
         <footer className={styles.template}>
           <span title={project.templateName ?? undefined} className={styles.cut}>
-            {templateOf(project)}
+            {templateLabel(project)}
           </span>
           <ChangePipeline onClick={onChangePipeline} />
         </footer>
@@ -72,5 +72,7 @@ export function LoopPhasesCard({ project, stages, onChangePipeline, onChanged }:
 }
 
 /** "Release loop v2" */
-export const templateOf = ({ templateName, templateVersion }: Project) =>
-  templateName ? `${templateName}${templateVersion ? ` v${templateVersion}` : ''}` : 'Custom template'
+export function templateLabel({ templateName, templateVersion }: Project): string {
+  if (!templateName) return 'Custom template'
+  return templateVersion ? `${templateName} v${templateVersion}` : templateName
+}

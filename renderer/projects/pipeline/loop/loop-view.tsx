@@ -19,10 +19,10 @@ interface LoopViewProps {
   project: Project & { loop: ProjectLoop }
   data: LoopData
   statuses: ToolStatuses
-  /** The stage that the user has chosen. */
+  /** The number of the stage that the user has chosen. Null until they choose one. */
   selected: number | null
   onSelect: (stageNumber: number) => void
-  /** The project is out of date. */
+  /** Has to load the project again. */
   onChanged: () => void
   onChangePipeline: () => void
   pipelineFile?: PipelineFile
@@ -41,18 +41,21 @@ export function LoopView({
   pipelineFile,
   children,
 }: LoopViewProps) {
-  const [backlogOpen, setBacklogOpen] = useState(false)
-  const nextIteration = useRef<HTMLButtonElement>(null)
   const stages = project.stages.toSorted((a, b) => a.number - b.number)
-  const wanted = selected ?? defaultSelectedStage(project)
-  const shown = stages.find(({ number }) => number === wanted) ?? stages[0]
+  const shownNumber = selected ?? defaultSelectedStage(project)
+  const shownStage = stages.find(({ number }) => number === shownNumber) ?? stages[0]
+  const nextUp = nextUpOf(project, statuses)
+
   const iterations = data.iterations.data?.items ?? []
-  const backlog = data.backlog.data?.items ?? []
-  const openBacklog = backlogCounts(backlog).open
-  const underWay =
+  const iteration =
     iterations.find(({ status }) => status === 'running') ??
     iterations.find(({ number }) => number === currentIteration(project))
-  const nextUp = nextUpOf(project, statuses)
+
+  const backlog = data.backlog.data?.items ?? []
+  const openBacklog = backlogCounts(backlog).open
+  const [isBacklogOpen, setBacklogOpen] = useState(false)
+  // The card that opens the backlog gets the focus back when that is closed.
+  const backlogButton = useRef<HTMLButtonElement>(null)
 
   return (
     <div className={styles.view}>
@@ -71,9 +74,9 @@ export function LoopView({
         <LoopCanvas
           project={project}
           stages={stages}
-          selected={shown?.number ?? null}
+          selected={shownStage?.number ?? null}
           onSelect={onSelect}
-          targetDate={underWay?.targetDate ?? null}
+          targetDate={iteration?.targetDate ?? null}
         />
         {data.iterations.error && !data.iterations.data && (
           <InlineAlert tone="danger">{data.iterations.error}</InlineAlert>
@@ -84,10 +87,10 @@ export function LoopView({
           loading={data.iterations.loading}
           openBacklog={openBacklog}
           onOpenBacklog={() => setBacklogOpen(true)}
-          nextRef={nextIteration}
+          backlogButtonRef={backlogButton}
         />
       </div>
-      {backlogOpen ? (
+      {isBacklogOpen ? (
         <BacklogDrawer
           projectId={project.id}
           items={backlog}
@@ -95,13 +98,13 @@ export function LoopView({
           error={data.backlog.error}
           onClose={() => {
             setBacklogOpen(false)
-            nextIteration.current?.focus()
+            backlogButton.current?.focus()
           }}
           onChanged={data.reload}
         />
       ) : (
         <aside aria-label="Stage rail" className={styles.rail}>
-          {shown && <StageDetailCard project={project} stage={shown} statuses={statuses} />}
+          {shownStage && <StageDetailCard project={project} stage={shownStage} statuses={statuses} />}
           {pipelineFile && (
             <PipelineFileCard
               project={project}

@@ -9,7 +9,7 @@ import { uncapitalized } from '../../../ui/format/text'
 /** The phase that closes every loop after its own phases. */
 export const MAINTAIN_NAME = 'Maintain'
 
-type Looping = Pick<Project, 'pipelineKind' | 'loop' | 'iteration'>
+type LoopingProject = Pick<Project, 'pipelineKind' | 'loop' | 'iteration'>
 
 export const isLoopProject = <P extends Pick<Project, 'pipelineKind' | 'loop'>>(
   project: P | null | undefined,
@@ -42,26 +42,24 @@ export const doneStages = (stages: readonly Pick<Stage, 'status'>[]) =>
 export const loopPercent = (stages: readonly Pick<Stage, 'status'>[]) =>
   stages.length ? Math.round((doneStages(stages) / stages.length) * 100) : 0
 
-type Shipping = Looping & { stages: readonly Pick<Stage, 'number' | 'status'>[] }
+type ShippingProject = LoopingProject & { stages: readonly Pick<Stage, 'number' | 'status'>[] }
 
-/** The last stage has shipped, and nothing is at work any more. */
-export function canStartNextIteration(project: Shipping | null | undefined): boolean {
+/** Whether the last stage has shipped and no other is at work. */
+export function canStartNextIteration(project: ShippingProject | null | undefined): boolean {
   if (!isLoopProject(project) || !project.stages.length) return false
-  const last = project.stages.reduce((latest, stage) => (stage.number > latest.number ? stage : latest))
-  return (
-    last.status === 'done' &&
-    project.stages.every(({ status }) => status !== 'queued' && status !== 'running')
-  )
+  const lastStage = project.stages.reduce((last, stage) => (stage.number > last.number ? stage : last))
+  const isAnyAtWork = project.stages.some(({ status }) => status === 'queued' || status === 'running')
+  return lastStage.status === 'done' && !isAnyAtWork
 }
 
 /** What the banner over a finished iteration says. */
 export function nextIterationNote(
-  project: Looping & { stages: readonly Pick<Stage, 'number' | 'name'>[] },
+  project: LoopingProject & { stages: readonly Pick<Stage, 'number' | 'name'>[] },
   openBacklog: number,
 ): { title: string; body: string } {
-  const reentry = restartOf(project.loop, project.stages)
-  const stage = project.stages.find(({ number }) => number === reentry)
-  const where = stage ? `${pad2(reentry)} · ${stage.name}` : pad2(reentry)
+  const firstNumber = restartOf(project.loop, project.stages)
+  const firstStage = project.stages.find(({ number }) => number === firstNumber)
+  const where = firstStage ? `${pad2(firstNumber)} · ${firstStage.name}` : pad2(firstNumber)
   const items = openBacklog > 1 ? `the ${openBacklog} open backlog items` : 'the open backlog item'
   const backlog = openBacklog ? `, with ${items}` : ''
   return {
@@ -75,43 +73,44 @@ const STATE_PHRASE: Partial<Record<Project['state'], string>> = {
   failed: 'failed',
 }
 
-type Going = Pick<Project, 'currentStage'> & {
+type UnfinishedProject = Pick<Project, 'currentStage'> & {
   stages: readonly (Pick<Stage, 'status' | 'carried'> & { kind?: Stage['kind'] })[]
 }
 
-/** What an iteration that isn't over is at: it also waits between two stages, and before the first. */
-function goingPhrase({ stages, currentStage }: Going): string {
-  const isAny = (...statuses: Stage['status'][]) => stages.some(({ status }) => statuses.includes(status))
-  if (isAny('running', 'queued')) return 'running'
-  // What was carried over from an earlier iteration is done without anybody having begun.
+/** What an iteration that isn't over is doing. Between two stages and before the first, nothing runs. */
+function unfinishedPhrase({ stages, currentStage }: UnfinishedProject): string {
+  if (stages.some(({ status }) => status === 'running' || status === 'queued')) return 'running'
+  // A stage that was carried over from an earlier iteration is done from the start.
   const isNew = stages.every(({ status, carried }) => status === 'not_started' || carried)
   return isNew ? 'not started' : `stage ${pad2(currentStage)} is next`
 }
 
-export function iterationPhrase(project: Pick<Project, 'paused' | 'state'> & Going): string {
+/** What the current iteration is doing, as "running", "paused" or "stage 07 is next". */
+export function iterationPhrase(project: Pick<Project, 'paused' | 'state'> & UnfinishedProject): string {
   if (project.paused) return 'paused'
   if (project.state === 'in_production') return uncapitalized(endOf(project.stages.at(-1)))
-  return STATE_PHRASE[project.state] ?? goingPhrase(project)
+  return STATE_PHRASE[project.state] ?? unfinishedPhrase(project)
 }
 
 type PhaseTone = 'danger' | 'warning' | 'accent' | 'success' | 'neutral'
 
-/** The worst that is going on in the phase. */
+/** How many of the phase's stages are done. The tone is that of the stage which most needs somebody's attention. */
 export function phaseProgress(
   phase: Pick<LoopPhase, 'stages'>,
   stages: readonly Pick<Stage, 'number' | 'status' | 'waitsFor'>[],
 ): { done: number; total: number; tone: PhaseTone } {
-  const own = stages.filter(({ number }) => phase.stages.includes(number))
-  const some = (...statuses: Stage['status'][]) => own.some(stage => statuses.includes(shownStatus(stage)))
-  const done = doneStages(own)
-  const total = own.length
-  const tones: [boolean, PhaseTone][] = [
-    [some('failed'), 'danger'],
-    [some('needs_review'), 'warning'],
-    [some('running', 'queued'), 'accent'],
-    [total > 0 && done === total, 'success'],
-  ]
-  return { done, total, tone: tones.find(([holds]) => holds)?.[1] ?? 'neutral' }
+  const phaseStages = stages.filter(({ number }) => phase.stages.includes(number))
+  const done = doneStages(phaseStages)
+  const total = phaseStages.length
+
+  const statuses = phaseStages.map(shownStatus)
+  const toneOfPhase = (): PhaseTone => {
+    if (statuses.includes('failed')) return 'danger'
+    if (statuses.includes('needs_review')) return 'warning'
+    if (statuses.includes('running') || statuses.includes('queued')) return 'accent'
+    return total > 0 && done === total ? 'success' : 'neutral'
+  }
+  return { done, total, tone: toneOfPhase() }
 }
 
 /** "05"; "06 – 09" */

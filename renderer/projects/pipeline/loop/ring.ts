@@ -2,17 +2,22 @@
  * Where the loop's stages stand on their ring. Everything is placed in a view of fixed size, y downwards, that scales
  * with the room there is.
  */
+
+/** The view's width and height, and the centre of the ring in it. */
 export const VIEW_W = 800
 export const VIEW_H = 632
 export const CX = 400
 export const CY = 316
+/** From the centre to the middle of each stage's circle. */
 export const RADIUS = 215
+/** The two circles in the middle, around the iteration's number. */
 export const GLOW_R = 114
 export const CORE_R = 96
 /** From the centre of a stage to the near edge of its label. */
 const LABEL_GAP = 34
 
-const TOP = -90
+/** In degrees: 0 points to the right. */
+const TOP_ANGLE = -90
 
 interface RingPoint {
   x: number
@@ -27,25 +32,26 @@ const onCircle = (angle: number, radius: number) => {
   return { x: Math.cos(radians) * radius, y: Math.sin(radians) * radius }
 }
 
-/** Evenly around the centre, clockwise from the top. */
+/** Where each of `count` stages stands, relative to the centre: evenly on the ring, clockwise from the top. */
 export function ringPositions(count: number, radius: number): RingPoint[] {
-  const points = Math.max(0, Math.floor(count || 0))
-  return Array.from({ length: points }, (_, index) => {
-    const angle = TOP + (360 * index) / points
+  const pointCount = Math.max(0, Math.floor(count || 0))
+  return Array.from({ length: pointCount }, (_, index) => {
+    const angle = TOP_ANGLE + (360 * index) / pointCount
     const { x, y } = onCircle(angle, radius)
-    // Adding nothing makes a plain zero of a negative one.
+    // Rounding can give -0. Adding 0 makes it a plain 0.
     return { x: round(x) + 0, y: round(y) + 0, angle }
   })
 }
 
 /** The clockwise arc between two angles, as the path of a drawing. */
 export function arcPath(cx: number, cy: number, radius: number, fromAngle: number, toAngle: number): string {
-  const end = (angle: number) => {
+  const pointAt = (angle: number) => {
     const { x, y } = onCircle(angle, radius)
     return `${round(cx + x)} ${round(cy + y)}`
   }
   const sweep = (((toAngle - fromAngle) % 360) + 360) % 360
-  return `M ${end(fromAngle)} A ${radius} ${radius} 0 ${sweep > 180 ? 1 : 0} 1 ${end(toAngle)}`
+  const isLargeArc = sweep > 180 ? 1 : 0
+  return `M ${pointAt(fromAngle)} A ${radius} ${radius} 0 ${isLargeArc} 1 ${pointAt(toAngle)}`
 }
 
 const percent = (part: number, whole: number) => `${(Math.round((part / whole) * 10_000) / 100).toFixed(2)}%`
@@ -61,7 +67,7 @@ export function sideOf(x: number, y: number): Side {
   return y < CY ? 'top' : 'bottom'
 }
 
-/** The two edges that hold a label in its place. */
+/** The two edges of the picture that a label keeps its distance to, with that distance. */
 export function labelStyle(side: Side, x: number, y: number): Partial<Record<Side, string>> {
   switch (side) {
     case 'right':

@@ -7,7 +7,7 @@ import type { Project, RunCheck, Stage } from '../../../../main/session/records'
 import { useApi } from '../../../ui/data'
 import { chipStatus, hasStageScreen, pad2, stagePath, stageWhen, toolName } from '../../../ui/format'
 import { Badge, Button, Card, cx, Icon, InlineAlert, KVList, SIGNS, Sign, ToolChip } from '../../../ui/kit'
-import { gateText, opensByItself, stageAgent, stageTools, type ToolStatuses } from '../stages/rules'
+import { gateText, howGateOpens, stageAgent, stageTools, type ToolStatuses } from '../stages/rules'
 import { isLoopProject, nextIteration, nodeTone, ordinal, phaseOfStage } from './loop'
 import styles from './loop-cards.module.css'
 import nodeStyles from './node.module.css'
@@ -19,16 +19,19 @@ interface StageDetailCardProps {
 }
 
 export function StageDetailCard({ project, stage, statuses }: StageDetailCardProps) {
-  const refreshKey = `${project.lastActivity}|${stage.status}|${stage.currentRunId}`
+  const navigate = useNavigate()
   const runId = stage.currentRunId
+  const refreshKey = `${project.lastActivity}|${stage.status}|${runId}`
   const run = useApi('pipeline.getRun', runId && (() => window.plovin!.pipeline.getRun(runId)), [runId], {
     asOf: refreshKey,
   })
-  const navigate = useNavigate()
+
   const tools = stageTools(stage, statuses)
   const attempt = run.data && run.data.attempt > 1 ? ` · ${ordinal(run.data.attempt)} attempt` : ''
+  // A stage that isn't started can still have the time of an earlier iteration, or of a canceled run.
+  const started = stage.status === 'not_started' ? '—' : stageWhen(stage) + attempt
   const description = stage.gate.reasons.find(Boolean) ?? `${stage.name}: ${gateText(stage)}.`
-  const logs = `/runs?project=${encodeURIComponent(project.id)}&stage=${stage.number}`
+  const runsPath = `/runs?project=${encodeURIComponent(project.id)}&stage=${stage.number}`
   return (
     <Card role="group" aria-label="Stage detail">
       <header className={styles.place}>
@@ -50,10 +53,9 @@ export function StageDetailCard({ project, stage, statuses }: StageDetailCardPro
       <KVList
         items={[
           { key: 'Agent', value: agentOf(stage, tools, statuses) },
-          // An earlier iteration, or a run that was canceled, has left its time.
-          { key: 'Started', value: stage.status === 'not_started' ? '—' : stageWhen(stage) + attempt },
+          { key: 'Started', value: started },
           { key: 'Gate', value: gateLabel(stage) },
-          { key: 'Feeds', value: feeds(project, stage) },
+          { key: 'Feeds', value: nextReceiver(project, stage) },
         ]}
       />
       {stage.carried && (
@@ -62,7 +64,7 @@ export function StageDetailCard({ project, stage, statuses }: StageDetailCardPro
           Carried over from iteration {stage.carried.fromIteration}
         </p>
       )}
-      {stage.loopReturn && <Returned {...stage.loopReturn} />}
+      {stage.loopReturn && <ReturnedAlert {...stage.loopReturn} />}
       {kindOf(stage) === 'testing' && runId && <Checks runId={runId} refreshKey={refreshKey} />}
       {tools.length > 0 && (
         <div className={styles.tools}>
@@ -77,32 +79,33 @@ export function StageDetailCard({ project, stage, statuses }: StageDetailCardPro
             Open stage {pad2(stage.number)}
           </Button>
         )}
-        <Button onClick={() => navigate(logs)}>Logs</Button>
+        <Button onClick={() => navigate(runsPath)}>Logs</Button>
       </div>
     </Card>
   )
 }
 
 function agentOf(stage: Stage, tools: readonly string[], statuses: ToolStatuses) {
-  const byAgent = tools.includes('claude_code') || tools.includes('opencode')
-  const tool = byAgent ? stageAgent(stage.tools, statuses) : stage.tools[0]
+  const usesCodingAgent = tools.includes('claude_code') || tools.includes('opencode')
+  const tool = usesCodingAgent ? stageAgent(stage.tools, statuses) : stage.tools[0]
   return tool ? toolName(tool) : '—'
 }
 
 function gateLabel(stage: Pick<Stage, 'number' | 'kind' | 'gateMode' | 'artifactName'>): string {
-  if (!opensByItself(stage)) return `Approve ${stage.artifactName || 'the output'}`
+  if (!howGateOpens(stage)) return `Approve ${stage.artifactName || 'the output'}`
   return stage.gateMode === 'auto' ? 'Auto-continue' : 'Pause on failure'
 }
 
-/** Where the stage's result goes. */
-function feeds(project: Project, { number }: Stage) {
-  const later = project.stages.filter(stage => stage.number > number)
-  const next = later.toSorted((a, b) => a.number - b.number)[0]
-  if (next) return `${pad2(next.number)} · ${next.name}`
+/** The next stage, or for the last one the next iteration: it works with what this stage has produced. */
+function nextReceiver(project: Project, { number }: Stage) {
+  const laterStages = project.stages.filter(stage => stage.number > number)
+  const nextStage = laterStages.toSorted((a, b) => a.number - b.number)[0]
+  if (nextStage) return `${pad2(nextStage.number)} · ${nextStage.name}`
   return isLoopProject(project) ? `Iteration ${nextIteration(project)}` : '—'
 }
 
-function Returned({ from, attempts, maxAttempts }: NonNullable<Stage['loopReturn']>) {
+/** Says which later stage has sent the work back to this one, and why. */
+function ReturnedAlert({ from, attempts, maxAttempts }: NonNullable<Stage['loopReturn']>) {
   const sender = from.stageNumber ? pad2(from.stageNumber) : '—'
   return (
     <InlineAlert tone="warning" title={`Returned from ${sender} · attempt ${attempts} of ${maxAttempts}`}>
@@ -135,15 +138,15 @@ function Checks({ runId, refreshKey }: { runId: string; refreshKey: string }) {
 }
 
 function CheckRow({ name, status, summary }: RunCheck) {
-  const said = summary || SIGNS[status].label.toLowerCase()
+  const result = summary || SIGNS[status].label.toLowerCase()
   return (
     <li className={styles.check}>
       <Sign state={status} />
       <span title={name} className={styles.cut}>
         {name}
       </span>
-      <span title={said} className={styles.said}>
-        {said}
+      <span title={result} className={styles.said}>
+        {result}
       </span>
     </li>
   )

@@ -20,7 +20,6 @@ interface ArtifactsCardProps {
 }
 
 export function ArtifactsCard({ project, artifacts, onViewAll }: ArtifactsCardProps) {
-  const rows = artifacts.data && railArtifacts(project.stages, artifacts.data)
   return (
     <Card role="group" aria-label="Artifacts" className={styles.card}>
       <CardTitle
@@ -32,25 +31,33 @@ export function ArtifactsCard({ project, artifacts, onViewAll }: ArtifactsCardPr
       >
         Artifacts
       </CardTitle>
-      {!rows ? (
-        <NotLoaded {...artifacts}>Loading…</NotLoaded>
-      ) : rows.length ? (
-        <ul>
-          {rows.map(({ stage, files, status }) => (
-            <li key={stage} className={styles.artifact}>
-              <span className={styles.number}>{pad2(stage)}</span>
-              <span title={files} className={styles.files}>
-                {files}
-              </span>
-              <span data-tone={STATUS_TONE[status]} className={styles.status}>
-                {status}
-              </span>
-            </li>
-          ))}
-        </ul>
-      ) : (
-        <p className={styles.none}>No artifacts yet. Each stage adds its output here for you to approve.</p>
-      )}
+      <ArtifactLines project={project} artifacts={artifacts} />
     </Card>
+  )
+}
+
+function ArtifactLines({ project, artifacts }: Pick<ArtifactsCardProps, 'project' | 'artifacts'>) {
+  if (!artifacts.data) return <NotLoaded {...artifacts}>Loading…</NotLoaded>
+
+  const rows = railArtifacts(project.stages, artifacts.data)
+  if (!rows.length) {
+    return (
+      <p className={styles.none}>No artifacts yet. Each stage adds its output here for you to approve.</p>
+    )
+  }
+  return (
+    <ul>
+      {rows.map(({ stage, files, status }) => (
+        <li key={stage} className={styles.artifact}>
+          <span className={styles.number}>{pad2(stage)}</span>
+          <span title={files} className={styles.files}>
+            {files}
+          </span>
+          <span data-tone={STATUS_TONE[status]} className={styles.status}>
+            {status}
+          </span>
+        </li>
+      ))}
+    </ul>
   )
 }

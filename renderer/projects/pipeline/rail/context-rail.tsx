@@ -13,7 +13,7 @@ interface ContextRailProps {
   project: Project
   artifacts: Loaded<Artifact[]>
   onViewArtifacts: () => void
-  /** The project is out of date. */
+  /** Has to load the project again. */
   onChanged: () => void
   onChangePipeline?: () => void
   statuses: ToolStatuses
@@ -36,11 +36,13 @@ export function ContextRail({
     { asOf: project.lastActivity },
   )
   const update = hasTemplateUpdate(sync.data) ? sync.data : null
-  const nextUp = nextUpOf(project, statuses)
-  const changed = () => {
+  const onPipelineChanged = () => {
     sync.reload()
     onChanged()
   }
+
+  const nextUp = nextUpOf(project, statuses)
+  const isReleasedForGood = project.state === 'in_production' && project.pipelineKind !== 'loop'
   return (
     <aside aria-label="Project context" className={styles.rail}>
       <ProjectCard
@@ -54,17 +56,14 @@ export function ContextRail({
         <PipelineFileCard
           project={project}
           state={pipelineFile.state}
-          onChanged={changed}
+          onChanged={onPipelineChanged}
           refresh={pipelineFile.refresh}
         />
       )}
-      {update && <TemplateUpdateCard project={project} sync={update} onChanged={changed} />}
+      {update && <TemplateUpdateCard project={project} sync={update} onChanged={onPipelineChanged} />}
       <ArtifactsCard project={project} artifacts={artifacts} onViewAll={onViewArtifacts} />
       {nextUp && <NextUpCard {...nextUp} />}
-      {project.state === 'in_production' &&
-        project.pipelineKind !== 'loop' &&
-        project.templateId &&
-        !update && <AnotherIterationCard />}
+      {isReleasedForGood && project.templateId && !update && <AnotherIterationCard />}
     </aside>
   )
 }

@@ -8,16 +8,16 @@ import styles from './rail.module.css'
 
 type NextUp = NonNullable<Project['nextUp']>
 
-/** Once only a tool is in the way, that is what there is to say of the next stage. */
+/** The stage that comes next. When nothing but a missing tool holds it up, its description says which. */
 export function nextUpOf(
   { nextUp, stages }: Pick<Project, 'nextUp' | 'stages'>,
   statuses: ToolStatuses,
 ): NextUp | null {
-  const next = stages.find(({ number }) => number === nextUp?.stageNumber)
-  const ready =
-    next?.status === 'not_started' &&
-    stages.every(({ number, status }) => number >= next.number || status === 'done')
-  const missing = ready && missingFor(next, statuses)
+  const nextStage = stages.find(({ number }) => number === nextUp?.stageNumber)
+  const isItsTurn =
+    nextStage?.status === 'not_started' &&
+    stages.every(({ number, status }) => number >= nextStage.number || status === 'done')
+  const missing = isItsTurn && missingFor(nextStage, statuses)
   return nextUp && missing ? { ...nextUp, description: missing.reason } : nextUp
 }
 

@@ -20,11 +20,11 @@ import styles from './rail.module.css'
 
 interface ProjectCardProps {
   project: Project
-  /** A newer version of its template. */
+  /** What a newer version of its template would change. Null when there is none. */
   update: TemplatePlan | null
   onChangePipeline?: () => void
   pipelineFile: PipelineFile | null
-  /** The project is out of date. */
+  /** Has to load the project again. */
   onChanged: () => void
 }
 
@@ -75,6 +75,7 @@ function projectFacts(
   ]
 }
 
+/** The template that the pipeline comes from, and the file that it is kept in. Either can be missing. */
 function pipelineSource(
   project: Project,
   update: TemplatePlan | null,
@@ -86,18 +87,19 @@ function pipelineSource(
     const link = <FileLink state={file} label={`From ${PIPELINE_FILE_PATH}`} title={title} />
     return [{ key: 'Template', value: link }]
   }
+
   const items: KVItem[] = []
-  if (project.templateName) items.push({ key: 'Template', value: templateOf(project, update) })
+  if (project.templateName) items.push({ key: 'Template', value: templateLabel(project, update) })
   if (isVersioned(project, file)) {
-    const link =
-      pipelineFile?.loading && !file ? <FileLinkSkeleton /> : <FileLink state={file} title={title} />
+    const isLoading = pipelineFile?.loading && !file
+    const link = isLoading ? <FileLinkSkeleton /> : <FileLink state={file} title={title} />
     items.push({ key: 'Pipeline file', value: link, mono: true })
   }
   return items
 }
 
-function templateOf({ templateName, templateVersion }: Project, update: TemplatePlan | null) {
-  const name = `${templateName}${templateVersion ? ` v${templateVersion}` : ''}`
+function templateLabel({ templateName, templateVersion }: Project, update: TemplatePlan | null) {
+  const name = templateVersion ? `${templateName} v${templateVersion}` : `${templateName}`
   if (!update) return name
   return (
     <span title={`${update.templateName}: ${versionStep(update)} available`}>

@@ -1,4 +1,4 @@
-/** What each stage has handed over, in one line a stage. */
+/** What each stage has produced or is producing, with one line for each stage. */
 import { shownStatus } from '../../../../common/whose-turn'
 import type { Artifact, Stage } from '../../../../main/session/records'
 import { statusOf } from '../artifacts/rows'
@@ -11,19 +11,21 @@ export interface RailArtifactRow {
 
 export function railArtifacts(stages: readonly Stage[], artifacts: readonly Artifact[]): RailArtifactRow[] {
   const current = artifacts.filter(({ approval }) => approval !== 'superseded')
-  const numbers = new Set(current.map(({ stageNumber }) => stageNumber))
-  const produced = [...numbers].map((number): RailArtifactRow => {
-    const own = current.filter(({ stageNumber }) => stageNumber === number)
-    const stage = stages.find(each => each.number === number)
-    const approved = own.every(artifact => statusOf(artifact, stage) === 'approved')
+  const producingNumbers = new Set(current.map(({ stageNumber }) => stageNumber))
+  const producedRows = [...producingNumbers].map((stageNumber): RailArtifactRow => {
+    const stageArtifacts = current.filter(artifact => artifact.stageNumber === stageNumber)
+    const stage = stages.find(({ number }) => number === stageNumber)
+    const isApproved = stageArtifacts.every(artifact => statusOf(artifact, stage) === 'approved')
     return {
-      stage: number,
-      files: own.map(({ fileName }) => fileName).join(' · '),
-      status: approved ? 'Approved' : 'Needs review',
+      stage: stageNumber,
+      files: stageArtifacts.map(({ fileName }) => fileName).join(' · '),
+      status: isApproved ? 'Approved' : 'Needs review',
     }
   })
-  const generating = stages
-    .filter(stage => shownStatus(stage) === 'running' && stage.artifactName && !numbers.has(stage.number))
+
+  const generatingRows = stages
+    .filter(({ number, artifactName }) => artifactName && !producingNumbers.has(number))
+    .filter(stage => shownStatus(stage) === 'running')
     .map(
       ({ number, artifactName }): RailArtifactRow => ({
         stage: number,
@@ -31,5 +33,5 @@ export function railArtifacts(stages: readonly Stage[], artifacts: readonly Arti
         status: 'Generating',
       }),
     )
-  return [...produced, ...generating].sort((a, b) => a.stage - b.stage)
+  return [...producedRows, ...generatingRows].sort((a, b) => a.stage - b.stage)
 }

@@ -14,6 +14,7 @@ interface CancelRunDialogProps {
 export function CancelRunDialog({ stage, run, onClose }: CancelRunDialogProps) {
   const { busy, error, run: act } = useAction<'cancel'>()
   const number = pad2(stage.number)
+
   const cancel = async () => {
     const result = await act(
       'cancel',
@@ -22,6 +23,7 @@ export function CancelRunDialog({ stage, run, onClose }: CancelRunDialogProps) {
     )
     if (result.ok) onClose()
   }
+
   return (
     <ConfirmDialog
       icon={CircleStop}

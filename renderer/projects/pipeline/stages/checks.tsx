@@ -17,15 +17,15 @@ interface CheckLineProps {
 }
 
 export function CheckLine({ status, name, summary, durationMs, action }: CheckLineProps) {
-  const said = summary || SIGNS[status].label
+  const result = summary || SIGNS[status].label
   return (
     <li className={styles.line}>
       <Sign state={status} />
       <span title={name} className={styles.name}>
         {name}
       </span>
-      <span title={said} className={cx(styles.said, status === 'needs_review' && styles.warning)}>
-        {said}
+      <span title={result} className={cx(styles.said, status === 'needs_review' && styles.warning)}>
+        {result}
       </span>
       <span>{action}</span>
       <span className={styles.duration}>{formatDuration(durationMs)}</span>

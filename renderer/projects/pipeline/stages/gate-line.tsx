@@ -8,6 +8,7 @@ import styles from './stage-panel.module.css'
 export function GateLine({ stage }: { stage: Stage }) {
   const { approvedAt, approvedBy, reasons } = stage.gate
   const name = useMemberName(approvedBy)
+
   if (stage.status === 'done' && approvedAt) {
     const date = formatDate(approvedAt, true)
     if (!approvedBy) return <p className={styles.gate}>Continued automatically on {date} (automatic gate)</p>
@@ -17,11 +18,12 @@ export function GateLine({ stage }: { stage: Stage }) {
       </p>
     )
   }
-  const told = reasons.filter(Boolean).join(' ')
+
+  const reasonText = reasons.filter(Boolean).join(' ')
   return (
     <p className={styles.gate}>
       Gate: {gateText(stage)}
-      {told && <span className={styles.reasons}> · {told}</span>}
+      {reasonText && <span className={styles.reasons}> · {reasonText}</span>}
     </p>
   )
 }

@@ -1,4 +1,4 @@
-/** The names of the workspace's members, asked for by whichever screen needs the first. */
+/** The names of the workspace's members. They are loaded when a screen first needs one. */
 import { createContext, type ReactNode, useCallback, useContext, useEffect, useMemo, useState } from 'react'
 import type { WorkspaceMember } from '../../../../main/session/account-records'
 import { useApi } from '../../../ui/data'
@@ -8,37 +8,40 @@ import { isMemberId } from './rules'
 const nameOf = ({ displayName, email }: Pick<WorkspaceMember, 'displayName' | 'email'>) =>
   displayName.trim() || email
 
-const MembersContext = createContext({ names: new Map<string, string>(), want() {} })
+const MembersContext = createContext({ namesById: new Map<string, string>(), loadNames() {} })
 
 export function MembersProvider({ children }: { children: ReactNode }) {
-  const [wanted, setWanted] = useState(false)
-  const { data, look } = useApi('workspace.members', wanted && (() => window.plovin!.workspace.members()))
-  const want = useCallback(() => {
-    setWanted(true)
+  const [isNeeded, setNeeded] = useState(false)
+  const { data, look } = useApi('workspace.members', isNeeded && (() => window.plovin!.workspace.members()))
+  const loadNames = useCallback(() => {
+    setNeeded(true)
     look()
   }, [look])
   const value = useMemo(
-    () => ({ names: new Map(data?.map(member => [member.id, nameOf(member)])), want }),
-    [data, want],
+    () => ({ namesById: new Map(data?.map(member => [member.id, nameOf(member)])), loadNames }),
+    [data, loadNames],
   )
   return <MembersContext value={value}>{children}</MembersContext>
 }
 
-/** The name behind what a record says of a person; null while it isn't known. */
+/** Records name a person by their member id, or simply by name. Null while the name isn't known. */
 export function useMemberName(id: string | null | undefined): string | null {
   const { me } = useWorkspace()
-  const { names, want } = useContext(MembersContext)
+  const { namesById, loadNames } = useContext(MembersContext)
   const isOwn = id != null && id === me?.membership?.id
-  const name = isOwn ? me!.user.displayName.trim() || nameOf(me!.membership!) : id && names.get(id)
+  const name = isOwn ? me!.user.displayName.trim() || nameOf(me!.membership!) : id && namesById.get(id)
+
+  // The names are loaded again when somebody has joined since.
   const isMissing = !name && isMemberId(id ?? '')
-  // Also for somebody who has joined since.
   useEffect(() => {
-    if (isMissing) want()
-  }, [isMissing, want])
-  return name || (isMissing ? null : (id ?? null))
+    if (isMissing) loadNames()
+  }, [isMissing, loadNames])
+
+  if (name) return name
+  return isMissing ? null : (id ?? null)
 }
 
-/** Who wrote something, as it stands over it. What nobody has signed is the reader’s own. */
+/** The author's name, as it stands over what they wrote. Without an author, the user has written it. */
 export function useAuthorName(id: string | null | undefined): string {
   const { me } = useWorkspace()
   const name = useMemberName(id)

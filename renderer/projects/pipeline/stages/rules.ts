@@ -1,4 +1,4 @@
-/** What is said of a stage, and why it can't be started or approved right now: the same on every screen. */
+/** What every screen says of a stage, and why it can't be started or approved right now. */
 
 import { kindOf, makes, traitsOf } from '../../../../common/stage-kinds'
 import { uncapitalized } from '../../../../common/texts'
@@ -25,16 +25,16 @@ import {
   STATUS_PHRASE,
 } from '../../../ui/format'
 
-/** Null until they are known, and then no tool is held against a stage. */
+/** Null until they are known. Until then, no stage is said to lack a tool. */
 export type ToolStatuses = ToolsHere | null
 
-const UNKNOWN: ToolsHere = new Map()
+const NO_TOOLS: ToolsHere = new Map()
 
 /** The coding agent that a stage with these tools runs. */
 export const stageAgent = (tools: readonly string[], statuses: ToolStatuses) =>
-  workerOf(tools, statuses ?? UNKNOWN)
+  workerOf(tools, statuses ?? NO_TOOLS)
 
-/** The tools that the stage will really use, in the order in which they are shown. */
+/** The tools that the stage will really use, in the order in which they are shown. `agent` is its coding agent. */
 export function stageTools(
   stage: Pick<Stage, 'tools' | 'number' | 'kind'>,
   statuses: ToolStatuses = null,
@@ -44,11 +44,11 @@ export function stageTools(
   const kind = kindOf(stage)
   if (!kind || makes(kind, 'deployment')) return tools
   if (kind === 'visual_identity') {
-    const designs = tools.includes('chatgpt') && !lackOfChatGpt(statuses ?? UNKNOWN)
-    return designs ? ['chatgpt'] : [agent, 'plovin_platform']
+    const canUseChatGpt = tools.includes('chatgpt') && !lackOfChatGpt(statuses ?? NO_TOOLS)
+    return canUseChatGpt ? ['chatgpt'] : [agent, 'plovin_platform']
   }
-  const others = tools.filter(tool => !CODING_AGENTS.includes(tool))
-  return kind === 'testing' ? [...others, agent] : [agent, ...others]
+  const otherTools = tools.filter(tool => !CODING_AGENTS.includes(tool))
+  return kind === 'testing' ? [...otherTools, agent] : [agent, ...otherTools]
 }
 
 /** "Stage 7 of 10 · Testing in progress" */
@@ -60,11 +60,16 @@ export function progressLabel(
   if (project.state === 'in_production') {
     return `${iteration}Stage ${stages.length} of ${stages.length} · ${endOf(stages.at(-1))}`
   }
+
   const stage = stages.find(({ number }) => number === currentStage)
-  const asked = stage && askedAt(stage)
-  const phrase = asked ? `waits for ${uncapitalized(asked)}` : stage && STATUS_PHRASE[shownStatus(stage)]
-  const doing = stage ? ` · ${stage.name} ${phrase}` : ''
-  return `${iteration}Stage ${currentStage} of ${stages.length}${doing}${paused ? ' · paused' : ''}`
+  const standing = stage ? ` · ${stage.name} ${standingPhrase(stage)}` : ''
+  return `${iteration}Stage ${currentStage} of ${stages.length}${standing}${paused ? ' · paused' : ''}`
+}
+
+/** "in progress", or "waits for your answers" */
+function standingPhrase(stage: Stage): string {
+  const awaited = askedAt(stage)
+  return awaited ? `waits for ${uncapitalized(awaited)}` : STATUS_PHRASE[shownStatus(stage)]
 }
 
 export interface StageOutput {
@@ -86,21 +91,24 @@ export function stageOutput(
   return (kind && NON_FILE_OUTPUT[kind]) || { label: '—', kind: 'file' }
 }
 
-const OPENS_BY_ITSELF: Partial<Record<Stage['gateMode'], string>> = {
+const GATES_WITHOUT_APPROVAL: Partial<Record<Stage['gateMode'], string>> = {
   auto: 'continues on its own as soon as the output is ready',
   pause_on_failure: 'continues on its own when it passes; pauses and notifies you when it fails',
 }
 
-type Gated = Pick<Stage, 'number' | 'kind' | 'gateMode'>
+type GatedStage = Pick<Stage, 'number' | 'kind' | 'gateMode'>
 
-/** How the gate opens without a person; never for a release to production, whatever its gate says. */
-export const opensByItself = (stage: Gated) =>
-  kindOf(stage) === 'deploy_production' ? undefined : OPENS_BY_ITSELF[stage.gateMode]
+/**
+ * How the stage's gate opens without a person. Undefined for a gate that needs one, as that of a release to production
+ * always does, whatever its mode.
+ */
+export const howGateOpens = (stage: GatedStage) =>
+  kindOf(stage) === 'deploy_production' ? undefined : GATES_WITHOUT_APPROVAL[stage.gateMode]
 
 /** What the stage's gate asks for. */
-export function gateText(stage: Gated): string {
+export function gateText(stage: GatedStage): string {
   const kind = kindOf(stage)
-  return opensByItself(stage) ?? (kind ? APPROVAL_RULE[kind] : 'you approve the output')
+  return howGateOpens(stage) ?? (kind ? APPROVAL_RULE[kind] : 'you approve the output')
 }
 
 /** "Run #9 · started 6 min ago by Ines Moreau" */
@@ -122,7 +130,7 @@ export function runSummary(
   return run.status === 'canceled' ? facts : `${facts} ${startedBy(run, memberName)}`
 }
 
-/** Anything else that stands for a person is a name. */
+/** Records name a person by their member id, "mem_4fK2…", or simply by name. */
 export const isMemberId = (id: string) => /^[a-z]+_[A-Za-z0-9_-]{8,}$/.test(id)
 
 function startedBy(
@@ -135,13 +143,13 @@ function startedBy(
 }
 
 export interface StartBlock {
-  /** Null: the stage may start. */
+  /** Why the stage can't start now. Null: it can. */
   reason: string | null
-  /** The tool that holds the stage. */
+  /** The tool that is in the way, if it is one. */
   toolId?: string
 }
 
-/** Null for a stage that has nothing to start. */
+/** What keeps a stage from being started. Null for one that nobody needs to start, as it is at work or done. */
 export function startBlock(
   project: { stages: readonly Pick<Stage, 'number' | 'status'>[]; paused: boolean },
   stage: Pick<Stage, 'number' | 'kind' | 'status' | 'stale' | 'tools'>,
@@ -150,26 +158,29 @@ export function startBlock(
 ): StartBlock | null {
   if (stage.status !== 'not_started' && stage.status !== 'failed') return null
   if (stage.stale) return { reason: 'This stage is stale: re-approve the earlier stage first.' }
-  const earlier = project.stages.find(({ number, status }) => number < stage.number && status !== 'done')
-  if (earlier) return { reason: approveFirst(earlier.number) }
+  const openStage = project.stages.find(({ number, status }) => number < stage.number && status !== 'done')
+  if (openStage) return { reason: approveFirst(openStage.number) }
   if (project.paused) return { reason: 'The pipeline is paused. Resume it to start a stage.' }
   if (!online) return { reason: NEEDS_CONNECTION }
   return missingFor(stage, statuses) ?? { reason: null }
 }
 
-/** A tool that needs attention, or nobody here who can do it. Null: the stage can be done, or says itself what it lacks. */
+/**
+ * What a stage lacks: a tool needs attention, or nothing on this computer can do its work. Null when the stage can be done,
+ * or when its own screen says what it lacks.
+ */
 export function missingFor(
   stage: Pick<Stage, 'number' | 'kind' | 'tools'>,
   statuses: ToolStatuses,
 ): { reason: string; toolId: string } | null {
-  const [held] = blockingTools(stage, toolId => statuses?.get(toolId)?.status)
-  if (held) return { reason: heldReason(held), toolId: held.toolId }
+  const [blockingTool] = blockingTools(stage, toolId => statuses?.get(toolId)?.status)
+  if (blockingTool) return { reason: heldReason(blockingTool), toolId: blockingTool.toolId }
   if (!statuses || traitsOf(kindOf(stage))?.worksWithoutTools) return null
   const [lack] = whoCan(stage, statuses).lacks
   return lack ? { reason: lackText(lack), toolId: lack.toolId } : null
 }
 
-/** The stage has never run, and nothing holds it: starting it is what leads on. */
+/** Whether starting this stage is the project's next step: it hasn't begun, and nothing keeps it from that. */
 export const startsNext = ({ status }: Pick<Stage, 'status'>, block: StartBlock | null): boolean =>
   status === 'not_started' && block?.reason === null
 
@@ -182,7 +193,7 @@ const NOTHING_TO_APPROVE: Partial<Record<Stage['status'], string>> = {
   not_started: 'Nothing to approve yet: run the stage first.',
 }
 
-/** Why the stage can't be approved; `pendingBefore` is an earlier stage that has to be approved before it. */
+/** Why the stage can't be approved now, or null. `pendingBefore` is the number of a stage that has to be approved first. */
 export function approveBlock(
   { stale, status }: Pick<Stage, 'stale' | 'status'>,
   pendingBefore: number | null = null,

@@ -17,7 +17,7 @@ const STREAM_TONE: Record<RunLogLine['stream'], TermTone> = {
 
 interface RunLogProps {
   runId: string
-  /** Lines are still coming. */
+  /** Whether the run is still writing. */
   live: boolean
 }
 
@@ -30,14 +30,13 @@ export function RunLog({ runId, live }: RunLogProps) {
     { everyMs: live ? LOG_POLL_MS : null },
   )
   const lines = data?.lines ?? []
-  const following = useStickToEnd(lines.at(-1)?.seq ?? 0)
+  const lineCount = counted(lines.length, 'line')
+  const scrolling = useStickToEnd(lines.at(-1)?.seq ?? 0)
   return (
     <Terminal
       title="Run log"
       live={live}
-      meta={
-        data && (data.truncated ? `last ${counted(lines.length, 'line')}` : counted(lines.length, 'line'))
-      }
+      meta={data && (data.truncated ? `last ${lineCount}` : lineCount)}
       actions={
         <Button
           variant="ghost"
@@ -49,7 +48,7 @@ export function RunLog({ runId, live }: RunLogProps) {
         />
       }
       bodyClassName={styles.body}
-      {...following}
+      {...scrolling}
     >
       {lines.map(({ seq, stream, text }) => (
         <TerminalLine key={seq} tone={STREAM_TONE[stream]}>
@@ -60,7 +59,7 @@ export function RunLog({ runId, live }: RunLogProps) {
         !lines.length && <TerminalLine tone="muted">Nothing logged yet.</TerminalLine>
       ) : (
         <TerminalLine tone={online && error ? 'warn' : 'muted'}>
-          {!online ? WAITING : (error ?? 'Loading the log…')}
+          {online ? (error ?? 'Loading the log…') : WAITING}
         </TerminalLine>
       )}
     </Terminal>

@@ -15,7 +15,7 @@ interface StageListProps {
   /** The number of the open stage. */
   expanded: number | null
   onExpand: (stageNumber: number | null) => void
-  /** The project is out of date. */
+  /** Has to load the project again. */
   onChanged: () => void
 }
 

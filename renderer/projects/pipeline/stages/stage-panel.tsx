@@ -34,50 +34,38 @@ const RUN_POLL_MS = 15_000
 interface StagePanelProps {
   project: Project
   stage: Stage
-  /** Another one when there may be news of the stage. */
+  /** Changes when there may be news of the stage's run. */
   refreshKey: string
-  /** The project is out of date. */
+  /** Has to load the project again. */
   onChanged: () => void
   statuses: ToolStatuses
 }
 
 export function StagePanel({ project, stage, refreshKey, onChanged, statuses }: StagePanelProps) {
   const { online } = useConnectivity()
-  const loaded = useApi('pipeline.latestRun', () => latestRun(project, stage), [project.id, stage.number], {
-    asOf: refreshKey,
-    everyMs: run => (run?.status === 'running' ? RUN_POLL_MS : null),
-  })
-  const run = loaded.data
+  const loadedRun = useApi(
+    'pipeline.latestRun',
+    () => latestRun(project, stage),
+    [project.id, stage.number],
+    { asOf: refreshKey, everyMs: run => (run?.status === 'running' ? RUN_POLL_MS : null) },
+  )
+  const run = loadedRun.data
+  const [isLogOpen, setLogOpen] = useState(false)
+  const [isCanceling, setCanceling] = useState(false)
 
   const navigate = useNavigate()
-  const [logOpen, setLogOpen] = useState(false)
-  const [canceling, setCanceling] = useState(false)
-  const [refusal, setRefusal] = useState<Failure | null>(null)
-  const { busy, run: act } = useAction<'start'>()
-  const start = useStartBlock(project, stage, online, statuses)
-  const way = wayOf(refusal)
   const screen = hasStageScreen(stage) ? stagePath(stage) : null
-  const testing = kindOf(stage) === 'testing'
-  const number = pad2(stage.number)
+  const isTesting = kindOf(stage) === 'testing'
+  // The stage of tests shows its log on its own screen.
+  const logScreen = isTesting && screen ? `${screen}?tab=log` : null
 
-  const startStage = async () => {
-    setRefusal(null)
-    const result = await act(
-      'start',
-      () => window.plovin!.pipeline.startStage(project.id, stage.number),
-      'Couldn’t start the stage.',
-    )
-    // Some begin with what a person says on their screen.
-    const beginsThere = screen && !result.ok && result.error.code === 'open_stage'
-    if (!result.ok && !beginsThere) return setRefusal(result.error)
-    onChanged()
-    if (screen) await navigate(screen, { state: AUTO_START })
-  }
+  const start = useStartBlock(project, stage, online, statuses)
+  const { startStage, isStarting, refusal, clearRefusal } = useStageStart(project, stage, screen, onChanged)
 
   return (
     <div className={styles.panel}>
       {run &&
-        (testing ? (
+        (isTesting ? (
           <RunChecks
             run={run}
             refreshKey={refreshKey}
@@ -86,28 +74,21 @@ export function StagePanel({ project, stage, refreshKey, onChanged, statuses }: 
         ) : (
           <RunSteps run={run} />
         ))}
-      {run && logOpen && <RunLog runId={run.id} live={runIsActive(run)} />}
-      {refusal && (
-        <InlineAlert
-          tone="danger"
-          actions={way?.open === 'integrations' && !start?.toolId && <OpenIntegrations toolId={way.toolId} />}
-        >
-          {refusal.message}
-        </InlineAlert>
-      )}
+      {run && isLogOpen && <RunLog runId={run.id} live={runIsActive(run)} />}
+      {refusal && <Refusal refusal={refusal} start={start} />}
       <div className={styles.bar}>
         <div className={styles.words}>
-          {run ? <RunWords run={run} /> : <p className={styles.quiet}>{withoutRun(loaded, online)}</p>}
+          {run ? <RunWords run={run} /> : <p className={styles.quiet}>{withoutRun(loadedRun, online)}</p>}
           <GateLine stage={stage} />
         </div>
         {run && (
           <Button
             variant="ghost"
             icon={SquareTerminal}
-            aria-expanded={testing && screen ? undefined : logOpen}
-            onClick={() => (testing && screen ? navigate(`${screen}?tab=log`) : setLogOpen(!logOpen))}
+            aria-expanded={logScreen ? undefined : isLogOpen}
+            onClick={() => (logScreen ? navigate(logScreen) : setLogOpen(!isLogOpen))}
           >
-            {logOpen ? 'Hide logs' : 'View logs'}
+            {isLogOpen ? 'Hide logs' : 'View logs'}
           </Button>
         )}
         {runIsActive(run) && (
@@ -116,7 +97,7 @@ export function StagePanel({ project, stage, refreshKey, onChanged, statuses }: 
               variant="danger"
               icon={Square}
               onClick={() => {
-                setRefusal(null)
+                clearRefusal()
                 setCanceling(true)
               }}
             >
@@ -128,12 +109,12 @@ export function StagePanel({ project, stage, refreshKey, onChanged, statuses }: 
           <Button
             variant={startsNext(stage, start) ? 'primary' : 'secondary'}
             icon={Play}
-            loading={busy !== null}
+            loading={isStarting}
             disabled={start.reason !== null}
             title={start.reason ?? undefined}
             onClick={startStage}
           >
-            Start stage {number}
+            Start stage {pad2(stage.number)}
           </Button>
         )}
       </div>
@@ -143,7 +124,7 @@ export function StagePanel({ project, stage, refreshKey, onChanged, statuses }: 
           {start.toolId && <OpenIntegrations toolId={start.toolId} />}
         </div>
       )}
-      {canceling && run && (
+      {isCanceling && run && (
         <CancelRunDialog
           stage={stage}
           run={run}
@@ -157,19 +138,57 @@ export function StagePanel({ project, stage, refreshKey, onChanged, statuses }: 
   )
 }
 
+/** Starts the stage and goes to its screen. `refusal` tells why the last attempt failed. */
+function useStageStart(project: Project, stage: Stage, screen: string | null, onChanged: () => void) {
+  const navigate = useNavigate()
+  const { busy, run } = useAction<'start'>()
+  const [refusal, setRefusal] = useState<Failure | null>(null)
+
+  const startStage = async () => {
+    setRefusal(null)
+    const result = await run(
+      'start',
+      () => window.plovin!.pipeline.startStage(project.id, stage.number),
+      'Couldn’t start the stage.',
+    )
+    // Some stages begin with what a person says on their screen, so they can only be opened.
+    const beginsOnScreen = screen && !result.ok && result.error.code === 'open_stage'
+    if (!result.ok && !beginsOnScreen) return setRefusal(result.error)
+    onChanged()
+    if (screen) await navigate(screen, { state: AUTO_START })
+  }
+
+  return { startStage, isStarting: busy !== null, refusal, clearRefusal: () => setRefusal(null) }
+}
+
+/** Why the stage couldn't be started. It leads to Integrations, unless the reason below the buttons does already. */
+function Refusal({ refusal, start }: { refusal: Failure; start: StartBlock | null }) {
+  const way = wayOf(refusal)
+  return (
+    <InlineAlert
+      tone="danger"
+      actions={way?.open === 'integrations' && !start?.toolId && <OpenIntegrations toolId={way.toolId} />}
+    >
+      {refusal.message}
+    </InlineAlert>
+  )
+}
+
+/** The text in place of the run's summary. */
 function withoutRun({ loading, error }: Loaded<Run | null>, online: boolean) {
   if (loading) return 'Loading the run…'
   if (!error) return 'No runs yet.'
   return online ? error : WAITING
 }
 
-/** The run in progress, else the last one; null for a stage that hasn't run in this iteration. */
+/** The run in progress, or else the last one. Null for a stage that hasn't run in this iteration. */
 async function latestRun(project: Project, stage: Stage): Promise<Result<Run | null>> {
   const { number, currentRunId, lastRunAt } = stage
   const { pipeline } = window.plovin!
   if (currentRunId) return pipeline.getRun(currentRunId)
   if (!lastRunAt) return { ok: true, data: null }
-  // After many iterations, a stage has had more runs than one wants to wait for.
+
+  // Only the newest: after many iterations, it would take long to load all runs of a stage.
   const newest = await pipeline.listRuns({
     projectId: project.id,
     stage: number,
@@ -179,10 +198,15 @@ async function latestRun(project: Project, stage: Stage): Promise<Result<Run | n
   return newest.ok ? { ok: true, data: newest.data.runs[0] ?? null } : newest
 }
 
-/** What the member may not start at all needs no other reason. */
-function useStartBlock(...stage: Parameters<typeof startBlock>): StartBlock | null {
+/** Why the stage can't be started. For a member who may start none, that is the only reason given. */
+function useStartBlock(
+  project: Project,
+  stage: Stage,
+  online: boolean,
+  statuses: ToolStatuses,
+): StartBlock | null {
   const access = useStageAccess()
-  const block = startBlock(...stage)
+  const block = startBlock(project, stage, online, statuses)
   return block && !access.canRun ? { reason: access.reason } : block
 }
 
@@ -192,12 +216,12 @@ interface RunChecksProps {
   onOpenFindings?: () => void
 }
 
-function RunChecks({ run, refreshKey, ...list }: RunChecksProps) {
+function RunChecks({ run, refreshKey, onOpenFindings }: RunChecksProps) {
   const checks = useApi('pipeline.getChecks', () => window.plovin!.pipeline.getChecks(run.id), [run.id], {
     asOf: refreshKey,
     everyMs: run.status === 'running' ? RUN_POLL_MS : null,
   })
-  return <ChecksList checks={checks} {...list} />
+  return <ChecksList checks={checks} onOpenFindings={onOpenFindings} />
 }
 
 const STEP_STATUS: Record<string, RunCheck['status']> = {
@@ -216,7 +240,7 @@ function RunSteps({ run }: { run: Run }) {
       {run.toolInvocations.map(({ id, toolId, status, summary, startedAt, finishedAt }) => (
         <CheckLine
           key={id}
-          // A step that the run left behind doesn't run any more.
+          // A step that still counts as running after its run has ended was broken off.
           status={status === 'running' && !runIsActive(run) ? 'failed' : (STEP_STATUS[status] ?? 'queued')}
           name={toolName(toolId)}
           summary={summary}
@@ -230,12 +254,12 @@ function RunSteps({ run }: { run: Run }) {
 function RunWords({ run }: { run: Run }) {
   const now = useNow({ everyMs: 30_000 })
   const starter = useMemberName(run.triggeredBy)
-  const failed = run.status === 'failed'
+  const hasFailed = run.status === 'failed'
   return (
     <>
       <p>{runSummary(run, time => relativeTime(time, now), starter)}</p>
-      {(failed || run.status === 'canceled') && run.error?.message && (
-        <p className={cx(styles.error, failed && styles.failed)}>{run.error.message}</p>
+      {(hasFailed || run.status === 'canceled') && run.error?.message && (
+        <p className={cx(styles.error, hasFailed && styles.failed)}>{run.error.message}</p>
       )}
     </>
   )

@@ -15,16 +15,18 @@ export interface Chip {
 }
 
 const MAX_CHIPS = 3
+/** So many characters have room in all labels together. */
 const CHIP_CHARS = 26
 
 /** How many of the chips have room in the row: the first always, others while their names are short. */
 export function visibleChips(chips: readonly Pick<Chip, 'label'>[]): number {
-  let length = 0
-  const tooMany = chips.slice(0, MAX_CHIPS).findIndex(({ label }, index) => {
-    length += label.length
-    return index > 0 && length > CHIP_CHARS
-  })
-  return tooMany < 0 ? Math.min(chips.length, MAX_CHIPS) : tooMany
+  const candidates = chips.slice(0, MAX_CHIPS)
+  let totalLength = 0
+  for (const [index, { label }] of candidates.entries()) {
+    totalLength += label.length
+    if (index > 0 && totalLength > CHIP_CHARS) return index
+  }
+  return candidates.length
 }
 
 const OUTPUT_ICON: Record<StageOutput['kind'], KitIcon> = { file: FileText, repo: GitBranch, url: Globe }
@@ -35,7 +37,7 @@ interface StageRowProps {
   chips: readonly Chip[]
   expanded: boolean
   onToggle: () => void
-  /** Without it the whole row folds. */
+  /** Opens the stage's screen. Without one, a click on the row expands or collapses it. */
   onOpen?: () => void
   /** Shown under the line while it is expanded. */
   children?: ReactNode
@@ -43,7 +45,7 @@ interface StageRowProps {
 
 export function StageRow({ stage, output, chips, expanded, onToggle, onOpen, children }: StageRowProps) {
   const number = pad2(stage.number)
-  const shown = visibleChips(chips)
+  const visibleCount = visibleChips(chips)
   return (
     <fieldset
       id={`stage-${stage.number}`}
@@ -66,10 +68,10 @@ export function StageRow({ stage, output, chips, expanded, onToggle, onOpen, chi
             {stage.stale && <StalePill />}
           </span>
           <span className={styles.chips}>
-            {chips.slice(0, shown).map(chip => (
+            {chips.slice(0, visibleCount).map(chip => (
               <ToolChip key={chip.label} {...chip} />
             ))}
-            <MoreChips chips={chips.slice(shown)} />
+            <MoreChips chips={chips.slice(visibleCount)} />
           </span>
         </button>
         <span title={output.label} className={styles.output}>
@@ -93,7 +95,7 @@ export function StageRow({ stage, output, chips, expanded, onToggle, onOpen, chi
   )
 }
 
-/** Those that have no room. */
+/** Counts the chips that have no room. A tooltip names them. */
 export const MoreChips = ({ chips, className }: { chips: readonly Chip[]; className?: string }) =>
   chips.length > 0 && (
     <span title={chips.map(({ title }) => title).join('\n')} className={cx(styles.more, className)}>

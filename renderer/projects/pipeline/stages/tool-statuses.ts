@@ -1,4 +1,4 @@
-/** How the tools are doing, in the workspace and on this computer: for the labels of stages and for what holds them back. */
+/** Whether each tool works, in the workspace and on this computer: stages show it, and can't begin without some tools. */
 import { useEffect, useMemo } from 'react'
 import { TOOLS } from '../../../../common/tools'
 import type { ToolsHere } from '../../../../common/who-can'
@@ -9,27 +9,32 @@ import { chipStatus, toolName } from '../../../ui/format'
 import type { ToolStatuses } from './rules'
 import type { Chip } from './stage-row'
 
+/** Timers can't wait for longer than some weeks, so the wait for the end of a usage limit is cut to a day. */
 const LONGEST_WAIT_MS = 24 * 60 * 60_000
 
-/** Null until they are known. After that a failed refresh changes nothing. */
+/** Null until they are known. When they can't be loaded again later, those known before stay. */
 export function useToolStatuses(): ToolStatuses {
   const { data, reload } = useApi('integrations.list', () => window.plovin!.integrations.list())
   useIntegrationsChanged(reload)
   const tools = useMemo(() => data && toolsOf(data), [data])
-  const [limitEnds] = [...(tools?.values() ?? [])].flatMap(({ limitedUntil }) => limitedUntil ?? []).sort()
+
+  // A tool that has reached its usage limit works again when the limit ends, and nobody else tells.
+  const limitEnds = [...(tools?.values() ?? [])].flatMap(({ limitedUntil }) => limitedUntil ?? [])
+  const nextLimitEnd = limitEnds.sort()[0]
   useEffect(() => {
-    if (!limitEnds) return
-    const wait = Math.min(Math.max(Date.parse(limitEnds) - Date.now(), 0), LONGEST_WAIT_MS)
+    if (!nextLimitEnd) return
+    const wait = Math.min(Math.max(Date.parse(nextLimitEnd) - Date.now(), 0), LONGEST_WAIT_MS)
     const timer = setTimeout(reload, wait + 1000)
     return () => clearTimeout(timer)
-  }, [limitEnds, reload])
+  }, [nextLimitEnd, reload])
+
   return tools
 }
 
-/** What the workspace has no record of isn’t connected. */
+/** The state of every tool that there is. One that the workspace has no record of counts as disconnected. */
 export function toolsOf(records: readonly ListedIntegration[]): ToolsHere {
-  const known = new Map(records.map(({ toolId, status, here }) => [toolId, { ...here, status }]))
-  return new Map(Object.keys(TOOLS).map(id => [id, known.get(id) ?? { status: 'disconnected' }]))
+  const recorded = new Map(records.map(({ toolId, status, here }) => [toolId, { ...here, status }]))
+  return new Map(Object.keys(TOOLS).map(id => [id, recorded.get(id) ?? { status: 'disconnected' }]))
 }
 
 export const chipsFor = (tools: readonly string[], statuses: ToolStatuses): Chip[] =>

@@ -5,6 +5,7 @@ import { useApi } from '../../../ui/data'
 /** The template was removed, or is published no more. */
 export const TARGET_GONE_CODE = 'validation_failed'
 
+/** `onGone` gets a message when the picked template can't be used any more. */
 export function useSwitchPreview(
   projectId: string,
   templateId: string | null,
@@ -16,16 +17,19 @@ export function useSwitchPreview(
     [projectId, templateId],
     { keep: false },
   )
-  const gone = errorCode === TARGET_GONE_CODE ? error : null
-  const tell = useEffectEvent(onGone)
+
+  const goneMessage = errorCode === TARGET_GONE_CODE ? error : null
+  const reportGone = useEffectEvent(onGone)
   useEffect(() => {
-    if (gone) tell(gone)
-  }, [gone])
-  const isOpen = loading || refreshing || gone !== null
+    if (goneMessage) reportGone(goneMessage)
+  }, [goneMessage])
+
+  // After a template is gone, another one is picked, or none: so the error isn't shown as one of the preview.
+  const isPending = loading || refreshing || goneMessage !== null
   return {
-    preview: isOpen ? null : data,
-    error: error === null || gone ? null : { code: errorCode!, message: error },
-    loading: isOpen,
+    preview: isPending ? null : data,
+    error: error === null || goneMessage ? null : { code: errorCode!, message: error },
+    loading: isPending,
     reload,
   }
 }

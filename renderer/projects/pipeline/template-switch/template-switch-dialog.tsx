@@ -1,27 +1,26 @@
 /** Moves a project to another template, once the user has seen what that changes. */
 import { ArrowLeftRight } from 'lucide-react'
-import { useId, useState } from 'react'
+import { useId } from 'react'
 import { useNavigate } from 'react-router'
 import type { Result } from '../../../../main/core/result'
 import type { PipelineTemplate, Project, TemplatePlan } from '../../../../main/session/records'
-import { useAction, useApi, useConnectivity } from '../../../ui/data'
+import { type Loaded, useApi } from '../../../ui/data'
 import { Button, Dialog, InlineAlert, Pill, RadioCard, SkeletonBar, SkeletonBlock } from '../../../ui/kit'
 import { StageActionsGuard } from '../../../ui/session'
-import { BlockedAlert, effectNote, STALE_PLAN_CODES, StageChanges, stageCounts } from '../../changes'
-import { TARGET_GONE_CODE, useSwitchPreview } from './preview'
+import { BlockedAlert, effectNote, StageChanges, stageCounts } from '../../changes'
+import { useTemplateSwitch } from './switching'
 import styles from './template-switch.module.css'
 import {
   pipelineKindLabel,
   type SwitchOption,
   shippedNote,
-  switchDisabledReason,
   switchLabel,
   switchOptions,
   switchStep,
 } from './words'
 
 interface Templates {
-  /** The service keeps none. */
+  /** False for an earlier service, which keeps no templates. */
   supported: boolean
   items: PipelineTemplate[]
 }
@@ -29,78 +28,52 @@ interface Templates {
 async function loadTemplates(): Promise<Result<Templates>> {
   const listed = await window.plovin!.templates.list()
   if (listed.ok) return { ok: true, data: { supported: true, items: listed.data } }
-  return listed.error.code === 'templates_unsupported'
-    ? { ok: true, data: { supported: false, items: [] } }
-    : listed
+  if (listed.error.code !== 'templates_unsupported') return listed
+  return { ok: true, data: { supported: false, items: [] } }
 }
 
 interface TemplateSwitchDialogProps {
   project: Project
   /** The template that is picked at first. */
-  pick?: string | null
+  initialTemplateId?: string | null
   onClose: () => void
-  /** The project is out of date. */
+  /** Has to load the project again. */
   onChanged: () => void
 }
 
 export function TemplateSwitchDialog({
   project,
-  pick = null,
+  initialTemplateId = null,
   onClose,
   onChanged,
 }: TemplateSwitchDialogProps) {
-  const { online } = useConnectivity()
   const templates = useApi('templates.switchable', loadTemplates)
-  const [picked, setPicked] = useState(pick)
-  const [error, setError] = useState<string | null>(null)
-  const { busy, run } = useAction<'switch'>()
-  const applying = busy !== null
-  const targetGone = (message: string) => {
-    setError(message)
-    setPicked(null)
-    templates.reload()
-  }
-  const { reload, ...change } = useSwitchPreview(project.id, picked, targetGone)
-  const { preview } = change
-  const disabledReason = switchDisabledReason(online, change)
-
-  const apply = async () => {
-    if (!picked || !preview) return
-    setError(null)
-    const result = await run(
-      'switch',
-      () => window.plovin!.pipeline.applyTemplateSwitch(project.id, picked, preview.toVersion),
-      'Couldn’t change the pipeline.',
-    )
-    if (result.ok) {
-      onClose()
-      return onChanged()
-    }
-    if (result.error.code === TARGET_GONE_CODE) return targetGone(result.error.message)
-    setError(result.error.message)
-    if (STALE_PLAN_CODES.has(result.error.code)) {
-      reload()
-      onChanged()
-    }
-  }
-
   const options = templates.data && switchOptions(templates.data.items, project.templateId)
+  const { pickedId, pick, preview, previewError, reloadPreview, disabledReason, apply, isApplying, error } =
+    useTemplateSwitch({
+      project,
+      initialTemplateId,
+      onTemplateGone: templates.reload,
+      onClose,
+      onChanged,
+    })
+
   return (
     <Dialog
       icon={ArrowLeftRight}
       title="Change pipeline"
       subtitle={`Move ${project.name} to another template. Stages with work keep their number, approval and artifacts; nothing starts on its own.`}
-      busy={applying}
+      busy={isApplying}
       onClose={onClose}
       footer={
         <>
-          <Button disabled={applying} onClick={onClose}>
+          <Button disabled={isApplying} onClick={onClose}>
             Cancel
           </Button>
           <StageActionsGuard>
             <Button
               variant="primary"
-              loading={applying}
+              loading={isApplying}
               disabled={disabledReason !== undefined}
               title={disabledReason}
               className={styles.apply}
@@ -113,35 +86,25 @@ export function TemplateSwitchDialog({
       }
     >
       <div className={styles.body}>
-        {!options ? (
-          <NoTemplates loading={templates.loading} error={templates.error} onRetry={templates.reload} />
-        ) : templates.data?.supported ? (
-          <Options
-            options={options}
-            picked={picked}
-            disabled={applying}
-            onPick={id => {
-              setError(null)
-              setPicked(id)
-            }}
-            onLeave={onClose}
-          />
-        ) : (
-          <InlineAlert tone="warning">
-            The Pipeline API doesn’t serve templates yet, so the pipeline can’t change.
-          </InlineAlert>
-        )}
+        <TemplateChoice
+          templates={templates}
+          options={options}
+          pickedId={pickedId}
+          disabled={isApplying}
+          onPick={pick}
+          onLeave={onClose}
+        />
         {error && <InlineAlert tone="danger">{error}</InlineAlert>}
-        {picked ? (
+        {pickedId ? (
           <section aria-label="What changes" className={styles.body}>
             {preview ? (
               <WhatChanges plan={preview} project={project} />
             ) : (
-              <NoPreview error={change.error} onRetry={reload} />
+              <NoPreview error={previewError} onRetry={reloadPreview} />
             )}
           </section>
         ) : (
-          options?.some(({ current }) => !current) && (
+          options?.some(({ isCurrent }) => !isCurrent) && (
             <p className={styles.quiet}>Pick a template to see what changes in this project.</p>
           )
         )}
@@ -150,22 +113,34 @@ export function TemplateSwitchDialog({
   )
 }
 
-interface NoTemplatesProps {
-  loading: boolean
-  error: string | null
-  onRetry: () => void
+interface TemplateChoiceProps extends Omit<OptionsProps, 'options'> {
+  templates: Loaded<Templates>
+  /** Null until the templates are loaded. */
+  options: readonly SwitchOption[] | null
 }
 
-const NoTemplates = ({ loading, error, onRetry }: NoTemplatesProps) =>
-  loading ? (
+function TemplateChoice({ templates, options, ...choice }: TemplateChoiceProps) {
+  if (!options) return <NoTemplates {...templates} />
+  if (!templates.data?.supported) {
+    return (
+      <InlineAlert tone="warning">
+        The Pipeline API doesn’t serve templates yet, so the pipeline can’t change.
+      </InlineAlert>
+    )
+  }
+  return <Options options={options} {...choice} />
+}
+
+function NoTemplates({ loading, error, reload }: Pick<Loaded<Templates>, 'loading' | 'error' | 'reload'>) {
+  if (!loading) return <Failure onRetry={reload}>{error}</Failure>
+  return (
     <SkeletonBlock label="Loading templates" className={styles.options}>
       {[1, 2, 3, 4].map(tile => (
         <SkeletonBar key={tile} className={styles.tile} />
       ))}
     </SkeletonBlock>
-  ) : (
-    <Failure onRetry={onRetry}>{error}</Failure>
   )
+}
 
 const Failure = ({ children, onRetry }: { children: string | null; onRetry: () => void }) => (
   <InlineAlert
@@ -182,43 +157,43 @@ const Failure = ({ children, onRetry }: { children: string | null; onRetry: () =
 
 interface OptionsProps {
   options: readonly SwitchOption[]
-  picked: string | null
+  pickedId: string | null
   disabled: boolean
   onPick: (id: string) => void
-  /** The user goes to the templates instead. */
+  /** Closes the dialog, since the user goes to the templates instead. */
   onLeave: () => void
 }
 
-function Options({ options, picked, disabled, onPick, onLeave }: OptionsProps) {
-  const name = useId()
+function Options({ options, pickedId, disabled, onPick, onLeave }: OptionsProps) {
+  const radioName = useId()
   const navigate = useNavigate()
   return (
     <>
       <div role="radiogroup" aria-label="Pipeline template" className={styles.options}>
-        {options.map(({ id, name: title, summary, current }) => (
+        {options.map(({ id, name, summary, isCurrent }) => (
           <RadioCard
             key={id}
-            name={name}
+            name={radioName}
             title={
               <span className={styles.named}>
-                <span className={styles.name}>{title}</span>
-                {current && (
+                <span className={styles.name}>{name}</span>
+                {isCurrent && (
                   <Pill size="sm" tone="accent">
                     Current
                   </Pill>
                 )}
               </span>
             }
-            description={current ? `${summary} · what this project runs now` : summary}
+            description={isCurrent ? `${summary} · what this project runs now` : summary}
             aria-labelledby={undefined}
-            aria-label={`${title} · ${summary}${current ? ' · current' : ''}`}
-            checked={!current && id === picked}
-            disabled={current || disabled}
+            aria-label={`${name} · ${summary}${isCurrent ? ' · current' : ''}`}
+            checked={!isCurrent && id === pickedId}
+            disabled={isCurrent || disabled}
             onChange={() => onPick(id)}
           />
         ))}
       </div>
-      {options.every(({ current }) => current) && (
+      {options.every(({ isCurrent }) => isCurrent) && (
         <p className={styles.quiet}>
           No other published template. Publish one in Templates to move this project to it.{' '}
           <Button
@@ -237,6 +212,7 @@ function Options({ options, picked, disabled, onPick, onLeave }: OptionsProps) {
 }
 
 interface NoPreviewProps {
+  /** Null while the preview is loading. */
   error: { code: string; message: string } | null
   onRetry: () => void
 }

@@ -12,11 +12,11 @@ export interface SwitchOption {
   name: string
   /** "Loop · 10 stages" */
   summary: string
-  /** The project follows it now. */
-  current: boolean
+  /** Whether the project follows it now. */
+  isCurrent: boolean
 }
 
-/** What the project may follow: its own template first, then the default one. */
+/** The templates that the project may follow: its own first, then the default one. */
 export function switchOptions(
   templates: readonly PipelineTemplate[],
   currentId: string | null,
@@ -33,17 +33,18 @@ export function switchOptions(
       id,
       name,
       summary: `${KIND_LABEL[loop ? kind : 'linear']} · ${counted(stages.length, 'stage')}`,
-      current: id === currentId,
+      isCurrent: id === currentId,
     }))
 }
 
-type Source = Pick<Project, 'templateName' | 'templateVersion'>
+type TemplateSource = Pick<Project, 'templateName' | 'templateVersion'>
 
 /** "Standard MVP v4 → Release loop v2" */
-export function switchStep(plan: TemplatePlan, project: Source): string {
+export function switchStep(plan: TemplatePlan, project: TemplateSource): string {
   const name = plan.previousTemplate?.name ?? project.templateName ?? 'Custom pipeline'
   const version = plan.previousTemplate?.version ?? plan.fromVersion ?? project.templateVersion
-  return `${name}${version ? ` v${version}` : ''} → ${plan.templateName} v${plan.toVersion}`
+  const from = version ? `${name} v${version}` : name
+  return `${from} → ${plan.templateName} v${plan.toVersion}`
 }
 
 /** "Linear → Loop" */
@@ -57,17 +58,20 @@ export function switchLabel(plan: TemplatePlan | null): string {
     : `Switch to ${plan.templateName}`
 }
 
-/** To a loop whose last stage is done already: the next iteration is still the user's to start. */
+/**
+ * Says, when the project moves to a loop whose last stage is done already, that the next iteration doesn't begin by itself.
+ * Null in all other cases.
+ */
 export function shippedNote(
   { pipelineKind, stageCount, changes }: TemplatePlan,
   project: Pick<Project, 'stages' | 'iteration'>,
 ): string | null {
-  const last = project.stages.find(({ number }) => number === stageCount.to)
-  const anew = changes.some(
+  const lastStage = project.stages.find(({ number }) => number === stageCount.to)
+  const hasNewLastStage = changes.some(
     ({ stageNumber, change, effect }) =>
       stageNumber === stageCount.to && (change === 'added' || effect === 'restart'),
   )
-  if (pipelineKind.to !== 'loop' || last?.status !== 'done' || anew) return null
+  if (pipelineKind.to !== 'loop' || lastStage?.status !== 'done' || hasNewLastStage) return null
   return `Iteration ${currentIteration(project)} already shipped. The switch doesn’t start iteration ${nextIteration(project)}: start it from the Loop view when you’re ready.`
 }
 

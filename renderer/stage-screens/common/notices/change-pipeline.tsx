@@ -4,7 +4,7 @@ import { useState } from 'react'
 import { useNavigate } from 'react-router'
 import type { Stage } from '../../../../main/session/records'
 import { TemplateSwitchDialog } from '../../../projects/pipeline/template-switch/template-switch-dialog'
-import { publishWithout } from '../../../projects/pipeline/template-switch/without-stage'
+import { publishWithoutStage } from '../../../projects/pipeline/template-switch/without-stage'
 import { ask, useProject } from '../../../ui/data'
 import { Button, type ButtonProps } from '../../../ui/kit'
 import { StageActionsGuard, useWorkspace } from '../../../ui/session'
@@ -23,7 +23,7 @@ export function ChangePipeline({ projectId, stage, size = 'sm' }: ChangePipeline
   const [open, setOpen] = useState<{ pick: string | null } | null>(null)
   const leaveOut = async () => {
     setMaking(true)
-    const made = mayMake ? await ask(() => publishWithout(project!, stage)) : null
+    const made = mayMake ? await ask(() => publishWithoutStage(project!, stage)) : null
     setMaking(false)
     setOpen({ pick: made?.ok ? made.data : null })
   }
@@ -37,7 +37,7 @@ export function ChangePipeline({ projectId, stage, size = 'sm' }: ChangePipeline
       {open && project && (
         <TemplateSwitchDialog
           project={project}
-          pick={open.pick}
+          initialTemplateId={open.pick}
           onClose={() => setOpen(null)}
           // The stage may be gone, or have another number.
           onChanged={() => navigate('/pipeline')}
