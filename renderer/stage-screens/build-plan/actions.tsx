@@ -44,7 +44,7 @@ export function Actions05({
       handle={handle}
       label="Approve Build-plan.md"
       busy={busy || !state.plan}
-      held={approvalHeld(state)}
+      disabledReason={approvalHeld(state)}
       unsent={unsent}
       start={
         <OnlineButton icon={Sparkles} lacks={lacks} disabled={busy} onClick={onGenerate}>

@@ -80,7 +80,7 @@ function Loaded({ handle }: { handle: LoadedStage05 }) {
       await handle.reload()
       setOpen({ dialog: 'approve' })
     } else if (refusal) {
-      handle.tell(refusal)
+      handle.showRefusal(refusal)
     }
     return refusal === null
   }

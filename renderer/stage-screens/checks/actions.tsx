@@ -76,7 +76,7 @@ function Control({ handle }: { handle: LoadedStage07 }) {
   if (elsewhere) return null
   const isOpen = run?.status === 'queued' || run?.status === 'running'
   const cancel = (
-    <Button variant="danger" icon={Square} disabled={handle.held} onClick={handle.cancel}>
+    <Button variant="danger" icon={Square} disabled={handle.isUnavailable} onClick={handle.cancel}>
       Cancel run
     </Button>
   )
@@ -119,7 +119,7 @@ function ApproveButton({ handle, onApprove }: Pick<Actions07Props, 'handle' | 'o
     <OnlineButton
       variant="primary"
       icon={Check}
-      disabled={handle.held || phase !== 'ready'}
+      disabled={handle.isUnavailable || phase !== 'ready'}
       title={gateReasons.join('\n') || undefined}
       onClick={onApprove}
     >

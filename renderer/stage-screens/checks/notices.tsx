@@ -53,7 +53,7 @@ function RunError({ handle }: { handle: LoadedStage07 }) {
                 size="sm"
                 variant="ghost"
                 icon={RotateCcw}
-                disabled={handle.held}
+                disabled={handle.isUnavailable}
                 onClick={handle.resume}
               >
                 Try again

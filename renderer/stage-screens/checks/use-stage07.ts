@@ -6,7 +6,7 @@ import { type Shown, useStageView } from '../common'
 
 export function useStage07(projectId: string) {
   const bridge = () => window.plovin!.stage07
-  const { act, submit, tell, ...handle } = useStageView('testing', bridge, projectId)
+  const { act, submit, showRefusal, ...handle } = useStageView('testing', bridge, projectId)
   return {
     ...handle,
     /** A new run of every check. */
@@ -40,7 +40,7 @@ export function useStage07(projectId: string) {
     /** Puts a summary of the run on the clipboard. */
     async share() {
       const answer = await ask(() => bridge().share(projectId), 'Couldn’t copy the run summary.')
-      if (!answer.ok) tell(answer.error)
+      if (!answer.ok) showRefusal(answer.error)
       return answer.ok
     },
     /** Shows a file of the checkout in the system’s file manager. */

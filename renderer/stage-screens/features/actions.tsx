@@ -56,7 +56,7 @@ export function Actions02({ handle, canRegenerate, onGenerate, onRegenerate, uns
       handle={handle}
       label={label}
       busy={busy}
-      held={approvalHeld(handle.state)}
+      disabledReason={approvalHeld(handle.state)}
       unsent={unsent}
       approve={handle.approve}
       locked={unavailable}

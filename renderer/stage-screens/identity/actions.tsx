@@ -48,7 +48,7 @@ export function Actions03({
       handle={handle}
       label="Approve logo + styleguide"
       busy={busy}
-      held={approvalHeld(state)}
+      disabledReason={approvalHeld(state)}
       unsent={unsent}
       approve={handle.approve}
       start={

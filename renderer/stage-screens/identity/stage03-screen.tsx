@@ -102,7 +102,7 @@ function Loaded({ handle }: { handle: LoadedStage03 }) {
     afterRun: run?.number ?? null,
     async send(text) {
       const refusal = await regenerate(selected ? 'selected' : 'all', text)
-      if (refusal) handle.tell(refusal)
+      if (refusal) handle.showRefusal(refusal)
       return refusal === null
     },
     unavailable: busy

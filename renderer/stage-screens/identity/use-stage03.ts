@@ -8,19 +8,19 @@ export type LoadedStage03 = Shown<ReturnType<typeof useStage03>>
 
 export function useStage03(projectId: string) {
   const bridge = () => window.plovin!.stage03
-  const { act, submit, tell, ...handle } = useStageView('visual_identity', bridge, projectId)
+  const { act, submit, showRefusal, ...handle } = useStageView('visual_identity', bridge, projectId)
 
   async function get<T>(request: () => Promise<Result<T | null>>, failure: string): Promise<T | null> {
     handle.clearError()
     const answer = await ask(request, failure)
     if (answer.ok) return answer.data
-    tell(answer.error)
+    showRefusal(answer.error)
     return null
   }
 
   return {
     ...handle,
-    tell,
+    showRefusal,
     generate: (request: IdentityRequest) => act(() => bridge().generate(projectId, request)),
     /** For the dialog: why it couldn’t begin, or null. */
     regenerate: (request: IdentityRequest) => submit(() => bridge().generate(projectId, request)),

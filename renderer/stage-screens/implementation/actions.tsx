@@ -106,7 +106,7 @@ function FixRoundButton({ handle }: { handle: LoadedStage06 }) {
     return (
       <Button
         icon={Square}
-        disabled={handle.held}
+        disabled={handle.isUnavailable}
         title={`Stops ${product}; the task runs again on Continue`}
         onClick={handle.stop}
       >
@@ -125,7 +125,7 @@ function FixRoundButton({ handle }: { handle: LoadedStage06 }) {
       variant={error === null ? 'primary' : 'secondary'}
       icon={isStuck ? Play : Wrench}
       lacks={needsNoAgent ? [] : lacks}
-      disabled={handle.held}
+      disabled={handle.isUnavailable}
       title={
         isStuck
           ? 'Hands the stage back to Testing, past the findings the agent couldn’t fix'
@@ -179,18 +179,18 @@ function ApproveButton({ handle, onApprove }: { handle: LoadedStage06; onApprove
 
 /** Pauses or stops the work while there is some, and resumes it otherwise. */
 function PauseOrResume({ handle }: { handle: LoadedStage06 }): ReactNode {
-  const { state, held, busy } = handle
+  const { state, isUnavailable, busy } = handle
   const { working, waiting, pausing, phase, error, elsewhere } = state
   const { product } = useStageAgent()
   const lacks = useLacks(state.stage)
 
   const stopButton = (label: string, title: string) => (
-    <Button icon={Square} disabled={held} title={title} onClick={handle.stop}>
+    <Button icon={Square} disabled={isUnavailable} title={title} onClick={handle.stop}>
       {label}
     </Button>
   )
   const pauseButton = (label: string, title?: string) => (
-    <Button icon={Pause} disabled={held} title={title} onClick={handle.pause}>
+    <Button icon={Pause} disabled={isUnavailable} title={title} onClick={handle.pause}>
       {label}
     </Button>
   )

@@ -111,7 +111,7 @@ function StopAfterTask({ handle }: { handle: LoadedStage06 }) {
           id={id}
           label="Stop after each task"
           checked={stopAfterTask}
-          disabled={handle.held || !canRun}
+          disabled={handle.isUnavailable || !canRun}
           onChange={on => void handle.setOptions({ stopAfterTask: on })}
         />
       }

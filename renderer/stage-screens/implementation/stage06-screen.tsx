@@ -145,7 +145,7 @@ function PhasePicker({ handle, viewed, fixes, selected, deploy }: PhasePickerPro
           selected={viewed.fixTask?.id}
           onSelect={viewed.isHomePhaseMerged ? viewed.pickFix : undefined}
           onSkip={canSkipFixes ? task => void handle.skip(fixes.number, task) : undefined}
-          busy={handle.held}
+          busy={handle.isUnavailable}
         />
       )}
     </>

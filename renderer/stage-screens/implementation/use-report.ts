@@ -11,12 +11,12 @@ const LOOK_MS = 1000
 
 const isWriting = () => document.activeElement?.matches('input, textarea, [contenteditable]') ?? false
 
-export function useReport({ state, held }: LoadedStage06, isOtherDialogOpen: boolean) {
+export function useReport({ state, isUnavailable }: LoadedStage06, isOtherDialogOpen: boolean) {
   const { projectId, report, working } = state
   const [isOpen, setOpen] = useState(false)
   const [seenSignature, setSeenSignature] = useRemembered(`plovin:stage06-report-seen:${projectId}`)
   const hasNewProblems = Boolean(report?.problems.length) && report?.signature !== seenSignature
-  const shouldOpen = hasNewProblems && !isOpen && !isOtherDialogOpen && !working?.fixing && !held
+  const shouldOpen = hasNewProblems && !isOpen && !isOtherDialogOpen && !working?.fixing && !isUnavailable
 
   const openUnlessWriting = () => {
     if (!isWriting()) setOpen(true)

@@ -32,10 +32,10 @@ export function Actions({ handle, onChange }: ActionsProps) {
             handle={handle}
             label={`${approve} brainstorm`}
             busy={handle.busy}
-            held={null}
+            disabledReason={null}
             unsent={message}
             approve={handle.approveBrainstorm}
-            stays
+            staysOpen
           />
         </StageActionsGuard>
       )
@@ -49,8 +49,8 @@ export function Actions({ handle, onChange }: ActionsProps) {
           <ApproveButton
             handle={handle}
             label={`${approve} SPEC.md`}
-            busy={handle.held}
-            held={failed ? 'The last step failed: try again or request changes first.' : null}
+            busy={handle.isUnavailable}
+            disabledReason={failed ? 'The last step failed: try again or request changes first.' : null}
             unsent={message}
             approve={handle.approve}
           />

@@ -22,9 +22,9 @@ export function useStage01(projectId: string) {
   const ofEdited = async (request: () => Promise<Result<Stage01View>>) => (await saveEdit()) && act(request)
   return {
     ...handle,
-    markShown() {
+    markOnScreen() {
       void saveEdit(true)
-      return handle.markShown()
+      return handle.markOnScreen()
     },
     start: () => act(() => bridge().start(projectId)),
     reply: (text: string) => ofEdited(() => bridge().reply(projectId, text)),

@@ -55,7 +55,7 @@ function Control({ handle, onDialog }: Actions10Props) {
         <Button
           variant="danger"
           icon={Square}
-          disabled={handle.held || working?.activity === 'Canceling…'}
+          disabled={handle.isUnavailable || working?.activity === 'Canceling…'}
           onClick={handle.cancel}
         >
           Cancel
@@ -66,7 +66,7 @@ function Control({ handle, onDialog }: Actions10Props) {
         <Button
           variant="primary"
           icon={Settings}
-          disabled={handle.held || configProblem !== null}
+          disabled={handle.isUnavailable || configProblem !== null}
           onClick={() => onDialog('setup')}
         >
           Set up production
@@ -75,7 +75,12 @@ function Control({ handle, onDialog }: Actions10Props) {
     case 'interrupted': {
       if (isThrough(handle.state)) {
         return (
-          <OnlineButton variant="primary" icon={Rocket} disabled={handle.held} onClick={handle.retry}>
+          <OnlineButton
+            variant="primary"
+            icon={Rocket}
+            disabled={handle.isUnavailable}
+            onClick={handle.retry}
+          >
             Finish the release
           </OnlineButton>
         )
@@ -87,7 +92,7 @@ function Control({ handle, onDialog }: Actions10Props) {
             <OnlineButton
               variant={isWayBack ? 'primary' : 'secondary'}
               icon={RotateCcw}
-              disabled={handle.held}
+              disabled={handle.isUnavailable}
               onClick={handle.retry}
             >
               Retry
@@ -97,7 +102,7 @@ function Control({ handle, onDialog }: Actions10Props) {
             variant={isWayBack ? 'secondary' : 'primary'}
             icon={Undo2}
             title="Undoes what the release had changed when it was cut off"
-            disabled={handle.held}
+            disabled={handle.isUnavailable}
             onClick={handle.cancel}
           >
             {undo}
@@ -112,7 +117,7 @@ function Control({ handle, onDialog }: Actions10Props) {
             <OnlineButton
               icon={Undo2}
               title={`Back to ${nameOf(handle.state, production.previous.version)}`}
-              disabled={handle.held}
+              disabled={handle.isUnavailable}
               onClick={() => onDialog('rollback')}
             >
               Roll back
@@ -135,7 +140,7 @@ function Redeploy({ handle, onDialog }: Actions10Props) {
     <OnlineButton
       icon={RefreshCw}
       title={`Deploy ${nameOf(handle.state, redeploy.version)} again with the current setup`}
-      disabled={handle.held}
+      disabled={handle.isUnavailable}
       onClick={() => onDialog('redeploy')}
     >
       Redeploy
@@ -146,7 +151,7 @@ function Redeploy({ handle, onDialog }: Actions10Props) {
 /** A new version goes out, or the failed one goes on. */
 function Releases({ handle, onDialog }: Actions10Props) {
   const { phase, blockers, schedule, image, deployment } = handle.state
-  const isHeld = handle.held || blockers.length > 0
+  const isHeld = handle.isUnavailable || blockers.length > 0
   const reasons = blockers.join('\n') || undefined
   const failed = phase === 'failed'
   const canRetry = failed && hasBegun(handle.state)
@@ -179,7 +184,7 @@ function Releases({ handle, onDialog }: Actions10Props) {
         <OnlineButton
           variant={isSame ? 'primary' : 'secondary'}
           icon={RotateCcw}
-          disabled={handle.held}
+          disabled={handle.isUnavailable}
           onClick={handle.retry}
         >
           Retry from failed step

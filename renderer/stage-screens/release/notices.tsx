@@ -72,7 +72,7 @@ function SetupChanged({ handle, redeploy, onRedeploy }: SetupChangedProps) {
       title={`The production setup changed since ${version} went live`}
       actions={
         <StageActionsGuard allow="canDeploy">
-          <OnlineButton size="sm" icon={RefreshCw} disabled={handle.held} onClick={onRedeploy}>
+          <OnlineButton size="sm" icon={RefreshCw} disabled={handle.isUnavailable} onClick={onRedeploy}>
             Redeploy {version}
           </OnlineButton>
         </StageActionsGuard>
@@ -125,13 +125,19 @@ function ScheduleBanner({ handle }: { handle: LoadedStage10 }) {
               size="sm"
               variant="primary"
               icon={Rocket}
-              disabled={handle.held}
+              disabled={handle.isUnavailable}
               onClick={handle.runScheduled}
             >
               Deploy now
             </OnlineButton>
           )}
-          <Button size="sm" variant="ghost" icon={X} disabled={handle.held} onClick={handle.cancelSchedule}>
+          <Button
+            size="sm"
+            variant="ghost"
+            icon={X}
+            disabled={handle.isUnavailable}
+            onClick={handle.cancelSchedule}
+          >
             Cancel schedule
           </Button>
         </StageActionsGuard>

@@ -37,7 +37,7 @@ export function Actions04({ handle, stale, onGenerate, onRegenerate, unsent, ...
             handle={handle}
             label={isInFigma(state) ? 'Approve DESIGN.md' : 'Approve design.pen + DESIGN.md'}
             busy={busy || !screens.length}
-            held={unfinished(state.run, state.stage)}
+            disabledReason={unfinished(state.run, state.stage)}
             unsent={unsent}
             {...approval}
           />

@@ -79,7 +79,7 @@ interface ToolProblemProps {
 
 function ToolProblem({ handle, toolId, title, again, lead, stacked = false, children }: ToolProblemProps) {
   const openIntegrations = useOpenIntegrations()
-  const { state, held, reload } = handle
+  const { state, isUnavailable, reload } = handle
   // One that is there only has to be started, or to be shown the right document.
   const isMissing = toolId === 'pen_dev' && !state.pen.installed
   const waysOn = (
@@ -89,7 +89,7 @@ function ToolProblem({ handle, toolId, title, again, lead, stacked = false, chil
           size="sm"
           variant={lead && !isMissing ? 'primary' : 'ghost'}
           icon={RotateCcw}
-          disabled={held}
+          disabled={isUnavailable}
           onClick={again ?? reload}
         >
           {again ? 'Try again' : 'Check again'}

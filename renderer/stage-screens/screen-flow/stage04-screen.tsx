@@ -41,7 +41,7 @@ export function Stage04Screen({ projectId }: { projectId: string }) {
     ({ phase, mode }) => phase === 'not_started' && mode !== 'import',
     async () => {
       const refusal = await handle.generate(ALL)
-      if (refusal) handle.tell(refusal)
+      if (refusal) handle.showRefusal(refusal)
     },
   )
   return isShown(handle) ? <Loaded handle={handle} /> : <StageLoading handle={handle} />
@@ -78,7 +78,7 @@ function Loaded({ handle }: { handle: LoadedStage04 }) {
   }
   const start = async (scope: ScreenScope) => {
     const refusal = await ask(scope)
-    if (refusal) handle.tell(refusal)
+    if (refusal) handle.showRefusal(refusal)
     return refusal === null
   }
   const generate = () => void start(ALL)
@@ -88,7 +88,7 @@ function Loaded({ handle }: { handle: LoadedStage04 }) {
     const refusal = await handle.approve(false, mark)
     // The design was read again for the approval, and lacks something that nobody has seen yet.
     if (refusal?.code === 'gaps_unacknowledged') setDialog({ approve: null })
-    else if (refusal) handle.tell(refusal)
+    else if (refusal) handle.showRefusal(refusal)
     return refusal === null
   }
 

@@ -34,7 +34,7 @@ export function useStage04(projectId: string) {
       setDoing('open')
       const answer = await ask(() => bridge().open(projectId), NO_ANSWER)
       setDoing(null)
-      if (!answer.ok) handle.tell(answer.error)
+      if (!answer.ok) handle.showRefusal(answer.error)
     },
     opening: doing === 'open',
     /** Null when nothing was picked. */

@@ -15,7 +15,7 @@ interface Actions08Props {
 
 /** While the agent works on a failure, nothing else may change it. */
 export const isHeld = (handle: LoadedStage08) =>
-  handle.held ||
+  handle.isUnavailable ||
   handle.state.diagnosis?.status === 'running' ||
   handle.state.agent.working !== null ||
   handle.state.autoFix.active !== null
@@ -91,7 +91,7 @@ function Control({ handle, onDialog }: Pick<Actions08Props, 'handle' | 'onDialog
         <Button
           variant="danger"
           icon={Square}
-          disabled={handle.held || working?.activity === 'Canceling…'}
+          disabled={handle.isUnavailable || working?.activity === 'Canceling…'}
           onClick={handle.cancel}
         >
           Cancel deployment

@@ -127,7 +127,7 @@ export function DeployEmpty({ handle, onSetup }: DeployEmptyProps) {
     >
       {state.configProblem === null && (
         <StageActionsGuard allow="canDeploy">
-          <Button variant="primary" icon={Settings} disabled={handle.held} onClick={onSetup}>
+          <Button variant="primary" icon={Settings} disabled={handle.isUnavailable} onClick={onSetup}>
             Set up the environment
           </Button>
         </StageActionsGuard>

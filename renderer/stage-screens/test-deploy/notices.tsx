@@ -46,7 +46,7 @@ export function Notices08({ handle, onSetup }: Notices08Props) {
           tone="warning"
           actions={
             <StageActionsGuard allow="canDeploy">
-              <Button size="sm" disabled={handle.held} onClick={onSetup}>
+              <Button size="sm" disabled={handle.isUnavailable} onClick={onSetup}>
                 Set up
               </Button>
             </StageActionsGuard>

@@ -35,7 +35,7 @@ export function useTypedVariables(handle: LoadedStage08, names: readonly string[
     ),
     saveButton: (
       <StageActionsGuard allow="canDeploy">
-        <Button type="submit" size="sm" disabled={handle.held || !Object.keys(typed).length}>
+        <Button type="submit" size="sm" disabled={handle.isUnavailable || !Object.keys(typed).length}>
           Save to setup
         </Button>
       </StageActionsGuard>

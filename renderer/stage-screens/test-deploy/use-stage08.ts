@@ -18,7 +18,9 @@ export type LoadedStage08 = Shown<ReturnType<typeof useStage08>>
 
 export function useStage08(projectId: string) {
   const bridge = () => window.plovin!.stage08
-  const { act, submit, tell, ...handle } = useStageView('deploy_test', bridge, projectId, { fresh: true })
+  const { act, submit, showRefusal, ...handle } = useStageView('deploy_test', bridge, projectId, {
+    fresh: true,
+  })
   const [notice, setNotice] = useState<Notice | null>(null)
   /** The tool whose connection is being tested. */
   const [testing, setTesting] = useState<string | null>(null)
@@ -76,7 +78,7 @@ export function useStage08(projectId: string) {
     async downloadLogs() {
       setNotice(null)
       const answer = await ask(() => bridge().downloadLogs(projectId), 'Couldn’t save the logs.')
-      if (!answer.ok) tell(answer.error)
+      if (!answer.ok) showRefusal(answer.error)
       else if (answer.data) setNotice({ ok: true, text: `Logs saved to ${answer.data}` })
     },
     async testTool(toolId: string) {
@@ -90,7 +92,7 @@ export function useStage08(projectId: string) {
       setTesting(null)
       notifyIntegrationsChanged()
       await handle.reload()
-      if (!answer.ok) return tell(answer.error)
+      if (!answer.ok) return showRefusal(answer.error)
       const { ok, message } = answer.data
       setNotice({ ok, text: ok ? `Connection OK · ${message}` : message })
     },

@@ -76,7 +76,7 @@ function Control({ handle }: { handle: LoadedStage09 }) {
   if (elsewhere) return null
   if (phase === 'running') {
     return (
-      <Button variant="danger" icon={Square} disabled={handle.held} onClick={handle.cancel}>
+      <Button variant="danger" icon={Square} disabled={handle.isUnavailable} onClick={handle.cancel}>
         Cancel run
       </Button>
     )
@@ -88,7 +88,7 @@ function Control({ handle }: { handle: LoadedStage09 }) {
           variant="ghost"
           icon={Sparkles}
           title={`A new run with a new plan: ${agent.product} reads ${featuresDoc} and the code again (slower, and it costs a plan). Re-run reuses the plan while ${featuresDoc} doesn’t change.`}
-          disabled={handle.held || !canStart09(handle.state)}
+          disabled={handle.isUnavailable || !canStart09(handle.state)}
           onClick={handle.replan}
         >
           Re-plan
@@ -103,7 +103,7 @@ const Rerun = ({ handle }: { handle: LoadedStage09 }) => (
   <OnlineButton
     variant={wayOn(handle.state) === 'run' ? 'primary' : 'secondary'}
     icon={RefreshCw}
-    disabled={handle.held || !canStart09(handle.state)}
+    disabled={handle.isUnavailable || !canStart09(handle.state)}
     onClick={handle.start}
   >
     Re-run validation
@@ -117,8 +117,8 @@ function Approve({ handle }: { handle: LoadedStage09 }) {
       <ApproveButton
         handle={handle}
         label="Approve and go to production"
-        busy={handle.held || phase !== 'ready' || autoFix.active !== null}
-        held={gateReasons.join('\n') || null}
+        busy={handle.isUnavailable || phase !== 'ready' || autoFix.active !== null}
+        disabledReason={gateReasons.join('\n') || null}
         approve={handle.approve}
       />
     </StageActionsGuard>

@@ -82,7 +82,7 @@ export function ValidationEmpty({ handle }: { handle: LoadedStage09 }) {
             <OnlineButton
               variant="primary"
               icon={Play}
-              disabled={handle.held || !canStart09(handle.state)}
+              disabled={handle.isUnavailable || !canStart09(handle.state)}
               onClick={handle.start}
             >
               Run validation

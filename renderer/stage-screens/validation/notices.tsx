@@ -56,7 +56,7 @@ function AccountAlert({ handle, onAccount }: Notices09Props) {
             size="sm"
             variant={wayOn(handle.state) === 'account' ? 'primary' : 'secondary'}
             icon={KeyRound}
-            disabled={handle.held || handle.state.autoFix.active !== null}
+            disabled={handle.isUnavailable || handle.state.autoFix.active !== null}
             onClick={onAccount}
           >
             {username === null ? 'Add test account' : 'Change test account'}

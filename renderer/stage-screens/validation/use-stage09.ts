@@ -8,7 +8,9 @@ export type LoadedStage09 = Shown<ReturnType<typeof useStage09>>
 
 export function useStage09(projectId: string) {
   const bridge = () => window.plovin!.stage09
-  const { act, submit, tell, ...handle } = useStageView('validation', bridge, projectId, { fresh: true })
+  const { act, submit, showRefusal, ...handle } = useStageView('validation', bridge, projectId, {
+    fresh: true,
+  })
   return {
     ...handle,
     /** A new run, with the last plan while that still fits. */
@@ -26,7 +28,7 @@ export function useStage09(projectId: string) {
     /** Saves the report where the user says. */
     async downloadReport() {
       const answer = await ask(() => bridge().downloadReport(projectId), 'Couldn’t save the report.')
-      if (!answer.ok) tell(answer.error)
+      if (!answer.ok) showRefusal(answer.error)
     },
     /** Shows what the run has written in the system’s file manager. */
     reveal: (what: 'report' | 'screenshots' | 'traces') => void ask(() => bridge().reveal(projectId, what)),

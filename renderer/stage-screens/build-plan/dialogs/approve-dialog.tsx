@@ -19,7 +19,7 @@ interface ApproveDialogProps {
 
 export function ApproveDialog({ handle, shown: before, onClose }: ApproveDialogProps) {
   const { next } = useNeighbours()
-  const [shown] = useState(() => before ?? handle.markShown())
+  const [shown] = useState(() => before ?? handle.markOnScreen())
   const open = openAssumptions(handle.state.plan)
   const [note, setNote] = useDraft(`approval:stage05:${handle.state.projectId}`, '')
   const [refusal, setRefusal] = useState<string | null>(null)

@@ -121,7 +121,7 @@ function Rerun({ handle, check: { key, name, status } }: Pick<DetailPanelProps, 
       size="sm"
       icon={RefreshCw}
       title={title}
-      disabled={off || handle.held || status === 'running' || status === 'queued'}
+      disabled={off || handle.isUnavailable || status === 'running' || status === 'queued'}
       onClick={() => handle.rerun(key)}
     >
       Re-run {name}
@@ -171,7 +171,7 @@ function CreateFixTasks({ handle, check: { key, name }, choice, onCreated }: Cre
       size="sm"
       icon={Wrench}
       title={title}
-      disabled={phase === 'approved' || handle.held || !wanted.length}
+      disabled={phase === 'approved' || handle.isUnavailable || !wanted.length}
       onClick={create}
     >
       Create fix tasks{some && ` (${selectedFixable.length})`}

@@ -46,7 +46,7 @@ export function Findings(props: FindingsProps) {
     <FindingCard
       key={finding.id}
       finding={finding}
-      busy={handle.held}
+      busy={handle.isUnavailable}
       queued={fixQueue.includes(finding.id)}
       working={working !== null}
       closed={isClosed(handle.state) ? closedRun(handle.state.run) : null}
@@ -63,7 +63,7 @@ export function Findings(props: FindingsProps) {
   return (
     <>
       {choice.selectable.length > 0 && (
-        <Selection choice={choice} busy={handle.held} onPick={onPick} onDismiss={onDismiss} />
+        <Selection choice={choice} busy={handle.isUnavailable} onPick={onPick} onDismiss={onDismiss} />
       )}
       {status === 'running' && progress !== null && (
         <ProgressBar value={progress} label={`How far ${name} is`} />

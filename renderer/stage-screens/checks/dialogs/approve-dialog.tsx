@@ -26,9 +26,9 @@ export function ApproveDialog({ handle, onClose }: ApproveDialogProps) {
       subtitle={subtitleOf(state, next)}
       labels={['Approve', 'Approving…']}
       icon={Check}
-      held={state.gateReasons.length > 0}
-      reason={state.gateReasons.join(' ')}
-      over={state.stage.status === 'done'}
+      disabled={state.gateReasons.length > 0}
+      disabledReason={state.gateReasons.join(' ')}
+      isAnswered={state.stage.status === 'done'}
       approve={handle.approve}
       placeholder="Goes into Build-result.md and the approval"
       onClose={onClose}

@@ -51,7 +51,7 @@ export function DismissDialog({ handle, findings, onClose }: DismissDialogProps)
       }
       footerNote="Recorded with your name."
       labels={['Dismiss', 'Dismissing…']}
-      held={!said}
+      disabled={!said}
       run={dismiss}
       onClose={onClose}
     >

@@ -31,7 +31,7 @@ interface AutoFixBarProps {
   autoFix: AutoFix
   /** The newest attempt of the stage has failed, and the last note tells of it. */
   failed: boolean
-  held: boolean
+  disabled: boolean
   /** What the switch does, or does without. */
   words: { on: string; off: string }
   /** Who may have it fixed. */
@@ -45,7 +45,7 @@ interface AutoFixBarProps {
 }
 
 export function AutoFixBar(props: AutoFixBarProps) {
-  const { autoFix, failed, held, words, allow, question = null, onSwitch, onStop, children } = props
+  const { autoFix, failed, disabled: held, words, allow, question = null, onSwitch, onStop, children } = props
   const { enabled, attempts, max, active, trail } = autoFix
   const [open, setOpen] = useState(false)
   const note = question && !active ? question.text : noteOf(autoFix, failed, words)

@@ -16,7 +16,7 @@ export const ExtraHostsField = (field: ExtraHostsFieldProps) => (
     {...field}
     label="Extra hosts"
     item="host"
-    most={MAX_EXTRA_HOSTS}
+    max={MAX_EXTRA_HOSTS}
     blank={{ host: '', ip: '' }}
     sides={[
       {

@@ -21,7 +21,7 @@ interface PairsFieldProps<Key extends string> {
   item: string
   sides: readonly [Side<Key>, Side<Key>]
   between?: string
-  most: number
+  max: number
   value: readonly Record<Key, string>[]
   onChange: (rows: Record<Key, string>[]) => void
   /** The row that "Add" makes. */
@@ -34,7 +34,7 @@ interface PairsFieldProps<Key extends string> {
 }
 
 export function PairsField<Key extends string>(props: PairsFieldProps<Key>) {
-  const { label, item, sides, between, most, value, onChange, blank, disabled, hint } = props
+  const { label, item, sides, between, max: most, value, onChange, blank, disabled, hint } = props
   const { clean = text => text, numeric = false } = props
   const [added, setAdded] = useState<number | null>(null)
   const [first] = sides

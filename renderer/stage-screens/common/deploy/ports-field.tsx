@@ -21,7 +21,7 @@ export const PortsField = ({ placeholder, ...field }: PortsFieldProps) => (
     between="→"
     numeric
     clean={digits}
-    most={MAX_PORTS}
+    max={MAX_PORTS}
     blank={{ container: (!field.value.length && placeholder?.container) || '', host: '' }}
     sides={[
       {

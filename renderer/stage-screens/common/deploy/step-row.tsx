@@ -26,7 +26,7 @@ interface StepRowProps {
   /** From 1. */
   number: number
   /** Nobody works on it any more, though it hasn’t ended: what is said of that. */
-  halted?: string
+  haltedReason?: string
   /** When it began, while it runs. */
   since?: string | null
   open: boolean
@@ -36,7 +36,15 @@ interface StepRowProps {
   children: ReactNode
 }
 
-export function StepRow({ step, number, halted, since, open, onToggle, children }: StepRowProps) {
+export function StepRow({
+  step,
+  number,
+  haltedReason: halted,
+  since,
+  open,
+  onToggle,
+  children,
+}: StepRowProps) {
   const { label, tool, status } = step
   const failed = status === 'failed'
   const running = status === 'running' && !halted

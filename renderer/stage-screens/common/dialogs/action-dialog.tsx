@@ -18,15 +18,15 @@ export interface ActionDialogProps
   icon?: ButtonProps['icon']
   variant?: ButtonProps['variant']
   /** What the button says that closes the dialog. */
-  dismissal?: string
+  cancelLabel?: string
   /** The action can't be done now. */
-  held?: boolean
+  disabled?: boolean
   /** Why not, where the dialog doesn't tell already. */
-  reason?: string
+  disabledReason?: string
   /** The services have to take it at once: without them it would only fail. */
   needsServices?: boolean
   /** Somebody else has done it meanwhile: there is nothing left to ask. */
-  over?: boolean
+  isAnswered?: boolean
 }
 
 export function ActionDialog({
@@ -34,11 +34,11 @@ export function ActionDialog({
   labels: [action, doing],
   icon,
   variant = 'primary',
-  dismissal = 'Cancel',
-  held: isHeld = false,
-  reason,
+  cancelLabel: dismissal = 'Cancel',
+  disabled: isHeld = false,
+  disabledReason: reason,
   needsServices = false,
-  over = false,
+  isAnswered: over = false,
   onClose,
   children,
   ...dialog

@@ -40,9 +40,9 @@ export function ApprovalDialog({ handle, approve, placeholder, children, ...dial
     return refusal
   }
   // A quick click would pass over an objection that is about to show.
-  const held = dialog.held || isChanged || !comments.data
+  const held = dialog.disabled || isChanged || !comments.data
   return (
-    <ActionDialog {...dialog} held={held} needsServices run={run}>
+    <ActionDialog {...dialog} disabled={held} needsServices run={run}>
       {children}
       {isChanged && (
         <InlineAlert tone="warning">

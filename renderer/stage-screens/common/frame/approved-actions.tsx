@@ -42,18 +42,18 @@ export function ApprovedActions({ again }: { again?: ReactNode }) {
 }
 
 export interface ApproveButtonProps {
-  handle: Shown<Pick<StageHandle, 'state' | 'markShown'>>
+  handle: Shown<Pick<StageHandle, 'state' | 'markOnScreen'>>
   /** "Approve SPEC.md" */
   label: string
   busy: boolean
   /** Why it can’t be approved now. */
-  held: string | null
+  disabledReason: string | null
   /** What the user has written to the agent and not sent. */
   unsent?: string
   /** Sends the mark of what is shown, and tells whether it was taken. */
   approve: (mark: string) => Promise<boolean>
   /** The stage goes on after it. */
-  stays?: boolean
+  staysOpen?: boolean
   /**
    * Asks about something first, and approves by itself. It gets what was on the screen at the click: there may be
    * something newer once a question is answered.
@@ -65,10 +65,10 @@ export function ApproveButton({
   handle,
   label,
   busy,
-  held,
+  disabledReason: held,
   unsent = '',
   approve,
-  stays,
+  staysOpen: stays,
   onAsk,
 }: ApproveButtonProps) {
   const approval = useApprove(handle, approve, { stays })
@@ -79,7 +79,7 @@ export function ApproveButton({
   const text = unsent.trim()
   async function begin() {
     const { projectId, stage } = handle.state
-    const shown = handle.markShown()
+    const shown = handle.markOnScreen()
     setLooking(true)
     const comments = await ask(() => window.plovin!.comments.open(projectId, stage.number))
     setLooking(false)

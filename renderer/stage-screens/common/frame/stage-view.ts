@@ -37,16 +37,16 @@ export interface StageHandle<View extends StageView = StageView> {
   /** An action waits for its answer. */
   pending: boolean
   /** Nothing can be asked of the stage now: an action is pending, the view is remembered, or another computer works. */
-  held: boolean
+  isUnavailable: boolean
   /** Held, or at work here. */
   busy: boolean
   /** Has the stage read anew, and gives what it is now. */
   reload: () => Promise<View | null>
   /** Shows the stage as it is until the work is over: what it is meanwhile holds only for a moment. */
-  standStill: <T>(work: () => Promise<T>) => Promise<T>
+  freezeDuring: <T>(work: () => Promise<T>) => Promise<T>
   clearError: () => void
   /** What is up for approval. Edits that are on their way come first. */
-  markShown: () => MarkShown
+  markOnScreen: () => MarkShown
 }
 
 /** With something to show. */
@@ -60,7 +60,7 @@ export interface StageActions<View> {
   /** For a form that says itself why it was refused: the refusal, or null. */
   submit: (request: () => Promise<Result<View>>, quiet?: boolean) => Promise<Failure | null>
   /** Has the screen say a refusal that `submit` gave. */
-  tell: (refusal: Failure) => void
+  showRefusal: (refusal: Failure) => void
 }
 
 const LOOK_MS = 15_000
@@ -159,7 +159,7 @@ export function useStageView<K extends StageKind>(
     errorCode: refusal?.code ?? null,
     errorWay: refusal ? wayOf(refusal) : loaded.errorWay,
     pending,
-    held,
+    isUnavailable: held,
     busy: held || Boolean(state?.working),
     reload() {
       anew.current = true
@@ -167,7 +167,7 @@ export function useStageView<K extends StageKind>(
       anew.current = false
       return view
     },
-    async standStill(work) {
+    async freezeDuring(work) {
       setStill(state)
       try {
         return await work()
@@ -176,7 +176,7 @@ export function useStageView<K extends StageKind>(
       }
     },
     clearError,
-    async markShown() {
+    async markOnScreen() {
       let shown = state
       while (edits.current.size) {
         const refusals = await Promise.all(edits.current)
@@ -186,7 +186,7 @@ export function useStageView<K extends StageKind>(
       return shown?.approves?.mark ?? ''
     },
     submit,
-    tell,
+    showRefusal: tell,
     async act(request, quiet = false) {
       const refused = await submit(request, quiet)
       if (refused) tell(refused)

@@ -23,7 +23,7 @@ const isAlive = ({ quietMs }: Elsewhere) => quietMs <= SILENT_MS
 const claimOf = ({ id }: Run, { number }: Elsewhere) => `${id}:${number}`
 
 interface RunningElsewhereProps {
-  handle: Shown<Pick<StageHandle<StageView>, 'state' | 'remembered' | 'pending' | 'reload' | 'standStill'>>
+  handle: Shown<Pick<StageHandle<StageView>, 'state' | 'remembered' | 'pending' | 'reload' | 'freezeDuring'>>
   /** What “Resume” or “Try again” does. */
   goOn: () => Promise<unknown>
 }
@@ -73,7 +73,7 @@ export function RunningElsewhere({ handle, goOn }: RunningElsewhereProps) {
       if (free && !free.waits) await goOn()
       return taken
     }
-    await act('take over', () => handle.standStill(takeOver), 'Couldn’t take the run over.')
+    await act('take over', () => handle.freezeDuring(takeOver), 'Couldn’t take the run over.')
   }
 
   const works = `${who} ${by === own ? 'are' : 'is'} working on`

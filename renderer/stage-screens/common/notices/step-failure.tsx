@@ -20,7 +20,7 @@ interface FailedStep {
 }
 
 interface StepFailureProps {
-  handle: { state: FailedStep; pending: boolean; held: boolean; retry: () => void }
+  handle: { state: FailedStep; pending: boolean; isUnavailable: boolean; retry: () => void }
   title?: string
   /** The actions stand under the text. */
   stacked?: boolean
@@ -49,7 +49,7 @@ export function StepFailure({
       <MissingRepository
         repository={missingRepository}
         message={error ?? ''}
-        pending={handle.held}
+        pending={handle.isUnavailable}
         onRetry={handle.retry}
       />
     )
@@ -67,7 +67,7 @@ export function StepFailure({
             size="sm"
             variant={lead && !leadsAway ? 'primary' : undefined}
             icon={RotateCcw}
-            disabled={handle.held}
+            disabled={handle.isUnavailable}
             onClick={handle.retry}
           >
             Try again

@@ -11,7 +11,10 @@ import styles from './first-run.module.css'
 
 interface FirstRunProps {
   handle: Shown<
-    Pick<StageHandle<StageView & { checkout: string | null; repository: string | null }>, 'state' | 'held'>
+    Pick<
+      StageHandle<StageView & { checkout: string | null; repository: string | null }>,
+      'state' | 'isUnavailable'
+    >
   >
   icon: KitIcon
   title: string
@@ -54,7 +57,12 @@ export const FirstRun = ({
         !lacks.length &&
         !handle.state.elsewhere && (
           <StageActionsGuard>
-            <OnlineButton variant="primary" icon={startIcon} disabled={handle.held} onClick={onStart}>
+            <OnlineButton
+              variant="primary"
+              icon={startIcon}
+              disabled={handle.isUnavailable}
+              onClick={onStart}
+            >
               {label}
             </OnlineButton>
           </StageActionsGuard>

@@ -50,7 +50,7 @@ export function RegenerateDialog({
       width={520}
       icon={RotateCcw}
       labels={['Regenerate', 'Starting…']}
-      held={scope === 'selected' && !text}
+      disabled={scope === 'selected' && !text}
       run={() => onRegenerate(scope, text)}
       onClose={onClose}
     >

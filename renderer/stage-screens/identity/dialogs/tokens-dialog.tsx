@@ -35,7 +35,7 @@ export function TokensDialog({ direction, onSave, onClose }: TokensDialogProps) 
       subtitle="The logo files and styleguide.md follow these values. Approving saves them."
       width={600}
       labels={['Save tokens', 'Saving…']}
-      held={!areValid(tokens) || sameTokens(tokens, direction.tokens)}
+      disabled={!areValid(tokens) || sameTokens(tokens, direction.tokens)}
       unsaved={!sameTokens(tokens, before)}
       run={() => onSave(cleaned(tokens))}
       onClose={onClose}

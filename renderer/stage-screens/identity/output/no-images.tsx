@@ -42,7 +42,7 @@ export function NoImages({ handle, onUpload, leads, isNew }: NoImagesProps) {
       </StageActionsGuard>
       {canRetry(handle.state) && (
         <StageActionsGuard>
-          <OnlineButton size={size} icon={RotateCcw} disabled={handle.held} onClick={handle.retry}>
+          <OnlineButton size={size} icon={RotateCcw} disabled={handle.isUnavailable} onClick={handle.retry}>
             Try again
           </OnlineButton>
         </StageActionsGuard>

@@ -55,8 +55,8 @@ export function ApprovePhaseDialog({ handle, phase, onClose }: ApprovePhaseDialo
       subtitle={subtitleOf(state, phase, isLast)}
       labels={buttonLabels()}
       icon={GitMerge}
-      held={isHeldUp}
-      reason={isHeldUp && checks?.unread ? CHECKS_UNREAD : undefined}
+      disabled={isHeldUp}
+      disabledReason={isHeldUp && checks?.unread ? CHECKS_UNREAD : undefined}
       approve={(note, mark) => handle.approvePhase({ phase: phase.number, note, continueNext }, mark)}
       placeholder={isMerged ? 'Goes with the approval' : 'Goes into the merge commit and the approval'}
       onClose={onClose}

@@ -19,7 +19,7 @@ export const hasStopped = ({ error, working, elsewhere }: Stage06View) =>
   error !== null && !working && !elsewhere
 
 export function BuildError({ handle, onSkip, className }: BuildErrorProps) {
-  const { state, held, retry } = handle
+  const { state, isUnavailable, retry } = handle
   const { product } = useStageAgent()
   const lacks = useLacks(state.stage)
   const { error, missingRepository, recovery, phase } = state
@@ -27,7 +27,12 @@ export function BuildError({ handle, onSkip, className }: BuildErrorProps) {
   if (missingRepository) {
     return (
       <div className={className}>
-        <MissingRepository repository={missingRepository} message={error!} pending={held} onRetry={retry} />
+        <MissingRepository
+          repository={missingRepository}
+          message={error!}
+          pending={isUnavailable}
+          onRetry={retry}
+        />
       </div>
     )
   }
@@ -54,7 +59,7 @@ export function BuildError({ handle, onSkip, className }: BuildErrorProps) {
                 <OnlineButton
                   size="sm"
                   icon={SkipForward}
-                  disabled={held}
+                  disabled={isUnavailable}
                   onClick={() => onSkip(stoppedTask.phase, stoppedTask.task)}
                 >
                   Skip task
@@ -65,7 +70,7 @@ export function BuildError({ handle, onSkip, className }: BuildErrorProps) {
                 variant="primary"
                 icon={RotateCcw}
                 lacks={lacks}
-                disabled={held}
+                disabled={isUnavailable}
                 onClick={retry}
               >
                 {recovery?.kind === 'fix' ? `Fix with ${product}` : 'Retry'}

@@ -6,7 +6,7 @@ import { Lacks, OnlineButton, useLacks, useStageAgent } from '../../common'
 import type { LoadedStage01 } from '../use-stage01'
 import styles from './conversation.module.css'
 
-export function StartCard({ handle: { state, pending, held, start } }: { handle: LoadedStage01 }) {
+export function StartCard({ handle: { state, pending, isUnavailable, start } }: { handle: LoadedStage01 }) {
   const agent = useStageAgent()
   const lacks = useLacks(state.stage)
   const run = (
@@ -38,7 +38,13 @@ export function StartCard({ handle: { state, pending, held, start } }: { handle:
         to review.
       </p>
       <StageActionsGuard>
-        <OnlineButton variant="primary" icon={Play} loading={pending} disabled={held} onClick={start}>
+        <OnlineButton
+          variant="primary"
+          icon={Play}
+          loading={pending}
+          disabled={isUnavailable}
+          onClick={start}
+        >
           Start stage 01
         </OnlineButton>
       </StageActionsGuard>

@@ -61,7 +61,7 @@ export function DeployDialog({ handle, onClose }: ReleaseDialogProps) {
       labels={['Deploy to production', 'Starting…']}
       icon={Rocket}
       footerNote={`One-click rollback for ${ROLLBACK_DAYS} days.`}
-      held={!isGiven}
+      disabled={!isGiven}
       run={() => give((word, mark) => handle.deploy(word, options, mark))}
       onClose={onClose}
     >

@@ -17,7 +17,7 @@ export function NotesDialog({ handle, onClose }: ReleaseDialogProps) {
       subtitle="What the people who use the product can do now, one line per change."
       width={520}
       labels={['Save', 'Saving…']}
-      held={!body.trim()}
+      disabled={!body.trim()}
       unsaved={body !== before.body || version !== before.version}
       footerNote={
         <Button

@@ -32,7 +32,7 @@ export function RedeployDialog({ handle, onClose }: ReleaseDialogProps) {
       labels={['Redeploy', 'Starting…']}
       icon={RefreshCw}
       footerNote="No migrations run: the version doesn’t change."
-      held={!isGiven}
+      disabled={!isGiven}
       run={() =>
         give(async (word, mark) => {
           for (const { asks } of shown.held) await handle.confirm(asks)

@@ -38,7 +38,7 @@ export function ScheduleDialog({ handle, onClose }: ReleaseDialogProps) {
       labels={['Schedule', 'Scheduling…']}
       icon={CalendarClock}
       footerNote="Past its time with the app closed, it waits for you."
-      held={!isGiven || !at}
+      disabled={!isGiven || !at}
       run={() => give((word, mark) => handle.schedule(timeOf(at), word, options, mark))}
       onClose={onClose}
     >

@@ -70,7 +70,11 @@ export function Checklist({ handle, nameWidth }: ChecklistProps) {
                     <RunChecks handle={handle} number={row.stageNumber} />
                   )}
                   <StageActionsGuard allow="canDeploy">
-                    <Button size="sm" disabled={handle.held} onClick={() => handle.confirm(row.asks!)}>
+                    <Button
+                      size="sm"
+                      disabled={handle.isUnavailable}
+                      onClick={() => handle.confirm(row.asks!)}
+                    >
                       Release anyway
                     </Button>
                   </StageActionsGuard>
@@ -105,7 +109,7 @@ function RunChecks({ handle, number }: { handle: LoadedStage10; number: number }
         size="sm"
         variant={handle.state.phase === 'blocked' ? 'primary' : 'secondary'}
         icon={Play}
-        disabled={handle.held}
+        disabled={handle.isUnavailable}
         onClick={run}
       >
         Run the checks

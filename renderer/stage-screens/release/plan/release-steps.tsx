@@ -86,7 +86,7 @@ function Steps({ handle }: { handle: LoadedStage10 }) {
         key={key}
         step={step}
         number={index + 1}
-        halted={isHalted ? 'Cut off here' : undefined}
+        haltedReason={isHalted ? 'Cut off here' : undefined}
         open={key === open}
         onToggle={status === 'pending' ? undefined : () => setChosen(key === open ? 'none' : key)}
       >

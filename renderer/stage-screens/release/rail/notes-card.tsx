@@ -15,7 +15,7 @@ export function NotesCard({ handle, onEdit }: { handle: LoadedStage10; onEdit: (
       aside={
         (notes || !draftingNotes) && (
           <StageActionsGuard allow="canDeploy">
-            <Button variant="link" icon={Pencil} disabled={handle.held} onClick={onEdit}>
+            <Button variant="link" icon={Pencil} disabled={handle.isUnavailable} onClick={onEdit}>
               {notes ? 'Edit' : 'Write'}
             </Button>
           </StageActionsGuard>

@@ -41,7 +41,7 @@ export function SetupDialog({ handle, onClose }: ReleaseDialogProps) {
       subtitle={SUBTITLE[route](testHostname)}
       width={520}
       labels={['Save', 'Saving…']}
-      held={!form.hostname.trim() || !keeps}
+      disabled={!form.hostname.trim() || !keeps}
       unsaved={JSON.stringify(form) !== JSON.stringify(before)}
       run={() => handle.saveSetup(productionInput(form, route))}
       onClose={onClose}

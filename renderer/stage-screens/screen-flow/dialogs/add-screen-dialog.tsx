@@ -44,7 +44,7 @@ export function AddScreenDialog({ state, onStart, onClose }: AddScreenDialogProp
       subtitle={`A new run: ${agent.name} designs the ${one} in Pen.dev and ${place}.`}
       labels={[`Design ${one}`, 'Starting…']}
       icon={Sparkles}
-      held={!name.trim()}
+      disabled={!name.trim()}
       run={add}
       onClose={onClose}
     >

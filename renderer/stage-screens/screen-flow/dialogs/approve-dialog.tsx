@@ -29,8 +29,8 @@ export function ApproveDialog({ handle, shown: before, onGenerateGaps, onClose }
   const isKnown = known === shown
   const run = handle.state.run?.id
   /** Other gaps are seen here, and acknowledged with the design that has them. Another run’s design nobody has looked at. */
-  const [seen, setSeen] = useState(() => ({ run, gaps: shown, mark: before ?? handle.markShown() }))
-  if (seen.gaps !== shown && seen.run === run) setSeen({ run, gaps: shown, mark: handle.markShown() })
+  const [seen, setSeen] = useState(() => ({ run, gaps: shown, mark: before ?? handle.markOnScreen() }))
+  if (seen.gaps !== shown && seen.run === run) setSeen({ run, gaps: shown, mark: handle.markOnScreen() })
   const { approve, approving } = useApprove(handle, async mark => {
     setError(null)
     const refusal = await handle.approve(true, mark)

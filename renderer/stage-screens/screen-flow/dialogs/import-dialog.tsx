@@ -15,7 +15,7 @@ export function ImportDialog({ handle, onClose }: { handle: LoadedStage04; onClo
       subtitle="A new run reads the design as it is now and replaces the screens, flows and DESIGN.md."
       labels={['Import design', 'Importing…']}
       icon={Import}
-      held={!input}
+      disabled={!input}
       run={async () => input && handle.importDesign(input)}
       onClose={onClose}
     >

@@ -51,7 +51,7 @@ export function RegenerateDialog({
       subtitle={`A new run: ${agent.name} gets your feedback and the current design.pen.`}
       labels={['Regenerate', 'Starting…']}
       icon={RotateCcw}
-      held={scope === 'screens' && !text}
+      disabled={scope === 'screens' && !text}
       run={run}
       onClose={onClose}
     >

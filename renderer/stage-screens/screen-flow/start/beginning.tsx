@@ -98,7 +98,12 @@ function FirstDesign({ handle, onGenerate }: Pick<BeginningProps, 'handle' | 'on
           error === null &&
           !elsewhere && (
             <StageActionsGuard>
-              <OnlineButton variant="primary" icon={Sparkles} disabled={handle.held} onClick={onGenerate}>
+              <OnlineButton
+                variant="primary"
+                icon={Sparkles}
+                disabled={handle.isUnavailable}
+                onClick={onGenerate}
+              >
                 {isPage ? 'Generate page' : 'Generate screen flow'}
               </OnlineButton>
             </StageActionsGuard>

@@ -12,12 +12,12 @@ import styles from './start.module.css'
 
 export function FirstImport({ handle }: { handle: LoadedStage04 }) {
   const { product } = useStageAgent()
-  const { state, pending, held, importDesign, tell } = handle
+  const { state, pending, isUnavailable, importDesign, showRefusal } = handle
   const [choice, setChoice] = useState(() => initialChoice(state))
   const input = inputOf(choice, state.sources)
   const start = async () => {
     const refusal = input && (await importDesign(input))
-    if (refusal) tell(refusal)
+    if (refusal) showRefusal(refusal)
   }
   return (
     <div className={styles.start}>
@@ -45,7 +45,7 @@ export function FirstImport({ handle }: { handle: LoadedStage04 }) {
       </StageActionsGuard>
       {!state.elsewhere && (
         <StageActionsGuard>
-          <OnlineButton variant="primary" icon={Import} disabled={held || !input} onClick={start}>
+          <OnlineButton variant="primary" icon={Import} disabled={isUnavailable || !input} onClick={start}>
             Import design
           </OnlineButton>
         </StageActionsGuard>

@@ -117,7 +117,7 @@ function AtWork({ handle, working: { activity, since } }: AtWorkProps) {
         <Button
           size="sm"
           icon={Square}
-          disabled={handle.held || activity === 'Stopping…'}
+          disabled={handle.isUnavailable || activity === 'Stopping…'}
           onClick={handle.agentStop}
         >
           Stop

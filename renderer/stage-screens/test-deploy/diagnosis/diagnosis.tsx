@@ -84,7 +84,7 @@ function Investigation({ handle, found }: { handle: LoadedStage08; found: Findin
             <Button
               size="sm"
               icon={Square}
-              disabled={handle.held || found.activity === 'Stopping…'}
+              disabled={handle.isUnavailable || found.activity === 'Stopping…'}
               onClick={handle.stopDiagnosis}
             >
               Stop

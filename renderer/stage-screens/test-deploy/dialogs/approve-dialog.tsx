@@ -20,7 +20,7 @@ export function ApproveDialog({ handle, onClose }: ApproveDialogProps) {
       width={480}
       labels={['Approve', 'Approving…']}
       icon={Check}
-      over={handle.state.stage.status === 'done'}
+      isAnswered={handle.state.stage.status === 'done'}
       approve={handle.approve}
       onClose={onClose}
     >

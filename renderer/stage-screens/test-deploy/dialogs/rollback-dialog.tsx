@@ -30,7 +30,7 @@ export function RollbackDialog({ handle, onClose }: RollbackDialogProps) {
       labels={[`Roll back to ${target?.version ?? '…'}`, 'Starting…']}
       icon={Undo2}
       variant="danger"
-      held={!target}
+      disabled={!target}
       run={async () => (target ? handle.rollback(target.deploymentId) : null)}
       onClose={onClose}
     >

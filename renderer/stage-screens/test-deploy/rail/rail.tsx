@@ -45,7 +45,7 @@ export function Rail({ handle, onSetup }: RailProps) {
                 icon={Settings}
                 aria-label="Edit"
                 title={SETUP[route]}
-                disabled={handle.held || handle.state.configProblem !== null}
+                disabled={handle.isUnavailable || handle.state.configProblem !== null}
                 onClick={onSetup}
               />
             </StageActionsGuard>

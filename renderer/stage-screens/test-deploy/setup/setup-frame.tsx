@@ -59,7 +59,7 @@ export function SetupFrame({
       subtitle={subtitle}
       width={600}
       labels={['Save', 'Saving…']}
-      held={!input || !keeps}
+      disabled={!input || !keeps}
       unsaved={unsaved}
       run={async () => (input ? handle.saveSetup(input) : null)}
       onClose={onClose}

@@ -25,7 +25,7 @@ export function TestStep({ handle, step, number }: TestStepProps) {
     <StepRow
       step={step}
       number={number}
-      halted={halted ? 'Stopped when the app quit · Resume runs it again' : undefined}
+      haltedReason={halted ? 'Stopped when the app quit · Resume runs it again' : undefined}
       since={step.startedAt}
       open={status === 'failed' || running || (opened && toggles)}
       onToggle={toggles ? () => setOpened(!opened) : undefined}

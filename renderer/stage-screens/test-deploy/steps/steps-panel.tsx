@@ -33,7 +33,7 @@ export function StepsPanel({ handle }: { handle: LoadedStage08 }) {
         <AutoFixBar
           autoFix={autoFix}
           failed={phase === 'failed'}
-          held={handle.held}
+          disabled={handle.isUnavailable}
           words={WORDS}
           allow="canDeploy"
           onSwitch={handle.setAutoFix}

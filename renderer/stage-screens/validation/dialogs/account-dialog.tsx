@@ -28,7 +28,7 @@ export function AccountDialog({ handle, onClose }: AccountDialogProps) {
       subtitle={`Plovin signs in with it on ${target.host ?? 'the test environment'} before the signed-in scenarios. Use an account made for testing, without two-step verification.`}
       width={520}
       labels={['Save and re-run', 'Saving…']}
-      held={!username.trim() || !password || !keeps}
+      disabled={!username.trim() || !password || !keeps}
       unsaved={password !== ''}
       run={save}
       onClose={onClose}

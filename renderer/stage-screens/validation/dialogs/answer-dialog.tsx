@@ -33,9 +33,9 @@ export function AnswerDialog({ handle, question, onClose }: AnswerDialogProps) {
       width={640}
       labels={['Send answer', 'Sending…']}
       icon={Reply}
-      dismissal="Later"
+      cancelLabel="Later"
       footerNote={`${product} goes on fixing with your answer, deploys to test and re-runs the validation.`}
-      held={!said}
+      disabled={!said}
       needsServices
       run={send}
       onClose={onClose}

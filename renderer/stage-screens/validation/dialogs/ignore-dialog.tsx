@@ -38,7 +38,7 @@ export function IgnoreDialog({ handle, target: { kind, id, title, detail }, onCl
       subtitle={`The ${kind} stops holding the approval. Say why: the approval keeps the note, and the team sees it.`}
       width={520}
       labels={[`Ignore ${kind}`, 'Saving…']}
-      held={!said}
+      disabled={!said}
       run={ignore}
       onClose={onClose}
     >

@@ -75,7 +75,7 @@ function TestAccount({ handle, onAccount }: Pick<RailProps, 'handle' | 'onAccoun
   const { testAccount, phase, autoFix } = handle.state
   const { username, needed } = testAccount
   if (username === null && needed === 0) return null
-  const disabled = handle.held || phase === 'running' || autoFix.active !== null
+  const disabled = handle.isUnavailable || phase === 'running' || autoFix.active !== null
   const use = needed
     ? `${needed} ${needed === 1 ? 'scenario signs' : 'scenarios sign'} in with it.`
     : 'This plan has no signed-in scenarios.'

@@ -77,7 +77,7 @@ function Unproven({ handle, requirement, onIgnore }: UnprovenProps) {
   const { id, text, evidence, note, ignored } = requirement
   const { phase, autoFix } = handle.state
   const canIgnore = canRun && phase !== 'running' && phase !== 'approved' && !ignored?.derived
-  const disabled = handle.held || autoFix.active !== null
+  const disabled = handle.isUnavailable || autoFix.active !== null
   return (
     <li className={cx(ignored && styles.ignored)}>
       <Sign

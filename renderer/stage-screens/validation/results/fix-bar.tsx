@@ -33,7 +33,7 @@ export function FixBar({ handle }: { handle: LoadedStage09 }) {
       <AutoFixBar
         autoFix={autoFix}
         failed={problems}
-        held={handle.held}
+        disabled={handle.isUnavailable}
         words={{
           on: `${product} edits the app, deploys it to test and re-runs the validation, up to 3 times.`,
           off: `Turn it on, or fix once with ${product}.`,
@@ -49,7 +49,7 @@ export function FixBar({ handle }: { handle: LoadedStage09 }) {
               <OnlineButton
                 variant={way === 'answer' ? 'primary' : 'secondary'}
                 icon={Reply}
-                disabled={handle.held}
+                disabled={handle.isUnavailable}
                 onClick={() => setAnswering(true)}
               >
                 Answer
@@ -58,7 +58,7 @@ export function FixBar({ handle }: { handle: LoadedStage09 }) {
             <OnlineButton
               variant={way === 'fix' ? 'primary' : 'secondary'}
               icon={WandSparkles}
-              disabled={handle.held}
+              disabled={handle.isUnavailable}
               onClick={handle.fix}
             >
               Fix with {product}

@@ -28,7 +28,7 @@ export function ScenarioRow({ handle, scenario, open, onTurn, onView, onIgnore }
   const { key, name, status, error, ignored, passedOnRetry, durationMs } = scenario
   const { phase, autoFix } = handle.state
   const canIgnore = canRun && status === 'failed' && phase !== 'running' && phase !== 'approved'
-  const held = handle.held || autoFix.active !== null
+  const held = handle.isUnavailable || autoFix.active !== null
   const failed = isOpenFailure(scenario)
   const opened = open && error !== null
   const note = ignored ? `Ignored: ${ignored.note}` : failed && !opened ? error : null
