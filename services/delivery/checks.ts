@@ -1,4 +1,5 @@
-// The checks of a run and what they found. Findings outlive their run: newer runs resolve them, nothing deletes them.
+// The routes of checks, as tests and scans, and of their findings. Findings outlive their run: newer runs resolve them, and nothing
+// deletes them.
 
 import type { Selectable, Updateable } from 'kysely'
 import { z } from 'zod'
@@ -42,19 +43,19 @@ const NewFindings = z.object({
     }),
   ),
 })
-const Resolved = z.object({
+const FindingChange = z.object({
   resolution: z.enum(['open', 'fixed', 'dismissed']),
   resolutionReason: Text,
   superseded: z.boolean().optional(),
 })
-const Dismissed = z.object({ reason: Text })
+const Dismissal = z.object({ reason: Text })
 
 export function checkRoutes(app: App, house: House): void {
   const { db } = house
 
   app.get('/runs/:id/checks', async c => {
     const run = await runFor(db, c.get('caller'), c.req.param('id'))
-    const rows = await withCounts(db).where('run_id', '=', run.id).orderBy('serial').execute()
+    const rows = await checksWithCounts(db).where('run_id', '=', run.id).orderBy('serial').execute()
     return answer(c, rows.map(checkRecord))
   })
 
@@ -84,32 +85,19 @@ export function checkRoutes(app: App, house: House): void {
   app.patch('/checks/:id', allowed('canApproveDocuments'), async c => {
     const { status, summary, durationMs, canceled } = await readBody(c, CheckChange)
     const isCanceled = canceled ?? isCanceledInWords({ status: status ?? '', summary: summary ?? null })
-    return changeCheck(c.get('caller'), c.req.param('id'), {
+    const check = await changeCheck(house, c.get('caller'), c.req.param('id'), {
       ...(status && { status, canceled: isCanceled ? 1 : 0 }),
       ...(summary !== undefined && { summary }),
       ...(durationMs !== undefined && { duration_ms: durationMs }),
-    }).then(check => answer(c, check))
+    })
+    return answer(c, check)
   })
 
-  // The next attempt finds the earlier findings and says which of them are still there.
-  app.post('/checks/:id/rerun', allowed('canApproveDocuments'), async c =>
-    answer(
-      c,
-      await changeCheck(c.get('caller'), c.req.param('id'), { status: 'queued', summary: null, canceled: 0 }),
-    ),
-  )
-
-  async function changeCheck(caller: Caller, id: string, change: Updateable<DeliveryTables['checks']>) {
-    await checkFor(db, caller, id)
-    await asDriver(house, caller, tx =>
-      tx
-        .updateTable('checks')
-        .set({ id, ...change })
-        .where('id', '=', id)
-        .execute(),
-    )
-    return checkFor(db, caller, id)
-  }
+  // The earlier findings stay: the next attempt says which of them are still there.
+  app.post('/checks/:id/rerun', allowed('canApproveDocuments'), async c => {
+    const restarted = { status: 'queued', summary: null, canceled: 0 } as const
+    return answer(c, await changeCheck(house, c.get('caller'), c.req.param('id'), restarted))
+  })
 
   app.get('/checks/:id/findings', async c => {
     const check = await checkFor(db, c.get('caller'), c.req.param('id'))
@@ -129,8 +117,8 @@ export function checkRoutes(app: App, house: House): void {
     const caller = c.get('caller')
     const check = await checkFor(db, caller, c.req.param('id'))
     const { findings } = await readBody(c, NewFindings)
-    // One at a time keeps their order whatever the database does with a long list.
     const rows = await asDriver(house, caller, async tx => {
+      // One by one, so that their numbers are in the order of the list, whatever the database does with many rows at once.
       const stored: FindingRow[] = []
       for (const finding of findings) {
         const row = await tx
@@ -145,7 +133,7 @@ export function checkRoutes(app: App, house: House): void {
             rule: finding.rule ?? null,
             snippet: finding.snippet ?? null,
             fix_hint: finding.fixHint ?? null,
-            ...OPEN,
+            ...UNRESOLVED,
           })
           .returningAll()
           .executeTakeFirstOrThrow()
@@ -157,17 +145,17 @@ export function checkRoutes(app: App, house: House): void {
   })
 
   app.patch('/findings/:id', allowed('canApproveDocuments'), async c => {
-    const { resolution, resolutionReason = null, superseded } = await readBody(c, Resolved)
+    const { resolution, resolutionReason = null, superseded } = await readBody(c, FindingChange)
     const isSuperseded = superseded ?? isSupersededInWords(resolutionReason)
-    const how = { resolution, reason: resolutionReason, memberId: null, isSuperseded }
-    return answer(c, await resolve(c.get('caller'), c.req.param('id'), how))
+    const decision = { resolution, reason: resolutionReason, memberId: null, isSuperseded }
+    return answer(c, await resolveFinding(house, c.get('caller'), c.req.param('id'), decision))
   })
 
   app.post('/findings/:id/dismiss', allowed('canApproveDocuments'), async c => {
     const caller = c.get('caller')
-    const { reason } = await readBody(c, Dismissed)
-    const how = { resolution: 'dismissed', reason: reason ?? null, memberId: caller.memberId } as const
-    return answer(c, await resolve(caller, c.req.param('id'), how))
+    const { reason } = await readBody(c, Dismissal)
+    const decision = { resolution: 'dismissed', reason: reason ?? null, memberId: caller.memberId } as const
+    return answer(c, await resolveFinding(house, caller, c.req.param('id'), decision))
   })
 
   app.post('/findings/:id/fix-task', allowed('canApproveDocuments'), async c => {
@@ -179,34 +167,58 @@ export function checkRoutes(app: App, house: House): void {
     )
     return answer(c, task && taskRecord(task), 201)
   })
-
-  async function resolve(
-    caller: Caller,
-    id: string,
-    { resolution, reason, memberId, isSuperseded = false }: Resolving,
-  ): Promise<FindingRecord> {
-    if (resolution === 'dismissed' && !reason?.trim()) {
-      throw new Refusal('validation_failed', 'Say why the finding is dismissed.')
-    }
-    await findingFor(db, caller, id)
-    const change =
-      resolution === 'open'
-        ? OPEN
-        : {
-            resolution,
-            resolution_reason: reason,
-            resolved_by: memberId,
-            resolved_at: house.now().toISOString(),
-            superseded: isSuperseded ? (1 as const) : (0 as const),
-          }
-    const row = await asDriver(house, caller, tx =>
-      tx.updateTable('findings').set(change).where('id', '=', id).returningAll().executeTakeFirstOrThrow(),
-    )
-    return findingRecord(row)
-  }
 }
 
-const OPEN = {
+async function changeCheck(
+  house: House,
+  caller: Caller,
+  id: string,
+  change: Updateable<DeliveryTables['checks']>,
+): Promise<RunCheck> {
+  // Throws when the check belongs to another workspace.
+  await checkFor(house.db, caller, id)
+  await asDriver(house, caller, tx =>
+    tx
+      .updateTable('checks')
+      .set({ id, ...change })
+      .where('id', '=', id)
+      .execute(),
+  )
+  return checkFor(house.db, caller, id)
+}
+
+async function resolveFinding(
+  house: House,
+  caller: Caller,
+  id: string,
+  { resolution, reason, memberId, isSuperseded = false }: Decision,
+): Promise<FindingRecord> {
+  if (resolution === 'dismissed' && !reason?.trim()) {
+    throw new Refusal('validation_failed', 'Say why the finding is dismissed.')
+  }
+  // Throws when the finding belongs to another workspace.
+  await findingFor(house.db, caller, id)
+
+  const resolved = {
+    resolution,
+    resolution_reason: reason,
+    resolved_by: memberId,
+    resolved_at: house.now().toISOString(),
+    superseded: isSuperseded ? (1 as const) : (0 as const),
+  }
+  const row = await asDriver(house, caller, tx =>
+    tx
+      .updateTable('findings')
+      .set(resolution === 'open' ? UNRESOLVED : resolved)
+      .where('id', '=', id)
+      .returningAll()
+      .executeTakeFirstOrThrow(),
+  )
+  return findingRecord(row)
+}
+
+/** The columns of a finding that nobody has resolved. */
+const UNRESOLVED = {
   resolution: 'open',
   resolution_reason: null,
   resolved_by: null,
@@ -214,28 +226,32 @@ const OPEN = {
   superseded: 0,
 } as const
 
-interface Resolving {
+/** What somebody has decided about a finding. */
+interface Decision {
   resolution: Resolution
   reason: string | null
+  /** The member who has decided. Null: the application did, as after a newer run. */
   memberId: string | null
+  /** A newer run has closed the finding, without anybody's decision. */
   isSuperseded?: boolean
 }
 
-const withCounts = (db: Db) =>
+const checksWithCounts = (db: Db) =>
   db
     .selectFrom('checks')
     .selectAll('checks')
     .select(query =>
       query
         .selectFrom('findings')
-        .select(found => found.fn.countAll<number>().as('count'))
+        .select(findings => findings.fn.countAll<number>().as('count'))
         .whereRef('findings.check_id', '=', 'checks.id')
         .as('finding_count'),
     )
 
 async function checkFor(db: Db, caller: Caller, id: string): Promise<RunCheck> {
-  const row = await withCounts(db).where('checks.id', '=', id).executeTakeFirst()
+  const row = await checksWithCounts(db).where('checks.id', '=', id).executeTakeFirst()
   if (!row) throw notFound('check')
+  // Throws when the run belongs to another workspace.
   await runFor(db, caller, row.run_id)
   return checkRecord(row)
 }

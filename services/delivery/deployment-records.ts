@@ -38,8 +38,8 @@ export function createDeployment(
 }
 
 /**
- * The deployment that follows by itself once the stage before it is complete: the application finds it waiting, names
- * it and drives it.
+ * Adds the deployment to the test environment that follows by itself once the stage before it is complete. An application finds it
+ * waiting, says which version it is, and carries it out.
  */
 export async function createWaitingTestDeployment(
   tx: Tx,
@@ -47,14 +47,14 @@ export async function createWaitingTestDeployment(
   projectId: string,
   stageTools: readonly string[],
 ): Promise<void> {
-  const open = await tx
+  const unfinished = await tx
     .selectFrom('deployments')
     .select('steps')
     .where('project_id', '=', projectId)
     .where('environment', '=', 'test')
     .where('result', '=', 'in_progress')
     .execute()
-  if (open.some(row => isWaiting(JSON.parse(row.steps)))) return
+  if (unfinished.some(row => isWaiting(JSON.parse(row.steps)))) return
   await createDeployment(tx, house, {
     project_id: projectId,
     environment: 'test',
@@ -65,7 +65,7 @@ export async function createWaitingTestDeployment(
   })
 }
 
-/** The one that an environment runs now. */
+/** The deployment whose version an environment runs now. Undefined: there was none yet. */
 export const liveDeployment = (db: Db, projectId: string, environment: DeployEnvironment) =>
   db
     .selectFrom('deployments')

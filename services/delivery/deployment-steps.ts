@@ -14,27 +14,30 @@ const pendingStep = (key: DeployStepKey): DeployStep => ({
 
 export const newSteps = (route: DeployRoute): DeployStep[] => ROUTE_STEPS[route].map(pendingStep)
 
-/** Nobody has begun with it yet. */
+/** Whether nobody has begun with the deployment yet. */
 export const isWaiting = (steps: readonly DeployStep[]) => steps.every(step => step.status === 'pending')
 
 export function changeStep(
   step: DeployStep,
   change: Pick<DeployStep, 'status'> & Partial<Pick<DeployStep, 'error' | 'likelyCauses'>>,
-  now: string,
+  changedAt: string,
 ): DeployStep {
   if (change.status === 'pending') return pendingStep(step.key)
-  if (change.status === 'running') return { ...pendingStep(step.key), status: 'running', startedAt: now }
+  if (change.status === 'running') {
+    return { ...pendingStep(step.key), status: 'running', startedAt: changedAt }
+  }
   return {
     ...step,
     status: change.status,
-    finishedAt: now,
+    finishedAt: changedAt,
     error: change.error ?? null,
     likelyCauses: change.likelyCauses ?? [],
   }
 }
 
-/** From the given step on, everything is done again, whatever became of it. Null without such a step. */
-export function retrySteps(steps: readonly DeployStep[], from: string): DeployStep[] | null {
-  const first = steps.findIndex(step => step.key === from)
-  return first < 0 ? null : steps.map((step, place) => (place < first ? step : pendingStep(step.key)))
+/** Resets all steps from the given one on, even those that had succeeded. Null when there is no such step. */
+export function retrySteps(steps: readonly DeployStep[], fromKey: string): DeployStep[] | null {
+  const firstIndex = steps.findIndex(step => step.key === fromKey)
+  if (firstIndex < 0) return null
+  return steps.map((step, index) => (index < firstIndex ? step : pendingStep(step.key)))
 }

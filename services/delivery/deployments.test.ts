@@ -266,7 +266,7 @@ test.each([
   ['a release that comes first needs no approval', [], true],
 ])('%s', (_, before, approved) => {
   const stages = [...before, stage(before.length + 1, 'deploy_production', 'running')]
-  const { items } = checklist(stages, { version: 'v1', isPreview: true }, false)
+  const { items } = checklist(stages, { version: 'v1', isPreview: true }, { isLive: false })
   expect(items.filter(item => !item.passed).map(item => item.key)).toEqual(
     approved
       ? ['image_signed_scanned']

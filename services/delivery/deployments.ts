@@ -1,5 +1,5 @@
-// How versions of a project get onto its servers. A deployment is driven by an application that may vanish at any
-// moment, so none of them ever stands in the way of the next.
+// The routes of deployments, which bring versions of a project onto its servers. The application that carries one out may vanish at any
+// moment, so an unfinished deployment never stands in the way of the next.
 
 import type { Updateable } from 'kysely'
 import { z } from 'zod'
@@ -57,7 +57,7 @@ const Change = z.union([
   z.object({
     result: z.enum(['succeeded', 'failed']),
     finishedAt: Time.optional(),
-    // Whatever it is called, its end counts.
+    // What the release is called. A name that can't be kept is left out: the end of the deployment must be noted in any case.
     called: z.string().min(1).max(200).optional().catch(undefined),
   }),
   z.object({ imageTag: z.string().min(1).max(200), commit: Commit.nullish() }),
@@ -76,32 +76,33 @@ export function deploymentRoutes(app: App, house: House): void {
   app.get('/projects/:id/deployments', async c => {
     const project = await projectFor(db, c.get('caller'), c.req.param('id'))
     const environment = c.req.query('environment')
-    let rows = db.selectFrom('deployments').selectAll().where('project_id', '=', project.id)
-    if (environment) rows = rows.where('environment', '=', environment as DeployEnvironment)
     const limit = queryNumber(c, 'limit', { min: 1, max: 100, default: 20 })
-    return answer(c, (await rows.orderBy('serial', 'desc').limit(limit).execute()).map(deploymentRecord))
+    let deployments = db.selectFrom('deployments').selectAll().where('project_id', '=', project.id)
+    if (environment) deployments = deployments.where('environment', '=', environment as DeployEnvironment)
+    const rows = await deployments.orderBy('serial', 'desc').limit(limit).execute()
+    return answer(c, rows.map(deploymentRecord))
   })
 
   app.post('/projects/:id/deployments', allowed('canDeploy'), async c => {
     const caller = c.get('caller')
     const project = await projectFor(db, caller, c.req.param('id'))
-    const sent = await readBody(c, NewDeployment)
-    if (sent.environment === 'production' && !(await isLive(db, project.id, sent))) {
-      const failed = (await preflightOf(db, project)).items.filter(item => !item.passed)
-      if (failed.length) {
-        throw new Refusal('gate_not_satisfied', failed.map(item => item.detail).join(' '))
-      }
+    const deployment = await readBody(c, NewDeployment)
+    if (deployment.environment === 'production' && !(await isLive(db, project.id, deployment))) {
+      const { items } = await preflightOf(db, project)
+      const problems = items.filter(item => !item.passed).map(item => item.detail)
+      if (problems.length) throw new Refusal('gate_not_satisfied', problems.join(' '))
     }
+
     const row = await asDriver(house, caller, tx =>
       createDeployment(tx, house, {
         project_id: project.id,
-        environment: sent.environment,
-        route: sent.route,
-        image_tag: sent.imageTag,
-        commit_sha: sent.commit ?? null,
+        environment: deployment.environment,
+        route: deployment.route,
+        image_tag: deployment.imageTag,
+        commit_sha: deployment.commit ?? null,
         triggered_by: caller.memberId,
-        source: 'source' in sent && sent.source ? JSON.stringify(sent.source) : null,
-        options: 'options' in sent && sent.options ? JSON.stringify(sent.options) : null,
+        source: 'source' in deployment && deployment.source ? JSON.stringify(deployment.source) : null,
+        options: 'options' in deployment && deployment.options ? JSON.stringify(deployment.options) : null,
       }),
     )
     return answer(c, deploymentRecord(row), 201)
@@ -118,12 +119,14 @@ export function deploymentRoutes(app: App, house: House): void {
       .where('project_id', '=', project.id)
       .executeTakeFirst()
     if (!target) throw notFound('deployment')
-    // On the test environment, whoever went back may think better of it.
-    const mayReturn = target.result === 'rolled_back' && target.environment === 'test'
-    const hasSucceeded = target.result === 'succeeded' || mayReturn
+
+    // On the test environment, people can also return to a version that they have left by going back to an earlier one.
+    const canReturnTo = target.result === 'rolled_back' && target.environment === 'test'
+    const hasSucceeded = target.result === 'succeeded' || canReturnTo
     if (target.environment !== c.req.param('environment') || !hasSucceeded) {
       throw new Refusal('invalid_state', 'Only a deployment that succeeded here can be brought back.')
     }
+
     const row = await asDriver(house, caller, tx =>
       createDeployment(tx, house, {
         project_id: project.id,
@@ -133,7 +136,7 @@ export function deploymentRoutes(app: App, house: House): void {
         commit_sha: target.commit_sha,
         rollback_target: target.id,
         triggered_by: caller.memberId,
-        // The preview of a phase stays one: it was never tested.
+        // Says whether the version was the preview of a phase. It stays one, since it was never tested.
         source: target.source,
       }),
     )
@@ -143,37 +146,21 @@ export function deploymentRoutes(app: App, house: House): void {
   app.patch('/deployments/:id', allowed('canDeploy'), async c => {
     const caller = c.get('caller')
     const change = await readBody(c, Change)
-    return answer(
-      c,
-      await changeDeployment(house, caller, c.req.param('id'), async (tx, row) => {
-        if ('runId' in change) {
-          const run = await runFor(tx, caller, change.runId)
-          const runIds: string[] = JSON.parse(row.run_ids)
-          return runIds.includes(run.id) ? {} : { run_ids: JSON.stringify([...runIds, run.id]) }
-        }
-        if ('imageTag' in change) return { image_tag: change.imageTag, commit_sha: change.commit ?? null }
-        // Said again after a lost answer: a version that was left behind meanwhile doesn't come back by it.
-        if (row.result === 'rolled_back') return {}
-        const finished_at = change.finishedAt ?? house.now().toISOString()
-        if (change.result === 'succeeded' && row.result !== 'succeeded') {
-          await outdateValidation(tx, house, caller, row)
-          await markLaterRolledBack(tx, caller, row, finished_at)
-        }
-        return { result: change.result, finished_at, ...(change.called && { called: change.called }) }
-      }),
+    const deployment = await changeDeployment(house, caller, c.req.param('id'), (tx, row) =>
+      changedColumns(tx, house, caller, row, change),
     )
+    return answer(c, deployment)
   })
 
   app.patch('/deployments/:id/steps/:key', allowed('canDeploy'), async c => {
     const change = await readBody(c, StepChange)
     const key = c.req.param('key')
     const { steps } = await changeDeployment(house, c.get('caller'), c.req.param('id'), async (_tx, row) => {
-      const steps: DeployStep[] = JSON.parse(row.steps)
-      if (!steps.some(step => step.key === key)) throw noSuchStep()
+      const currentSteps: DeployStep[] = JSON.parse(row.steps)
+      if (!currentSteps.some(step => step.key === key)) throw noSuchStep()
       const now = house.now().toISOString()
-      return {
-        steps: JSON.stringify(steps.map(step => (step.key === key ? changeStep(step, change, now) : step))),
-      }
+      const changedSteps = currentSteps.map(step => (step.key === key ? changeStep(step, change, now) : step))
+      return { steps: JSON.stringify(changedSteps) }
     })
     return answer(
       c,
@@ -183,21 +170,44 @@ export function deploymentRoutes(app: App, house: House): void {
 
   app.post('/deployments/:id/retry', allowed('canDeploy'), async c => {
     const { fromStep } = await readBody(c, Retry)
-    return answer(
-      c,
-      await changeDeployment(house, c.get('caller'), c.req.param('id'), async (_tx, row) => {
-        if (row.result !== 'failed') {
-          throw new Refusal('invalid_state', 'This deployment didn’t fail: there’s nothing to retry.')
-        }
-        const steps = retrySteps(JSON.parse(row.steps), fromStep)
-        if (!steps) throw noSuchStep()
-        return { steps: JSON.stringify(steps), result: 'in_progress', finished_at: null }
-      }),
-    )
+    const deployment = await changeDeployment(house, c.get('caller'), c.req.param('id'), async (_tx, row) => {
+      if (row.result !== 'failed') {
+        throw new Refusal('invalid_state', 'This deployment didn’t fail: there’s nothing to retry.')
+      }
+      const steps = retrySteps(JSON.parse(row.steps), fromStep)
+      if (!steps) throw noSuchStep()
+      return { steps: JSON.stringify(steps), result: 'in_progress', finished_at: null }
+    })
+    return answer(c, deployment)
   })
 }
 
-/** What is in production may go there once more, whatever is being made of the next version meanwhile. */
+/** What a report on a deployment changes in its row. The end of one may have consequences for the whole project. */
+async function changedColumns(
+  tx: Tx,
+  house: House,
+  caller: Caller,
+  row: DeploymentRow,
+  change: z.infer<typeof Change>,
+): Promise<Updateable<DeliveryTables['deployments']>> {
+  if ('runId' in change) {
+    const run = await runFor(tx, caller, change.runId)
+    const runIds: string[] = JSON.parse(row.run_ids)
+    return runIds.includes(run.id) ? {} : { run_ids: JSON.stringify([...runIds, run.id]) }
+  }
+  if ('imageTag' in change) return { image_tag: change.imageTag, commit_sha: change.commit ?? null }
+
+  // An application whose answer got lost reports the end once more. If the version was rolled back meanwhile, it stays so.
+  if (row.result === 'rolled_back') return {}
+  const finished_at = change.finishedAt ?? house.now().toISOString()
+  if (change.result === 'succeeded' && row.result !== 'succeeded') {
+    await outdateValidation(tx, house, caller, row)
+    await markLaterRolledBack(tx, caller, row, finished_at)
+  }
+  return { result: change.result, finished_at, ...(change.called && { called: change.called }) }
+}
+
+/** Whether production runs this version already. It may go there once more, however far the next version is. */
 async function isLive(
   db: Db,
   projectId: string,
@@ -215,8 +225,8 @@ async function deploymentFor(db: Db, caller: Caller, id: string): Promise<Deploy
 }
 
 /**
- * Two changes of one deployment run one after the other: both write its list of steps. What a change means for the project is
- * written with it.
+ * Stores the columns that `change` answers. The project is locked meanwhile: two changes of one deployment run one after the other, since
+ * both write its list of steps, and what a change means for the project is stored with it.
  */
 async function changeDeployment(
   house: House,
@@ -224,8 +234,8 @@ async function changeDeployment(
   id: string,
   change: (tx: Tx, row: DeploymentRow) => Promise<Updateable<DeliveryTables['deployments']>>,
 ): Promise<Deployment> {
-  const known = await deploymentFor(house.db, caller, id)
-  const changed = await inProject(house, caller, known.project_id, async tx => {
+  const { project_id } = await deploymentFor(house.db, caller, id)
+  const changedRow = await inProject(house, caller, project_id, async tx => {
     const row = await deploymentFor(tx, caller, id)
     return tx
       .updateTable('deployments')
@@ -234,11 +244,11 @@ async function changeDeployment(
       .returningAll()
       .executeTakeFirstOrThrow()
   })
-  await noteListChange(house.db, changed.project_id)
-  return deploymentRecord(changed)
+  await noteListChange(house.db, project_id)
+  return deploymentRecord(changedRow)
 }
 
-/** Nobody has validated the version that visitors of the test environment see from now on. */
+/** A deployment to the test environment has succeeded: with another version there, the validation of the earlier one is out of date. */
 async function outdateValidation(tx: Tx, house: House, caller: Caller, row: DeploymentRow): Promise<void> {
   if (row.environment !== 'test') return
   const live = await liveDeployment(tx, row.project_id, 'test')
@@ -248,12 +258,15 @@ async function outdateValidation(tx: Tx, house: House, caller: Caller, row: Depl
   if (outdated) await saveProject(tx, house, project, outdated)
 }
 
-/** A rollback that succeeded leaves every version behind that came after its target: none is offered to go back to. */
+/**
+ * A rollback has succeeded: all versions that came after its target are marked as rolled back, so that none of them is offered to go back
+ * to. Does nothing for other deployments.
+ */
 async function markLaterRolledBack(
   tx: Tx,
   caller: Caller,
   rollback: DeploymentRow,
-  at: string,
+  finishedAt: string,
 ): Promise<void> {
   if (!rollback.rollback_target) return
   const target = await tx
@@ -261,7 +274,7 @@ async function markLaterRolledBack(
     .select('serial')
     .where('id', '=', rollback.rollback_target)
     .executeTakeFirstOrThrow()
-  const left = await liveDeployment(tx, rollback.project_id, rollback.environment)
+  const liveUntilNow = await liveDeployment(tx, rollback.project_id, rollback.environment)
   await tx
     .updateTable('deployments')
     .set({ result: 'rolled_back' })
@@ -271,16 +284,17 @@ async function markLaterRolledBack(
     .where('serial', '>', target.serial)
     .where('serial', '<', rollback.serial)
     .execute()
+
   if (rollback.environment !== 'production') return
   await tx
     .insertInto('audit_events')
     .values({
       project_id: rollback.project_id,
       action: 'deployment_rolled_back',
-      target_id: left?.id ?? rollback.rollback_target,
+      target_id: liveUntilNow?.id ?? rollback.rollback_target,
       metadata: JSON.stringify({ toDeploymentId: rollback.rollback_target }),
       actor: caller.displayName,
-      at,
+      at: finishedAt,
     })
     .execute()
 }

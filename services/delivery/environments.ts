@@ -1,4 +1,4 @@
-// Where a project runs, what is written about its release, and who went back to an earlier one.
+// The routes of a project's two environments: where the project runs, what has to hold before a release, and the notes on it.
 
 import { z } from 'zod'
 import { LONGEST } from '../../common/limits'
@@ -26,23 +26,29 @@ const Change = z.object({
 const Notes = z.object({
   version: z.string().max(LONGEST.releaseVersion).nullish(),
   body: z.string().max(LONGEST.releaseNotes),
-  /** When the notes were written that these take the place of; null: there were none. Without it, whatever is there goes. */
+  /**
+   * When the notes were written that the user has seen and means to replace. Null: there were none. Undefined: replace whatever is
+   * there.
+   */
   replaces: z.string().max(LONGEST.releaseVersion).nullable().optional(),
 })
 
 export function environmentRoutes(app: App, house: House): void {
   const { db } = house
-  const project = (c: Request) => projectFor(db, c.get('caller'), c.req.param('id') ?? '')
+  const projectInPath = (c: Request) => projectFor(db, c.get('caller'), c.req.param('id') ?? '')
 
   for (const environment of ['test', 'production'] as const) {
     const path = `/projects/:id/environments/${environment}`
-    app.get(path, async c => answer(c, await environmentOf(db, (await project(c)).id, environment)))
+    app.get(path, async c => {
+      const { id } = await projectInPath(c)
+      return answer(c, await environmentOf(db, id, environment))
+    })
 
     app.patch(path, allowed('canDeploy'), async c => {
-      const { id } = await project(c)
+      const { id } = await projectInPath(c)
       const change = await readBody(c, Change)
-      const place = { project_id: id, environment }
-      const nowhere = {
+      const key = { project_id: id, environment }
+      const defaults = {
         url: null,
         host: null,
         container: null,
@@ -53,9 +59,9 @@ export function environmentRoutes(app: App, house: House): void {
       await asDriver(house, c.get('caller'), tx =>
         tx
           .insertInto('environments')
-          .values({ ...nowhere, ...change, ...place })
-          .onConflict(known =>
-            known.columns(['project_id', 'environment']).doUpdateSet({ ...place, ...change }),
+          .values({ ...defaults, ...change, ...key })
+          .onConflict(conflict =>
+            conflict.columns(['project_id', 'environment']).doUpdateSet({ ...key, ...change }),
           )
           .execute(),
       )
@@ -65,27 +71,27 @@ export function environmentRoutes(app: App, house: House): void {
   }
 
   app.get('/projects/:id/environments/production/preflight', async c =>
-    answer(c, await preflightOf(db, await project(c))),
+    answer(c, await preflightOf(db, await projectInPath(c))),
   )
 
-  app.get('/projects/:id/environments/production/release-notes', async c =>
-    answer(c, await notesOf(db, (await project(c)).id)),
-  )
+  app.get('/projects/:id/environments/production/release-notes', async c => {
+    const { id } = await projectInPath(c)
+    return answer(c, await notesOf(db, id))
+  })
 
   app.put('/projects/:id/environments/production/release-notes', allowed('canDeploy'), async c => {
-    const { id } = await project(c)
+    const { id } = await projectInPath(c)
     const { version, body, replaces } = await readBody(c, Notes)
-    const written = { version: version ?? null, body, updated_at: house.now().toISOString() }
+    const notes = { version: version ?? null, body, updated_at: house.now().toISOString() }
     const saved = await asDriver(house, c.get('caller'), tx =>
       tx
         .insertInto('release_notes')
-        .values({ project_id: id, ...written })
-        .onConflict(known => {
-          const own = known.column('project_id')
-          if (replaces === undefined) return own.doUpdateSet(written)
-          return replaces === null
-            ? own.doNothing()
-            : own.doUpdateSet(written).where('release_notes.updated_at', '=', replaces)
+        .values({ project_id: id, ...notes })
+        .onConflict(conflict => {
+          const earlierNotes = conflict.column('project_id')
+          if (replaces === undefined) return earlierNotes.doUpdateSet(notes)
+          if (replaces === null) return earlierNotes.doNothing()
+          return earlierNotes.doUpdateSet(notes).where('release_notes.updated_at', '=', replaces)
         })
         .returning('project_id')
         .executeTakeFirst(),

@@ -17,8 +17,9 @@ export async function evidenceOf(db: Db, runId: string) {
     .where('run_id', '=', runId)
     .execute()
   const isSkipped = await skippedFixes(db, runId)
+  const findings = await findingsOfRun(db, runId)
   return {
-    findings: (await findingsOfRun(db, runId)).map(each => ({ ...each, isSkipped: isSkipped(each) })),
+    findings: findings.map(finding => ({ ...finding, isSkipped: isSkipped(finding) })),
     failedScenarios: scenarios.length,
     requirements: requirements.length,
     unverifiedRequirements: requirements.filter(({ verified }) => !verified).length,

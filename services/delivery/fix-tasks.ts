@@ -6,25 +6,31 @@ import { newId } from '../house'
 import type { PipelineTables } from '../pipeline/tables'
 import type { Db, Tx } from '../storage/records'
 
-/** In the order of the findings. One whose task is still to be done, or was done only halfway, keeps that task. */
+/**
+ * Answers a task for each finding, in the order of the findings. One whose task is still to be done, or was done only halfway, keeps that
+ * task. The others get a new one.
+ */
 export async function fixTasksFor(tx: Tx, projectId: string, findings: { id: string; title: string }[]) {
   const tasks = []
   for (const finding of findings) {
-    const open = await tx
+    const openTask = await tx
       .selectFrom('tasks')
       .selectAll()
       .where('finding_id', '=', finding.id)
       .where('status', 'not in', ['done', 'canceled'])
       .executeTakeFirst()
-    tasks.push(open ?? (await createTask(tx, await phaseOfFixes(tx, projectId), finding)))
+    tasks.push(openTask ?? (await createTask(tx, await phaseOfFixes(tx, projectId), finding)))
   }
   return tasks
 }
 
-/** Readers know a fix by how its name begins. */
+/** The name of a finding's task. People see by it that the task is a fix, and `skippedFixes` finds the task of a finding by it. */
 const fixName = ({ title }: { title: string }) => `Fix: ${title}`
 
-/** Tells of a finding whether somebody has given up its fix in this iteration: a later run finds it under another id. */
+/**
+ * Answers a function that tells whether somebody has given up the fix of a finding in this iteration. It goes by titles: when a later run
+ * finds the same again, it has another id.
+ */
 export async function skippedFixes(db: Db, runId: string): Promise<(finding: { title: string }) => boolean> {
   const skipped = await db
     .selectFrom('tasks')
@@ -68,6 +74,7 @@ const createTask = (
     .returningAll()
     .executeTakeFirstOrThrow()
 
+/** The phase of the running iteration that holds its fixes. It is added behind the others when there is none yet. */
 async function phaseOfFixes(tx: Tx, projectId: string) {
   const { iteration } = await tx
     .selectFrom('projects')
@@ -80,26 +87,26 @@ async function phaseOfFixes(tx: Tx, projectId: string) {
     .where('project_id', '=', projectId)
     .where('iteration', '=', iteration)
     .execute()
-  return (
-    phases.find(phase => phase.kind === 'fixes') ??
-    (await tx
-      .insertInto('phases')
-      .values({
-        id: newId('phase'),
-        project_id: projectId,
-        iteration,
-        number: Math.max(0, ...phases.map(phase => phase.number)) + 1,
-        name: 'Fixes',
-        kind: 'fixes',
-        status: 'pending',
-        features: '[]',
-        weeks: null,
-        exit_criteria: '[]',
-        risks: '[]',
-      })
-      .returningAll()
-      .executeTakeFirstOrThrow())
-  )
+  const existing = phases.find(phase => phase.kind === 'fixes')
+  if (existing) return existing
+
+  return tx
+    .insertInto('phases')
+    .values({
+      id: newId('phase'),
+      project_id: projectId,
+      iteration,
+      number: Math.max(0, ...phases.map(phase => phase.number)) + 1,
+      name: 'Fixes',
+      kind: 'fixes',
+      status: 'pending',
+      features: '[]',
+      weeks: null,
+      exit_criteria: '[]',
+      risks: '[]',
+    })
+    .returningAll()
+    .executeTakeFirstOrThrow()
 }
 
 export const taskRecord = (row: Selectable<PipelineTables['tasks']>): PhaseTask => ({

@@ -1,5 +1,5 @@
-// What must hold before a release. A failed item blocks it whatever the application found by itself, so nothing fails
-// here that these records can't know.
+// The checklist before a release. An item that fails blocks the release, whatever the application has found out by itself. So only what
+// the services can know for certain may fail here.
 
 import type { PreflightChecklist } from '../../main/deploy/records'
 import type { ProjectState, StageState } from '../pipeline/rules/project-state'
@@ -8,7 +8,7 @@ import type { Db } from '../storage/records'
 type StageFacts = Pick<StageState, 'number' | 'name' | 'kind' | 'status' | 'stale'>
 
 export async function preflightOf(db: Db, project: ProjectState): Promise<PreflightChecklist> {
-  const tested = await db
+  const testDeployment = await db
     .selectFrom('deployments')
     .select(['image_tag', 'source'])
     .where('project_id', '=', project.id)
@@ -18,7 +18,7 @@ export async function preflightOf(db: Db, project: ProjectState): Promise<Prefli
     .orderBy('serial', 'desc')
     .limit(1)
     .executeTakeFirst()
-  const released = await db
+  const release = await db
     .selectFrom('deployments')
     .select('id')
     .where('project_id', '=', project.id)
@@ -28,46 +28,45 @@ export async function preflightOf(db: Db, project: ProjectState): Promise<Prefli
     .executeTakeFirst()
   return checklist(
     project.stages,
-    tested ? { version: tested.image_tag, isPreview: tested.source !== null } : null,
-    Boolean(released),
+    testDeployment ? { version: testDeployment.image_tag, isPreview: testDeployment.source !== null } : null,
+    { isLive: Boolean(release) },
   )
 }
 
+/** What the test environment shows. `isPreview` is true when that is a single phase of the build, shown on the way. */
+interface TestedVersion {
+  version: string | null
+  isPreview: boolean
+}
+
+/** `tested` is null when nothing was deployed to the test environment. `isLive` tells whether there was a release before. */
 export function checklist(
   stages: readonly StageFacts[],
-  tested: { version: string | null; isPreview: boolean } | null,
-  isLive: boolean,
+  tested: TestedVersion | null,
+  { isLive }: { isLive: boolean },
 ): PreflightChecklist {
-  const before = stageBeforeProduction(stages)
-  const isOutdated = before?.kind === 'validation' && before.status === 'done' && before.stale === 1
-  const approved = !before || (before.status === 'done' && !isOutdated)
-  const reviewed = !before
-    ? 'No stage stands before the release.'
-    : isOutdated
-      ? `What ${before.name} was approved for has changed since: run it again.`
-      : approved
-        ? `${before.name} is approved.`
-        : `${before.name} isn’t approved yet.`
-  const image = !tested
-    ? 'No image has passed the test environment.'
-    : tested.isPreview
-      ? 'The test environment shows the preview of a phase: deploy the tested product there first.'
-      : `${tested.version ?? 'The image'} passed the test environment.`
+  const lastStage = stageBeforeProduction(stages)
+  const approval = approvalOf(lastStage)
   return {
     items: [
       {
         key: 'image_signed_scanned',
         label: 'Tested image',
         passed: tested !== null && !tested.isPreview,
-        detail: image,
+        detail: aboutImage(tested),
       },
-      { key: 'validation_approved', label: 'Validation', passed: approved, detail: reviewed },
+      {
+        key: 'validation_approved',
+        label: 'Validation',
+        passed: approval.isApproved,
+        detail: approval.detail,
+      },
       {
         key: 'migrations_reviewed',
         label: 'Migrations',
-        passed: approved,
-        detail: before
-          ? `Migrations are reviewed with ${before.name}.`
+        passed: approval.isApproved,
+        detail: lastStage
+          ? `Migrations are reviewed with ${lastStage.name}.`
           : 'Migrations are reviewed before the release.',
       },
       {
@@ -94,7 +93,26 @@ export function checklist(
   }
 }
 
-/** Validation, wherever it comes earlier; without it, the stage right before. */
+function aboutImage(tested: TestedVersion | null): string {
+  if (!tested) return 'No image has passed the test environment.'
+  if (tested.isPreview) {
+    return 'The test environment shows the preview of a phase: deploy the tested product there first.'
+  }
+  return `${tested.version ?? 'The image'} passed the test environment.`
+}
+
+/** Whether the last stage before the release is approved. It counts as approved when there is no such stage. */
+function approvalOf(stage: StageFacts | undefined): { isApproved: boolean; detail: string } {
+  if (!stage) return { isApproved: true, detail: 'No stage stands before the release.' }
+  if (stage.status !== 'done') return { isApproved: false, detail: `${stage.name} isn’t approved yet.` }
+  if (stage.kind === 'validation' && stage.stale === 1) {
+    const detail = `What ${stage.name} was approved for has changed since: run it again.`
+    return { isApproved: false, detail }
+  }
+  return { isApproved: true, detail: `${stage.name} is approved.` }
+}
+
+/** The stage of validation, if it comes before the release. Otherwise the stage right before the release. */
 function stageBeforeProduction(stages: readonly StageFacts[]): StageFacts | undefined {
   const production = stages.find(stage => stage.kind === 'deploy_production')
   const earlier = stages.filter(stage => !production || stage.number < production.number)

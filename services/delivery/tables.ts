@@ -31,7 +31,7 @@ export interface DeliveryTables {
     fix_hint: string | null
     resolution: Resolution
     resolution_reason: string | null
-    /** A member; null when it was resolved without one. */
+    /** The member who has resolved it. Null when the application did, or when it is open. */
     resolved_by: string | null
     resolved_at: string | null
     superseded: 0 | 1
@@ -73,12 +73,12 @@ export interface DeliveryTables {
     rollback_target: string | null
     triggered_by: string | null
     options: string | null
-    /** The number of a release by its notes. Null: it had none. */
+    /** The number that the release notes give this release, as "1.4". Null: they give none. */
     called: string | null
     created_at: string
     finished_at: string | null
   }
-  /** Which version is live there follows from the deployments. */
+  /** Where a project runs. Which version is live there follows from the deployments. */
   environments: {
     project_id: string
     environment: Deployment['environment']

@@ -1,4 +1,4 @@
-// What validation saw of a product: the scenarios that it walked, and the requirements that they show.
+// The routes of validation: the scenarios that it has walked through in the running product, and the requirements that they prove.
 
 import type { Selectable } from 'kysely'
 import { z } from 'zod'
@@ -44,7 +44,7 @@ export function validationRoutes(app: App, house: House): void {
     return answer(c, await scenariosOfRun(db, run.id))
   })
 
-  // A report that comes again changes the records that it names: what refers to their ids stays true.
+  // A scenario that is reported again keeps its record and its id, since requirements refer to that.
   app.post('/runs/:id/scenarios', allowed('canApproveDocuments'), async c => {
     const caller = c.get('caller')
     const run = await runFor(db, caller, c.req.param('id'))
@@ -52,7 +52,7 @@ export function validationRoutes(app: App, house: House): void {
     const rows = await asDriver(house, caller, async tx => {
       const stored: ScenarioRow[] = []
       for (const { key, ...scenario } of scenarios) {
-        const seen = {
+        const result = {
           feature: scenario.feature,
           name: scenario.name,
           status: scenario.status,
@@ -62,8 +62,8 @@ export function validationRoutes(app: App, house: House): void {
         } as const
         const row = await tx
           .insertInto('scenarios')
-          .values({ id: newId('scn'), run_id: run.id, key, ...seen })
-          .onConflict(known => known.columns(['run_id', 'key']).doUpdateSet(seen))
+          .values({ id: newId('scn'), run_id: run.id, key, ...result })
+          .onConflict(conflict => conflict.columns(['run_id', 'key']).doUpdateSet(result))
           .returningAll()
           .executeTakeFirstOrThrow()
         stored.push(row)
@@ -85,7 +85,7 @@ export function validationRoutes(app: App, house: House): void {
     const rows = await asDriver(house, caller, async tx => {
       const stored: RequirementRow[] = []
       for (const { requirementId, ...requirement } of requirementChecks) {
-        const seen = {
+        const result = {
           requirement_text: requirement.requirementText,
           verified: requirement.verified ? 1 : 0,
           evidence: JSON.stringify(requirement.evidenceScenarioIds),
@@ -93,8 +93,8 @@ export function validationRoutes(app: App, house: House): void {
         } as const
         const row = await tx
           .insertInto('requirement_checks')
-          .values({ id: newId('req'), run_id: run.id, requirement_id: requirementId, ...seen })
-          .onConflict(known => known.columns(['run_id', 'requirement_id']).doUpdateSet(seen))
+          .values({ id: newId('req'), run_id: run.id, requirement_id: requirementId, ...result })
+          .onConflict(conflict => conflict.columns(['run_id', 'requirement_id']).doUpdateSet(result))
           .returningAll()
           .executeTakeFirstOrThrow()
         stored.push(row)
