@@ -1,4 +1,4 @@
-/** The tools that aren’t connected yet: those that can be, then those that come later. */
+/** The menu of tools that aren’t connected yet: first those that can be, then those that are coming soon. */
 import { Plus } from 'lucide-react'
 import { OS } from '../ui/format'
 import { MenuButton, MenuItem, MenuLabel } from '../ui/kit'
@@ -6,17 +6,17 @@ import { CONNECTION_LABEL, type IntegrationRow, toolIconComponent } from './cata
 import styles from './integrations-screen.module.css'
 
 interface ConnectToolMenuProps {
-  /** None until they are known. */
+  /** Null until the tools are loaded. */
   rows: IntegrationRow[] | null
-  /** No tool is being set up already. */
-  leads: boolean
+  /** Whether this is the screen's main button. It isn't while a tool is open beside the table. */
+  isPrimary: boolean
   onPick: (toolId: string) => void
 }
 
-export function ConnectToolMenu({ rows, leads, onPick }: ConnectToolMenuProps) {
-  const missing = (rows ?? []).filter(row => row.status === 'disconnected')
-  const offered = missing.filter(row => row.setup)
-  const later = missing.filter(row => !row.setup)
+export function ConnectToolMenu({ rows, isPrimary: leads, onPick }: ConnectToolMenuProps) {
+  const unconnected = (rows ?? []).filter(row => row.status === 'disconnected')
+  const connectable = unconnected.filter(row => row.setup)
+  const comingSoon = unconnected.filter(row => !row.setup)
   return (
     <MenuButton
       variant={leads ? 'primary' : 'secondary'}
@@ -26,8 +26,8 @@ export function ConnectToolMenu({ rows, leads, onPick }: ConnectToolMenuProps) {
       align="right"
       menu={{ className: styles.menu }}
     >
-      {missing.length === 0 && <p className={styles.none}>Every tool is connected.</p>}
-      {offered.map(({ toolId, name, connectionType }) => (
+      {unconnected.length === 0 && <p className={styles.none}>Every tool is connected.</p>}
+      {connectable.map(({ toolId, name, connectionType }) => (
         <MenuItem
           key={toolId}
           icon={toolIconComponent(toolId)}
@@ -36,8 +36,8 @@ export function ConnectToolMenu({ rows, leads, onPick }: ConnectToolMenuProps) {
           onClick={() => onPick(toolId)}
         />
       ))}
-      {later.length > 0 && <MenuLabel>Coming soon</MenuLabel>}
-      {later.map(({ toolId, name }) => (
+      {comingSoon.length > 0 && <MenuLabel>Coming soon</MenuLabel>}
+      {comingSoon.map(({ toolId, name }) => (
         <MenuItem
           key={toolId}
           disabled

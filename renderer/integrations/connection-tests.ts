@@ -1,4 +1,4 @@
-/** Testing tools from their list: one, or all that the workspace knows. */
+/** Tests the connections of tools from their table: of one tool, or of all connected ones. */
 import { useState } from 'react'
 import { ask } from '../ui/data'
 import type { IntegrationRow } from './catalog'
@@ -15,8 +15,9 @@ interface Outcome {
   message: string
 }
 
-export function useTests(rows: IntegrationRow[], onChanged: () => void) {
-  const [testing, setTesting] = useState<string | null>(null)
+/** `onChanged` is called after the tests: the workspace notes how each one went. */
+export function useConnectionTests(rows: IntegrationRow[], onChanged: () => void) {
+  const [testedId, setTesting] = useState<string | null>(null)
   const [testingAll, setTestingAll] = useState(false)
   const [notice, setNotice] = useState<TestNotice | null>(null)
 
@@ -29,7 +30,7 @@ export function useTests(rows: IntegrationRow[], onChanged: () => void) {
   }
 
   return {
-    testing,
+    testedId,
     testingAll,
     notice,
     dismiss: () => setNotice(null),
@@ -39,7 +40,7 @@ export function useTests(rows: IntegrationRow[], onChanged: () => void) {
       setNotice({ ok, title: `${name} ${ok ? 'passed' : 'failed'}`, text: message })
       onChanged()
     },
-    /** The tests run one after the other, since they share this machine. */
+    /** One after the other, since the tests start programs on this computer. */
     async testAll() {
       setTestingAll(true)
       setNotice(null)
@@ -48,14 +49,13 @@ export function useTests(rows: IntegrationRow[], onChanged: () => void) {
         if (setup && status !== 'disconnected') outcomes.push(await test(toolId))
       }
       setTestingAll(false)
-      setNotice(summary(outcomes))
+      setNotice(testsNotice(outcomes))
       onChanged()
     },
   }
 }
 
-export function summary(outcomes: Outcome[]): TestNotice {
-  const failed = outcomes.filter(({ ok }) => !ok)
+export function testsNotice(outcomes: Outcome[]): TestNotice {
   if (!outcomes.length) {
     return {
       ok: false,
@@ -63,15 +63,18 @@ export function summary(outcomes: Outcome[]): TestNotice {
       text: 'Connect a tool first: only connected tools are tested.',
     }
   }
-  return failed.length
-    ? {
-        ok: false,
-        title: `${failed.length} of ${outcomes.length} failed`,
-        text: failed.map(({ name, message }) => `${name}: ${message}`).join(' · '),
-      }
-    : {
-        ok: true,
-        title: outcomes.length === 1 ? 'Passed' : `All ${outcomes.length} passed`,
-        text: outcomes.map(({ name }) => name).join(', '),
-      }
+
+  const failures = outcomes.filter(({ ok }) => !ok)
+  if (failures.length) {
+    return {
+      ok: false,
+      title: `${failures.length} of ${outcomes.length} failed`,
+      text: failures.map(({ name, message }) => `${name}: ${message}`).join(' · '),
+    }
+  }
+  return {
+    ok: true,
+    title: outcomes.length === 1 ? 'Passed' : `All ${outcomes.length} passed`,
+    text: outcomes.map(({ name }) => name).join(', '),
+  }
 }

@@ -21,7 +21,7 @@ import {
   useWayBack,
 } from './catalog'
 import { ConnectToolMenu } from './connect-tool-menu'
-import { useTests } from './connection-tests'
+import { useConnectionTests } from './connection-tests'
 import { IntegrationDrawer } from './drawer/integration-drawer'
 import styles from './integrations-screen.module.css'
 import { IntegrationsTable } from './table/integrations-table'
@@ -35,54 +35,50 @@ const FILTERS: { value: Filter; label: string; shows: (row: IntegrationRow) => b
 ]
 
 export function IntegrationsScreen() {
-  const back = useWayBack()
-  const navigate = useNavigate()
+  const ownerCrumb = useOwnerCrumb()
   const { data, loading, error, reload } = useApi('integrations.list', () =>
     window.plovin!.integrations.list(),
   )
-  const rows = useCallingStages(data ?? [])
-  const changed = useCallback(() => {
+  // Stays true when a refresh fails: somebody may be in the middle of setting a tool up.
+  const isLoaded = data !== null
+  const rows = useRowsWithStages(data ?? [])
+
+  const reloadEverywhere = useCallback(() => {
     reload()
     notifyIntegrationsChanged()
   }, [reload])
-  const { testing, testingAll, notice, dismiss, testOne, testAll } = useTests(rows, changed)
+  const tests = useConnectionTests(rows, reloadEverywhere)
 
   const [filter, setFilter] = useState<Filter>('all')
-  const [selected, setSelected] = useState<string | null>(null)
-  // A refresh that fails takes nothing away: somebody may be in the middle of setting a tool up.
-  const there = data !== null
-  useLinkedTool(there, toolId => {
+  const [selectedId, setSelectedId] = useState<string | null>(null)
+  useLinkedTool(isLoaded, toolId => {
     setFilter('all')
-    setSelected(toolId)
+    setSelectedId(toolId)
   })
   const { shows } = FILTERS.find(({ value }) => value === filter)!
-  const open = there && rows.find(row => row.toolId === selected)
+  const openRow = isLoaded && rows.find(row => row.toolId === selectedId)
 
   return (
     <Page
-      crumbs={[useOwner(), { label: 'Integrations' }]}
+      crumbs={[ownerCrumb, { label: 'Integrations' }]}
       actions={
         <>
-          {back && (
-            <Button icon={ArrowLeft} onClick={() => navigate(back.path)}>
-              Back to stage {pad2(back.stage)}
-            </Button>
-          )}
-          <Button icon={Activity} loading={testingAll} disabled={!there} onClick={testAll}>
+          <BackToStage />
+          <Button icon={Activity} loading={tests.testingAll} disabled={!isLoaded} onClick={tests.testAll}>
             Test all connections
           </Button>
-          <ConnectToolMenu rows={there ? rows : null} leads={!open} onPick={setSelected} />
+          <ConnectToolMenu rows={isLoaded ? rows : null} isPrimary={!openRow} onPick={setSelectedId} />
         </>
       }
       aside={
-        open ? (
+        openRow ? (
           <IntegrationDrawer
-            key={open.toolId}
-            row={open}
-            onChanged={changed}
+            key={openRow.toolId}
+            row={openRow}
+            onChanged={reloadEverywhere}
             onClose={() => {
-              setSelected(null)
-              rowOf(open.toolId)?.querySelector('button')?.focus()
+              setSelectedId(null)
+              tableRowOf(openRow.toolId)?.querySelector('button')?.focus()
             }}
           />
         ) : null
@@ -99,67 +95,83 @@ export function IntegrationsScreen() {
             options={FILTERS.map(({ value, label, shows }) => ({
               value,
               label,
-              count: there ? rows.filter(shows).length : undefined,
+              count: isLoaded ? rows.filter(shows).length : undefined,
             }))}
           />
         }
       />
-      {notice && (
+      {tests.notice && (
         <InlineAlert
-          // The user has scrolled down to the tools.
+          // The user may have scrolled down to the tool that was tested.
           ref={reveal}
-          tone={notice.ok ? 'success' : 'warning'}
-          title={notice.title}
-          onDismiss={dismiss}
+          tone={tests.notice.ok ? 'success' : 'warning'}
+          title={tests.notice.title}
+          onDismiss={tests.dismiss}
         >
-          {notice.text}
+          {tests.notice.text}
         </InlineAlert>
       )}
-      {there && error && (
-        <InlineAlert
-          tone="warning"
-          title="Couldn’t refresh the integrations"
-          actions={
-            <Button size="sm" onClick={reload}>
-              Try again
-            </Button>
-          }
-        >
-          {error}
-        </InlineAlert>
-      )}
-      {loading ? (
-        <Loading className={styles.middle}>Loading integrations…</Loading>
-      ) : !there ? (
-        <EmptyState
-          icon={TriangleAlert}
-          title="Couldn’t load integrations"
-          description={error}
-          actions={
-            <Button icon={Plug} onClick={reload}>
-              Try again
-            </Button>
-          }
-          className={styles.middle}
-        />
-      ) : (
+      {isLoaded && error && <RefreshFailure error={error} onRetry={reload} />}
+      {loading && <Loading className={styles.middle}>Loading integrations…</Loading>}
+      {!loading && !isLoaded && <LoadFailure error={error} onRetry={reload} />}
+      {!loading && isLoaded && (
         <IntegrationsTable
           groups={groupRows(rows, shows)}
-          selected={selected}
-          testing={testing}
-          onSelect={toolId => setSelected(selected === toolId ? null : toolId)}
-          onTest={testOne}
-          empty={filter === 'connected' ? 'No tools are connected yet.' : 'Nothing needs attention.'}
+          selectedId={selectedId}
+          testedId={tests.testedId}
+          onSelect={toolId => setSelectedId(selectedId === toolId ? null : toolId)}
+          onTest={tests.testOne}
+          emptyText={filter === 'connected' ? 'No tools are connected yet.' : 'Nothing needs attention.'}
         />
       )}
     </Page>
   )
 }
 
-const rowOf = (toolId: string) => document.querySelector<HTMLElement>(`[data-tool="${toolId}"]`)
+/** For a user whom a stage has sent here, as it lacked a tool. */
+function BackToStage() {
+  const navigate = useNavigate()
+  const wayBack = useWayBack()
+  if (!wayBack) return null
+  return (
+    <Button icon={ArrowLeft} onClick={() => navigate(wayBack.path)}>
+      Back to stage {pad2(wayBack.stage)}
+    </Button>
+  )
+}
 
-/** The selected project, else the workspace. */
-function useOwner() {
+const RefreshFailure = ({ error, onRetry }: { error: string; onRetry: () => void }) => (
+  <InlineAlert
+    tone="warning"
+    title="Couldn’t refresh the integrations"
+    actions={
+      <Button size="sm" onClick={onRetry}>
+        Try again
+      </Button>
+    }
+  >
+    {error}
+  </InlineAlert>
+)
+
+const LoadFailure = ({ error, onRetry }: { error: string | null; onRetry: () => void }) => (
+  <EmptyState
+    icon={TriangleAlert}
+    title="Couldn’t load integrations"
+    description={error}
+    actions={
+      <Button icon={Plug} onClick={onRetry}>
+        Try again
+      </Button>
+    }
+    className={styles.middle}
+  />
+)
+
+const tableRowOf = (toolId: string) => document.querySelector<HTMLElement>(`[data-tool="${toolId}"]`)
+
+/** The first part of the page's path: the selected project, or the workspace if there is none. */
+function useOwnerCrumb() {
   const { selected } = useSelectedProject()
   const workspace = useWorkspace().me?.workspace
   return selected
@@ -167,37 +179,46 @@ function useOwner() {
     : { label: workspace?.name ?? 'Workspace', to: '/settings/workspace' }
 }
 
-/** With the stages of the open project that call each tool, where its pipeline has it. */
-function useCallingStages(records: readonly ListedIntegration[]): IntegrationRow[] {
+/**
+ * A row for each tool. Its stages are those of the selected project that call it; if there are none, those of the
+ * standard pipeline.
+ */
+function useRowsWithStages(records: readonly ListedIntegration[]): IntegrationRow[] {
   const rows = orderRows(mergeIntegrations(records))
   const { selected } = useSelectedProject()
   const { data: project } = useProject(selected?.id)
   if (!project) return rows
+
   const statuses = toolsOf(records)
   return rows.map(row => {
-    const calling = project.stages.filter(stage => stageTools(stage, statuses).includes(row.toolId))
-    return calling.length ? { ...row, stagesUsed: calling.map(({ number }) => number) } : row
+    const callingStages = project.stages.filter(stage => stageTools(stage, statuses).includes(row.toolId))
+    return callingStages.length ? { ...row, stagesUsed: callingStages.map(({ number }) => number) } : row
   })
 }
 
-/** Other screens send the user here for one tool. The wish is used up at once; its row is shown when there are rows. */
-function useLinkedTool(there: boolean, choose: (toolId: string) => void) {
+/**
+ * Opens the tool that the address names: other screens link to one in this way. The name is taken out of the address at
+ * once, and the tool's row is scrolled to as soon as the table is there.
+ */
+function useLinkedTool(isLoaded: boolean, onLinked: (toolId: string) => void) {
   const [params, setParams] = useSearchParams()
-  const [sought, setSought] = useState<string | null>(null)
-  const wanted = params.get('tool')
-  const take = useEffectEvent((toolId: string) => {
+  const [idToReveal, setIdToReveal] = useState<string | null>(null)
+  const linkedId = params.get('tool')
+
+  const openLinked = useEffectEvent((toolId: string) => {
     if (catalogTool(toolId)) {
-      choose(toolId)
-      setSought(toolId)
+      onLinked(toolId)
+      setIdToReveal(toolId)
     }
     setParams({}, { replace: true })
   })
   useEffect(() => {
-    if (wanted !== null) take(wanted)
-  }, [wanted])
+    if (linkedId !== null) openLinked(linkedId)
+  }, [linkedId])
+
   useEffect(() => {
-    if (!sought || !there) return
-    rowOf(sought)?.scrollIntoView({ block: 'center' })
-    setSought(null)
-  }, [sought, there])
+    if (!idToReveal || !isLoaded) return
+    tableRowOf(idToReveal)?.scrollIntoView({ block: 'center' })
+    setIdToReveal(null)
+  }, [idToReveal, isLoaded])
 }

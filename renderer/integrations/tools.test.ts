@@ -1,8 +1,8 @@
 import { describe, expect, test } from 'vitest'
 import type { TerminalStep } from '../../main/integrations/tool-adapter'
 import { type IntegrationRow, mergeIntegrations } from './catalog'
-import { summary } from './connection-tests'
-import { EMPTY, follow, MAX_LINES } from './controllers/terminal'
+import { testsNotice } from './connection-tests'
+import { EMPTY, MAX_LINES, sessionAfter } from './controllers/terminal'
 import { alertContent } from './drawer/status-alert'
 import { describe as modelLabel } from './setup/mcp/model-label'
 import { describe as ollamaLabel } from './setup/ollama/model-label'
@@ -86,7 +86,7 @@ test.each([
 
 describe('terminal output', () => {
   const play = (...steps: TerminalStep[]) =>
-    steps.reduce((now, step, id) => follow(now, { ...step, toolId: 'vask', op: 'install' }, id), EMPTY)
+    steps.reduce((now, step, id) => sessionAfter(now, { ...step, toolId: 'vask', op: 'install' }, id), EMPTY)
   const line = (text: string) => ({ type: 'line', stream: 'stdout', text }) as const
   const command = { type: 'command', command: 'npm install' } as const
 
@@ -117,13 +117,13 @@ test.each([
 test('a round of tests in one sentence', () => {
   const passed = (name: string) => ({ name, ok: true, message: 'Fine.' })
   const failed = { name: 'Semgrep', ok: false, message: 'Not found.' }
-  expect(summary([])).toMatchObject({ ok: false, title: 'Nothing to test yet' })
-  expect(summary([passed('VASK'), passed('Figma')])).toEqual({
+  expect(testsNotice([])).toMatchObject({ ok: false, title: 'Nothing to test yet' })
+  expect(testsNotice([passed('VASK'), passed('Figma')])).toEqual({
     ok: true,
     title: 'All 2 passed',
     text: 'VASK, Figma',
   })
-  expect(summary([passed('VASK'), failed])).toEqual({
+  expect(testsNotice([passed('VASK'), failed])).toEqual({
     ok: false,
     title: '1 of 2 failed',
     text: 'Semgrep: Not found.',

@@ -1,4 +1,4 @@
-/** The word to every open screen that what it shows of the tools may be out of date. */
+/** Tells every open screen that a tool has been connected, changed or removed, so that it loads the tools again. */
 import { useEffect } from 'react'
 import { useOnReturn } from '../../ui/data/timers'
 
@@ -8,7 +8,10 @@ export const notifyIntegrationsChanged = () => {
   window.dispatchEvent(new Event(CHANGED))
 }
 
-/** Also when the user comes back to the window: tools are connected in other windows and by colleagues, too. */
+/**
+ * Calls `reload` when tools have changed. It does so too when the user comes back to the window, because colleagues
+ * and other windows connect tools as well.
+ */
 export function useIntegrationsChanged(reload: () => void) {
   useEffect(() => {
     window.addEventListener(CHANGED, reload)

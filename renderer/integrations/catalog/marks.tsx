@@ -8,11 +8,11 @@ export interface MarkProps {
 }
 
 interface DrawingProps extends MarkProps {
-  /** None leaves the drawing to the eye alone. */
+  /** What a screen reader says. Without a name it passes over the drawing. */
   name?: string
   viewBox?: string
-  /** Drawn with a pen and not filled. */
-  outline?: boolean
+  /** Drawn as lines, not as filled shapes. */
+  stroked?: boolean
   children: ReactNode
 }
 
@@ -21,7 +21,7 @@ export function Drawing({
   size = 16,
   className,
   viewBox = '0 0 24 24',
-  outline,
+  stroked: outline,
   children,
 }: DrawingProps) {
   const paint = outline
@@ -110,7 +110,7 @@ export function DoopMark(props: MarkProps) {
 
 export function AwsMark(props: MarkProps) {
   return (
-    <Drawing name="AWS" outline {...props}>
+    <Drawing name="AWS" stroked {...props}>
       <path d="M17 18.5a15.2 15.2 0 0 1-7.4 1.4A14.6 14.6 0 0 1 3 17M19.5 21c.9-1.4 1.5-3.3 1.5-5-1.2-.8-2.6-.9-4-1M3 11V6.5a1.5 1.5 0 0 1 3 0V11M3 9h3M9 5l1.2 6L12 7l1.8 4L15 5M18 10.25c0 .4.3.75.75.75H20a1 1 0 0 0 1-1V9a1 1 0 0 0-1-1h-1a1 1 0 0 1-1-1V6a1 1 0 0 1 1-1h1.25c.4 0 .75.3.75.75" />
     </Drawing>
   )
@@ -126,7 +126,7 @@ export function AzureDevOpsMark(props: MarkProps) {
 
 export function SlackMark(props: MarkProps) {
   return (
-    <Drawing name="Slack" outline {...props}>
+    <Drawing name="Slack" stroked {...props}>
       <path d="M12 12V6a2 2 0 0 1 4 0v6m0-2a2 2 0 1 1 2 2h-6M12 12h6a2 2 0 0 1 0 4h-6m2 0a2 2 0 1 1-2 2v-6M12 12v6a2 2 0 0 1-4 0v-6m0 2a2 2 0 1 1-2-2h6M12 12H6a2 2 0 0 1 0-4h6m-2 0a2 2 0 1 1 2-2v6" />
     </Drawing>
   )

@@ -1,28 +1,29 @@
 /** Outlines of marks that the published set of brand marks lacks. */
 
-/** A mark as one path on a square box, filled unless it is drawn with a pen. */
+/** A mark as a single path on a square box. */
 export interface Outline {
   path: string
   viewBox?: string
-  pen?: boolean
-  /** The mark's own, where it isn't the tool's. */
+  /** Drawn as lines, not as filled shapes. */
+  stroked?: boolean
+  /** Whose mark it is, where the tool is called something else: ChatGPT has the mark of OpenAI. */
   name?: string
 }
 
 export const OPENAI: Outline = {
   name: 'OpenAI',
-  pen: true,
+  stroked: true,
   path: 'M11.217 19.384A3.501 3.501 0 0 0 18 18.167V13l-6-3.35M5.214 15.014a3.501 3.501 0 0 0 4.446 5.266L14 17.746V10.8M6 7.63c-1.391-.236-2.787.395-3.534 1.689a3.474 3.474 0 0 0 1.271 4.745L8 16.578l6-3.348M12.783 4.616A3.501 3.501 0 0 0 6 5.833V10.9l6 3.45M18.786 8.986A3.501 3.501 0 0 0 14.34 3.72L10 6.254V13.2M18 16.302c1.391.236 2.787-.395 3.534-1.689a3.474 3.474 0 0 0-1.271-4.745L15.955 7.354 10 10.774',
 }
 
 export const SEMGREP: Outline = {
-  pen: true,
+  stroked: true,
   path: 'M2 12a4 4 0 1 0 8 0 4 4 0 1 0-8 0M8 12a4 4 0 1 0 8 0 4 4 0 1 0-8 0M14 12a4 4 0 1 0 8 0 4 4 0 1 0-8 0',
 }
 
-/** The nib of a pen. */
+/** Shows the nib of a pen. */
 export const PEN_DEV: Outline = {
-  pen: true,
+  stroked: true,
   path: 'M12 2.5 6 12l4 9h4l4-9zM12 2.5V12M12 15.5a1.75 1.75 0 1 0 0-3.5 1.75 1.75 0 0 0 0 3.5',
 }
 

@@ -10,23 +10,25 @@ export interface IntegrationRow
   > {
   purpose: string
   stagesUsed: readonly number[]
-  /** Of this computer's own subscription. */
+  /** ISO time until which the subscription that this computer uses has reached its limit. */
   limitedUntil?: string
   setup: ToolSetup | null
-  fallback: boolean
-  provider: boolean
+  /** The coding agent that runs the coding stages when no other is connected. */
+  isFallback: boolean
+  /** Serves models to another tool, and isn't called by stages itself. */
+  servesModels: boolean
 }
 
 export function mergeIntegrations(records: readonly ListedIntegration[]): IntegrationRow[] {
   const byTool = new Map(records.map(record => [record.toolId, record]))
-  return TOOL_CATALOG.map(({ id, fallback = false, provider = false, ...tool }) => {
+  return TOOL_CATALOG.map(({ id, isFallback = false, servesModels = false, ...tool }) => {
     const record = byTool.get(id)
     const status = record?.status ?? 'disconnected'
     return {
       ...tool,
       toolId: id,
-      fallback,
-      provider,
+      isFallback,
+      servesModels,
       status,
       connectionType: record && status !== 'disconnected' ? record.connectionType : tool.connectionType,
       tokenExpiry: record?.tokenExpiry ?? null,
@@ -41,26 +43,33 @@ export function mergeIntegrations(records: readonly ListedIntegration[]): Integr
 export interface IntegrationGroup {
   label: string
   rows: IntegrationRow[]
-  /** Both count all tools of the group that can be connected, whatever the filter shows. */
+  /** Like `total`, it counts the whole group, also the tools that the filter hides. */
   connected: number
+  /** How many tools can be connected, or are. */
   total: number
 }
 
-/** The others are coming soon. */
+/** Tools without a setup are coming soon, but the workspace may have one connected from elsewhere. */
 const canBeConnected = ({ setup, status }: IntegrationRow) => setup !== null || status !== 'disconnected'
 
+/** The rows under their headings. Headings without a row that `shows` accepts are left out. */
 export function groupRows(
   rows: readonly IntegrationRow[],
   shows: (row: IntegrationRow) => boolean = () => true,
 ): IntegrationGroup[] {
   const byTool = new Map(rows.map(row => [row.toolId, row]))
   const grouped = new Set(TOOL_GROUPS.flatMap(group => group.tools))
-  const other = rows.map(row => row.toolId).filter(id => !grouped.has(id))
-  return [...TOOL_GROUPS, { label: 'Other', tools: other }]
+  const ungroupedIds = rows.map(row => row.toolId).filter(id => !grouped.has(id))
+
+  return [...TOOL_GROUPS, { label: 'Other', tools: ungroupedIds }]
     .map(({ label, tools }) => {
-      const all = tools.flatMap(id => byTool.get(id) ?? [])
-      const connected = all.filter(row => row.status === 'connected').length
-      return { label, rows: all.filter(shows), connected, total: all.filter(canBeConnected).length }
+      const rowsOfGroup = tools.flatMap(id => byTool.get(id) ?? [])
+      return {
+        label,
+        rows: rowsOfGroup.filter(shows),
+        connected: rowsOfGroup.filter(row => row.status === 'connected').length,
+        total: rowsOfGroup.filter(canBeConnected).length,
+      }
     })
     .filter(group => group.rows.length > 0)
 }
@@ -68,11 +77,12 @@ export function groupRows(
 const MINUTE = 60_000
 
 /** "5m ago", "3h ago", "400d ago"; times to come are "just now". */
-export function shortAgo(at: string | null | undefined, now = Date.now()): string {
-  const minutes = Math.floor((now - Date.parse(at ?? '')) / MINUTE)
+export function shortAgo(time: string | null | undefined, now = Date.now()): string {
+  const minutes = Math.floor((now - Date.parse(time ?? '')) / MINUTE)
   if (Number.isNaN(minutes)) return '—'
   if (minutes < 1) return 'just now'
   if (minutes < 60) return `${minutes}m ago`
+
   const hours = Math.floor(minutes / 60)
   return hours < 24 ? `${hours}h ago` : `${Math.floor(hours / 24)}d ago`
 }

@@ -51,11 +51,11 @@ import styles from './tool-icon.module.css'
 
 const PLOVIN: Outline = { path: PLOVIN_OUTLINE.join(''), viewBox: '0 0 20 20' }
 
-/** Some drawings keep their name even as decoration. */
-type Drawn = ComponentType<MarkProps & { decorative: boolean }>
+/** A component that draws the whole mark. With `decorative`, the tool's name stands beside it already. */
+type DrawnMark = ComponentType<MarkProps & { decorative: boolean }>
 
-/** An outline or a drawing. A tool without a mark of its own has a sign, which tells it by what it does. */
-type Mark = Outline | { drawn: Drawn } | { sign: KitIcon }
+/** An outline or a drawing. A tool without a mark of its own has a `sign`: an icon for what it does. */
+type Mark = Outline | { drawn: DrawnMark } | { sign: KitIcon }
 
 const MARKS: Record<ToolId, Mark> = {
   chatgpt: OPENAI,
@@ -115,6 +115,7 @@ interface ToolBrandIconProps extends MarkProps {
   decorative?: boolean
 }
 
+/** The tool's mark, with a name for screen readers unless it is `decorative`. */
 export function ToolBrandIcon({ toolId, size = 16, className, decorative = false }: ToolBrandIconProps) {
   const look = { size, className: cx(styles.mark, className), decorative }
   const mark = markOf(toolId)
@@ -139,7 +140,7 @@ interface BrandMarkProps extends MarkProps {
 
 function BrandMark({ name, mark, decorative, ...look }: BrandMarkProps) {
   return (
-    <Drawing name={decorative ? undefined : name} viewBox={mark.viewBox} outline={mark.pen} {...look}>
+    <Drawing name={decorative ? undefined : name} viewBox={mark.viewBox} stroked={mark.stroked} {...look}>
       <path d={mark.path} />
     </Drawing>
   )
@@ -155,7 +156,7 @@ function LintMark({ size = 16, className, decorative }: MarkProps & { decorative
   )
 }
 
-/** The mark beside the tool's name, which says what it is. */
+/** The mark for use beside the tool's name: screen readers pass over it. */
 export function ToolIcon({ toolId, size = 16, className }: MarkProps & { toolId: string }) {
   const mark = markOf(toolId)
   if ('sign' in mark) {
@@ -170,11 +171,15 @@ export function ToolIcon({ toolId, size = 16, className }: MarkProps & { toolId:
 
 const brandAsIcon = new Map<string, KitIcon>()
 
-/** For kit components that take an icon: the same component at every call, so that no redraw replaces it. */
+/**
+ * The tool's mark as a component, for kit components that take an icon. Every call for a tool answers the same
+ * component: with a new one each time, React would replace the drawn icon at every redraw.
+ */
 export function toolIconComponent(toolId: string): KitIcon {
   const mark = markOf(toolId)
-  const known = 'sign' in mark ? mark.sign : brandAsIcon.get(toolId)
-  if (known) return known
+  const existingIcon = 'sign' in mark ? mark.sign : brandAsIcon.get(toolId)
+  if (existingIcon) return existingIcon
+
   const icon = ({ size, className }: IconProps) => (
     <ToolIcon toolId={toolId} size={typeof size === 'number' ? size : 20} className={className} />
   )

@@ -1,8 +1,8 @@
-/** The tools' records as the screens read them. */
+/** The tools that the application knows, as the screens need them. */
 import { type ConnectionType, TOOLS, type Tool } from '../../../common/tools'
 import { OS } from '../../ui/format/platform'
 
-/** Which panel sets the tool up: a program on this machine, or a server to connect to. */
+/** Which panel sets the tool up: `cli` for a program on this computer, `mcp` for a service to connect to. */
 export type ToolSetup = 'cli' | 'mcp'
 
 interface ToolCatalogEntry {
@@ -12,12 +12,12 @@ interface ToolCatalogEntry {
   connectionType: ConnectionType
   /** Ascending; empty for the tools that notify, which no stage calls. */
   stagesUsed: readonly number[]
-  /** None: can't be set up yet. */
+  /** Null: the application can't set this tool up yet. */
   setup: ToolSetup | null
   /** The coding agent that runs the coding stages when no other is connected. */
-  fallback?: boolean
-  /** Serves models to another tool. */
-  provider?: boolean
+  isFallback?: boolean
+  /** Serves models to another tool, and isn't called by stages itself. */
+  servesModels?: boolean
 }
 
 const RECORDS = Object.entries<Tool>(TOOLS)
@@ -28,18 +28,26 @@ export const TOOL_CATALOG: readonly ToolCatalogEntry[] = RECORDS.map(([id, tool]
   purpose: tool.purpose.replace('{thisDevice}', OS.thisDevice),
   connectionType: tool.connectionType,
   stagesUsed: tool.stages,
-  setup: tool.program ? 'cli' : tool.service ? 'mcp' : null,
-  fallback: id === 'opencode',
-  provider: id === 'ollama',
+  setup: setupOf(tool),
+  isFallback: id === 'opencode',
+  servesModels: id === 'ollama',
 }))
+
+function setupOf(tool: Tool): ToolSetup | null {
+  if (tool.program) return 'cli'
+  return tool.service ? 'mcp' : null
+}
 
 const BY_ID = new Map(TOOL_CATALOG.map(tool => [tool.id, tool]))
 
 export const catalogTool = (id: string): ToolCatalogEntry | undefined => BY_ID.get(id)
 
+/** By tool id, that part of the records which have it. */
 const partOfEach = <Part extends 'program' | 'service'>(part: Part): Partial<Record<string, Tool[Part]>> =>
   Object.fromEntries(RECORDS.flatMap(([id, tool]) => (tool[part] ? [[id, tool[part]]] : [])))
 
-/** What is said of the tools that are programs, and of those that are services. */
+/** What the setup of the programs needs to know, by tool id. */
 export const LOCAL_CLI = partOfEach('program')
+
+/** What the setup of the services needs to know, by tool id. */
 export const MCP_TOOL = partOfEach('service')

@@ -25,50 +25,59 @@ export const CONNECTION_LABEL: Record<ConnectionType, string> = {
   ssh: 'SSH',
 }
 
+/** How many tools are connected, out of all that there are. */
 export const toolCount = (summary: Pick<IntegrationsSummary, 'connected'> | null | undefined) =>
   summary ? { connected: summary.connected, total: TOOL_CATALOG.length } : null
 
-/** Older services tell the trouble only behind the tool’s name. */
-const TROUBLE = / ((?:is unreachable|token expires in \d+d|token expired|token is expiring))$/
+/** Older services send no `trouble`. It ends their message: "GitHub is unreachable". */
+const TROUBLE_AT_END = / ((?:is unreachable|token expires in \d+d|token expired|token is expiring))$/
 
 /** The service's most urgent problem, with the tool named as it is named everywhere else. */
 export function urgentText({ toolId, message, trouble }: Omit<UrgentTool, 'status'>): string {
   const tool = catalogTool(toolId)
-  const told = trouble ?? TROUBLE.exec(message)?.[1]
-  return tool && told ? `${tool.name} ${told}` : message
+  const problem = trouble ?? TROUBLE_AT_END.exec(message)?.[1]
+  return tool && problem ? `${tool.name} ${problem}` : message
 }
 
 export const integrationPath = (toolId?: string | null) =>
   toolId ? `/integrations?tool=${encodeURIComponent(toolId)}` : '/integrations'
 
-const WITHOUT: Readonly<Record<string, string>> = {
+/** What is said of tools that no stage has to wait for, by tool id. */
+const DISPENSABLE: Readonly<Record<string, string>> = {
   chatgpt:
     'Without ChatGPT, another agent designs the visual identity, and the Plovin Platform draws the logos.',
   pen_dev: `Stage 04 draws in Pen.dev as soon as it’s installed on ${OS.thisDevice}, connected or not.`,
   figma: 'Only a stage that imports its screens from Figma needs it.',
 }
 
-/** What stages use without a connection, too. */
-const UNCONNECTED: Readonly<Record<string, string>> = {
-  ...WITHOUT,
+/** What is said of tools that stages can use, or do without, while they aren't connected. */
+const USED_UNCONNECTED: Readonly<Record<string, string>> = {
+  ...DISPENSABLE,
   docker: `Stages deploy to the remote host, also while Docker on ${OS.thisDevice} isn’t connected.`,
   playwright: `Stages use it as soon as it’s installed on ${OS.thisDevice}, connected or not.`,
 }
 
-/** What becomes of the stages that call a tool; `when` ends the sentence of those that can’t start without it. */
+/**
+ * What happens to the stages that call a tool which is out of order. `when` ends the sentence for stages that can't
+ * start without it, as "the connection is restored".
+ */
 export const withoutTool = (
   { toolId, stagesUsed }: { toolId: string; stagesUsed: readonly number[] },
   when: string,
-): string => WITHOUT[toolId] ?? `${capitalized(stagesProse(stagesUsed))} can’t start until ${when}.`
+): string => DISPENSABLE[toolId] ?? `${capitalized(stagesProse(stagesUsed))} can’t start until ${when}.`
 
-/** Nothing waits for a tool that was never connected, or no longer is. */
+/**
+ * What happens to the stages that call a tool which isn't connected: they run, but can't use it. `until` ends the
+ * sentence, as "it's connected again".
+ */
 export const unusedTool = (
   { toolId, stagesUsed }: { toolId: string; stagesUsed: readonly number[] },
   until: string,
-): string => UNCONNECTED[toolId] ?? `${capitalized(stagesProse(stagesUsed))} can’t use it until ${until}.`
+): string =>
+  USED_UNCONNECTED[toolId] ?? `${capitalized(stagesProse(stagesUsed))} can’t use it until ${until}.`
 
-/** Whether stages wait for the tool. */
-export const isNeeded = (toolId: string): boolean => !(toolId in UNCONNECTED)
+/** Whether stages need the tool to be connected. */
+export const isNeeded = (toolId: string): boolean => !(toolId in USED_UNCONNECTED)
 
 /** For sentences: "stages 01, 02 and 05". */
 export function stagesProse(stages: readonly number[]): string {
@@ -81,13 +90,15 @@ export function stagesProse(stages: readonly number[]): string {
 /** For a table: "01–07", "06 · 08 · 10". */
 export function stagesCell(stages: readonly number[]): string {
   if (stages.length === 0) return 'All stages'
-  const runs: number[][] = []
+
+  const ranges: number[][] = []
   for (const stage of [...new Set(stages)].sort((a, b) => a - b)) {
-    const run = runs.at(-1)
-    if (run?.at(-1) === stage - 1) run.push(stage)
-    else runs.push([stage])
+    const lastRange = ranges.at(-1)
+    if (lastRange?.at(-1) === stage - 1) lastRange.push(stage)
+    else ranges.push([stage])
   }
-  return runs
-    .flatMap(run => (run.length < 3 ? run.map(pad2) : `${pad2(run[0]!)}–${pad2(run.at(-1)!)}`))
+
+  return ranges
+    .flatMap(range => (range.length < 3 ? range.map(pad2) : `${pad2(range[0]!)}–${pad2(range.at(-1)!)}`))
     .join(' · ')
 }

@@ -1,32 +1,34 @@
-/** Sets up a program on this machine: finds it, installs it, takes its second step, tests it. */
+/** Sets up a program on this computer: finds it, installs it, signs it in or takes another second step, tests it. */
 import type { InstallMethod, ProbeResult, ToolStatus } from '../../../main/integrations/tool-adapter'
 import { ask } from '../../ui/data'
 import { OS } from '../../ui/format'
 import { testOutcome, useToolOperations } from './operations'
 
-const REPLY_LENGTH = 160
+/** In characters. So much of a program's answer is quoted when its test prompt has failed. */
+const MAX_REPLY_LENGTH = 160
 
 export type LocalToolController = ReturnType<typeof useLocalTool>
 
 export function useLocalTool(toolId: string, enabled: boolean, onChanged: () => void) {
   const { integrations } = window.plovin!
-  const { show, change, run, ...tool } = useToolOperations<
+  const { showStatus, changeState, run, ...tool } = useToolOperations<
     ToolStatus,
     'install' | 'sign_in' | 'test' | 'probe'
   >({
     toolId,
     enabled,
     read: () => integrations.localStatus(toolId),
-    unread: `Couldn’t check ${OS.thisDevice} for the CLI.`,
-    // Where the second step is no account, something is installed, which goes on.
+    noAnswerText: `Couldn’t check ${OS.thisDevice} for the CLI.`,
+    // Only signing in waits for the user. Other second steps install something, and go on without the panel.
     needsUser: (running, status) =>
       running === 'sign_in' && (status?.step2 === 'sign_in' || status?.step2 === 'account'),
   })
   return {
     ...tool,
-    install: (method: InstallMethod) => run('install', () => integrations.install(toolId, method), show),
+    install: (method: InstallMethod) =>
+      run('install', () => integrations.install(toolId, method), showStatus),
     async signIn(mode: string) {
-      const isDone = await run('sign_in', () => integrations.signIn(toolId, mode), show)
+      const isDone = await run('sign_in', () => integrations.signIn(toolId, mode), showStatus)
       // Some programs give up the last sign-in before they begin another.
       if (!isDone) tool.detect()
       return isDone
@@ -36,8 +38,8 @@ export function useLocalTool(toolId: string, enabled: boolean, onChanged: () => 
         'test',
         () => integrations.testConnection(toolId),
         result => {
-          if (result.local) show(result.local)
-          change(testOutcome(result))
+          if (result.local) showStatus(result.local)
+          changeState(testOutcome(result))
           onChanged()
         },
       ),
@@ -46,21 +48,21 @@ export function useLocalTool(toolId: string, enabled: boolean, onChanged: () => 
         'probe',
         () => integrations.runProbe(toolId),
         result => {
-          change({ notice: { ok: result.ok, text: probeText(result) } })
+          changeState({ notice: { ok: result.ok, text: probeText(result) } })
           onChanged()
         },
       ),
-    /** A line for the program that runs; answers whether it took it. */
+    /** Sends a line to the running program, as a sign-in code. Answers whether it was sent. */
     async sendInput(text: string) {
       const result = await ask(
         () => integrations.sendInput(toolId, text),
         'Couldn’t send the code to the CLI.',
       )
-      if (!result.ok) change({ error: result.error.message })
+      if (!result.ok) changeState({ error: result.error.message })
       return result.ok
     },
   }
 }
 
 const probeText = ({ ok, message, reply }: ProbeResult) =>
-  ok || !reply ? message : `${message} — “${reply.slice(0, REPLY_LENGTH)}”`
+  ok || !reply ? message : `${message} — “${reply.slice(0, MAX_REPLY_LENGTH)}”`

@@ -1,51 +1,51 @@
-/** Sets up a service or a desktop application with an MCP server: authorises it, opens it, tests it. */
+/** Connects a service or a desktop application: authorises it, saves its settings, opens it, tests it. */
 import { useEffect, useRef } from 'react'
 import type { ConnectorStatus } from '../../../common/connections'
 import { ask } from '../../ui/data'
 import { testOutcome, useToolOperations } from './operations'
 
-/** How long an application that was opened may take to answer: some 21 seconds. */
+/** An application that was opened is asked 14 times, which gives it 21 seconds to come up. */
 const OPEN_POLL_MS = 1500
 const OPEN_POLL_TRIES = 14
 
 export type McpToolController = ReturnType<typeof useMcpTool>
 
-/** The application has come up; what else is missing is the user's to do. */
-function isUp({ authorized, kind, app, ollama, obsidian }: ConnectorStatus) {
-  // Behind a token's tool, the application is only what its server will run in.
-  const isThere = kind === 'token' ? app?.running : (ollama?.reachable ?? obsidian?.plugin?.mcp)
-  return authorized || isThere === true
+/** Whether the application that was opened runs by now. What may still be missing then is for the user to do. */
+function hasComeUp({ authorized, kind, app, ollama, obsidian }: ConnectorStatus) {
+  // For tools with a token, the application is only where their server runs, as Docker: it needn't answer itself.
+  const isAnswering = kind === 'token' ? app?.running : (ollama?.reachable ?? obsidian?.plugin?.mcp)
+  return authorized || isAnswering === true
 }
 
 export function useMcpTool(toolId: string, enabled: boolean, onChanged: () => void) {
   const { integrations } = window.plovin!
-  const { show, change, run, ...tool } = useToolOperations<
+  const { showStatus, changeState, run, ...tool } = useToolOperations<
     ConnectorStatus,
     'authorize' | 'test' | 'rotate' | 'open' | 'configure' | 'install'
   >({
     toolId,
     enabled,
     read: () => integrations.mcpStatus(toolId),
-    unread: 'Couldn’t check the MCP server.',
+    noAnswerText: 'Couldn’t check the MCP server.',
     needsUser: running => running === 'authorize',
   })
 
-  const watched = useRef(true)
+  const isMounted = useRef(true)
   useEffect(() => {
-    watched.current = true
+    isMounted.current = true
     return () => {
-      watched.current = false
+      isMounted.current = false
     }
   }, [])
 
-  async function untilItAnswers() {
-    for (let tries = 0; tries < OPEN_POLL_TRIES; tries++) {
+  async function pollUntilUp() {
+    for (let attempt = 0; attempt < OPEN_POLL_TRIES; attempt++) {
       await new Promise(resolve => setTimeout(resolve, OPEN_POLL_MS))
-      if (!watched.current) return
+      if (!isMounted.current) return
       const result = await ask(() => integrations.mcpStatus(toolId))
       if (!result.ok) continue
-      show(result.data)
-      if (isUp(result.data)) return
+      showStatus(result.data)
+      if (hasComeUp(result.data)) return
     }
   }
 
@@ -56,8 +56,8 @@ export function useMcpTool(toolId: string, enabled: boolean, onChanged: () => vo
         'authorize',
         () => integrations.mcpAuthorize(toolId),
         status => {
-          show(status)
-          // GitHub is connected for the whole workspace with it.
+          showStatus(status)
+          // Authorising GitHub connects it for the whole workspace.
           if (status.kind === 'repo') onChanged()
         },
       ),
@@ -66,8 +66,8 @@ export function useMcpTool(toolId: string, enabled: boolean, onChanged: () => vo
         'test',
         () => integrations.testConnection(toolId),
         result => {
-          if (result.mcp) show(result.mcp)
-          change(testOutcome(result))
+          if (result.mcp) showStatus(result.mcp)
+          changeState(testOutcome(result))
           onChanged()
         },
       ),
@@ -76,23 +76,23 @@ export function useMcpTool(toolId: string, enabled: boolean, onChanged: () => vo
         'rotate',
         () => integrations.rotateToken(toolId),
         result => {
-          if (result.mcp) show(result.mcp)
+          if (result.mcp) showStatus(result.mcp)
           const { ok, message } = result
-          change(testOutcome({ ...result, message: ok ? `Token rotated. ${message}` : message }))
+          changeState(testOutcome({ ...result, message: ok ? `Token rotated. ${message}` : message }))
           onChanged()
         },
       ),
-    /** What a form has collected. Answers whether it was saved. */
+    /** Saves what the user has entered in the tool's form. Answers whether it was saved. */
     configure: (input: unknown) =>
       run(
         'configure',
         () => integrations.mcpConfigure(toolId, input),
         status => {
-          show(status)
+          showStatus(status)
           onChanged()
         },
       ),
-    installServer: () => run('install', () => integrations.mcpInstallServer(toolId), show),
-    openApp: () => run('open', () => integrations.mcpOpenApp(toolId), untilItAnswers),
+    installServer: () => run('install', () => integrations.mcpInstallServer(toolId), showStatus),
+    openApp: () => run('open', () => integrations.mcpOpenApp(toolId), pollUntilUp),
   }
 }

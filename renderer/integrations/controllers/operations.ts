@@ -1,13 +1,17 @@
-/** What the window knows of one tool on this machine, and what it has done there: one operation at a time. */
+/**
+ * What setting up a program and connecting a service have in common: the tool's status on this computer, and the
+ * operations on it, of which one runs at a time.
+ */
 import { useEffect, useEffectEvent, useRef, useState } from 'react'
 import type { Result } from '../../../main/core/result'
 import type { ConnectionTestResult } from '../../../main/integrations/answers'
 import { apiCacheKey, ask, NO_ANSWER, useApi, writeApiCache } from '../../ui/data'
 
 interface ToolState<Operation extends string> {
+  /** The operation that runs now. */
   busy: Operation | null
   error: string | null
-  /** Something else runs for the tool, which no panel shows any more. */
+  /** The last operation was refused, since an earlier one still runs for this tool. The user can end that one. */
   blocked: boolean
   /** How the last test went. */
   notice: { ok: boolean; text: string } | null
@@ -15,92 +19,102 @@ interface ToolState<Operation extends string> {
 
 interface ToolReader<Status, Operation> {
   toolId: string
-  /** Without it, nothing is asked or told. */
+  /** False for a tool that is set up in the other way: its status isn't asked for. */
   enabled: boolean
   read: () => Promise<Result<Status>>
-  /** When there is no answer at all. */
-  unread: string
-  /** Only the user can finish it, and only here: it ends when its panel goes. */
+  /** The error to show when the status can't be read at all. */
+  noAnswerText: string
+  /** Whether the running operation waits for the user. Such a one is cancelled when its panel closes. */
   needsUser: (running: Operation, status: Status | null) => boolean
 }
 
+/** Until the main process has looked, the status is what it was at the last visit. */
 export function useToolOperations<Status, Operation extends string>({
   toolId,
   enabled,
   read,
-  unread,
+  noAnswerText: unread,
   needsUser,
 }: ToolReader<Status, Operation>) {
-  // A server may take long to answer, or never do: until then, the status is as it was last found.
-  const found = useApi('integrations.status', enabled && read, [toolId], { failure: unread })
+  const statusQuery = useApi('integrations.status', enabled && read, [toolId], { failure: unread })
   const [state, setState] = useState<ToolState<Operation>>({
     busy: null,
     error: null,
     blocked: false,
     notice: null,
   })
-  const change = (more: Partial<ToolState<Operation>>) => setState(last => ({ ...last, ...more }))
-  const canceled = useRef(false)
 
-  /** What an operation has found is newer than any answer that is still on its way. */
-  const show = (status: Status) => {
+  const changeState = (more: Partial<ToolState<Operation>>) => setState(last => ({ ...last, ...more }))
+
+  /** Takes the status that an operation has answered with. It is newer than any answer still on its way. */
+  const showStatus = (status: Status) => {
     writeApiCache(apiCacheKey('integrations.status', [toolId]), status)
-    found.set(status)
+    statusQuery.set(status)
   }
 
-  const stop = () => {
+  /** Whether the user has cancelled the operation that runs. */
+  const wasCanceled = useRef(false)
+  const cancelOperation = () => {
     window.plovin!.integrations.cancel(toolId).catch(() => {})
   }
-  const leave = useEffectEvent(() => {
-    if (state.busy && needsUser(state.busy, found.data)) stop()
+  const cancelWhatNeedsUser = useEffectEvent(() => {
+    if (state.busy && needsUser(state.busy, statusQuery.data)) cancelOperation()
   })
-  useEffect(() => () => leave(), [])
+  useEffect(() => () => cancelWhatNeedsUser(), [])
 
   return {
     ...state,
-    error: state.error ?? found.error,
-    status: found.data,
-    checking: found.loading || found.refreshing,
-    change,
-    show,
-    detect: found.reload,
-    /** After a disconnect, what happened before no longer holds. `left`: what the user still has to do. */
-    forget(left: string | null = null) {
-      change({ notice: left ? { ok: false, text: left } : null, error: null, blocked: false })
-      found.reload()
+    error: state.error ?? statusQuery.error,
+    status: statusQuery.data,
+    checking: statusQuery.loading || statusQuery.refreshing,
+    changeState,
+    showStatus,
+    detect: statusQuery.reload,
+    /**
+     * Clears what was said before the tool was disconnected. `remainingStep` is a sentence with what the user still has
+     * to do, if there is anything.
+     */
+    forget(remainingStep: string | null = null) {
+      changeState({
+        notice: remainingStep ? { ok: false, text: remainingStep } : null,
+        error: null,
+        blocked: false,
+      })
+      statusQuery.reload()
     },
-    /** Answers whether it worked. `done` belongs to the operation. */
+    /** Answers whether the request went well. The operation counts as running until `onSuccess` has ended, too. */
     async run<T>(
       busy: Operation,
       request: () => Promise<Result<T>>,
-      done: (data: T) => void | Promise<void>,
+      onSuccess: (data: T) => void | Promise<void>,
     ) {
-      canceled.current = false
-      found.clearError()
-      change({ busy, error: null, blocked: false, notice: null })
+      wasCanceled.current = false
+      statusQuery.clearError()
+      changeState({ busy, error: null, blocked: false, notice: null })
+
       const result = await ask(request, NO_ANSWER)
       if (result.ok) {
-        await done(result.data)
-      } else if (!canceled.current) {
-        change({ error: result.error.message, blocked: result.error.code === 'busy' })
+        await onSuccess(result.data)
+      } else if (!wasCanceled.current) {
+        changeState({ error: result.error.message, blocked: result.error.code === 'busy' })
       }
-      change({ busy: null })
+      changeState({ busy: null })
       return result.ok
     },
-    /** The user knows why it ended: nothing is said of it. */
+    /** Shows no error: the user knows why the operation ended. */
     cancel() {
-      canceled.current = true
-      stop()
+      wasCanceled.current = true
+      cancelOperation()
     },
-    /** Makes way for what the user wants now. */
+    /** Ends the earlier operation that stood in the way of the last one. */
     unblock() {
-      stop()
-      change({ error: null, blocked: false })
+      cancelOperation()
+      changeState({ error: null, blocked: false })
     },
   }
 }
 
-/** What is said of a test, and of the workspace when it couldn’t be told. */
+/** The state after a test: how it went, and an error if the workspace couldn't be told so. */
 export const testOutcome = ({ ok, message, mirrorError }: ConnectionTestResult) => ({
   notice: { ok, text: message },
   error: mirrorError && `Couldn’t update the Pipeline API: ${mirrorError}`,

@@ -1,4 +1,4 @@
-/** The output of the command that runs for a tool, as it comes. */
+/** The output of the command that runs for a tool, line by line as it arrives. */
 import { useEffect, useState } from 'react'
 import type { TerminalEvent, TerminalOperation, TerminalStep } from '../../../main/integrations/tool-adapter'
 
@@ -8,7 +8,7 @@ export interface TerminalSession {
   op: TerminalOperation | null
   command: string | null
   lines: ({ id: number } & Step<'line'>)[]
-  /** The page that the user has to open. */
+  /** The page that the user has to open to go on, as for a sign-in. */
   prompt: Step<'prompt'> | null
   exit: Step<'exit'> | null
 }
@@ -16,11 +16,11 @@ export interface TerminalSession {
 export const EMPTY: TerminalSession = { op: null, command: null, lines: [], prompt: null, exit: null }
 
 export const MAX_LINES = 400
-/** Installers write in bursts: what comes within this time is shown at once. */
-const CALM_MS = 50
+/** Installers write many lines at once. What arrives within this time is drawn together. */
+const BURST_MS = 50
 
-/** `id` is the event's own, so that a line keeps its place when older ones go. */
-export function follow(session: TerminalSession, event: TerminalEvent, id: number): TerminalSession {
+/** The session with one more event. `id` becomes the line's React key: it stays when older lines are dropped. */
+export function sessionAfter(session: TerminalSession, event: TerminalEvent, id: number): TerminalSession {
   const { op } = event
   switch (event.type) {
     case 'command':
@@ -40,21 +40,23 @@ export function useTerminal(toolId: string): TerminalSession {
   const [session, setSession] = useState(EMPTY)
   useEffect(() => {
     let count = 0
-    let arrived: [TerminalEvent, number][] = []
+    let waitingEvents: [TerminalEvent, number][] = []
     let timer: ReturnType<typeof setTimeout> | undefined
-    const show = () => {
-      const events = arrived
-      arrived = []
+    const showWaiting = () => {
+      const events = waitingEvents
+      waitingEvents = []
       timer = undefined
-      setSession(last => events.reduce((now, [event, id]) => follow(now, event, id), last))
+      setSession(last => events.reduce((current, [event, id]) => sessionAfter(current, event, id), last))
     }
-    const stop = window.plovin!.integrations.onTerminalEvent(event => {
+
+    const stopListening = window.plovin!.integrations.onTerminalEvent(event => {
       if (event.toolId !== toolId) return
-      arrived.push([event, count++])
-      timer ??= setTimeout(show, CALM_MS)
+      waitingEvents.push([event, count++])
+      timer ??= setTimeout(showWaiting, BURST_MS)
     })
+
     return () => {
-      stop()
+      stopListening()
       clearTimeout(timer)
     }
   }, [toolId])

@@ -1,4 +1,4 @@
-/** What the workspace knows of a tool: its configuration, its latest calls, its latest tests. */
+/** The sections of a tool's drawer with what the workspace knows: its configuration, its latest calls and tests. */
 import { Check, X } from 'lucide-react'
 import type { ReactNode } from 'react'
 import type { ConnectionCheck, IntegrationCall } from '../../../main/integrations/records'
@@ -8,6 +8,7 @@ import { cx, Icon, KVList, Loading } from '../../ui/kit'
 import { type IntegrationRow, shortAgo } from '../catalog'
 import styles from './drawer.module.css'
 
+/** What the fields of a tool's configuration are called. One without a label is shown by its own name. */
 const CONFIG_LABEL: Partial<Record<string, string>> = {
   platform: 'Platform',
   workspace: 'Workspace',
@@ -54,9 +55,9 @@ const CALL_LABEL: Record<IntegrationCall['operation'], string> = {
   disconnect: 'disconnect',
 }
 
-const SHOWN_CALLS = 5
+const MAX_CALLS = 5
 
-const Titled = ({ title, children }: { title: string; children: ReactNode }) => (
+const Section = ({ title, children }: { title: string; children: ReactNode }) => (
   <section className={styles.part}>
     <h3 className={styles.partTitle}>{title}</h3>
     {children}
@@ -65,68 +66,65 @@ const Titled = ({ title, children }: { title: string; children: ReactNode }) => 
 
 interface ConfigurationProps {
   row: IntegrationRow
-  /** The program on this computer isn’t signed in any more, whatever was noted when it was connected. */
+  /** The program on this computer isn’t signed in any more, so the account in its configuration no longer holds. */
   signedOut: boolean
 }
 
 export function Configuration({ row: { config, tokenExpiry, status }, signedOut }: ConfigurationProps) {
-  const known = Object.entries(config).filter(([key]) => !(signedOut && key === 'auth'))
-  const items = known.map(([key, value]) => ({
-    key: CONFIG_LABEL[key] ?? key,
-    value,
-    mono: true,
-  }))
+  const items = Object.entries(config)
+    .filter(([key]) => !(signedOut && key === 'auth'))
+    .map(([key, value]) => ({ key: CONFIG_LABEL[key] ?? key, value, mono: true }))
   const expires = tokenExpiry && {
     key: 'Expires',
     value: formatWhen(tokenExpiry, true),
     tone: status === 'token_expiring' ? ('warning' as const) : undefined,
   }
   if (!items.length && !expires) return null
+
   return (
-    <Titled title="Configuration">
+    <Section title="Configuration">
       <KVList items={expires ? [...items, expires] : items} />
-    </Titled>
+    </Section>
   )
 }
 
 export function RecentCalls({ calls }: { calls: readonly IntegrationCall[] }) {
   if (!calls.length) return null
   return (
-    <Titled title="Recent calls">
+    <Section title="Recent calls">
       <ul className={styles.rows}>
-        {calls.slice(0, SHOWN_CALLS).map(({ operation, ok, at }, index) => (
+        {calls.slice(0, MAX_CALLS).map(({ operation, ok, at }, index) => (
           // biome-ignore lint/suspicious/noArrayIndexKey: two calls can be alike
           <ActivityRow key={index} ok={ok} text={CALL_LABEL[operation] ?? operation} at={at} />
         ))}
       </ul>
-    </Titled>
+    </Section>
   )
 }
 
-export function Checks({ checks: { data, loading, error } }: { checks: Loaded<ConnectionCheck[]> }) {
+export const Checks = ({ checks }: { checks: Loaded<ConnectionCheck[]> }) => (
+  <Section title="Connection checks">
+    <CheckList checks={checks} />
+  </Section>
+)
+
+function CheckList({ checks: { data, loading, error } }: { checks: Loaded<ConnectionCheck[]> }) {
+  if (loading) return <Loading>Loading…</Loading>
+  if (error && !data) return <p className={styles.quiet}>{error}</p>
+  if (!data?.length) return <p className={styles.quiet}>No checks recorded yet.</p>
   return (
-    <Titled title="Connection checks">
-      {loading ? (
-        <Loading>Loading…</Loading>
-      ) : error && !data ? (
-        <p className={styles.quiet}>{error}</p>
-      ) : data?.length ? (
-        <ul className={styles.rows}>
-          {data.map(({ id, ok, message, at, latencyMs }) => (
-            <ActivityRow
-              key={id}
-              prose
-              ok={ok}
-              text={message || (ok ? 'Connection OK' : 'Connection failed')}
-              at={at}
-              meta={latencyMs === null ? undefined : `${latencyMs} ms`}
-            />
-          ))}
-        </ul>
-      ) : (
-        <p className={styles.quiet}>No checks recorded yet.</p>
-      )}
-    </Titled>
+    <ul className={styles.rows}>
+      {data.map(({ id, ok, message, at, latencyMs }) => (
+        <ActivityRow
+          key={id}
+          prose
+          ok={ok}
+          text={message || (ok ? 'Connection OK' : 'Connection failed')}
+          at={at}
+          meta={latencyMs === null ? undefined : `${latencyMs} ms`}
+        />
+      ))}
+    </ul>
   )
 }
 
@@ -134,8 +132,9 @@ interface ActivityRowProps {
   ok: boolean
   text: string
   at: string
+  /** Stands behind the time, as how long a test took. */
   meta?: string
-  /** Sentences and ages, in place of identifiers and times. */
+  /** `text` is a sentence and no identifier. Its time is then shown as an age, as "5m ago". */
   prose?: boolean
 }
 

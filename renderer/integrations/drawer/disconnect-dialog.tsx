@@ -1,4 +1,4 @@
-/** Takes a tool from the pipeline, after saying what stops and what stays. */
+/** Asks before a tool is disconnected, and says which stages that stops and what stays on this computer. */
 import { Unplug } from 'lucide-react'
 import type { ReactNode } from 'react'
 import type { ConnectorStatus } from '../../../common/connections'
@@ -14,11 +14,11 @@ interface DisconnectDialogProps {
   row: IntegrationRow
   local: ToolStatus | null
   service: ConnectorStatus | null
-  /** The workspace’s connection stays as it is. */
+  /** Removes only this user's own access. The workspace keeps its connection. */
   onlyHere: boolean
   onClose: () => void
-  /** `left`: what the user still has to do. */
-  onDisconnected: (left: string | null) => void
+  /** Gets a sentence with what the user still has to do, or null. */
+  onDisconnected: (remainingStep: string | null) => void
 }
 
 export function DisconnectDialog({
@@ -36,7 +36,9 @@ export function DisconnectDialog({
     const result = await run('disconnect', request, `Couldn’t disconnect ${name}.`)
     if (result.ok) onDisconnected(result.data)
   }
-  const stays = row.setup === 'cli' ? programStays(local) : service && serviceStays(service)
+
+  const whatStays = row.setup === 'cli' ? programStays(local) : service && serviceStays(service)
+
   return (
     <ConfirmDialog
       icon={Unplug}
@@ -49,14 +51,15 @@ export function DisconnectDialog({
       onConfirm={disconnect}
     >
       {onlyHere ? (
-        <p>{stays} Nothing changes for the others in the workspace.</p>
+        <p>{whatStays} Nothing changes for the others in the workspace.</p>
       ) : (
         <p>
           {stagesUsed.length
             ? unusedTool(row, 'it’s connected again')
             : 'Notifications stop until it’s connected again.'}{' '}
           This is for everybody in the workspace
-          {toolId === 'claude_code' && '; Talk with AI teammates goes on wherever it’s signed in'}. {stays}
+          {toolId === 'claude_code' && '; Talk with AI teammates goes on wherever it’s signed in'}.{' '}
+          {whatStays}
         </p>
       )}
     </ConfirmDialog>
@@ -79,6 +82,7 @@ function programStays(status: ToolStatus | null): string {
   }
 }
 
+/** What stays or ends when a service is disconnected. Nothing is said of services that aren't in the table below. */
 const serviceStays = (status: ConnectorStatus): ReactNode =>
   status.kind === 'oauth'
     ? `Plovin’s access to your ${MCP_TOOL[status.toolId]?.account ?? 'account'} is revoked.`

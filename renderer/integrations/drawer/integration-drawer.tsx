@@ -1,13 +1,10 @@
 /** One tool beside the table: what its state means, the way to set it up, what the workspace knows of it. */
-import { Activity, KeyRound, Play, Unplug, X } from 'lucide-react'
-import { useEffect, useEffectEvent, useRef, useState } from 'react'
+import { KeyRound } from 'lucide-react'
+import { useState } from 'react'
 import type { ConnectorStatus } from '../../../common/connections'
-import type { IntegrationStatus } from '../../../main/integrations/records'
-import type { Step2 } from '../../../main/integrations/tool-adapter'
 import { useApi } from '../../ui/data'
-import { OS, usable } from '../../ui/format'
+import { OS } from '../../ui/format'
 import { Button, Drawer, InlineAlert, reveal } from '../../ui/kit'
-import { useWorkspace } from '../../ui/session'
 import {
   CONNECTION_LABEL,
   type IntegrationRow,
@@ -17,7 +14,7 @@ import {
   toolIconComponent,
 } from '../catalog'
 import { type LocalToolController, useLocalTool } from '../controllers/local-tool'
-import { useMcpTool } from '../controllers/mcp-tool'
+import { type McpToolController, useMcpTool } from '../controllers/mcp-tool'
 import { useTerminal } from '../controllers/terminal'
 import { CliSetup } from '../setup/cli/cli-setup'
 import { isReady } from '../setup/cli/words'
@@ -28,43 +25,41 @@ import { expiryOf } from '../setup/sonarqube/expiry'
 import { Checks, Configuration, RecentCalls } from './activity'
 import { DisconnectDialog } from './disconnect-dialog'
 import styles from './drawer.module.css'
+import { DrawerActions } from './drawer-actions'
+import { useReconciling } from './reconcile'
 import { alertContent, lackingHere, overLimit } from './status-alert'
-
-const SETUP_TOOL_NAMES = new Intl.ListFormat('en-GB').format(
-  TOOL_CATALOG.filter(tool => tool.setup).map(tool => tool.name),
-)
 
 interface IntegrationDrawerProps {
   row: IntegrationRow
   onClose: () => void
-  /** The workspace may know something else of the tool now. */
+  /** Called when the workspace may know something new of the tool. */
   onChanged: () => void
 }
 
 /** Belongs to one tool: give it the tool’s id as key. */
 export function IntegrationDrawer({ row, onClose, onChanged }: IntegrationDrawerProps) {
   const { toolId, name, setup, status, connectionType } = row
-  const registered = status !== 'disconnected'
+  const isRegistered = status !== 'disconnected'
   const stages = stagesProse(row.stagesUsed)
 
+  // Only the one that fits the tool's setup asks for a status; the other stays empty.
   const local = useLocalTool(toolId, setup === 'cli', onChanged)
   const mcp = useMcpTool(toolId, setup === 'mcp', onChanged)
-  const active = setup === 'mcp' ? mcp : local
+  const tool = setup === 'mcp' ? mcp : local
   const session = useTerminal(toolId)
-  const ready =
-    setup === 'cli'
-      ? local.status !== null && isReady(local.status)
-      : mcp.status !== null && isUsable(mcp.status)
-  const quiet = active.notice === null && active.error === null
+
+  const isProgramReady = setup === 'cli' && local.status !== null && isReady(local.status)
+  const isServiceReady = setup !== 'cli' && mcp.status !== null && isUsable(mcp.status)
+  const saysNothing = tool.notice === null && tool.error === null
   useReconciling({
     status,
-    ready,
-    // GitHub Actions lives on the same connection, but who has taken it out wants it out.
-    shared: toolId === 'github',
-    lasts: hasLastingToken(mcp.status),
-    // What has just been tested, or has failed, is no longer in question.
-    known: quiet && active.status !== null && !active.checking && active.busy === null,
-    test: active.test,
+    ready: isProgramReady || isServiceReady,
+    // GitHub Actions uses the same connection, but whoever has disconnected it wants it so.
+    connectedInSettings: toolId === 'github',
+    tokenLasts: hasLastingToken(mcp.status),
+    // What has just been tested, or has failed, needs no other test.
+    isCertain: saysNothing && tool.status !== null && !tool.checking && tool.busy === null,
+    test: tool.test,
   })
 
   // Every test is among the newest calls, also one that has changed nothing else.
@@ -75,17 +70,19 @@ export function IntegrationDrawer({ row, onClose, onChanged }: IntegrationDrawer
     { asOf: `${status} ${row.lastUsedAt} ${row.recentCalls[0]?.at}` },
   )
   const lastCheck = checks.data?.[0]
-  const lacksHere = registered && local.status !== null && !ready
-  const alert =
-    alertContent(row, lastCheck && !lastCheck.ok ? lastCheck.message : null, mcp.status?.ollama) ??
-    (lacksHere ? lackingHere(name) : row.limitedUntil ? overLimit(row.limitedUntil) : null)
-  const [disconnecting, setDisconnecting] = useState(false)
+  const lastFailure = lastCheck && !lastCheck.ok ? lastCheck.message : null
+  const isLackingHere = isRegistered && local.status !== null && !isProgramReady
+  const alert = alertContent(row, lastFailure, mcp.status?.ollama) ?? alertOfThisComputer(row, isLackingHere)
+
+  // Users can always take back what they have allowed for themselves, also when they may not end the workspace’s connection.
   const mayNotConnect = useMayNotConnect()
-  // What a user has allowed for themselves they can take back, also when the workspace’s connection isn’t theirs to end.
-  const isOwn = mcp.status !== null && keepsOwnAccess(mcp.status)
-  const onlyHere = isOwn && (!registered || mayNotConnect !== undefined)
+  const hasOwnAccess = mcp.status !== null && keepsOwnAccess(mcp.status)
+  const onlyHere = hasOwnAccess && (!isRegistered || mayNotConnect !== undefined)
+
+  const [isDisconnecting, setIsDisconnecting] = useState(false)
+  // Counts the clicks on “Rotate token” for tools whose token is replaced in a form: each click opens that form.
   const [rotateSignal, setRotateSignal] = useState(0)
-  const panel = { toolId, name, stagesLabel: stages, connected: registered, session }
+  const panel = { toolId, name, stagesLabel: stages, connected: isRegistered, session }
 
   return (
     <Drawer
@@ -102,22 +99,13 @@ export function IntegrationDrawer({ row, onClose, onChanged }: IntegrationDrawer
       tabIndex={-1}
       className={styles.drawer}
     >
-      {alert && (setup || registered) && (
+      {alert && (setup || isRegistered) && (
         <InlineAlert tone={alert.tone} title={alert.title}>
           {alert.body}
         </InlineAlert>
       )}
-      {status === 'token_expiring' && mcp.status && rotatable(mcp.status) && (
-        <Button
-          variant="primary"
-          icon={KeyRound}
-          loading={mcp.busy === 'rotate'}
-          disabled={mcp.busy !== null && mcp.busy !== 'rotate'}
-          // A token that was pasted is replaced in its own form.
-          onClick={mcp.status.kind === 'oauth' ? mcp.rotate : () => setRotateSignal(last => last + 1)}
-        >
-          Rotate token
-        </Button>
+      {status === 'token_expiring' && (
+        <RotateButton tool={mcp} onOpenForm={() => setRotateSignal(last => last + 1)} />
       )}
       {setup === 'cli' && <CliSetup {...panel} tool={local} />}
       {setup === 'mcp' && (
@@ -129,68 +117,31 @@ export function IntegrationDrawer({ row, onClose, onChanged }: IntegrationDrawer
           the others follow.
         </InlineAlert>
       )}
-      {active.error && (
-        <InlineAlert
-          ref={reveal}
-          tone="danger"
-          actions={
-            active.blocked && (
-              <Button size="sm" onClick={active.unblock}>
-                Stop it
-              </Button>
-            )
-          }
-        >
-          {active.error}
-        </InlineAlert>
-      )}
-      {active.notice && (
-        <InlineAlert ref={reveal} tone={active.notice.ok ? 'success' : 'warning'}>
-          {active.notice.text}
-        </InlineAlert>
-      )}
+      <OperationOutcome tool={tool} />
       <Configuration row={row} signedOut={local.status?.auth.state === 'signed_out'} />
       <RecentCalls calls={row.recentCalls} />
-      {(registered || Boolean(checks.data?.length)) && <Checks checks={checks} />}
-      {(registered || isOwn || (setup === 'cli' && ready)) && (
-        <div className={styles.actions}>
-          {setup === 'cli' && ready && <ProbeButton tool={local} />}
-          <div className={styles.pair}>
-            {setup && registered && (
-              <Button
-                icon={Activity}
-                loading={active.busy === 'test'}
-                disabled={active.busy !== null && active.busy !== 'test'}
-                onClick={active.test}
-              >
-                Test connection
-              </Button>
-            )}
-            {(registered || isOwn) && (
-              <Button
-                variant="ghost"
-                icon={Unplug}
-                disabled={active.busy !== null || (mayNotConnect !== undefined && !onlyHere)}
-                title={onlyHere ? undefined : mayNotConnect}
-                onClick={() => setDisconnecting(true)}
-              >
-                {onlyHere ? `Remove from ${OS.thisDevice}` : 'Disconnect'}
-              </Button>
-            )}
-          </div>
-        </div>
+      {(isRegistered || Boolean(checks.data?.length)) && <Checks checks={checks} />}
+      {(isRegistered || hasOwnAccess || isProgramReady) && (
+        <DrawerActions
+          tool={tool}
+          program={isProgramReady ? local : null}
+          canTest={setup !== null && isRegistered}
+          canDisconnect={isRegistered || hasOwnAccess}
+          onlyHere={onlyHere}
+          onDisconnect={() => setIsDisconnecting(true)}
+        />
       )}
-      {disconnecting && (
+      {isDisconnecting && (
         <DisconnectDialog
           row={row}
           local={local.status}
           service={mcp.status}
           onlyHere={onlyHere}
-          onClose={() => setDisconnecting(false)}
-          onDisconnected={left => {
-            setDisconnecting(false)
+          onClose={() => setIsDisconnecting(false)}
+          onDisconnected={remainingStep => {
+            setIsDisconnecting(false)
             onChanged()
-            void active.forget(left)
+            void tool.forget(remainingStep)
           }}
         />
       )}
@@ -198,80 +149,73 @@ export function IntegrationDrawer({ row, onClose, onChanged }: IntegrationDrawer
   )
 }
 
-/** Everybody pastes one of their own. */
+const SETUP_TOOL_NAMES = new Intl.ListFormat('en-GB').format(
+  TOOL_CATALOG.filter(tool => tool.setup).map(tool => tool.name),
+)
+
+/** What is wrong with a tool on this computer alone, while its connection in the workspace is fine. */
+function alertOfThisComputer({ name, limitedUntil }: IntegrationRow, isLackingHere: boolean) {
+  if (isLackingHere) return lackingHere(name)
+  return limitedUntil ? overLimit(limitedUntil) : null
+}
+
+/** Whether the SonarQube token on this computer works for longer. Each user pastes one of their own. */
 const hasLastingToken = (status: ConnectorStatus | null) =>
   Boolean(status?.sonar?.user) && !expiryOf(status!.sonar!.tokenExpiry).soon
 
 /**
- * Whether something is kept on this machine that lets this user in, also while the service can't be reached or doesn't take it any
- * more. Servers, models and GitHub have a removal of their own.
+ * Whether this computer keeps something that gives this user access to the tool. It counts even if the service can't be
+ * reached or refuses it by now. Servers, models and GitHub are removed in their own panels.
  */
-const keepsOwnAccess = ({ kind, authorized, error, ...parts }: ConnectorStatus): boolean =>
-  kind === 'oauth'
-    ? authorized || error !== null
-    : Boolean(parts.sonar ?? parts.proxyManager?.url ?? (parts.slack?.token || parts.obsidian?.key))
-
-const rotatable = ({ kind, authorized }: ConnectorStatus) =>
-  kind === 'token' || (kind === 'oauth' && authorized)
-
-/** The user goes on in the drawer, also without a mouse. */
-const takeFocus = (drawer: HTMLElement | null) => drawer?.focus()
-
-const PROBE_HINT: Record<Step2, string> = {
-  sign_in: 'Sends a one-line prompt through the CLI and checks the answer',
-  agents: 'Starts Claude Code headless and checks it lists the commands — no model call',
-  browser:
-    'Starts the MCP server and, in a headless browser, opens a local test page, clicks a link and takes a screenshot',
-  account: 'Scans a planted file with a local rule, offline — no account needed',
-  provider: 'Sends a one-line prompt through OpenCode on its provider’s default model',
+function keepsOwnAccess({ kind, authorized, error, ...parts }: ConnectorStatus): boolean {
+  if (kind === 'oauth') return authorized || error !== null
+  return Boolean(parts.sonar ?? parts.proxyManager?.url ?? (parts.slack?.token || parts.obsidian?.key))
 }
 
-function ProbeButton({ tool: { status, busy, probe, cancel } }: { tool: LocalToolController }) {
-  if (busy === 'probe') {
-    return (
-      <Button icon={X} onClick={cancel}>
-        Cancel
-      </Button>
-    )
-  }
+/** So that the keyboard goes on in the drawer. */
+const takeFocus = (drawer: HTMLElement | null) => drawer?.focus()
+
+/** Replaces a token that expires soon: at once where the service gives a new one, else in the form for it. */
+function RotateButton({ tool, onOpenForm }: { tool: McpToolController; onOpenForm: () => void }) {
+  if (!tool.status) return null
+  const { kind, authorized } = tool.status
+  const canRotate = kind === 'token' || (kind === 'oauth' && authorized)
+  if (!canRotate) return null
   return (
-    <Button icon={Play} title={PROBE_HINT[status!.step2]} disabled={busy !== null} onClick={probe}>
-      {status!.probeLabel || 'Run test prompt'}
+    <Button
+      variant="primary"
+      icon={KeyRound}
+      loading={tool.busy === 'rotate'}
+      disabled={tool.busy !== null && tool.busy !== 'rotate'}
+      onClick={kind === 'oauth' ? tool.rotate : onOpenForm}
+    >
+      Rotate token
     </Button>
   )
 }
 
-interface Standing {
-  status: IntegrationStatus
-  /** Here and now. */
-  ready: boolean
-  /** Settings connect it too, and the workspace may not have heard of it. */
-  shared: boolean
-  /** The token that the workspace knows to expire is a colleague's. */
-  lasts: boolean
-  known: boolean
-  test: () => void
-}
-
-/**
- * Where the workspace takes a tool for lost that works here, one test tells it. Never the other way round: a tool that
- * only this machine lacks would be lost for everybody.
- */
-function useReconciling({ status, ready, shared, lasts, known, test }: Standing) {
-  const settled = useRef<IntegrationStatus>(null)
-  const mayTell = useWorkspace().me?.permissions.canManageIntegrations === true
-  const isWrong =
-    status === 'unreachable' || (shared ? !usable(status) : lasts && status === 'token_expiring')
-  const mendable = mayTell && ready && isWrong
-  const tell = useEffectEvent((disputed: IntegrationStatus) => {
-    if (settled.current === disputed) return
-    settled.current = disputed
-    test()
-  })
-  useEffect(() => {
-    if (!known || !mendable) return
-    // A form that has just been saved has its own test made.
-    const timer = setTimeout(() => tell(status))
-    return () => clearTimeout(timer)
-  }, [known, mendable, status])
-}
+/** How the last operation on the tool went. */
+const OperationOutcome = ({ tool }: { tool: LocalToolController | McpToolController }) => (
+  <>
+    {tool.error && (
+      <InlineAlert
+        ref={reveal}
+        tone="danger"
+        actions={
+          tool.blocked && (
+            <Button size="sm" onClick={tool.unblock}>
+              Stop it
+            </Button>
+          )
+        }
+      >
+        {tool.error}
+      </InlineAlert>
+    )}
+    {tool.notice && (
+      <InlineAlert ref={reveal} tone={tool.notice.ok ? 'success' : 'warning'}>
+        {tool.notice.text}
+      </InlineAlert>
+    )}
+  </>
+)

@@ -1,4 +1,4 @@
-/** What every panel that sets a service up gets. */
+/** The props of the panels that connect a service. */
 
 import type { ConnectorStatus } from '../../../common/connections'
 import type { IntegrationStatus } from '../../../main/integrations/records'
@@ -9,12 +9,12 @@ export interface McpSetupProps {
   toolId: string
   name: string
   stagesLabel: string
-  /** The workspace knows the tool, whether or not it works just now. */
+  /** Whether the workspace has the tool as connected, even if it doesn't work at the moment. */
   connected: boolean
   integrationStatus: IntegrationStatus
   tool: McpToolController
   session: TerminalSession
-  /** Rises each time that the user asks for another token. */
+  /** Rises by one each time the user clicks on “Rotate token” in the drawer. */
   rotateSignal: number
 }
 

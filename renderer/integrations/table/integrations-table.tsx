@@ -1,4 +1,4 @@
-/** Every tool in its group: how the pipeline reaches it, which stages use it, how it is doing. */
+/** The table of all tools, by group: how each is connected, which stages use it, and its state. */
 import { Activity, Clock, PanelRight } from 'lucide-react'
 import { OS } from '../../ui/format'
 import { MenuItem, Pill, RowMenu, StatusDot, Table, TBody, TD, TH, THead, TR } from '../../ui/kit'
@@ -16,22 +16,22 @@ import styles from './table.module.css'
 
 interface IntegrationsTableProps {
   groups: IntegrationGroup[]
-  selected: string | null
+  selectedId: string | null
   onSelect: (toolId: string) => void
   onTest: (toolId: string) => void
   /** The tool whose test runs. */
-  testing: string | null
-  /** Said when there is nothing to show. */
-  empty: string
+  testedId: string | null
+  /** What the table says when no tool passes the filter. */
+  emptyText: string
 }
 
 export function IntegrationsTable({
   groups,
-  selected,
+  selectedId,
   onSelect,
   onTest,
-  testing,
-  empty,
+  testedId,
+  emptyText,
 }: IntegrationsTableProps) {
   return (
     <div className={styles.frame}>
@@ -52,7 +52,7 @@ export function IntegrationsTable({
           {groups.length === 0 && (
             <TR className={styles.row}>
               <TD colSpan={6} className={styles.empty}>
-                {empty}
+                {emptyText}
               </TD>
             </TR>
           )}
@@ -62,8 +62,8 @@ export function IntegrationsTable({
               <Row
                 key={row.toolId}
                 row={row}
-                active={row.toolId === selected}
-                testing={row.toolId === testing}
+                selected={row.toolId === selectedId}
+                testing={row.toolId === testedId}
                 onSelect={() => onSelect(row.toolId)}
                 onTest={() => onTest(row.toolId)}
               />
@@ -86,24 +86,24 @@ const GroupSeparator = ({ group: { label, connected, total } }: { group: Integra
 
 interface RowProps {
   row: IntegrationRow
-  active: boolean
+  selected: boolean
   testing: boolean
   onSelect: () => void
   onTest: () => void
 }
 
-function Row({ row, active, testing, onSelect, onTest }: RowProps) {
+function Row({ row, selected, testing, onSelect, onTest }: RowProps) {
   const { toolId, name, purpose, connectionType, stagesUsed, lastUsedAt } = row
   return (
     <TR
       data-tool={toolId}
-      selected={active}
+      selected={selected}
       className={`${styles.row} ${styles.tool}`}
-      // The button in the first cell does the same; its click arrives here too.
+      // Clicks on the button in the first cell arrive here, too, so it needs no handler of its own.
       onClick={onSelect}
     >
       <TD className={styles.name}>
-        <button type="button" aria-pressed={active} className={styles.nameButton}>
+        <button type="button" aria-pressed={selected} className={styles.nameButton}>
           <span className={styles.mark}>
             <ToolIcon toolId={toolId} size={16} />
           </span>
@@ -140,17 +140,17 @@ function Status({ row: { setup, status } }: { row: IntegrationRow }) {
   return <StatusDot tone={tone}>{label}</StatusDot>
 }
 
-function ToolMenu({ row: { name, setup, status }, testing, onSelect, onTest }: Omit<RowProps, 'active'>) {
-  const testable = setup !== null && status !== 'disconnected'
-  const reason = setup ? 'Connect it first.' : `Plovin can’t set it up from ${OS.thisDevice} yet.`
+function ToolMenu({ row: { name, setup, status }, testing, onSelect, onTest }: Omit<RowProps, 'selected'>) {
+  const canBeTested = setup !== null && status !== 'disconnected'
+  const whyNot = setup ? 'Connect it first.' : `Plovin can’t set it up from ${OS.thisDevice} yet.`
   return (
     <RowMenu label={`More for ${name}`} className={styles.menu}>
       <MenuItem icon={PanelRight} label="Details" onClick={onSelect} />
       <MenuItem
         icon={Activity}
         label={testing ? 'Testing…' : 'Test connection'}
-        disabled={!testable || testing}
-        title={testable ? undefined : reason}
+        disabled={!canBeTested || testing}
+        title={canBeTested ? undefined : whyNot}
         onClick={onTest}
       />
     </RowMenu>

@@ -1,4 +1,4 @@
-/** Takes a program from not installed to connected: its steps, and the one control that moves it on. */
+/** The panel that sets up a program: its steps to being connected, and the button for the next one. */
 import { RefreshCw, TriangleAlert } from 'lucide-react'
 import type { ToolStatus } from '../../../../main/integrations/tool-adapter'
 import { OS } from '../../../ui/format'
@@ -6,7 +6,17 @@ import { Button, Loading } from '../../../ui/kit'
 import { LOCAL_CLI } from '../../catalog'
 import type { LocalToolController } from '../../controllers/local-tool'
 import type { TerminalSession } from '../../controllers/terminal'
-import { BreakableText, ConnectButton, connectStep, Note, Section, Step, Steps, TerminalLog } from '../pieces'
+import {
+  BreakableText,
+  ConnectButton,
+  connectStep,
+  Note,
+  Section,
+  Step,
+  type StepState,
+  Steps,
+  TerminalLog,
+} from '../pieces'
 import { CopyNotes } from './copy-notes'
 import { InstallChooser } from './install-chooser'
 import { OptionalAccount } from './optional-account'
@@ -18,7 +28,7 @@ interface CliSetupProps {
   toolId: string
   name: string
   stagesLabel: string
-  /** The workspace knows the tool, whether or not it works just now. */
+  /** Whether the workspace has the tool as connected, even if it doesn't work at the moment. */
   connected: boolean
   tool: LocalToolController
   session: TerminalSession
@@ -28,21 +38,22 @@ export function CliSetup({ toolId, name, stagesLabel, connected, tool, session }
   const { product, account, npmPackage } = LOCAL_CLI[toolId]!
   const { status, checking, busy } = tool
   const title = `${status?.product ?? product} on ${OS.thisDevice}`
-  if (!status) return <Unknown title={title} product={product} tool={tool} />
+  if (!status) return <WithoutStatus title={title} product={product} tool={tool} />
 
   const { state, step2, binary } = status
-  const installed = state === 'ready'
-  const ready = isReady(status)
+  const isInstalled = state === 'ready'
+  const isToolReady = isReady(status)
   const second = secondStep(status, account)
-  const signedIn = installed && status.auth.state === 'signed_in'
-  const promptShown = session.op === 'sign_in' && session.prompt
+  const isSignedIn = isInstalled && status.auth.state === 'signed_in'
+  // While the user is asked to sign in, the program's output would only distract.
+  const asksToSignIn = session.op === 'sign_in' && session.prompt
 
   return (
     <Section title={title} onRefresh={busy || checking ? undefined : tool.detect} refreshing={checking}>
       <Steps>
         <Step
-          n={1}
-          state={installed ? 'done' : state === 'broken' ? 'warn' : 'todo'}
+          number={1}
+          state={INSTALLATION_STEP[state]}
           title={installationTitle(status)}
           detail={
             binary ? (
@@ -55,19 +66,24 @@ export function CliSetup({ toolId, name, stagesLabel, connected, tool, session }
             )
           }
         />
-        {second && <Step n={2} {...second} />}
-        <Step n={second ? 3 : 2} {...connectStep({ toolId, name, stagesLabel, connected, ready })} />
+        {second && <Step number={2} {...second} />}
+        <Step
+          number={second ? 3 : 2}
+          {...connectStep({ toolId, name, stagesLabel, connected, ready: isToolReady })}
+        />
       </Steps>
       <CopyNotes status={status} npmPackage={npmPackage} tool={tool} />
 
-      {!installed && <InstallChooser product={product} status={status} tool={tool} />}
-      {installed && !ready && <NextStep account={account} status={status} tool={tool} session={session} />}
-      {ready && !connected && <ConnectButton name={name} tool={tool} />}
-      {step2 === 'sign_in' && ready && (
+      {!isInstalled && <InstallChooser product={product} status={status} tool={tool} />}
+      {isInstalled && !isToolReady && (
+        <SecondStep account={account} status={status} tool={tool} session={session} />
+      )}
+      {isToolReady && !connected && <ConnectButton name={name} tool={tool} />}
+      {step2 === 'sign_in' && isToolReady && (
         <SignIn again account={account} status={status} tool={tool} session={session} />
       )}
-      {step2 === 'agents' && signedIn && <AgentInstallMore status={status} tool={tool} />}
-      {step2 === 'account' && installed && (
+      {step2 === 'agents' && isSignedIn && <AgentInstallMore status={status} tool={tool} />}
+      {step2 === 'account' && isInstalled && (
         <OptionalAccount
           account={account}
           status={status}
@@ -76,12 +92,18 @@ export function CliSetup({ toolId, name, stagesLabel, connected, tool, session }
           session={session}
         />
       )}
-      {!promptShown && <TerminalLog session={session} />}
+      {!asksToSignIn && <TerminalLog session={session} />}
     </Section>
   )
 }
 
-function Unknown({ title, product, tool }: { title: string; product: string; tool: LocalToolController }) {
+interface WithoutStatusProps {
+  title: string
+  product: string
+  tool: LocalToolController
+}
+
+function WithoutStatus({ title, product, tool }: WithoutStatusProps) {
   return (
     <Section title={title}>
       {tool.checking ? (
@@ -102,13 +124,20 @@ function Unknown({ title, product, tool }: { title: string; product: string; too
   )
 }
 
+const INSTALLATION_STEP: Record<ToolStatus['state'], StepState> = {
+  ready: 'done',
+  broken: 'warn',
+  not_installed: 'todo',
+}
+
 function installationTitle({ state, product, binary }: ToolStatus) {
   if (state === 'broken') return 'Installed, but it fails to start'
   if (state === 'not_installed') return `Not installed on ${OS.thisDevice}`
   return [product, binary?.version].filter(Boolean).join(' ')
 }
 
-function NextStep(props: NextStepProps) {
+/** What has to be done once the program is installed: it depends on the program. */
+function SecondStep(props: NextStepProps) {
   switch (props.status.step2) {
     case 'agents':
       return <AgentInstall {...props} />

@@ -1,4 +1,7 @@
-/** What else there is to know about a program’s copies on this machine: newer ones, other ones, broken ones. */
+/**
+ * Notes on the copies of a program: that a newer one is out, and which others are on this computer. Some of them may
+ * fail to start.
+ */
 import { Info, TriangleAlert } from 'lucide-react'
 import { Fragment } from 'react'
 import type { Binary, ToolStatus } from '../../../../main/integrations/tool-adapter'
@@ -15,14 +18,15 @@ interface CopyNotesProps {
 
 export function CopyNotes({ status, npmPackage, tool }: CopyNotesProps) {
   const { product, binary, others, update, installers } = status
-  const installed = status.state === 'ready'
-  const working = installed ? others.filter(copy => copy.ok) : []
+  const isInstalled = status.state === 'ready'
+  const working = isInstalled ? others.filter(copy => copy.ok) : []
   const broken = others.filter(copy => !copy.ok)
-  const fromNpm = npmPackage && broken.some(copy => copy.source === 'npm')
+  const isFromNpm = npmPackage && broken.some(copy => copy.source === 'npm')
+  // Updates with what has installed the program.
   const installer = installers.find(({ method }) => method === binary?.source) ?? installers[0]
   return (
     <>
-      {update && installed && (
+      {update && isInstalled && (
         <Note icon={Info}>
           {product} {update.latest} is available (you have {binary?.version}).{' '}
           <Button
@@ -42,11 +46,11 @@ export function CopyNotes({ status, npmPackage, tool }: CopyNotesProps) {
       )}
       {broken.length > 0 && (
         <Note tone="warning" icon={TriangleAlert}>
-          {installed ? 'Also found' : 'Another'}{' '}
+          {isInstalled ? 'Also found' : 'Another'}{' '}
           {broken.length === 1 ? 'copy that fails' : 'copies that fail'} to start: <Copies of={broken} />.{' '}
-          {installed && 'Your terminal may run it instead — '}
-          {installed ? 'remove' : 'Remove'} it
-          {fromNpm && (
+          {isInstalled && 'Your terminal may run it instead — '}
+          {isInstalled ? 'remove' : 'Remove'} it
+          {isFromNpm && (
             <>
               {' '}
               with <code>npm uninstall -g {npmPackage}</code>
@@ -60,9 +64,9 @@ export function CopyNotes({ status, npmPackage, tool }: CopyNotesProps) {
 }
 
 const Copies = ({ of, withVersion = false }: { of: Binary[]; withVersion?: boolean }) =>
-  of.map(({ path, version }, at) => (
+  of.map(({ path, version }, index) => (
     <Fragment key={path}>
-      {at > 0 && ', '}
+      {index > 0 && ', '}
       <BreakableText text={withVersion && version ? `${path} (${version})` : path} />
     </Fragment>
   ))

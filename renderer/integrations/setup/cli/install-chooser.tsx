@@ -1,4 +1,4 @@
-/** The ways to install a program here, the best one chosen. */
+/** Lets the user choose how to install a program. The recommended way is chosen at first, if it works here. */
 import { Download, X } from 'lucide-react'
 import { useState } from 'react'
 import type { InstallerOffer, InstallMethod, ToolStatus } from '../../../../main/integrations/tool-adapter'
@@ -17,7 +17,7 @@ export function InstallChooser({ product, status: { state, installers }, tool }:
   const [chosen, setChosen] = useState<InstallMethod | null>(null)
   const available = installers.filter(offer => offer.available)
   const method = chosen ?? (available.find(offer => offer.recommended) ?? available[0])?.method
-  const installing = tool.busy === 'install'
+  const isInstalling = tool.busy === 'install'
   return (
     <>
       <div role="radiogroup" aria-label="Install method" className={styles.stack}>
@@ -26,12 +26,12 @@ export function InstallChooser({ product, status: { state, installers }, tool }:
             key={installer.method}
             installer={installer}
             selected={installer.method === method}
-            disabled={!installer.available || installing}
+            disabled={!installer.available || isInstalling}
             onSelect={() => setChosen(installer.method)}
           />
         ))}
       </div>
-      {installing ? (
+      {isInstalling ? (
         <Button icon={X} onClick={tool.cancel}>
           Cancel install
         </Button>

@@ -1,4 +1,4 @@
-/** An account that a program can do without. */
+/** The sign-in to an account that the program works without, but can do more with. */
 import { Check } from 'lucide-react'
 import { Icon, Pill } from '../../../ui/kit'
 import { BreakableText } from '../pieces'
@@ -24,7 +24,7 @@ export function OptionalAccount({ connected, ...step }: NextStepProps & { connec
       ) : (
         <>
           {detail && <p className={styles.caption}>{detail}</p>}
-          {/* What the workspace knows of the tool takes the account in. */}
+          {/* The test tells the workspace about the account. */}
           <SignIn {...step} optional onSignedIn={connected ? tool.test : undefined} />
         </>
       )}

@@ -1,4 +1,7 @@
-/** The second steps that are no sign-in: commands for the agents, a browser, a model provider that has to answer. */
+/**
+ * What some programs need besides being installed, other than a sign-in: commands for the coding agents, a browser, or
+ * a provider of models that answers.
+ */
 import { Download, X } from 'lucide-react'
 import type { ToolStatus } from '../../../../main/integrations/tool-adapter'
 import { OS } from '../../../ui/format'
@@ -9,14 +12,16 @@ import styles from './cli.module.css'
 
 const CHROME = 'https://www.google.com/chrome/'
 
-interface StepProps {
+interface SecondStepProps {
   status: ToolStatus
   tool: LocalToolController
 }
 
-export const AgentInstall = (props: StepProps) => <InstallStep {...props} label="Install" cancel="Cancel" />
+export const AgentInstall = (props: SecondStepProps) => (
+  <InstallStep {...props} label="Install" cancel="Cancel" />
+)
 
-export const BrowserInstall = (props: StepProps) => (
+export const BrowserInstall = (props: SecondStepProps) => (
   <>
     <InstallStep {...props} label="Install Chrome for Testing" cancel="Cancel download" />
     <p className={styles.caption}>
@@ -27,8 +32,13 @@ export const BrowserInstall = (props: StepProps) => (
   </>
 )
 
-/** `label`: when the program doesn’t name the step itself. */
-function InstallStep({ status, tool, label, cancel }: StepProps & { label: string; cancel: string }) {
+interface InstallStepProps extends SecondStepProps {
+  /** For the button, unless the program has a name for the step itself. */
+  label: string
+  cancel: string
+}
+
+function InstallStep({ status, tool, label, cancel }: InstallStepProps) {
   const mode = status.signInModes[0]
   if (tool.busy === 'sign_in') {
     return (
@@ -50,8 +60,8 @@ function InstallStep({ status, tool, label, cancel }: StepProps & { label: strin
   )
 }
 
-/** Once the commands are in, they can be renewed and go to more agents. */
-export const AgentInstallMore = ({ status, tool }: StepProps) => (
+/** For commands that are installed already: they can be installed anew, or into other agents. */
+export const AgentInstallMore = ({ status, tool }: SecondStepProps) => (
   <div className={styles.more}>
     {status.signInModes.map(({ mode, label }) => (
       <Button key={mode} variant="link" disabled={tool.busy !== null} onClick={() => tool.signIn(mode)}>
@@ -61,4 +71,4 @@ export const AgentInstallMore = ({ status, tool }: StepProps) => (
   </div>
 )
 
-export const ProviderHelp = ({ tool }: StepProps) => <CheckAgain tool={tool} />
+export const ProviderHelp = ({ tool }: SecondStepProps) => <CheckAgain tool={tool} />

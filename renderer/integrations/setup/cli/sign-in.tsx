@@ -1,4 +1,4 @@
-/** Signing in to a program’s account: the program does it, the user confirms in the browser. */
+/** Signs the user in to a program’s account. The program does it, and the user confirms in the browser. */
 import { LogIn } from 'lucide-react'
 import { type FormEvent, useState } from 'react'
 import type { ToolStatus } from '../../../../main/integrations/tool-adapter'
@@ -18,9 +18,9 @@ export interface NextStepProps {
 }
 
 interface SignInProps extends NextStepProps {
-  /** The tool works without the account. */
+  /** The program works without the account, so its button isn't the main one. */
   optional?: boolean
-  /** The program calls itself signed in, whatever its account says to that. */
+  /** The program is signed in already. Its account may still refuse it, so the user can do it again. */
   again?: boolean
   onSignedIn?: () => void
 }
@@ -35,24 +35,25 @@ export function SignIn({
   onSignedIn,
 }: SignInProps) {
   if (tool.busy === 'sign_in') return <SigningIn account={account} tool={tool} session={session} />
-  const [first, ...others] = status.signInModes
+
+  const [firstMode, ...otherModes] = status.signInModes
   const signIn = async (mode: string) => {
     if (await tool.signIn(mode)) onSignedIn?.()
   }
   const disabled = tool.busy !== null
   return (
     <div className={cx(styles.signIn, (optional || again) && styles.optional)}>
-      {first && (
+      {firstMode && (
         <Button
-          variant={again ? 'link' : optional ? 'secondary' : 'primary'}
+          variant={buttonVariant(optional, again)}
           icon={again ? undefined : LogIn}
           disabled={disabled}
-          onClick={() => signIn(first.mode)}
+          onClick={() => signIn(firstMode.mode)}
         >
-          {again ? 'Sign in again' : first.label}
+          {again ? 'Sign in again' : firstMode.label}
         </Button>
       )}
-      {others.map(({ mode, label }) => (
+      {otherModes.map(({ mode, label }) => (
         <Button
           key={mode}
           variant="link"
@@ -77,12 +78,18 @@ export function SignIn({
   )
 }
 
+function buttonVariant(optional: boolean, again: boolean) {
+  if (again) return 'link'
+  return optional ? 'secondary' : 'primary'
+}
+
 interface SigningInProps {
   account: string
   tool: LocalToolController
   session: TerminalSession
 }
 
+/** While the program signs in: what the user has to do in the browser. */
 function SigningIn({ account, tool, session }: SigningInProps) {
   const prompt = session.op === 'sign_in' ? session.prompt : null
   return (
@@ -111,14 +118,15 @@ function SigningIn({ account, tool, session }: SigningInProps) {
   )
 }
 
+/** Some pages end with a code that has to get back to the program. */
 function PasteCode({ tool }: { tool: LocalToolController }) {
   const [code, setCode] = useState('')
-  const [sent, setSent] = useState(false)
+  const [isSent, setIsSent] = useState(false)
   const submit = async (event: FormEvent) => {
     event.preventDefault()
     if (!code.trim() || !(await tool.sendInput(code))) return
     setCode('')
-    setSent(true)
+    setIsSent(true)
   }
   return (
     <form onSubmit={submit} className={styles.paste}>
@@ -139,7 +147,7 @@ function PasteCode({ tool }: { tool: LocalToolController }) {
           Submit
         </Button>
       </div>
-      {sent && (
+      {isSent && (
         <p role="status" className={styles.caption}>
           Code sent — waiting for the CLI…
         </p>

@@ -1,4 +1,4 @@
-/** What the steps of a program’s setup are called: its second step is a different one for each kind. */
+/** The texts of the steps in a program’s setup. Which second step there is depends on the program. */
 import type { Step2, ToolStatus } from '../../../../main/integrations/tool-adapter'
 import { OS } from '../../../ui/format'
 import type { StepState } from '../pieces'
@@ -9,7 +9,7 @@ interface Names {
   account: string
 }
 
-/** Said of the first step while no copy is found. */
+/** What the program is for: stands at the first step as long as it isn't installed. */
 export const ABOUT: Record<Step2, (names: Names) => string> = {
   agents: ({ product, account }) =>
     `Plovin installs the ${product} commands into ${account}, which runs them.`,
@@ -20,49 +20,56 @@ export const ABOUT: Record<Step2, (names: Names) => string> = {
   sign_in: ({ product, account }) => `Plovin runs ${product} in a terminal to use your ${account} account.`,
 }
 
-interface SecondStep {
+/** The step's title in each of its states. */
+interface SecondStepTitles {
   done: (label: string) => string
-  /** Installed, but it couldn’t be read how it stands. */
+  /** The program is installed, but it couldn't be found out whether this step is done. */
   unknown: (account: string) => string
-  open: (account: string) => string
+  todo: (account: string) => string
 }
 
-const SECOND_STEP: Record<Exclude<Step2, 'account'>, SecondStep> = {
+const SECOND_STEP: Record<Exclude<Step2, 'account'>, SecondStepTitles> = {
   agents: {
     done: label => `Commands installed in ${label}`,
     unknown: () => 'Couldn’t read the install status',
-    open: account => `Install the commands into ${account}`,
+    todo: account => `Install the commands into ${account}`,
   },
   provider: {
     done: label => `Provider: ${label}`,
     unknown: account => `Couldn’t reach the ${account}`,
-    open: account => `The ${account} isn’t available`,
+    todo: account => `The ${account} isn’t available`,
   },
   browser: {
     done: label => `Browser: ${label}`,
     unknown: () => 'Couldn’t check for a browser',
-    open: () => 'Get a browser for Playwright',
+    todo: () => 'Get a browser for Playwright',
   },
   sign_in: {
     done: label => `Signed in with ${label}`,
     unknown: () => 'Couldn’t read the sign-in status',
-    open: account => `Sign in to ${account}`,
+    todo: account => `Sign in to ${account}`,
   },
 }
 
-/** None where the account is optional. */
+/** The second step as it is shown. Null for a program that works without one. */
 export function secondStep({ state: installation, step2, auth }: ToolStatus, account: string) {
   if (step2 === 'account') return null
-  const words = SECOND_STEP[step2]
+
+  const titles = SECOND_STEP[step2]
+  if (installation !== 'ready') {
+    return { state: 'blocked' as StepState, title: titles.todo(account), detail: null }
+  }
+
   const detail = step2 !== 'sign_in' || auth.state === 'unknown' ? auth.detail : null
   const step = (state: StepState, title: string) => ({ state, title, detail })
-  if (installation !== 'ready') return { ...step('blocked', words.open(account)), detail: null }
   if (auth.state === 'signed_in') {
-    return step('done', words.done(auth.label ?? (step2 === 'browser' ? 'found' : account)))
+    const withoutLabel = step2 === 'browser' ? 'found' : account
+    return step('done', titles.done(auth.label ?? withoutLabel))
   }
-  return auth.state === 'unknown' ? step('warn', words.unknown(account)) : step('todo', words.open(account))
+  if (auth.state === 'unknown') return step('warn', titles.unknown(account))
+  return step('todo', titles.todo(account))
 }
 
-/** The program can be connected: installed, and through its second step unless that is optional. */
+/** Whether the program can be connected: it is installed, and its second step is done or optional. */
 export const isReady = ({ state, step2, auth }: ToolStatus) =>
   state === 'ready' && (step2 === 'account' || auth.state === 'signed_in')

@@ -1,8 +1,8 @@
-/** Docker: the engine on this computer, a container as its proof, and the host that products are deployed to. */
+/** The panel for Docker: the engine on this computer, and the remote host that products are deployed to. */
 import type { ConnectorApp, DockerEngine } from '../../../../common/connections'
 import { OS } from '../../../ui/format'
 import type { McpPanelProps } from '../panel'
-import { BreakableText, ConnectButton, connectStep, Note, Step, type StepProps, Steps } from '../pieces'
+import { BreakableText, ConnectButton, connectStep, Note, Step, Steps, type StepWords } from '../pieces'
 import { GetDocker } from './get-docker'
 import { RemoteHost } from './remote-host'
 
@@ -10,35 +10,34 @@ export function DockerSetup(props: McpPanelProps) {
   const { name, connected, tool, status } = props
   const { app, docker } = status
   if (!docker || !app) return null
+
   const ready = docker.engine.running
   const proof = 'Plovin checks it by running Docker’s hello-world container.'
   return (
     <>
       <Steps>
-        <Step n={1} {...engineStep(docker.engine, app)} />
-        <Step n={2} {...connectStep({ ...props, ready, proof })} />
+        <Step number={1} {...engineStep(docker.engine, app)} />
+        <Step number={2} {...connectStep({ ...props, ready, proof })} />
       </Steps>
-      {!ready ? (
-        <GetDocker app={app} tool={tool} />
-      ) : (
-        !connected && <ConnectButton name={name} tool={tool} testing="Running a test container…" />
-      )}
+      {!ready && <GetDocker app={app} tool={tool} />}
+      {ready && !connected && <ConnectButton name={name} tool={tool} testing="Running a test container…" />}
       <RemoteHost docker={docker} tool={tool} />
     </>
   )
 }
 
-function engineStep(engine: DockerEngine, app: ConnectorApp): Omit<StepProps, 'n'> {
+const inOneLine = (facts: (string | null)[]) => facts.filter(Boolean).join(' · ')
+
+function engineStep(engine: DockerEngine, app: ConnectorApp): StepWords {
   const { cli, running, product, version, platform, context, buildx, compose, error } = engine
-  const listed = (...facts: (string | null | false)[]) => facts.filter(Boolean).join(' · ')
   if (running) {
     return {
       state: 'done',
       title: product ?? 'Docker Engine',
       detail: (
         <>
-          <p>{listed(version && `Engine ${version}`, platform, context && `context ${context}`)}</p>
-          <p>{listed(buildx && `Buildx ${buildx}`, compose && `Compose ${compose}`)}</p>
+          <p>{inOneLine([version && `Engine ${version}`, platform, context && `context ${context}`])}</p>
+          <p>{inOneLine([buildx && `Buildx ${buildx}`, compose && `Compose ${compose}`])}</p>
         </>
       ),
     }

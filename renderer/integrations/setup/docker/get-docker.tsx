@@ -1,4 +1,4 @@
-/** Brings Docker up, for whatever needs it. */
+/** The button that starts Docker, or that downloads it if it isn't installed. Other tools need Docker, too. */
 import type { ConnectorApp } from '../../../../common/connections'
 import type { McpToolController } from '../../controllers/mcp-tool'
 import { DownloadApp, OpenApp } from '../pieces'

@@ -1,4 +1,4 @@
-/** The host that products are deployed to: optional, and kept once its Docker has answered over ssh. */
+/** The host that products are deployed to. It is optional, and saved only once its Docker has answered over ssh. */
 import { Plus } from 'lucide-react'
 import { useState } from 'react'
 import type { DockerFacts, RemoteView } from '../../../../common/connections'
@@ -24,14 +24,15 @@ interface RemoteHostProps {
 
 export function RemoteHost({ docker, tool }: RemoteHostProps) {
   const { remote, program } = docker
-  const [editing, setEditing] = useState(false)
+  const [isEditing, setIsEditing] = useState(false)
+  const edit = () => setIsEditing(true)
+  const close = () => setIsEditing(false)
   useFollowUp(remote ? [remote] : [], tool)
-  const close = () => setEditing(false)
+
   return (
     <MachineSection title="Remote host" aside={<Pill tone="neutral">Optional</Pill>}>
-      {editing ? (
-        <RemoteForm docker={docker} tool={tool} onClose={close} onSaved={close} />
-      ) : remote ? (
+      {isEditing && <RemoteForm docker={docker} tool={tool} onClose={close} onSaved={close} />}
+      {!isEditing && remote && (
         <>
           <MachineCard
             machine={remote}
@@ -39,7 +40,7 @@ export function RemoteHost({ docker, tool }: RemoteHostProps) {
             access={program && (remote.lifecycle ? 'Read-only + start / stop / restart' : 'Read-only')}
             answer={answerOf(remote)}
             tool={tool}
-            onEdit={() => setEditing(true)}
+            onEdit={edit}
             removal={{ remote: null }}
             question={
               <>
@@ -50,13 +51,14 @@ export function RemoteHost({ docker, tool }: RemoteHostProps) {
           />
           {program?.error && <Note tone="warning">{program.error}</Note>}
         </>
-      ) : (
+      )}
+      {!isEditing && !remote && (
         <>
           <Note>
             The server that containers are deployed to, for tests and for production, reached over SSH. Docker
             on {OS.thisDevice} works without it.
           </Note>
-          <Button icon={Plus} disabled={tool.busy !== null} onClick={() => setEditing(true)}>
+          <Button icon={Plus} disabled={tool.busy !== null} onClick={edit}>
             Add a remote host
           </Button>
         </>
@@ -76,9 +78,9 @@ function RemoteForm({ docker, ...form }: RemoteFormProps) {
   const { remote, program } = docker
   const [login, setLogin] = useState(() => loginOf(remote, docker))
   const [lifecycle, setLifecycle] = useState(remote?.lifecycle ?? false)
-  const entered = loginInput(login)
+  const completeLogin = loginInput(login)
   return (
-    <SetupForm {...form} input={entered && { remote: { ...entered, lifecycle } }}>
+    <SetupForm {...form} input={completeLogin && { remote: { ...completeLogin, lifecycle } }}>
       <SshLoginFields login={login} onChange={setLogin} saved={remote} access={docker} focused />
       {program && (
         <Checkbox

@@ -1,6 +1,6 @@
-/** Connects GitHub, once for the whole application: the user enters a code there. */
+/** The panel for GitHub and GitHub Actions, which share one connection. The user signs in with a code on github.com. */
 import { Plug } from 'lucide-react'
-import { useState } from 'react'
+import { type ReactNode, useState } from 'react'
 import { Link, useInRouterContext } from 'react-router'
 import type { ConnectorStatus, GitHubStatus } from '../../../../common/connections'
 import type { GitHubApp } from '../../../../main/git/github/oauth-app'
@@ -18,9 +18,11 @@ import {
   Note,
   Step,
   Steps,
+  type StepWords,
 } from '../pieces'
 import styles from './mcp.module.css'
 
+/** What is said before the user has signed in, by tool id. */
 const SAME_CONNECTION: Partial<Record<string, string>> = {
   github:
     'The same connection as Settings › Repository providers: cloning, new repositories and pull requests.',
@@ -30,54 +32,32 @@ const SAME_CONNECTION: Partial<Record<string, string>> = {
 
 export function GithubSetup(props: McpSetupProps & { status: ConnectorStatus }) {
   const { toolId, name, connected, tool, session, status } = props
-  const { github, error } = status
-  const usable = github?.valid === true
+  const { github } = status
+  const isSigningIn = tool.busy === 'authorize'
+  const isSignedIn = github?.valid === true
   const untilQuit = useUntilQuitNote()
   const { app, reload } = useGitHubApp()
-  // The onboarding shows this panel outside the routes.
-  const routed = useInRouterContext()
+  // The onboarding shows this panel, too, but has no router for the link to the settings.
+  const hasRouter = useInRouterContext()
   return (
     <>
       <Steps>
-        {usable ? (
-          <Step
-            n={1}
-            state="done"
-            title={`Signed in as @${github.login}`}
-            detail={
-              <>
-                {reach(github)}
-                {untilQuit && <Note tone="warning">{untilQuit}</Note>}
-              </>
-            }
-          />
-        ) : error ? (
-          <Step
-            n={1}
-            state="warn"
-            title="GitHub needs you to connect again"
-            detail={<Note tone="warning">{error}</Note>}
-          />
-        ) : (
-          <Step n={1} state="todo" title="Authorize Plovin on GitHub" detail={SAME_CONNECTION[toolId]} />
-        )}
-        <Step n={2} {...connectStep({ ...props, ready: usable })} />
+        <Step number={1} {...signInStep(status, toolId, untilQuit)} />
+        <Step number={2} {...connectStep({ ...props, ready: isSignedIn })} />
       </Steps>
-      {tool.busy === 'authorize' ? (
-        <GitHubCode {...(session.op === 'sign_in' && session.prompt)} onCancel={tool.cancel} />
-      ) : !usable ? (
-        <SignIn name={name} again={github?.connected === true} tool={tool} app={app} onApp={reload} />
-      ) : (
-        !connected && <ConnectButton name={name} tool={tool} />
+      {isSigningIn && <GitHubCode {...(session.op === 'sign_in' && session.prompt)} onCancel={tool.cancel} />}
+      {!isSigningIn && !isSignedIn && (
+        <SignIn name={name} again={github?.connected === true} tool={tool} app={app} onAppSaved={reload} />
       )}
-      {(routed || usable) && (
+      {!isSigningIn && isSignedIn && !connected && <ConnectButton name={name} tool={tool} />}
+      {(hasRouter || isSignedIn) && (
         <div className={styles.links}>
-          {routed && (
+          {hasRouter && (
             <Link to="/settings/repositories" className={styles.link}>
               Repository providers
             </Link>
           )}
-          {usable && (
+          {isSignedIn && (
             <ExternalLink marked href={github.manageUrl}>
               Review access on GitHub
             </ExternalLink>
@@ -88,33 +68,56 @@ export function GithubSetup(props: McpSetupProps & { status: ConnectorStatus }) 
   )
 }
 
-function reach({ name, repoCount, orgs }: GitHubStatus) {
+function signInStep({ github, error }: ConnectorStatus, toolId: string, untilQuit: ReactNode): StepWords {
+  if (github?.valid) {
+    return {
+      state: 'done',
+      title: `Signed in as @${github.login}`,
+      detail: (
+        <>
+          {reachOf(github)}
+          {untilQuit && <Note tone="warning">{untilQuit}</Note>}
+        </>
+      ),
+    }
+  }
+  if (error) {
+    return {
+      state: 'warn',
+      title: 'GitHub needs you to connect again',
+      detail: <Note tone="warning">{error}</Note>,
+    }
+  }
+  return { state: 'todo', title: 'Authorize Plovin on GitHub', detail: SAME_CONNECTION[toolId] }
+}
+
+/** What the connection gives access to. */
+function reachOf({ name, repoCount, orgs }: GitHubStatus) {
   const repositories = repoCount !== null && counted(repoCount, 'repository', 'repositories')
   const organizations = orgs.length ? `orgs: ${orgs.join(', ')}` : 'no organizations visible'
   return [name, repositories, organizations].filter(Boolean).join(' · ')
 }
 
 interface SignInProps extends Pick<McpSetupProps, 'name' | 'tool'> {
-  /** GitHub has been connected before. */
+  /** GitHub has been connected before, but doesn't accept that any more. */
   again: boolean
   app: GitHubApp | null
-  /** Another app is kept now. */
-  onApp: () => void
+  onAppSaved: () => void
 }
 
-/** Through the user’s own OAuth app, which is asked for first. */
-function SignIn({ name, again, tool, app, onApp }: SignInProps) {
-  const [changing, setChanging] = useState(false)
-  if (app && (changing || !app.clientId)) {
+/** Signs in through an OAuth app of the user’s own. If there is none yet, its form comes first. */
+function SignIn({ name, again, tool, app, onAppSaved }: SignInProps) {
+  const [isChangingApp, setIsChangingApp] = useState(false)
+  if (app && (isChangingApp || !app.clientId)) {
     return (
       <GitHubAppForm
         app={app}
         onSaved={() => {
-          onApp()
-          setChanging(false)
+          onAppSaved()
+          setIsChangingApp(false)
           void tool.authorize()
         }}
-        onCancel={changing ? () => setChanging(false) : undefined}
+        onCancel={isChangingApp ? () => setIsChangingApp(false) : undefined}
       />
     )
   }
@@ -125,7 +128,7 @@ function SignIn({ name, again, tool, app, onApp }: SignInProps) {
       </Button>
       <Note>You enter a code on github.com. The token stays encrypted on {OS.thisDevice}.</Note>
       {app?.clientId && !app.fixed && (
-        <ChangeLink tool={tool} onClick={() => setChanging(true)}>
+        <ChangeLink tool={tool} onClick={() => setIsChangingApp(true)}>
           Change client ID
         </ChangeLink>
       )}

@@ -1,4 +1,4 @@
-/** Gets a desktop application’s own MCP server to answer: installed, open, and switched on where that is needed. */
+/** The panel for a desktop application that has an MCP server: the user installs it, opens it, and may have to turn that on. */
 import type { ConnectorApp, ConnectorStatus } from '../../../../common/connections'
 import { OS } from '../../../ui/format'
 import type { McpToolController } from '../../controllers/mcp-tool'
@@ -26,15 +26,15 @@ interface LocalAppStepsProps {
 }
 
 export function LocalAppSteps(props: LocalAppStepsProps) {
-  const { status, name, connected, tool } = props
+  const { status } = props
   const app = status.app!
-  const answering = isUsable(status)
+  const isAnswering = isUsable(status)
   const problem = status.error && <Note tone="warning">{status.error}</Note>
   return (
     <>
       <Steps>
         <Step
-          n={1}
+          number={1}
           state={app.installed ? 'done' : 'todo'}
           title={
             app.installed
@@ -50,8 +50,8 @@ export function LocalAppSteps(props: LocalAppStepsProps) {
           }
         />
         <Step
-          n={2}
-          {...openStep(app, answering, status.error)}
+          number={2}
+          {...openStep(app, isAnswering, status.error)}
           detail={
             <>
               {app.account && <p>Signed in as {app.account}</p>}
@@ -66,12 +66,12 @@ export function LocalAppSteps(props: LocalAppStepsProps) {
         />
         {app.serverSwitch && (
           <Step
-            n={3}
-            state={!app.running ? 'blocked' : answering ? 'done' : status.error ? 'warn' : 'todo'}
-            title={answering ? `${app.name}’s MCP server is on` : `Turn on ${app.name}’s MCP server`}
+            number={3}
+            state={serverState(app, isAnswering, status.error)}
+            title={isAnswering ? `${app.name}’s MCP server is on` : `Turn on ${app.name}’s MCP server`}
             detail={
               <>
-                {answering ? (
+                {isAnswering ? (
                   <BreakableText text={status.serverUrl.replace(/^https?:\/\//, '')} />
                 ) : (
                   app.serverSwitch
@@ -81,27 +81,41 @@ export function LocalAppSteps(props: LocalAppStepsProps) {
             }
           />
         )}
-        <Step n={app.serverSwitch ? 4 : 3} {...connectStep({ ...props, ready: answering })} />
+        <Step number={app.serverSwitch ? 4 : 3} {...connectStep({ ...props, ready: isAnswering })} />
       </Steps>
-      {!app.installed ? (
-        <DownloadApp app={app} />
-      ) : !answering ? (
-        app.running ? (
-          <CheckAgain tool={tool} />
-        ) : (
-          <OpenApp tool={tool} label={`Open ${app.name}`} awaited={app.name} />
-        )
-      ) : (
-        !connected && <ConnectButton name={name} tool={tool} />
-      )}
+      <NextAction {...props} />
     </>
   )
 }
 
-function openStep(app: ConnectorApp, answering: boolean, error: string | null) {
-  const { name, installed, running, serverSwitch } = app
-  const done = serverSwitch ? running : answering
-  const state: StepState = !installed ? 'blocked' : done ? 'done' : !serverSwitch && error ? 'warn' : 'todo'
-  if (answering && !serverSwitch) return { state, title: `${name} is open and answering` }
+function NextAction({ status, name, connected, tool }: LocalAppStepsProps) {
+  const app = status.app!
+  if (!app.installed) return <DownloadApp app={app} />
+  if (isUsable(status)) return !connected && <ConnectButton name={name} tool={tool} />
+  if (app.running) return <CheckAgain tool={tool} />
+  return <OpenApp tool={tool} label={`Open ${app.name}`} awaited={app.name} />
+}
+
+/** An application without a switch for its server has to be open and answering. With one, the next step has the rest. */
+function openStep(app: ConnectorApp, isAnswering: boolean, error: string | null) {
+  const { name, running, serverSwitch } = app
+  const state = openState(app, isAnswering, error)
+  if (isAnswering && !serverSwitch) return { state, title: `${name} is open and answering` }
   return { state, title: running ? `${name} is open` : `Open ${name}` }
+}
+
+function openState(
+  { installed, running, serverSwitch }: ConnectorApp,
+  isAnswering: boolean,
+  error: string | null,
+): StepState {
+  if (!installed) return 'blocked'
+  if (serverSwitch ? running : isAnswering) return 'done'
+  return !serverSwitch && error ? 'warn' : 'todo'
+}
+
+function serverState({ running }: ConnectorApp, isAnswering: boolean, error: string | null): StepState {
+  if (!running) return 'blocked'
+  if (isAnswering) return 'done'
+  return error ? 'warn' : 'todo'
 }

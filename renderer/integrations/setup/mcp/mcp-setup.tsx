@@ -1,5 +1,4 @@
-/** Sets up a service or a desktop application with an MCP server, each by its own panel. */
-
+/** The panel that connects a service or a desktop application. What is in it differs by tool. */
 import { RefreshCw, TriangleAlert } from 'lucide-react'
 import type { ReactNode } from 'react'
 import type { ServiceId } from '../../../../common/tools'
@@ -38,41 +37,47 @@ const PANELS: Record<ServiceId, (props: McpPanelProps) => ReactNode> = {
   slack: SlackSetup,
 }
 
+interface WithoutStatusProps {
+  title: string
+  checking: boolean
+  onRetry: () => void
+}
+
+const WithoutStatus = ({ title, checking, onRetry }: WithoutStatusProps) => (
+  <Section title={title}>
+    {checking ? (
+      <Loading>Checking the MCP server…</Loading>
+    ) : (
+      <>
+        <Note tone="warning" icon={TriangleAlert}>
+          Couldn’t check the MCP server.
+        </Note>
+        <Button icon={RefreshCw} onClick={onRetry}>
+          Check again
+        </Button>
+      </>
+    )}
+  </Section>
+)
+
 export function McpSetup(props: McpSetupProps) {
   const { toolId, connected, tool } = props
   const { status, checking, busy, detect, test } = tool
   const title = MCP_TOOL[toolId]!.product
-  if (!status) {
-    return (
-      <Section title={title}>
-        {checking ? (
-          <Loading>Checking the MCP server…</Loading>
-        ) : (
-          <>
-            <Note tone="warning" icon={TriangleAlert}>
-              Couldn’t check the MCP server.
-            </Note>
-            <Button icon={RefreshCw} onClick={detect}>
-              Check again
-            </Button>
-          </>
-        )}
-      </Section>
-    )
-  }
+  if (!status) return <WithoutStatus title={title} checking={checking} onRetry={detect} />
 
-  const Panel = PANELS[toolId as ServiceId]
-  // What the workspace knows of the tool names its server, its user and its settings.
+  // After a change, the test tells the workspace the tool's new server, user and settings.
   const configure = async (input: unknown) => {
-    const saved = await tool.configure(input)
-    if (saved && connected) void test()
-    return saved
+    const isSaved = await tool.configure(input)
+    if (isSaved && connected) void test()
+    return isSaved
   }
+  const Panel = PANELS[toolId as ServiceId]
   return (
     <Section title={title} onRefresh={busy || checking ? undefined : detect} refreshing={checking}>
       <Panel {...props} tool={{ ...tool, configure }} status={status} />
       {isUsable(status) && status.tools.length > 0 && <ToolList tools={status.tools} />}
-      {/* What the workspace knows of the tool names the model. */}
+      {/* The test tells the workspace which model is the default. */}
       {toolId === 'plovin_platform' && <PlovinModelPicker connected={connected} onSaved={test} />}
     </Section>
   )

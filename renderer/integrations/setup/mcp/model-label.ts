@@ -1,4 +1,4 @@
-/** A model of the Plovin Platform in one line. */
+/** Describes a model of the Plovin Platform in one line, for a menu. */
 import type { GatewayModel } from '../../../../main/session/gateway/catalog'
 
 /** "sonnet · tool use: high · 200k context · $3.00 / $15.00 per 1M" */
@@ -12,7 +12,7 @@ export const describe = ({ id, toolQuality, contextWindow, pricing }: GatewayMod
     .filter(Boolean)
     .join(' · ')
 
-/** `thousand`: 1024 where a window is counted so. */
+/** "200k" or "1.5M". Some makers count a thousand tokens as 1024: then give that as `thousand`. */
 export function contextLabel(tokens: number, thousand = 1000) {
   if (tokens < 1e6) return `${Math.round(tokens / thousand)}k`
   return `${tokens % 1e6 ? (tokens / 1e6).toFixed(1) : tokens / 1e6}M`

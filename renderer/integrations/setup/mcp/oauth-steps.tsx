@@ -1,4 +1,4 @@
-/** Lets the application into a hosted MCP server: the user approves in the browser, then the pipeline is told. */
+/** The panel for a hosted MCP server: the user approves in the browser that the application may use it. */
 import { KeyRound } from 'lucide-react'
 import type { ConnectorStatus } from '../../../../common/connections'
 import { useUntilQuitNote } from '../../../ui/data'
@@ -14,30 +14,31 @@ import {
   Note,
   Step,
   Steps,
+  type StepWords,
   WaitingBox,
 } from '../pieces'
 import { isUsable } from './words'
+
+function authorizationStep(status: ConnectorStatus, account?: string): StepWords {
+  if (isUsable(status)) return { state: 'done', title: `Authorized with your ${account}` }
+  if (status.error) return { state: 'warn', title: 'Authorization needs attention' }
+  return { state: 'todo', title: `Authorize access with your ${account}` }
+}
 
 export function OauthSteps(props: McpSetupProps & { status: ConnectorStatus }) {
   const { toolId, name, connected, tool, session, status } = props
   const { account, portal = 'account portal', note } = MCP_TOOL[toolId]!
   const { authorized, error, server, serverUrl } = status
   const usable = isUsable(status)
+  const isAuthorizing = tool.busy === 'authorize'
   const untilQuit = useUntilQuitNote()
   const prompt = session.op === 'sign_in' ? session.prompt : null
   return (
     <>
       <Steps>
         <Step
-          n={1}
-          state={usable ? 'done' : error ? 'warn' : 'todo'}
-          title={
-            usable
-              ? `Authorized with your ${account}`
-              : error
-                ? 'Authorization needs attention'
-                : `Authorize access with your ${account}`
-          }
+          number={1}
+          {...authorizationStep(status, account)}
           detail={
             <>
               <BreakableText text={serverUrl.replace(/^https:\/\//, '')} />
@@ -51,9 +52,9 @@ export function OauthSteps(props: McpSetupProps & { status: ConnectorStatus }) {
             </>
           }
         />
-        <Step n={2} {...connectStep({ ...props, ready: usable })} />
+        <Step number={2} {...connectStep({ ...props, ready: usable })} />
       </Steps>
-      {tool.busy === 'authorize' ? (
+      {isAuthorizing && (
         <WaitingBox label="Waiting for your approval…" onCancel={tool.cancel}>
           {prompt ? (
             <p>
@@ -66,7 +67,8 @@ export function OauthSteps(props: McpSetupProps & { status: ConnectorStatus }) {
             <p>Starting the authorization…</p>
           )}
         </WaitingBox>
-      ) : !usable ? (
+      )}
+      {!isAuthorizing && !usable && (
         <>
           <Button variant="primary" icon={KeyRound} disabled={tool.busy !== null} onClick={tool.authorize}>
             {authorized || error ? 'Authorize again' : `Authorize ${name}`}
@@ -77,9 +79,8 @@ export function OauthSteps(props: McpSetupProps & { status: ConnectorStatus }) {
           </Note>
           {note && <Note tone="warning">{note}</Note>}
         </>
-      ) : (
-        !connected && <ConnectButton name={name} tool={tool} />
       )}
+      {!isAuthorizing && usable && !connected && <ConnectButton name={name} tool={tool} />}
     </>
   )
 }

@@ -1,4 +1,4 @@
-/** Which model of the Plovin Platform steps run on when nothing else is chosen. */
+/** Lets the user choose the default model of the Plovin Platform: steps run on it when nothing else is chosen. */
 import { TriangleAlert } from 'lucide-react'
 import type { PlovinModels } from '../../../../main/integrations/answers'
 import { useAction, useApi } from '../../../ui/data'
@@ -24,7 +24,7 @@ export function usePlovinModels() {
     ...loaded,
     saving: saving.busy !== null,
     error: saving.error ?? loaded.error,
-    /** An empty id is the automatic choice. Answers whether it was saved. */
+    /** With an empty id, the platform picks the model. Answers whether the choice was saved. */
     async choose(id: string) {
       const saved = await saving.run(
         'model',
@@ -45,6 +45,7 @@ interface PlovinModelFieldProps {
 export function PlovinModelField({ state, onSaved }: PlovinModelFieldProps) {
   const { data, loading, saving, choose } = state
   if (loading) return <Loading>Reading the models…</Loading>
+
   const { models = [], chosen = null, effective = null } = data ?? {}
   const problem = state.error ?? data?.error
   const save = async (id: string) => {
@@ -84,7 +85,7 @@ export function PlovinModelField({ state, onSaved }: PlovinModelFieldProps) {
 }
 
 interface PlovinModelPickerProps {
-  /** The workspace knows the Plovin Platform. */
+  /** Whether the workspace has the Plovin Platform as connected. */
   connected: boolean
   onSaved: () => void
 }

@@ -1,4 +1,4 @@
-/** What OpenCode runs on first, and whether the other provider stands in for it. */
+/** Lets the user choose whether OpenCode runs on the Plovin Platform or on Ollama, and if the other one stands in. */
 import { TriangleAlert } from 'lucide-react'
 import type { ModelProvider, OllamaAccess } from '../../../../common/connections'
 import { OS } from '../../../ui/format'
@@ -6,7 +6,6 @@ import { Checkbox, cx, RadioCard } from '../../../ui/kit'
 import { Note } from '../pieces'
 import styles from './mcp.module.css'
 
-/** How OpenCode’s two providers stand. */
 type ProviderAccess = Pick<
   OllamaAccess,
   'primary' | 'fallback' | 'saved' | 'effective' | 'local' | 'reachable'
@@ -21,8 +20,9 @@ interface ProviderChoiceProps {
 
 export function ProviderChoice({ access, disabled, onSave, layout = 'stack' }: ProviderChoiceProps) {
   const { primary, fallback, saved, effective, reachable } = access
-  const onOllama = primary === 'ollama'
-  const [first, other] = onOllama ? ['Ollama', 'the Plovin Platform'] : ['the Plovin Platform', 'Ollama']
+  const isOnOllama = primary === 'ollama'
+  const primaryName = isOnOllama ? 'Ollama' : 'the Plovin Platform'
+  const otherName = isOnOllama ? 'the Plovin Platform' : 'Ollama'
   const card = (value: ModelProvider) => ({
     name: 'opencode-provider',
     value,
@@ -53,14 +53,14 @@ export function ProviderChoice({ access, disabled, onSave, layout = 'stack' }: P
         checked={fallback}
         disabled={disabled || !saved}
         onChange={event => onSave({ fallback: event.target.checked })}
-        label={`Fall back to ${other}`}
+        label={`Fall back to ${otherName}`}
         description={
           fallback
-            ? `When ${first} can’t take a turn (it isn’t running, it has no model, its key is refused, the service is down), ${other} runs it, and the stage’s log says why.`
-            : `Off: a turn ${first} can’t take fails, and the stage shows why.`
+            ? `When ${primaryName} can’t take a turn (it isn’t running, it has no model, its key is refused, the service is down), ${otherName} runs it, and the stage’s log says why.`
+            : `Off: a turn ${primaryName} can’t take fails, and the stage shows why.`
         }
       />
-      {onOllama && !reachable && (
+      {isOnOllama && !reachable && (
         <Note tone="warning" icon={TriangleAlert}>
           {fallback
             ? 'Ollama isn’t answering: turns run on the Plovin Platform until it does.'
@@ -74,5 +74,6 @@ export function ProviderChoice({ access, disabled, onSave, layout = 'stack' }: P
 function ollamaText({ saved, effective, local, reachable }: ProviderAccess) {
   if (!saved) return 'Set up Ollama first.'
   if (!effective) return reachable ? 'Needs a model that calls tools.' : 'Isn’t answering.'
-  return `${effective}${local ? `, on ${OS.thisDevice}` : ''} — no Plovin credits.`
+  const place = local ? `, on ${OS.thisDevice}` : ''
+  return `${effective}${place} — no Plovin credits.`
 }

@@ -1,4 +1,4 @@
-/** Whether stages copy their documents into the vault, and where to. */
+/** Lets the user choose whether stages copy their documents into the vault, and into which folder. */
 import { useState } from 'react'
 import type { ExportSettings } from '../../../../common/connections'
 import { Checkbox, TextEntry } from '../../../ui/kit'
@@ -12,16 +12,16 @@ export function ExportForm({ saved, tool }: ExportFormProps) {
   const [edited, setEdited] = useState<Partial<ExportSettings>>({})
   const { enabled, folder: typed } = { ...saved, ...edited }
   const folder = typed.trim()
-  const changed = enabled !== saved.enabled || (enabled && folder !== saved.folder)
+  const isChanged = enabled !== saved.enabled || (enabled && folder !== saved.folder)
   const target = `${folder.replace(/^\/+|\/+$/g, '') || '…'}/<project>/`
   return (
     <SetupForm
       tool={tool}
       label="Save"
       saving="Saving…"
-      unchanged={!changed}
-      input={changed && (folder || !enabled) ? { export: { enabled, folder } } : null}
-      // The folder is kept in its plain form.
+      unchanged={!isChanged}
+      input={isChanged && (folder || !enabled) ? { export: { enabled, folder } } : null}
+      // Shows the folder as it was saved, which may be tidier than what was typed.
       onSaved={() => setEdited({})}
     >
       <Checkbox

@@ -1,4 +1,4 @@
-/** The key of the plugin that serves the vault. */
+/** The form for the API key of the Obsidian plugin, which serves the vault. */
 import { useState } from 'react'
 import { OS } from '../../../ui/format'
 import { TextEntry } from '../../../ui/kit'
@@ -6,13 +6,13 @@ import { Note, SetupForm, type SetupFormProps } from '../pieces'
 import { PLUGIN } from './words'
 
 interface KeyFormProps extends Pick<SetupFormProps, 'tool' | 'onClose' | 'onSaved'> {
-  /** A key is kept. */
+  /** Whether there is a key already, which this one replaces. */
   saved: boolean
 }
 
 export function KeyForm({ saved, ...form }: KeyFormProps) {
-  const [typed, setKey] = useState('')
-  const key = typed.trim()
+  const [typedKey, setTypedKey] = useState('')
+  const key = typedKey.trim()
   return (
     <SetupForm {...form} input={key ? { key } : null}>
       <TextEntry
@@ -20,8 +20,8 @@ export function KeyForm({ saved, ...form }: KeyFormProps) {
         type="password"
         autoFocus
         placeholder={saved ? 'Paste the new key' : 'Paste the key from the plugin’s settings'}
-        value={typed}
-        onChange={setKey}
+        value={typedKey}
+        onChange={setTypedKey}
       />
       <Note>
         In Obsidian: Settings → {PLUGIN} → API Key. Plovin trusts the certificate the plugin serves now, keeps

@@ -1,4 +1,4 @@
-/** Opens the user’s Obsidian vault to agents, through a plugin there that serves it. */
+/** The panel for Obsidian: agents read the user’s vault through a plugin in Obsidian, which needs an API key. */
 import { Puzzle } from 'lucide-react'
 import { useState } from 'react'
 import type { ConnectorApp, ConnectorStatus, ObsidianAccess } from '../../../../common/connections'
@@ -16,8 +16,9 @@ import {
   Note,
   OpenApp,
   Step,
-  type StepProps,
+  type StepState,
   Steps,
+  type StepWords,
   withoutScheme,
 } from '../pieces'
 import { ExportForm } from './export-form'
@@ -26,23 +27,25 @@ import { PLUGIN, PLUGIN_PAGE } from './words'
 
 export function ObsidianSetup(props: McpPanelProps) {
   const { connected, tool, status } = props
-  const [editing, setEditing] = useState(false)
+  const [isEditing, setIsEditing] = useState(false)
   const { obsidian: access, app } = status
   if (!access || !app) return null
+
   const { key, keyError, plugin } = access
   const ready = isUsable(status)
-  const asksKey = plugin?.mcp && (editing || !key || (keyError !== null && !tool.checking))
+  const isKeyRefused = keyError !== null && !tool.checking
+  const asksForKey = plugin?.mcp && (isEditing || !key || isKeyRefused)
+  const close = () => setIsEditing(false)
 
-  const close = () => setEditing(false)
   return (
     <>
       <Steps>
-        <Step n={1} {...appStep(app)} />
-        <Step n={2} {...openStep(app, access)} />
-        <Step n={3} {...pluginStep(app, access, status.serverUrl)} />
-        <Step n={4} {...keyStep(status, access)} />
+        <Step number={1} {...appStep(app)} />
+        <Step number={2} {...openStep(app, access)} />
+        <Step number={3} {...pluginStep(app, access, status.serverUrl)} />
+        <Step number={4} {...keyStep(status, access)} />
         <Step
-          n={5}
+          number={5}
           {...connectStep({ ...props, ready })}
           detail={
             connected
@@ -51,18 +54,18 @@ export function ObsidianSetup(props: McpPanelProps) {
           }
         />
       </Steps>
-      {asksKey ? (
+      {asksForKey ? (
         <KeyForm
           saved={key}
           tool={tool}
-          onClose={editing && key && !keyError ? close : undefined}
+          onClose={isEditing && key && !keyError ? close : undefined}
           onSaved={close}
         />
       ) : (
         <NextAction {...props} app={app} access={access} />
       )}
-      {ready && !asksKey && (
-        <ChangeLink tool={tool} onClick={() => setEditing(true)}>
+      {ready && !asksForKey && (
+        <ChangeLink tool={tool} onClick={() => setIsEditing(true)}>
           Change the API key
         </ChangeLink>
       )}
@@ -96,15 +99,12 @@ function NextAction({ name, connected, tool, status, app, access }: NextActionPr
   return !connected && <ConnectButton name={name} tool={tool} />
 }
 
-// ── Steps ────────────────────────────────────────────────────────────────────────────────────────────────────────
-
-type StepWords = Omit<StepProps, 'n'>
-
-const named = (name: string, version: string | null) => [name, version].filter(Boolean).join(' ')
+/** "Obsidian 1.8" */
+const withVersion = (name: string, version: string | null) => [name, version].filter(Boolean).join(' ')
 
 const appStep = ({ name, installed, version, path }: ConnectorApp): StepWords => ({
   state: installed ? 'done' : 'todo',
-  title: installed ? named(name, version) : `${name} isn’t installed on ${OS.thisDevice}`,
+  title: installed ? withVersion(name, version) : `${name} isn’t installed on ${OS.thisDevice}`,
   detail: path ? (
     <BreakableText text={path} />
   ) : (
@@ -113,11 +113,16 @@ const appStep = ({ name, installed, version, path }: ConnectorApp): StepWords =>
 })
 
 const openStep = ({ name, installed, running }: ConnectorApp, { vaults }: ObsidianAccess): StepWords => ({
-  state: !installed ? 'blocked' : running ? 'done' : 'todo',
+  state: openState(installed, running),
   title: running ? `${name} is open` : `Open ${name}`,
-  // Only macOS tells which vaults are open.
+  // Which vaults are open can only be found out on macOS.
   detail: running && OS.family === 'mac' && <Vaults paths={vaults} />,
 })
+
+function openState(installed: boolean, running: boolean): StepState {
+  if (!installed) return 'blocked'
+  return running ? 'done' : 'todo'
+}
 
 function Vaults({ paths }: { paths: string[] }) {
   const names = paths.map(path => path.split('/').filter(Boolean).at(-1) ?? path)
@@ -148,7 +153,7 @@ function pluginStep({ name, running }: ConnectorApp, { plugin }: ObsidianAccess,
   }
   return {
     state: plugin.mcp ? 'done' : 'warn',
-    title: named(PLUGIN, plugin.version),
+    title: withVersion(PLUGIN, plugin.version),
     detail: plugin.mcp ? (
       <BreakableText text={withoutScheme(url)} />
     ) : (

@@ -1,4 +1,4 @@
-/** Lets OpenCode run on open models: a server that answers, a model that calls tools, and when it is their turn. */
+/** The panel for Ollama, which serves open models to OpenCode: its server, a model, and when OpenCode uses it. */
 import { Server } from 'lucide-react'
 import { useState } from 'react'
 import type { ConnectorApp, OllamaAccess } from '../../../../common/connections'
@@ -11,8 +11,8 @@ import {
   connectStep,
   Note,
   Step,
-  type StepProps,
   Steps,
+  type StepWords,
   withoutScheme,
 } from '../pieces'
 import { ContextNote, PULL_HINT } from './hints'
@@ -22,14 +22,14 @@ import { OllamaServerForm } from './server-form'
 
 export function OllamaSetup(props: McpPanelProps) {
   const { name, connected, tool, status } = props
-  const [editing, setEditing] = useState(false)
+  const [isEditing, setIsEditing] = useState(false)
   const access = status.ollama
   if (!access) return null
   const { url, saved, local, reachable, effective, models } = access
   const busy = tool.busy !== null
-  const asksServer = editing || (!saved && !reachable)
+  const asksForServer = isEditing || (!saved && !reachable)
 
-  const close = () => setEditing(false)
+  const close = () => setIsEditing(false)
   const save = async (input: object) => {
     if (await tool.configure(input)) close()
   }
@@ -39,10 +39,10 @@ export function OllamaSetup(props: McpPanelProps) {
   return (
     <>
       <Steps>
-        <Step n={1} {...serverStep(access, status.app)} />
-        <Step n={2} {...modelStep(access)} />
+        <Step number={1} {...serverStep(access, status.app)} />
+        <Step number={2} {...modelStep(access)} />
         <Step
-          n={3}
+          number={3}
           {...connectStep({ ...props, ready: reachable && effective !== null })}
           detail={
             connected
@@ -51,7 +51,7 @@ export function OllamaSetup(props: McpPanelProps) {
           }
         />
       </Steps>
-      {!editing && (
+      {!isEditing && (
         <OllamaNextAction
           access={access}
           app={status.app}
@@ -61,10 +61,15 @@ export function OllamaSetup(props: McpPanelProps) {
           onConnect={connect}
         />
       )}
-      {asksServer ? (
-        <OllamaServerForm access={access} tool={tool} onClose={editing ? close : undefined} onSaved={close} />
+      {asksForServer ? (
+        <OllamaServerForm
+          access={access}
+          tool={tool}
+          onClose={isEditing ? close : undefined}
+          onSaved={close}
+        />
       ) : (
-        <ChangeLink tool={tool} icon={Server} onClick={() => setEditing(true)}>
+        <ChangeLink tool={tool} icon={Server} onClick={() => setIsEditing(true)}>
           {local ? 'Use another server' : 'Change the server or its key'}
         </ChangeLink>
       )}
@@ -77,7 +82,7 @@ export function OllamaSetup(props: McpPanelProps) {
   )
 }
 
-function serverStep(access: OllamaAccess, app: ConnectorApp | null): Omit<StepProps, 'n'> {
+function serverStep(access: OllamaAccess, app: ConnectorApp | null): StepWords {
   const { url, saved, local, key, reachable, version, error } = access
   const address = <BreakableText text={withoutScheme(url)} />
   if (reachable) {
@@ -95,11 +100,11 @@ function serverStep(access: OllamaAccess, app: ConnectorApp | null): Omit<StepPr
       ),
     }
   }
-  const missing = app && !app.installed && OS.family !== 'linux'
-  const start = missing ? `Install Ollama on ${OS.thisDevice}` : 'Start Ollama'
+  const hasToInstall = app && !app.installed && OS.family !== 'linux'
+  const startTitle = hasToInstall ? `Install Ollama on ${OS.thisDevice}` : 'Start Ollama'
   return {
     state: saved ? 'warn' : 'todo',
-    title: local ? start : 'Reach the Ollama server',
+    title: local ? startTitle : 'Reach the Ollama server',
     detail: (
       <>
         {address}
@@ -109,7 +114,7 @@ function serverStep(access: OllamaAccess, app: ConnectorApp | null): Omit<StepPr
   }
 }
 
-function modelStep({ reachable, effective, chosen, models, error }: OllamaAccess): Omit<StepProps, 'n'> {
+function modelStep({ reachable, effective, chosen, models, error }: OllamaAccess): StepWords {
   if (!reachable) {
     return {
       state: 'blocked',
@@ -131,12 +136,12 @@ function modelStep({ reachable, effective, chosen, models, error }: OllamaAccess
       ),
     }
   }
-  const coding = models.filter(({ toolUse }) => toolUse).length
-  const call = models.length === 1 ? 'model calls' : 'models call'
-  const automatic = chosen === effective ? '' : ' · picked automatically: the most recently pulled one'
+  const usableCount = models.filter(({ toolUse }) => toolUse).length
+  const modelsCall = models.length === 1 ? 'model calls' : 'models call'
+  const whyThisOne = chosen === effective ? '' : ' · picked automatically: the most recently pulled one'
   return {
     state: 'done',
     title: `Model: ${effective}`,
-    detail: `${coding} of ${models.length} ${call} tools${automatic}.`,
+    detail: `${usableCount} of ${models.length} ${modelsCall} tools${whyThisOne}.`,
   }
 }

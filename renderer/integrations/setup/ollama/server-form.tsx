@@ -1,4 +1,4 @@
-/** Where Ollama answers, and the key that it asks for. */
+/** The form for the address of an Ollama server, and for its API key if it asks for one. */
 import { useState } from 'react'
 import type { OllamaAccess } from '../../../../common/connections'
 import { useKeepsSecrets } from '../../../ui/data'
@@ -7,7 +7,7 @@ import { KeychainNeeded } from '../../../ui/frame/notices/keychain-needed'
 import { Checkbox, TextEntry } from '../../../ui/kit'
 import { Note, SetupForm, type SetupFormProps } from '../pieces'
 
-const LOCAL = 'http://127.0.0.1:11434'
+const LOCAL_ADDRESS = 'http://127.0.0.1:11434'
 
 interface OllamaServerFormProps extends Pick<SetupFormProps, 'tool' | 'onClose' | 'onSaved'> {
   access: Pick<OllamaAccess, 'url' | 'key'>
@@ -15,41 +15,38 @@ interface OllamaServerFormProps extends Pick<SetupFormProps, 'tool' | 'onClose' 
 
 export function OllamaServerForm({ access, ...form }: OllamaServerFormProps) {
   const [url, setUrl] = useState(access.url)
-  const [typed, setKey] = useState('')
-  const [remove, setRemove] = useState(false)
-  const keeps = useKeepsSecrets()
+  const [typedKey, setTypedKey] = useState('')
+  const [removesKey, setRemovesKey] = useState(false)
+  const canKeepSecrets = useKeepsSecrets()
   const address = url.trim()
-  const key = typed.trim()
+  const key = typedKey.trim()
+  const keyChange = key ? { key } : removesKey && { clearKey: true }
   return (
-    <SetupForm
-      {...form}
-      open
-      input={address ? { url: address, ...(key ? { key } : remove && { clearKey: true }) } : null}
-    >
-      <TextEntry label="Server address" placeholder={LOCAL} value={url} onChange={setUrl} />
+    <SetupForm {...form} hasNoSecret input={address ? { url: address, ...keyChange } : null}>
+      <TextEntry label="Server address" placeholder={LOCAL_ADDRESS} value={url} onChange={setUrl} />
       <TextEntry
         label="API key (optional)"
         type="password"
-        disabled={!keeps}
+        disabled={!canKeepSecrets}
         placeholder={
           access.key ? 'Saved — paste a new one to replace it' : 'Only for a remote server or ollama.com'
         }
-        value={typed}
-        onChange={setKey}
+        value={typedKey}
+        onChange={setTypedKey}
       >
         <KeychainNeeded />
       </TextEntry>
       {access.key && (
         <Checkbox
           label="Remove the saved key"
-          checked={remove && !key}
+          checked={removesKey && !key}
           disabled={key !== ''}
-          onChange={event => setRemove(event.target.checked)}
+          onChange={event => setRemovesKey(event.target.checked)}
         />
       )}
       <Note>
-        Ollama on {OS.thisDevice} answers at {LOCAL} and needs no key. A key stays encrypted {OS.inKeychain}{' '}
-        and only goes to this address.
+        Ollama on {OS.thisDevice} answers at {LOCAL_ADDRESS} and needs no key. A key stays encrypted{' '}
+        {OS.inKeychain} and only goes to this address.
       </Note>
     </SetupForm>
   )

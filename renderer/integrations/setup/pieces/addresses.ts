@@ -1,7 +1,7 @@
-/** Addresses of services, as people read and type them. */
+/** Addresses of services, as they are shown and compared. */
 
 export const withoutScheme = (url: string) => url.replace(/^https?:\/\//i, '')
 
-/** With or without a scheme and a slash at the end. What is kept has none there. */
+/** Whether both are the same address. What was typed may lack the scheme, or end with slashes. */
 export const sameAddress = (saved: string | null, typed: string) =>
   saved !== null && withoutScheme(saved) === withoutScheme(typed.trim()).replace(/\/+$/, '')

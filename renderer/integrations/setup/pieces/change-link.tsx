@@ -1,4 +1,4 @@
-/** Opens a form for something that works, to change it. */
+/** The link that opens a form to change something that is set up already. */
 import { KeyRound } from 'lucide-react'
 import { Button, type KitIcon } from '../../../ui/kit'
 

@@ -1,19 +1,19 @@
-/** The last step of every tool: the pipeline gets to know it, once its test passes. */
+/** The last step of every tool's setup: its test runs and, if that passes, connects the tool to the workspace. */
 import { Plug } from 'lucide-react'
 import { Button } from '../../../ui/kit'
 import { useWorkspace } from '../../../ui/session'
 import { isNeeded } from '../../catalog'
-import type { StepProps } from './steps'
+import type { StepState, StepWords } from './steps'
 
 interface Connection {
   toolId: string
   name: string
   stagesLabel: string
-  /** The workspace knows the tool, whether or not it works just now. */
+  /** Whether the workspace has the tool as connected, even if it doesn't work at the moment. */
   connected: boolean
-  /** The tool works on this machine. */
+  /** Whether the tool works on this computer. */
   ready: boolean
-  /** How the test finds out. */
+  /** A sentence on how the test works. */
   proof?: string
 }
 
@@ -24,15 +24,20 @@ export const connectStep = ({
   connected,
   ready,
   proof,
-}: Connection): Omit<StepProps, 'n'> => ({
-  state: !ready ? 'blocked' : connected ? 'done' : 'todo',
+}: Connection): StepWords => ({
+  state: connectState(ready, connected),
   title: connected ? 'Connected to the pipeline' : `Connect ${name} to the pipeline`,
   detail: connected
     ? null
     : [`${isNeeded(toolId) ? 'Unlocks' : 'Used in'} ${stagesLabel}.`, proof].filter(Boolean).join(' '),
 })
 
-/** Why the user can neither connect nor disconnect tools: both are the workspace's. */
+function connectState(ready: boolean, connected: boolean): StepState {
+  if (!ready) return 'blocked'
+  return connected ? 'done' : 'todo'
+}
+
+/** Why this user can't connect or disconnect tools for the workspace. Undefined if they can. */
 export const useMayNotConnect = (): string | undefined =>
   useWorkspace().me?.permissions.canManageIntegrations === false
     ? 'Admins and product builders connect tools to the workspace.'
@@ -41,23 +46,23 @@ export const useMayNotConnect = (): string | undefined =>
 interface ConnectButtonProps {
   name: string
   tool: { busy: string | null; test: () => void }
-  /** What the test does meanwhile. */
+  /** What the button says while the test runs. */
   testing?: string
 }
 
 export function ConnectButton({ name, tool, testing = 'Connecting…' }: ConnectButtonProps) {
-  const busy = tool.busy === 'test'
-  const refused = useMayNotConnect()
+  const isTesting = tool.busy === 'test'
+  const mayNotConnect = useMayNotConnect()
   return (
     <Button
       variant="primary"
       icon={Plug}
-      loading={busy}
-      disabled={refused !== undefined || (tool.busy !== null && !busy)}
-      title={refused}
+      loading={isTesting}
+      disabled={mayNotConnect !== undefined || (tool.busy !== null && !isTesting)}
+      title={mayNotConnect}
       onClick={tool.test}
     >
-      {busy ? testing : `Connect ${name}`}
+      {isTesting ? testing : `Connect ${name}`}
     </Button>
   )
 }

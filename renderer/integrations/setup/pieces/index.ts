@@ -1,4 +1,4 @@
-/** What every setup panel is made of. */
+/** The parts that all setup panels are built from. */
 export { sameAddress, withoutScheme } from './addresses'
 export { ChangeLink } from './change-link'
 export { ConnectButton, connectStep, useMayNotConnect } from './connect'
@@ -7,7 +7,7 @@ export { MachineCard, MachineSection, useFollowUp } from './machine-card'
 export { Note } from './note'
 export { SetupForm, type SetupFormProps } from './setup-form'
 export { loginInput, loginOf, SshLoginFields } from './ssh-login'
-export { Section, Step, type StepProps, type StepState, Steps } from './steps'
+export { Section, Step, type StepProps, type StepState, Steps, type StepWords } from './steps'
 export { TerminalLog } from './terminal-log'
 export { BreakableText, ExternalLink } from './text'
 export { ToolList } from './tool-list'

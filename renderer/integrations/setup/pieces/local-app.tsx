@@ -1,4 +1,4 @@
-/** Brings up the desktop application behind a tool, and looks whether the tool works by now. */
+/** Buttons that download and open the application that a tool needs, and that check the tool again. */
 import { AppWindow, Download, RefreshCw } from 'lucide-react'
 import type { ConnectorApp } from '../../../../common/connections'
 import { Button, ButtonLink, type KitIcon } from '../../../ui/kit'
@@ -21,22 +21,22 @@ export const DownloadApp = ({ app: { name, downloadUrl } }: DownloadAppProps) =>
 interface OpenAppProps {
   tool: Pick<McpToolController, 'busy' | 'openApp'>
   label: string
-  /** What is waited for. */
+  /** What the button waits for once it was clicked, as "Docker". */
   awaited: string
   icon?: KitIcon
 }
 
 export function OpenApp({ tool: { busy, openApp }, label, awaited, icon = AppWindow }: OpenAppProps) {
-  const opening = busy === 'open'
+  const isOpening = busy === 'open'
   return (
     <Button
       variant="primary"
       icon={icon}
-      loading={opening}
-      disabled={busy !== null && !opening}
+      loading={isOpening}
+      disabled={busy !== null && !isOpening}
       onClick={openApp}
     >
-      {opening ? `Waiting for ${awaited}…` : label}
+      {isOpening ? `Waiting for ${awaited}…` : label}
     </Button>
   )
 }

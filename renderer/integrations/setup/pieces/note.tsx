@@ -1,4 +1,4 @@
-/** A remark under a tool’s steps. */
+/** A remark in small type, in or below the steps of a tool. */
 import type { ReactNode } from 'react'
 import { Icon, type KitIcon } from '../../../ui/kit'
 import styles from './note.module.css'

@@ -1,4 +1,4 @@
-/** What the user enters of a service: it is checked before it is kept. */
+/** The form for a service's address, login or settings. The main process checks the input before it saves it. */
 import { Check, X } from 'lucide-react'
 import { type FormEvent, type ReactNode, useEffect, useRef } from 'react'
 import { useKeepsSecrets } from '../../../ui/data'
@@ -9,21 +9,21 @@ import styles from './setup-form.module.css'
 
 export interface SetupFormProps {
   tool: Pick<McpToolController, 'busy' | 'configure' | 'cancel'>
-  /** What the form has collected; null while something is missing. */
+  /** What `tool.configure` gets when the form is sent. Null while something is missing. */
   input: unknown
-  /** For assistive technology, where there are several forms. */
+  /** Names the form for screen readers, where a panel has several. */
   name?: string
-  /** "Save and check" */
+  /** What the button says. By default, "Save and check". */
   label?: string
-  /** On the button meanwhile: "Checking…" */
+  /** What the button says while it saves. By default, "Checking…". */
   saving?: string
-  /** Buttons beside it. */
+  /** More buttons, beside the one that saves. */
   more?: ReactNode
-  /** What is typed isn’t secret, or only some of it is: it can be kept without a key store. */
-  open?: boolean
-  /** There is nothing to save, and no button for it. */
+  /** Can be saved on a computer without a key store: the form has no secret, or an optional one. */
+  hasNoSecret?: boolean
+  /** There is nothing to save, so there are no buttons. */
   unchanged?: boolean
-  /** Missing where there is nothing to go back to. */
+  /** Closes the form. Without it, the user can't cancel: there is nothing to go back to. */
   onClose?: () => void
   onSaved?: () => void
   children: ReactNode
@@ -36,32 +36,34 @@ export function SetupForm({
   label = 'Save and check',
   saving = 'Checking…',
   more,
-  open = false,
+  hasNoSecret = false,
   unchanged = false,
   onClose,
   onSaved,
   children,
 }: SetupFormProps) {
-  const busy = tool.busy === 'configure'
-  const keeps = useKeepsSecrets() || open
+  const isSaving = tool.busy === 'configure'
+  const canSave = useKeepsSecrets() || hasNoSecret
+
+  // The fields are disabled while the form is saved, which takes the focus away. Then the user goes on in the same field.
   const fields = useRef<HTMLFieldSetElement>(null)
-  const left = useRef<Element>(null)
+  const lastFocused = useRef<Element>(null)
   useEffect(() => {
-    if (busy) return
-    // The user goes on typing in the same field.
-    if (fields.current?.contains(left.current)) (left.current as HTMLElement).focus()
-    left.current = null
-  }, [busy])
+    if (isSaving) return
+    if (fields.current?.contains(lastFocused.current)) (lastFocused.current as HTMLElement).focus()
+    lastFocused.current = null
+  }, [isSaving])
+
   async function submit(event: FormEvent) {
     event.preventDefault()
-    left.current = document.activeElement
+    lastFocused.current = document.activeElement
     if (input !== null && tool.busy === null && (await tool.configure(input))) onSaved?.()
   }
   return (
     <form aria-label={name} className={styles.form} onSubmit={submit}>
-      {!keeps && <KeychainNeeded />}
-      {/* What is typed while the rest is being checked would be lost. */}
-      <fieldset ref={fields} disabled={busy || !keeps} className={styles.fields}>
+      {!canSave && <KeychainNeeded />}
+      {/* Disabled while it is saved: what is typed meanwhile would be lost. */}
+      <fieldset ref={fields} disabled={isSaving || !canSave} className={styles.fields}>
         {children}
       </fieldset>
       {!unchanged && (
@@ -70,14 +72,14 @@ export function SetupForm({
             type="submit"
             variant="primary"
             icon={Check}
-            loading={busy}
-            disabled={input === null || !keeps || (tool.busy !== null && !busy)}
+            loading={isSaving}
+            disabled={input === null || !canSave || (tool.busy !== null && !isSaving)}
           >
-            {busy ? saving : label}
+            {isSaving ? saving : label}
           </Button>
           {more}
-          {(busy || onClose) && (
-            <Button variant="ghost" icon={X} onClick={busy ? tool.cancel : onClose}>
+          {(isSaving || onClose) && (
+            <Button variant="ghost" icon={X} onClick={isSaving ? tool.cancel : onClose}>
               Cancel
             </Button>
           )}

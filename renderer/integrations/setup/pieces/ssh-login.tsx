@@ -1,4 +1,4 @@
-/** How to log in to a machine over ssh: the same for a server and for the host of an environment. */
+/** The fields for a login over ssh. Servers of the SSH tool and Docker's remote host have the same. */
 import { OS } from '../../../ui/format'
 import { SegmentedControl, TextEntry } from '../../../ui/kit'
 import styles from './setup-form.module.css'
@@ -9,18 +9,18 @@ interface SshLogin {
   user: string
   auth: 'key' | 'agent'
   keyPath: string
-  /** Empty: the one that is kept, if there is one. */
+  /** Empty: the saved passphrase stays, if there is one. */
   passphrase: string
 }
 
-/** As the main process shows one that it keeps. */
+/** A saved login, as the main process shows it: of the passphrase it only says whether there is one. */
 export interface SavedLogin extends Omit<SshLogin, 'port' | 'keyPath' | 'passphrase'> {
   port: number
   keyPath: string | null
   passphrase: boolean
 }
 
-/** What this computer has to log in with. */
+/** What this computer can log in with. */
 interface SshAccess {
   /** Private keys in the user's home folder. */
   sshKeys: readonly string[]
@@ -36,7 +36,7 @@ export const loginOf = (saved: SavedLogin | null, { sshKeys, sshAgent }: SshAcce
   passphrase: '',
 })
 
-/** Null while something is missing. */
+/** The login as the main process takes it. Null while something is missing. */
 export function loginInput({ host, port, user, auth, keyPath, passphrase }: SshLogin) {
   const login = { host: host.trim(), port: Number(port || 22), user: user.trim(), auth }
   if (!login.host || !login.user) return null
@@ -45,6 +45,7 @@ export function loginInput({ host, port, user, auth, keyPath, passphrase }: SshL
   return key ? { ...login, keyPath: key, ...(passphrase && { passphrase }) } : null
 }
 
+/** Whether the saved passphrase stays when none is typed: only for the very login that it was saved for. */
 const keepsPassphrase = (login: SshLogin, saved: SavedLogin | null) =>
   saved?.passphrase === true &&
   saved.host === login.host.trim() &&
@@ -57,21 +58,21 @@ interface SshLoginFieldsProps {
   onChange: (login: SshLogin) => void
   saved: SavedLogin | null
   access: SshAccess
-  /** The user begins with the host. */
+  /** Puts the focus in the field for the host. */
   focused?: boolean
 }
 
 export function SshLoginFields({ login, onChange, saved, access, focused }: SshLoginFieldsProps) {
   const { sshKeys, sshAgent } = access
   const change = (more: Partial<SshLogin>) => onChange({ ...login, ...more })
-  const text = (name: Exclude<keyof SshLogin, 'auth'>) => ({
+  const textField = (name: Exclude<keyof SshLogin, 'auth'>) => ({
     value: login[name],
     onChange: (value: string) => change({ [name]: value }),
   })
   return (
     <>
       <div className={styles.login}>
-        <TextEntry {...text('host')} label="Host" autoFocus={focused} placeholder="203.0.113.10" />
+        <TextEntry {...textField('host')} label="Host" autoFocus={focused} placeholder="203.0.113.10" />
         <TextEntry
           label="Port"
           inputMode="numeric"
@@ -80,7 +81,7 @@ export function SshLoginFields({ login, onChange, saved, access, focused }: SshL
           onChange={port => change({ port: port.replace(/\D/g, '').slice(0, 5) })}
         />
       </div>
-      <TextEntry {...text('user')} label="SSH user" placeholder="deploy" />
+      <TextEntry {...textField('user')} label="SSH user" placeholder="deploy" />
       <div className={styles.choice}>
         <span className={styles.label}>Authentication</span>
         <SegmentedControl
@@ -99,7 +100,7 @@ export function SshLoginFields({ login, onChange, saved, access, focused }: SshL
       </div>
       {login.auth === 'key' && (
         <>
-          <TextEntry {...text('keyPath')} label="Private key" placeholder="~/.ssh/id_ed25519">
+          <TextEntry {...textField('keyPath')} label="Private key" placeholder="~/.ssh/id_ed25519">
             {sshKeys.length > 0 && (
               <div className={styles.keys}>
                 {sshKeys.map(key => (
@@ -117,7 +118,7 @@ export function SshLoginFields({ login, onChange, saved, access, focused }: SshL
             )}
           </TextEntry>
           <TextEntry
-            {...text('passphrase')}
+            {...textField('passphrase')}
             label="Passphrase"
             type="password"
             placeholder={
@@ -130,8 +131,7 @@ export function SshLoginFields({ login, onChange, saved, access, focused }: SshL
   )
 }
 
-const NO_AGENT = `No SSH agent is running on ${OS.thisDevice}${
+const NO_AGENT =
   OS.family === 'windows'
-    ? ': start the OpenSSH Authentication Agent service, then add your key with ssh-add.'
-    : '.'
-}`
+    ? `No SSH agent is running on ${OS.thisDevice}: start the OpenSSH Authentication Agent service, then add your key with ssh-add.`
+    : `No SSH agent is running on ${OS.thisDevice}.`

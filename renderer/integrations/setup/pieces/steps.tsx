@@ -1,4 +1,4 @@
-/** A tool’s way to the pipeline: a titled section with a list of steps, each with its state. */
+/** The frame of a setup panel: a section with a title, and the numbered steps until the tool is connected. */
 import { Check, CircleDashed, RefreshCw, TriangleAlert } from 'lucide-react'
 import { type ReactNode, useId } from 'react'
 import { Button, Icon } from '../../../ui/kit'
@@ -6,7 +6,7 @@ import styles from './steps.module.css'
 
 interface SectionProps {
   title: string
-  /** Checks again; while something else runs there is none. */
+  /** Checks the tool again. Undefined while something else runs. */
   onRefresh?: () => void
   refreshing?: boolean
   children: ReactNode
@@ -50,18 +50,20 @@ const STEP_ICON = {
 } as const
 
 export interface StepProps {
-  n: number
+  number: number
   state: StepState
   title: ReactNode
   detail?: ReactNode
 }
 
-export function Step({ n, state, title, detail }: StepProps) {
+export type StepWords = Omit<StepProps, 'number'>
+
+export function Step({ number, state, title, detail }: StepProps) {
   const { tone, icon } = STEP_ICON[state]
   return (
     <li data-state={state} className={styles.step}>
       <span data-tone={tone} className={styles.badge}>
-        {icon ? <Icon icon={icon} size={12} strokeWidth={2.25} /> : n}
+        {icon ? <Icon icon={icon} size={12} strokeWidth={2.25} /> : number}
       </span>
       <div className={styles.words}>
         <p className={styles.name}>{title}</p>

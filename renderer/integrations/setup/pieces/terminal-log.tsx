@@ -5,11 +5,11 @@ import type { TerminalSession } from '../../controllers/terminal'
 import styles from './terminal-log.module.css'
 
 export function TerminalLog({ session: { command, lines, exit } }: { session: TerminalSession }) {
-  const end = useStickToEnd(lines.at(-1)?.id ?? 0)
+  const stickToEnd = useStickToEnd(lines.at(-1)?.id ?? 0)
   if (!command) return null
   return (
     <Terminal
-      {...end}
+      {...stickToEnd}
       key={command}
       ref={reveal}
       title={`$ ${command}`}

@@ -1,19 +1,19 @@
-/** Paths, addresses and links in a narrow panel. */
+/** Paths, addresses and links, as the narrow panels show them. */
 import { ExternalLink as Outward } from 'lucide-react'
 import { type ComponentProps, Fragment } from 'react'
 import { Icon } from '../../../ui/kit'
 import styles from './text.module.css'
 
-/** Wraps after its slashes. */
+/** Monospaced text that can wrap after each slash. */
 export function BreakableText({ text }: { text: string }) {
   const parts = text.split('/')
   return (
     <code className={styles.code}>
-      {parts.map((part, at) => (
+      {parts.map((part, index) => (
         // biome-ignore lint/suspicious/noArrayIndexKey: a part is its place in the text
-        <Fragment key={at}>
+        <Fragment key={index}>
           {part}
-          {at < parts.length - 1 && (
+          {index < parts.length - 1 && (
             <>
               /<wbr />
             </>
@@ -25,7 +25,7 @@ export function BreakableText({ text }: { text: string }) {
 }
 
 interface ExternalLinkProps extends ComponentProps<'a'> {
-  /** Beside other words, the link needs no mark of its own. */
+  /** Shows the icon for a link to a browser. Links within a sentence do without. */
   marked?: boolean
 }
 

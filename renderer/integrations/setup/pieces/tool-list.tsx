@@ -6,29 +6,30 @@ import { counted } from '../../../ui/format'
 import { Button } from '../../../ui/kit'
 import styles from './tool-list.module.css'
 
-const FIRST = 4
+/** So many tools are listed until the user wants to see all. */
+const FIRST_SHOWN = 4
 
 export function ToolList({ tools }: { tools: ConnectorTool[] }) {
-  const [all, setAll] = useState(false)
+  const [showsAll, setShowsAll] = useState(false)
   return (
     <div className={styles.tools}>
       <p className={styles.count}>{counted(tools.length, 'tool')} available</p>
       <ul className={styles.list}>
-        {tools.slice(0, all ? undefined : FIRST).map(({ name, description }) => (
+        {tools.slice(0, showsAll ? undefined : FIRST_SHOWN).map(({ name, description }) => (
           <li key={name} className={styles.tool}>
             <code className={styles.name}>{name}</code>
             {description && <p className={styles.description}>{description}</p>}
           </li>
         ))}
       </ul>
-      {tools.length > FIRST && (
+      {tools.length > FIRST_SHOWN && (
         <Button
           variant="link"
-          iconRight={all ? ChevronUp : ChevronDown}
-          aria-expanded={all}
-          onClick={() => setAll(!all)}
+          iconRight={showsAll ? ChevronUp : ChevronDown}
+          aria-expanded={showsAll}
+          onClick={() => setShowsAll(!showsAll)}
         >
-          {all ? 'Show fewer' : `Show all ${tools.length}`}
+          {showsAll ? 'Show fewer' : `Show all ${tools.length}`}
         </Button>
       )}
     </div>

@@ -1,4 +1,4 @@
-/** While the user does their part in the browser: what to do there, and the way out. */
+/** Shown while the user has something to do in the browser: what that is, and a button to cancel. */
 import { X } from 'lucide-react'
 import type { ReactNode } from 'react'
 import { Button, Loading, reveal } from '../../../ui/kit'
@@ -7,7 +7,6 @@ import { ExternalLink } from './text'
 import styles from './waiting.module.css'
 
 interface WaitingBoxProps {
-  /** What is waited for. */
   label: string
   onCancel: () => void
   children: ReactNode
@@ -27,12 +26,12 @@ export function WaitingBox({ label, onCancel, children }: WaitingBoxProps) {
   )
 }
 
-/** One click selects the whole code. */
+/** The code that the user enters in the browser. One click selects all of it. */
 export const DeviceCode = ({ code }: { code: string }) => <code className={styles.code}>{code}</code>
 
 interface GitHubCodeProps {
   url?: string
-  /** Missing until GitHub has given one. */
+  /** Undefined until GitHub has given one. */
   code?: string | null
   onCancel: () => void
 }

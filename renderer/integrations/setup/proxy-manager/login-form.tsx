@@ -1,4 +1,4 @@
-/** Address, email and password of a user of Nginx Proxy Manager. */
+/** The form for the address and login of an Nginx Proxy Manager. */
 import { useState } from 'react'
 import type { ProxyManager } from '../../../../common/connections'
 import { OS } from '../../../ui/format'
@@ -7,7 +7,7 @@ import { Note, SetupForm, type SetupFormProps, sameAddress } from '../pieces'
 
 interface LoginFormProps extends Pick<SetupFormProps, 'tool' | 'onClose' | 'onSaved'> {
   saved: ProxyManager
-  /** The user has come here to type. */
+  /** Puts the focus in the first field: the user has opened the form to type. */
   focused: boolean
 }
 
@@ -15,14 +15,16 @@ export function LoginForm({ saved, focused, ...form }: LoginFormProps) {
   const [url, setUrl] = useState(saved.url ?? '')
   const [email, setEmail] = useState(saved.email ?? '')
   const [password, setPassword] = useState('')
+
   const address = url.trim()
   const user = email.trim()
   const keepsPassword = sameAddress(saved.url, address) && saved.email === user
-  const complete = address && user && (password || keepsPassword)
+  const isComplete = address && user && (password || keepsPassword)
+
   return (
     <SetupForm
       {...form}
-      input={complete ? { url: address, email: user, ...(password && { password }) } : null}
+      input={isComplete ? { url: address, email: user, ...(password && { password }) } : null}
     >
       <TextEntry
         label="Address"

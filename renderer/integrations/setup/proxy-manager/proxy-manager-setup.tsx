@@ -1,3 +1,4 @@
+/** The panel for Nginx Proxy Manager: a login to the user's instance, and an MCP server for agents. */
 import { useState } from 'react'
 import type { ConnectorStatus, ProxyManager } from '../../../../common/connections'
 import { counted } from '../../../ui/format'
@@ -11,40 +12,43 @@ import {
   connectStep,
   Note,
   Step,
-  type StepProps,
   Steps,
+  type StepWords,
   withoutScheme,
 } from '../pieces'
 import { LoginForm } from './login-form'
 
 export function ProxyManagerSetup(props: McpPanelProps) {
   const { name, connected, tool, status } = props
-  const [editing, setEditing] = useState(false)
+  const [isEditing, setIsEditing] = useState(false)
   const manager = status.proxyManager
   if (!manager) return null
+
   const { url, access, program } = manager
   const ready = isUsable(status)
-  const showForm = editing || !url || (!access && !tool.checking)
+  const isLoginRefused = !access && !tool.checking
+  const showsForm = isEditing || !url || isLoginRefused
   return (
     <>
       <Steps>
-        <Step n={1} {...loginStep(manager)} />
-        {program && <Step n={2} {...programStep(program, status.server)} />}
-        <Step n={program ? 3 : 2} {...connectStep({ ...props, ready })} />
+        <Step number={1} {...loginStep(manager)} />
+        {program && <Step number={2} {...programStep(program, status.server)} />}
+        <Step number={program ? 3 : 2} {...connectStep({ ...props, ready })} />
       </Steps>
-      {showForm ? (
+      {showsForm ? (
         <LoginForm
           saved={manager}
           tool={tool}
-          focused={editing || !url}
-          onClose={editing && access ? () => setEditing(false) : undefined}
-          onSaved={() => setEditing(false)}
+          focused={isEditing || !url}
+          onClose={isEditing && access ? () => setIsEditing(false) : undefined}
+          onSaved={() => setIsEditing(false)}
         />
       ) : (
         access && (
           <>
-            {!ready ? <CheckAgain tool={tool} /> : !connected && <ConnectButton name={name} tool={tool} />}
-            <ChangeLink tool={tool} onClick={() => setEditing(true)}>
+            {!ready && <CheckAgain tool={tool} />}
+            {ready && !connected && <ConnectButton name={name} tool={tool} />}
+            <ChangeLink tool={tool} onClick={() => setIsEditing(true)}>
               Change the instance or login
             </ChangeLink>
           </>
@@ -54,7 +58,7 @@ export function ProxyManagerSetup(props: McpPanelProps) {
   )
 }
 
-function loginStep({ url, email, access, loginError }: ProxyManager): Omit<StepProps, 'n'> {
+function loginStep({ url, email, access, loginError }: ProxyManager): StepWords {
   if (!url) {
     return {
       state: 'todo',
@@ -108,11 +112,11 @@ function loginStep({ url, email, access, loginError }: ProxyManager): Omit<StepP
   }
 }
 
-/** Nothing waits for it. */
+/** The MCP server that lets agents see the proxy. Stages work without it, so it never blocks the next step. */
 function programStep(
   { path, error, hosts }: NonNullable<ProxyManager['program']>,
   server: ConnectorStatus['server'],
-): Omit<StepProps, 'n'> {
+): StepWords {
   const facts = [
     server && `${server.name} ${server.version}`,
     hosts && counted(hosts.proxy, 'proxy host'),

@@ -1,4 +1,4 @@
-/** The one channel that the bot posts to. */
+/** Lets the user choose the channel that the bot posts to, from a list or by its link. */
 import { Lock, RefreshCw } from 'lucide-react'
 import { useEffect, useEffectEvent, useState } from 'react'
 import type { SlackAccess, SlackChannel } from '../../../../common/connections'
@@ -20,25 +20,31 @@ export function ChannelPicker({ access, saved, tool, ...form }: ChannelPickerPro
     [access.team.id],
     { failure: NO_ANSWER },
   )
-  const [chosen, setChosen] = useState(saved?.id)
-  const [typed, setTyped] = useState('')
-  const link = typed.trim()
+  const [chosenId, setChosenId] = useState(saved?.id)
+  const [typedLink, setTypedLink] = useState('')
+  const link = typedLink.trim()
   const channels = data ?? []
-  // Channels with the bot in them come first.
-  const picked = channels.find(({ id }) => id === chosen) ?? channels[0]
-  const listing = loading || refreshing
+  // Until the user chooses, the first channel is picked: the main process lists those with the bot in them first.
+  const picked = channels.find(({ id }) => id === chosenId) ?? channels[0]
+  const isListing = loading || refreshing
 
-  // Nothing else can be done with the tool until it has ended.
-  const leave = useEffectEvent(() => {
-    if (listing) integrations.cancel('slack').catch(() => {})
+  // No other operation on the tool can begin until the listing has ended.
+  const cancelListing = useEffectEvent(() => {
+    if (isListing) integrations.cancel('slack').catch(() => {})
   })
-  useEffect(() => () => leave(), [])
+  useEffect(() => () => cancelListing(), [])
+
+  /** A link counts more than the list. The main process finds the channel's id in it. */
+  function input() {
+    if (link) return { channelId: link }
+    return picked && !isListing ? { channelId: picked.id } : null
+  }
 
   return (
     <SetupForm
       {...form}
       tool={tool}
-      input={link ? { channelId: link } : picked && !listing ? { channelId: picked.id } : null}
+      input={input()}
       label="Save the channel"
       saving="Posting…"
       more={
@@ -60,7 +66,7 @@ export function ChannelPicker({ access, saved, tool, ...form }: ChannelPickerPro
           <Select
             value={picked?.id ?? ''}
             disabled={tool.busy !== null || !picked || link !== ''}
-            onChange={event => setChosen(event.target.value)}
+            onChange={event => setChosenId(event.target.value)}
           >
             {!picked && <option value="">No channels found</option>}
             {channels.map(channel => (
@@ -76,9 +82,9 @@ export function ChannelPicker({ access, saved, tool, ...form }: ChannelPickerPro
       {error && <Note tone="danger">{error}</Note>}
       <Field label="Not in the list?" hint="In Slack: Copy → Copy link, in the channel’s menu">
         <Input
-          value={typed}
+          value={typedLink}
           placeholder="https://…slack.com/archives/C…"
-          onChange={event => setTyped(event.target.value)}
+          onChange={event => setTypedLink(event.target.value)}
         />
       </Field>
       {picked && !link && needsInvite(picked, access) ? (

@@ -1,4 +1,4 @@
-/** Each workspace creates a Slack app of its own, from a manifest that says all of it. */
+/** How to create a Slack app for the bot. Each workspace has its own, made from the manifest that is given here. */
 import { Copy, ExternalLink } from 'lucide-react'
 import type { SlackFacts } from '../../../../common/connections'
 import { useCopied } from '../../../ui/data'

@@ -1,4 +1,4 @@
-/** What the bot posts to the channel, and a message to try it. */
+/** Lets the user choose what the bot posts to the channel, and send a message to try it out. */
 import { Send } from 'lucide-react'
 import { useState } from 'react'
 import type { SlackEvents } from '../../../../common/connections'
@@ -29,12 +29,12 @@ interface EventsFormProps {
 }
 
 export function EventsForm({ events, disabled, onChange }: EventsFormProps) {
-  // The tick follows the click, not the answer.
-  const [wanted, setWanted] = useState<Partial<SlackEvents>>({})
+  // The boxes show a change at once, while it is still being saved.
+  const [unsaved, setUnsaved] = useState<Partial<SlackEvents>>({})
   const change = async (next: Partial<SlackEvents>) => {
-    setWanted(next)
+    setUnsaved(next)
     await onChange(next)
-    setWanted({})
+    setUnsaved({})
   }
   return (
     <fieldset aria-label="Events posted to Slack" className={styles.events}>
@@ -44,7 +44,7 @@ export function EventsForm({ events, disabled, onChange }: EventsFormProps) {
           key={key}
           label={label}
           description={detail}
-          checked={wanted[key] ?? events[key]}
+          checked={unsaved[key] ?? events[key]}
           disabled={disabled}
           onChange={event => void change({ [key]: event.target.checked })}
         />
@@ -59,19 +59,19 @@ export function EventsForm({ events, disabled, onChange }: EventsFormProps) {
 
 export function TestMessage({ disabled }: { disabled: boolean }) {
   const { busy, error, run } = useAction<'send'>()
-  const [channel, setChannel] = useState<string | null>(null)
+  const [reachedChannel, setReachedChannel] = useState<string | null>(null)
   const send = async () => {
-    setChannel(null)
+    setReachedChannel(null)
     const request = () => window.plovin!.integrations.slackSendTest()
-    const sent = await run('send', request, NO_ANSWER)
-    if (sent.ok) setChannel(sent.data.channel)
+    const result = await run('send', request, NO_ANSWER)
+    if (result.ok) setReachedChannel(result.data.channel)
   }
   return (
     <>
       <Button icon={Send} loading={busy !== null} disabled={disabled} onClick={send}>
         Send a test message
       </Button>
-      {channel && <Note tone="success">Test message posted to {channel}.</Note>}
+      {reachedChannel && <Note tone="success">Test message posted to {reachedChannel}.</Note>}
       {error && <Note tone="danger">{error}</Note>}
     </>
   )

@@ -1,4 +1,4 @@
-/** Lets a bot post to one Slack channel: an app that the workspace creates, its token, the channel. */
+/** The panel for Slack: the user creates an app there, pastes its token, and chooses the channel that its bot posts to. */
 import { Hash } from 'lucide-react'
 import { useState } from 'react'
 import type { SlackFacts } from '../../../../common/connections'
@@ -12,8 +12,8 @@ import {
   connectStep,
   Note,
   Step,
-  type StepProps,
   Steps,
+  type StepWords,
   withoutScheme,
 } from '../pieces'
 import { ChannelPicker } from './channel-picker'
@@ -27,22 +27,24 @@ export function SlackSetup(props: McpPanelProps) {
   const [editing, setEditing] = useState<'token' | 'channel' | null>(null)
   const { slack } = status
   if (!slack) return null
+
   const { token, access, channel, channelError } = slack
   const ready = isUsable(status)
   const busy = tool.busy !== null
 
   const close = () => setEditing(null)
   const form = { tool, onSaved: close }
-  const asksToken = editing === 'token' || !token || (!access && !tool.checking)
-  const asksChannel = access !== null && (editing === 'channel' || !channel || channelError !== null)
+  const isTokenRefused = !access && !tool.checking
+  const asksForToken = editing === 'token' || !token || isTokenRefused
+  const asksForChannel = access !== null && (editing === 'channel' || !channel || channelError !== null)
   return (
     <>
       <Steps>
-        <Step n={1} {...appStep(slack)} />
-        <Step n={2} {...tokenStep(slack)} />
-        <Step n={3} {...channelStep(slack)} />
+        <Step number={1} {...appStep(slack)} />
+        <Step number={2} {...tokenStep(slack)} />
+        <Step number={3} {...channelStep(slack)} />
         <Step
-          n={4}
+          number={4}
           {...connectStep({ ...props, ready })}
           detail={
             !connected &&
@@ -51,32 +53,33 @@ export function SlackSetup(props: McpPanelProps) {
         />
       </Steps>
       {(!token || editing === 'token') && <CreateApp {...slack} />}
-      {asksToken ? (
+      {asksForToken && (
         <TokenForm
           {...form}
           saved={token}
           focused={editing === 'token'}
           onClose={editing && access ? close : undefined}
         />
-      ) : asksChannel ? (
+      )}
+      {!asksForToken && asksForChannel && (
         <ChannelPicker
           {...form}
           access={access}
           saved={channel}
           onClose={editing && ready ? close : undefined}
         />
-      ) : ready ? (
+      )}
+      {!asksForToken && !asksForChannel && !ready && <CheckAgain tool={tool} />}
+      {!asksForToken && !asksForChannel && ready && (
         <>
           {!connected && <ConnectButton name={name} tool={tool} />}
           <EventsForm events={slack.events} disabled={busy} onChange={events => tool.configure({ events })} />
           <TestMessage disabled={busy} />
         </>
-      ) : (
-        <CheckAgain tool={tool} />
       )}
-      {access && !asksToken && (
+      {access && !asksForToken && (
         <div className={styles.links}>
-          {!asksChannel && (
+          {!asksForChannel && (
             <ChangeLink tool={tool} icon={Hash} onClick={() => setEditing('channel')}>
               Change the channel
             </ChangeLink>
@@ -90,17 +93,17 @@ export function SlackSetup(props: McpPanelProps) {
   )
 }
 
-const appStep = ({ token }: SlackFacts): Omit<StepProps, 'n'> =>
-  token
-    ? { state: 'done', title: 'Slack app created' }
-    : {
-        state: 'todo',
-        title: 'Create the Plovin app in your Slack workspace',
-        detail:
-          'Slack’s own MCP server only admits apps published in the Slack Marketplace, so Plovin posts as a bot of an app your workspace creates and installs.',
-      }
+function appStep({ token }: SlackFacts): StepWords {
+  if (token) return { state: 'done', title: 'Slack app created' }
+  return {
+    state: 'todo',
+    title: 'Create the Plovin app in your Slack workspace',
+    detail:
+      'Slack’s own MCP server only admits apps published in the Slack Marketplace, so Plovin posts as a bot of an app your workspace creates and installs.',
+  }
+}
 
-function tokenStep({ token, access, tokenError }: SlackFacts): Omit<StepProps, 'n'> {
+function tokenStep({ token, access, tokenError }: SlackFacts): StepWords {
   if (!token) {
     return {
       state: 'todo',
@@ -128,7 +131,7 @@ function tokenStep({ token, access, tokenError }: SlackFacts): Omit<StepProps, '
   }
 }
 
-function channelStep({ access, channel, channelError }: SlackFacts): Omit<StepProps, 'n'> {
+function channelStep({ access, channel, channelError }: SlackFacts): StepWords {
   if (!access || !channel) {
     return {
       state: access ? 'todo' : 'blocked',
@@ -136,15 +139,16 @@ function channelStep({ access, channel, channelError }: SlackFacts): Omit<StepPr
       detail: 'Where approval requests and run updates are posted.',
     }
   }
-  return channelError
-    ? {
-        state: 'warn',
-        title: `#${channel.name} needs attention`,
-        detail: <Note tone="warning">{channelError}</Note>,
-      }
-    : {
-        state: 'done',
-        title: `Posting to #${channel.name}`,
-        detail: channel.private && 'Private channel',
-      }
+  if (channelError) {
+    return {
+      state: 'warn',
+      title: `#${channel.name} needs attention`,
+      detail: <Note tone="warning">{channelError}</Note>,
+    }
+  }
+  return {
+    state: 'done',
+    title: `Posting to #${channel.name}`,
+    detail: channel.private && 'Private channel',
+  }
 }

@@ -1,13 +1,13 @@
-/** The token of the workspace’s bot. */
+/** The form for the token of the Slack app's bot. */
 import { useState } from 'react'
 import { OS } from '../../../ui/format'
 import { TextEntry } from '../../../ui/kit'
 import { Note, SetupForm, type SetupFormProps } from '../pieces'
 
 interface TokenFormProps extends Pick<SetupFormProps, 'tool' | 'onClose' | 'onSaved'> {
-  /** A token is kept, and checked again when no other is typed. */
+  /** Whether there is a token already. It is checked again when no other is typed. */
   saved: boolean
-  /** The user has come here to type. Before that, there is an app to create. */
+  /** Puts the focus in the field. Not at the first setup, where the user has to create an app first. */
   focused: boolean
 }
 

@@ -1,8 +1,10 @@
-/** How long a token still works. */
+/** When a SonarQube token expires, in words. */
 import { counted, formatDate } from '../../../ui/format'
 
 const DAY_MS = 86_400_000
+/** The user is warned when a token has so many days left. */
 const SOON_DAYS = 7
+/** Dates that are further away are shown with their year. */
 const YEAR_FROM_DAYS = 300
 
 export function expiryOf(tokenExpiry: string | null, now = Date.now()): { text: string; soon: boolean } {

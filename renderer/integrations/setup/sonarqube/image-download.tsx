@@ -1,4 +1,4 @@
-/** Gets the image of SonarQube’s MCP server, or gets it anew where the copy is damaged. */
+/** The button that downloads the Docker image of SonarQube’s MCP server, also to replace a damaged copy. */
 import { Download, X } from 'lucide-react'
 import type { SonarFacts } from '../../../../common/connections'
 import { Button } from '../../../ui/kit'

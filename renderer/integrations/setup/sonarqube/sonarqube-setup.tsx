@@ -1,4 +1,4 @@
-/** Connects SonarQube: a user’s token, then the MCP server that answers with it. */
+/** The panel for SonarQube: the user pastes a token, and an MCP server has to answer with it. */
 import { KeyRound } from 'lucide-react'
 import { useState } from 'react'
 import type { ConnectorStatus, SonarFacts } from '../../../../common/connections'
@@ -15,8 +15,9 @@ import {
   connectStep,
   Note,
   Step,
-  type StepProps,
+  type StepState,
   Steps,
+  type StepWords,
   TerminalLog,
   withoutScheme,
 } from '../pieces'
@@ -28,32 +29,36 @@ export function SonarQubeSetup(props: McpPanelProps) {
   const { tool, status, session, rotateSignal } = props
   const sonar = status.sonar ?? null
   const [editing, setEditing] = useState<'change' | 'rotate' | null>(null)
-  const [heard, setHeard] = useState(0)
-  if (rotateSignal !== heard) {
-    setHeard(rotateSignal)
+
+  // Each click on “Rotate token” in the drawer opens the form.
+  const [handledSignal, setHandledSignal] = useState(0)
+  if (rotateSignal !== handledSignal) {
+    setHandledSignal(rotateSignal)
     setEditing('rotate')
   }
-  const works = Boolean(sonar?.user)
+
+  const isTokenValid = Boolean(sonar?.user)
+  const isTokenRefused = !isTokenValid && !tool.checking
   return (
     <>
       <Steps>
-        <Step n={1} {...tokenStep(status)} />
-        <Step n={2} {...serverStep(status)} />
-        <Step n={3} {...connectStep({ ...props, ready: isUsable(status) })} />
+        <Step number={1} {...tokenStep(status)} />
+        <Step number={2} {...serverStep(status)} />
+        <Step number={3} {...connectStep({ ...props, ready: isUsable(status) })} />
       </Steps>
-      {!sonar || editing || (!works && !tool.checking) ? (
+      {!sonar || editing || isTokenRefused ? (
         <TokenForm
           key={editing}
           saved={sonar}
           tool={tool}
-          // Without one here, there is nothing to replace.
+          // Without a token on this computer, there is none to replace, and the whole form is needed.
           rotating={editing === 'rotate' && sonar !== null}
           focused={editing === 'rotate'}
-          onClose={editing && works ? () => setEditing(null) : undefined}
+          onClose={editing && isTokenValid ? () => setEditing(null) : undefined}
           onSaved={() => setEditing(null)}
         />
       ) : (
-        works && (
+        isTokenValid && (
           <>
             <NextAction {...props} sonar={sonar} onRotate={() => setEditing('rotate')} />
             <ChangeLink tool={tool} onClick={() => setEditing('change')}>
@@ -67,7 +72,7 @@ export function SonarQubeSetup(props: McpPanelProps) {
   )
 }
 
-function tokenStep({ sonar, error }: ConnectorStatus): Omit<StepProps, 'n'> {
+function tokenStep({ sonar, error }: ConnectorStatus): StepWords {
   if (!sonar) {
     return {
       state: 'todo',
@@ -104,7 +109,7 @@ function tokenStep({ sonar, error }: ConnectorStatus): Omit<StepProps, 'n'> {
   }
 }
 
-function serverStep(status: ConnectorStatus): Omit<StepProps, 'n'> {
+function serverStep(status: ConnectorStatus): StepWords {
   const { sonar, app, server, serverUrl } = status
   if (!sonar) {
     return {
@@ -115,7 +120,7 @@ function serverStep(status: ConnectorStatus): Omit<StepProps, 'n'> {
     }
   }
   const { user, image, projects } = sonar
-  const answering = isUsable(status)
+  const isAnswering = isUsable(status)
   const error = user ? status.error : null
   const facts = [
     server && `${server.name} ${server.version}`.trim(),
@@ -124,18 +129,26 @@ function serverStep(status: ConnectorStatus): Omit<StepProps, 'n'> {
   ]
     .filter(Boolean)
     .join(' · ')
+
+  function serverState(): StepState {
+    if (!user) return 'blocked'
+    if (isAnswering) return 'done'
+    return error ? 'warn' : 'todo'
+  }
+  function serverTitle(): string {
+    if (!user) return 'SonarQube MCP server'
+    if (isAnswering) return `MCP server ${image ? 'running in Docker' : 'answering'}`
+    return lackOfContainer(status) ?? 'The MCP server needs attention'
+  }
+
   return {
-    state: !user ? 'blocked' : answering ? 'done' : error ? 'warn' : 'todo',
-    title: !user
-      ? 'SonarQube MCP server'
-      : answering
-        ? `MCP server ${image ? 'running in Docker' : 'answering'}`
-        : (missingOf(status) ?? 'The MCP server needs attention'),
+    state: serverState(),
+    title: serverTitle(),
     detail: (
       <>
         <BreakableText text={image ? `${image.name} · Docker` : withoutScheme(serverUrl)} />
         {facts && <p>{facts}</p>}
-        {image && user && !answering && !error && (
+        {image && user && !isAnswering && !error && (
           <p>
             This server doesn’t host the MCP server itself (Server 2026.3+ commercial editions do), so Plovin
             runs the official image in Docker.
@@ -147,8 +160,8 @@ function serverStep(status: ConnectorStatus): Omit<StepProps, 'n'> {
   }
 }
 
-/** What the container lacks; null when it has all that it needs, or isn't needed. */
-function missingOf({ app, sonar }: ConnectorStatus): string | null {
+/** What the server's container lacks. Null if it lacks nothing, or if SonarQube hosts the server itself. */
+function lackOfContainer({ app, sonar }: ConnectorStatus): string | null {
   if (!app || !sonar?.image) return null
   if (!app.installed) return 'Install Docker to run the MCP server'
   if (!app.running) return 'Start Docker'

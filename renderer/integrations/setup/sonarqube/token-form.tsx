@@ -1,4 +1,4 @@
-/** Which SonarQube, and a user’s token for it. */
+/** The form for a SonarQube instance and a user’s token for it. */
 import { useState } from 'react'
 import type { SonarFacts, SonarPlatform } from '../../../../common/connections'
 import { OS } from '../../../ui/format'
@@ -31,9 +31,9 @@ const PLATFORMS: { id: SonarPlatform; label: string; description: string }[] = [
 
 interface TokenFormProps extends Pick<SetupFormProps, 'tool' | 'onClose' | 'onSaved'> {
   saved: SonarFacts | null
-  /** Everything else stays as it is. */
+  /** Only the token is replaced. The instance stays the same, and isn't asked for. */
   rotating: boolean
-  /** The user has come here to type. */
+  /** Puts the focus in the token's field: the user has opened the form to paste one. */
   focused: boolean
 }
 
@@ -43,17 +43,24 @@ export function TokenForm({ saved, rotating, focused, ...form }: TokenFormProps)
   const [organization, setOrganization] = useState(saved?.organization ?? '')
   const [token, setToken] = useState('')
 
-  const onServer = platform === 'server'
-  const keepsToken = !rotating && saved?.platform === platform && (!onServer || sameAddress(saved.url, url))
-  const complete = (!onServer || url.trim()) && (token.trim() || keepsToken)
+  const isOnServer = platform === 'server'
+  const keepsToken = !rotating && saved?.platform === platform && (!isOnServer || sameAddress(saved.url, url))
+  const isComplete = (!isOnServer || url.trim()) && (token.trim() || keepsToken)
   const input = {
     platform,
-    ...(onServer ? { url: url.trim() } : organization.trim() && { organization: organization.trim() }),
+    ...(isOnServer && { url: url.trim() }),
+    ...(!isOnServer && organization.trim() && { organization: organization.trim() }),
     ...(token.trim() && { token: token.trim() }),
   }
-  const page = tokenPage(platform, url.trim())
+  const createTokenPage = tokenPage(platform, url.trim())
+
+  function tokenPlaceholder() {
+    if (keepsToken) return 'Blank keeps the current token'
+    return isOnServer ? 'squ_…' : 'Paste a user token'
+  }
+
   return (
-    <SetupForm {...form} input={complete ? input : null} label={rotating ? 'Replace token' : undefined}>
+    <SetupForm {...form} input={isComplete ? input : null} label={rotating ? 'Replace token' : undefined}>
       {rotating ? (
         <p className={styles.rotating}>
           Paste a new user token for <code>{saved ? withoutScheme(saved.url) : 'SonarQube'}</code>. Plovin
@@ -73,7 +80,7 @@ export function TokenForm({ saved, rotating, focused, ...form }: TokenFormProps)
               />
             ))}
           </fieldset>
-          {onServer ? (
+          {isOnServer ? (
             <TextEntry
               label="Server URL"
               placeholder="https://sonarqube.example.com"
@@ -93,15 +100,15 @@ export function TokenForm({ saved, rotating, focused, ...form }: TokenFormProps)
       <TextEntry
         label="User token"
         hint={
-          page && (
-            <ExternalLink marked href={page}>
+          createTokenPage && (
+            <ExternalLink marked href={createTokenPage}>
               Create a token
             </ExternalLink>
           )
         }
         type="password"
         autoFocus={focused}
-        placeholder={keepsToken ? 'Blank keeps the current token' : onServer ? 'squ_…' : 'Paste a user token'}
+        placeholder={tokenPlaceholder()}
         value={token}
         onChange={setToken}
       />
@@ -113,8 +120,10 @@ export function TokenForm({ saved, rotating, focused, ...form }: TokenFormProps)
   )
 }
 
+/** The page where the user creates a token. Null while the server's address isn't a whole one. */
 function tokenPage(platform: SonarPlatform, url: string): string | null {
   const host = CLOUD_HOST[platform]
-  const address = host ? `https://${host}` : /^https?:\/\/\S+$/i.test(url) && url.replace(/\/+$/, '')
-  return address ? `${address}/account/security` : null
+  if (host) return `https://${host}/account/security`
+  const isAddress = /^https?:\/\/\S+$/i.test(url)
+  return isAddress ? `${url.replace(/\/+$/, '')}/account/security` : null
 }

@@ -1,4 +1,4 @@
-/** A server with its name and login. */
+/** The form for a server's name and login. */
 import { useState } from 'react'
 import type { SshFacts, SshServerView } from '../../../../common/connections'
 import { OS } from '../../../ui/format'
@@ -7,20 +7,22 @@ import { loginInput, loginOf, Note, SetupForm, type SetupFormProps, SshLoginFiel
 
 interface ServerFormProps extends Pick<SetupFormProps, 'tool' | 'onClose' | 'onSaved'> {
   access: SshFacts
-  /** Null: a new one. */
+  /** Null for a new server. */
   saved: SshServerView | null
 }
 
 export function ServerForm({ access, saved, ...form }: ServerFormProps) {
   const [name, setName] = useState(saved?.name ?? '')
   const [login, setLogin] = useState(() => loginOf(saved, access))
-  const entered = name.trim() ? loginInput(login) : null
+  const completeLogin = name.trim() ? loginInput(login) : null
   return (
     <SetupForm
       {...form}
       name={saved ? `Edit ${saved.name}` : 'Add a server'}
       saving="Logging in…"
-      input={entered && { save: { ...(saved && { id: saved.id }), name: name.trim(), ...entered } }}
+      input={
+        completeLogin && { save: { ...(saved && { id: saved.id }), name: name.trim(), ...completeLogin } }
+      }
     >
       <Field label="Name">
         <Input

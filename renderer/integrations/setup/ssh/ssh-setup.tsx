@@ -1,4 +1,4 @@
-/** The servers that the pipeline logs in to, with the ssh of this computer. */
+/** The panel for SSH: the servers that stages log in to, with the ssh of this computer. */
 import { Plus } from 'lucide-react'
 import { useState } from 'react'
 import type { SshFacts, SshServerView } from '../../../../common/connections'
@@ -14,38 +14,39 @@ import {
   MachineSection,
   Note,
   Step,
-  type StepProps,
   Steps,
+  type StepWords,
   useFollowUp,
 } from '../pieces'
 import { ServerForm } from './server-form'
 
-/** As many as are kept. */
+/** The main process refuses to save more. */
 const MAX_SERVERS = 20
 
 export function SshSetup(props: McpPanelProps) {
   const { name, connected, tool, status } = props
-  // A server's id, or "new".
-  const [editing, setEditing] = useState<string | null>(null)
+  /** The id of the server whose form is open, or "new" for that of a new server. */
+  const [editedId, setEditedId] = useState<string | null>(null)
   const { ssh, error } = status
   useFollowUp(ssh?.servers ?? [], tool)
   if (!ssh) return null
+
   const { client, servers } = ssh
   const ready = isUsable(status)
-  const close = () => setEditing(null)
+  const close = () => setEditedId(null)
   const form = { access: ssh, tool, onClose: close, onSaved: close }
   return (
     <>
       <Steps>
         <Step
-          n={1}
+          number={1}
           state={client ? 'done' : 'warn'}
           title={client ? client.version || 'ssh' : `Install OpenSSH on ${OS.thisDevice}`}
           detail={client ? <BreakableText text={client.path} /> : <Note tone="warning">{error}</Note>}
         />
-        <Step n={2} {...serversStep(ssh)} />
+        <Step number={2} {...serversStep(ssh)} />
         <Step
-          n={3}
+          number={3}
           {...connectStep({ ...props, ready, proof: 'Plovin checks it by logging in to every server.' })}
         />
       </Steps>
@@ -56,7 +57,7 @@ export function SshSetup(props: McpPanelProps) {
           aside={servers.length > 0 && <Pill tone="neutral">{`${servers.length}/${MAX_SERVERS}`}</Pill>}
         >
           {servers.map(server =>
-            editing === server.id ? (
+            editedId === server.id ? (
               <ServerForm key={server.id} {...form} saved={server} />
             ) : (
               <MachineCard
@@ -66,8 +67,8 @@ export function SshSetup(props: McpPanelProps) {
                 name={server.name}
                 answer={answerOf(server)}
                 tool={tool}
-                locked={editing !== null}
-                onEdit={() => setEditing(server.id)}
+                locked={editedId !== null}
+                onEdit={() => setEditedId(server.id)}
                 removal={{ remove: server.id }}
                 question={
                   <>
@@ -79,15 +80,15 @@ export function SshSetup(props: McpPanelProps) {
               />
             ),
           )}
-          {editing === 'new' && <ServerForm {...form} saved={null} />}
-          {editing === null && servers.length < MAX_SERVERS && (
+          {editedId === 'new' && <ServerForm {...form} saved={null} />}
+          {editedId === null && servers.length < MAX_SERVERS && (
             <>
               {!servers.length && (
                 <Note>
                   Servers Plovin logs in to with {OS.thisDevice}’s ssh, with the SSH agent or a private key.
                 </Note>
               )}
-              <Button icon={Plus} disabled={tool.busy !== null} onClick={() => setEditing('new')}>
+              <Button icon={Plus} disabled={tool.busy !== null} onClick={() => setEditedId('new')}>
                 Add a server
               </Button>
             </>
@@ -98,15 +99,22 @@ export function SshSetup(props: McpPanelProps) {
   )
 }
 
-function serversStep({ client, servers }: SshFacts): Omit<StepProps, 'n'> {
-  const silent = servers.filter(({ reachable }) => reachable === false).map(({ name }) => name)
-  return {
-    state: !client ? 'blocked' : !servers.length ? 'todo' : silent.length ? 'warn' : 'done',
-    title: servers.length ? `${counted(servers.length, 'server')} saved` : 'Add a server',
-    detail: silent.length
-      ? `${silent.join(', ')} didn’t answer the last check.`
-      : !servers.length && 'Plovin logs in with ssh to check a server, and saves it only once it answers.',
+function serversStep({ client, servers }: SshFacts): StepWords {
+  if (!servers.length) {
+    return {
+      state: client ? 'todo' : 'blocked',
+      title: 'Add a server',
+      detail: 'Plovin logs in with ssh to check a server, and saves it only once it answers.',
+    }
   }
+
+  const title = `${counted(servers.length, 'server')} saved`
+  const silentNames = servers.filter(({ reachable }) => reachable === false).map(({ name }) => name)
+  if (silentNames.length) {
+    const detail = `${silentNames.join(', ')} didn’t answer the last check.`
+    return { state: client ? 'warn' : 'blocked', title, detail }
+  }
+  return { state: client ? 'done' : 'blocked', title }
 }
 
 function answerOf({ system, latencyMs }: SshServerView) {
