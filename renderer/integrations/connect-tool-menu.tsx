@@ -13,13 +13,13 @@ interface ConnectToolMenuProps {
   onPick: (toolId: string) => void
 }
 
-export function ConnectToolMenu({ rows, isPrimary: leads, onPick }: ConnectToolMenuProps) {
+export function ConnectToolMenu({ rows, isPrimary, onPick }: ConnectToolMenuProps) {
   const unconnected = (rows ?? []).filter(row => row.status === 'disconnected')
   const connectable = unconnected.filter(row => row.setup)
   const comingSoon = unconnected.filter(row => !row.setup)
   return (
     <MenuButton
-      variant={leads ? 'primary' : 'secondary'}
+      variant={isPrimary ? 'primary' : 'secondary'}
       icon={Plus}
       disabled={!rows}
       label="Connect tool"

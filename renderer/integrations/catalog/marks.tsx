@@ -21,10 +21,10 @@ export function Drawing({
   size = 16,
   className,
   viewBox = '0 0 24 24',
-  stroked: outline,
+  stroked,
   children,
 }: DrawingProps) {
-  const paint = outline
+  const paint = stroked
     ? ({
         fill: 'none',
         stroke: 'currentColor',

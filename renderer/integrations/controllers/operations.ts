@@ -33,10 +33,10 @@ export function useToolOperations<Status, Operation extends string>({
   toolId,
   enabled,
   read,
-  noAnswerText: unread,
+  noAnswerText,
   needsUser,
 }: ToolReader<Status, Operation>) {
-  const statusQuery = useApi('integrations.status', enabled && read, [toolId], { failure: unread })
+  const statusQuery = useApi('integrations.status', enabled && read, [toolId], { failure: noAnswerText })
   const [state, setState] = useState<ToolState<Operation>>({
     busy: null,
     error: null,
