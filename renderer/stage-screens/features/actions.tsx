@@ -1,20 +1,20 @@
-/** What can be done with stage 02 as a whole, in the top bar. */
+/** The buttons in the top bar of stage 02: they generate the feature list, or approve it. */
 import { RefreshCw, Sparkles } from 'lucide-react'
 import type { Stage02View } from '../../../main/stages/definition/features/records'
 import { approveBlock } from '../../projects/pipeline/stages/rules'
 import { ApproveUnavailable, DocumentActions, OnlineButton, useLacks, useNeighbours } from '../common'
 import type { LoadedStage02 } from './use-stage02'
 
-/** Why a list in review can’t be approved; null: it can. */
-export function approvalHeld({
+/** Why the feature list can’t be approved. Null: it can. */
+export function whyNotApprovable({
   features,
   stage,
   product,
 }: Pick<Stage02View, 'features' | 'stage' | 'product'>): string | null {
   if (!features.some(({ included }) => included)) return 'Include at least one feature'
-  // A list that was approved before the SPEC changed is back in review when its rework comes to nothing.
-  const isAsBefore = stage.status === 'needs_review' && product?.approval === 'approved'
-  if (stage.stale && !isAsBefore) return approveBlock(stage)
+  // After a change of the SPEC, the agent may find nothing to change: then the approved list is in review as it was.
+  const isUnchanged = stage.status === 'needs_review' && product?.approval === 'approved'
+  if (stage.stale && !isUnchanged) return approveBlock(stage)
   switch (stage.status) {
     case 'needs_review':
       return null
@@ -32,7 +32,7 @@ interface Actions02Props {
   canRegenerate: boolean
   onGenerate: () => void
   onRegenerate: () => void
-  /** What the user has written for the next run. */
+  /** What the user has written for the next run. An approval asks before it passes over that. */
   unsent: string
 }
 
@@ -42,13 +42,11 @@ export function Actions02({ handle, canRegenerate, onGenerate, onRegenerate, uns
   const { premise } = useNeighbours()
   const lacks = useLacks(stage)
   const label = `Approve ${productName}`
+  const reason = approveBlock(stage, phase === 'locked' ? premise : null)
   const unavailable = (
     <ApproveUnavailable
       label={label}
-      reason={
-        approveBlock(stage, phase === 'locked' ? premise : null) ??
-        'Available once the feature list is ready for review.'
-      }
+      reason={reason ?? 'Available once the feature list is ready for review.'}
     />
   )
   return (
@@ -56,7 +54,7 @@ export function Actions02({ handle, canRegenerate, onGenerate, onRegenerate, uns
       handle={handle}
       label={label}
       busy={busy}
-      disabledReason={approvalHeld(handle.state)}
+      disabledReason={whyNotApprovable(handle.state)}
       unsent={unsent}
       approve={handle.approve}
       locked={unavailable}

@@ -1,4 +1,4 @@
-/** What the gate of stage 02 waits for. */
+/** The gate card of stage 02: what the stage waits for, or why it has stopped. */
 import { Pause, ShieldAlert, ShieldCheck } from 'lucide-react'
 import type { Stage02View } from '../../../main/stages/definition/features/records'
 import { pad2 } from '../../ui/format'
@@ -16,10 +16,10 @@ import {
 type GateContext02 = GateContext & Pick<Neighbours, 'premise' | 'scope'>
 
 /** "a", "a and b", "a, b and c" */
-export const listed = (items: readonly string[]) =>
+export const joinNames = (items: readonly string[]) =>
   items.length > 1 ? `${items.slice(0, -1).join(', ')} and ${items.at(-1)}` : (items[0] ?? '')
 
-/** Null: there is nothing to say. */
+/** Null when there is nothing to say: the card isn’t shown then. */
 export function gateOf(state: Stage02View, context: GateContext02): GateCardProps | null {
   const { stage, phase, working, failure, features, run } = state
   const phrase = approvalPhrase(context.next, context.canApprove)
@@ -27,17 +27,17 @@ export function gateOf(state: Stage02View, context: GateContext02): GateCardProp
 
   if (failure === 'interrupted' && !working) {
     const isCanceled = run?.status === 'canceled'
-    const why = isCanceled ? 'The run was stopped' : 'Plovin wasn’t running when this generation ended'
+    const cause = isCanceled ? 'The run was stopped' : 'Plovin wasn’t running when this generation ended'
     return {
       tone: 'warning',
       icon: Pause,
       title: `Stage ${number} interrupted`,
-      description: `${why}. Try again: a new run picks up from here. ${phrase}`,
+      description: `${cause}. Try again: a new run picks up from here. ${phrase}`,
     }
   }
   if (stage.status === 'failed' && !working) {
-    const way = features.length ? 'Regenerate with feedback, or try again' : 'Try again'
-    return failedGate(state, phrase, way)
+    const wayOn = features.length ? 'Regenerate with feedback, or try again' : 'Try again'
+    return failedGate(state, phrase, wayOn)
   }
   if (phase === 'review' && stage.status === 'not_started' && !working) {
     return {
@@ -47,23 +47,25 @@ export function gateOf(state: Stage02View, context: GateContext02): GateCardProp
       description: `The list stays as it was. Regenerate with feedback to put it back in review. ${phrase}`,
     }
   }
-  const words = wordsOf(state, context, phrase)
-  if (!words) return null
-  const [title, description] = words
+
+  const texts = textsOf(state, context, phrase)
+  if (!texts) return null
+  const [title, description] = texts
   const look = stage.stale ? ({ tone: 'warning', icon: ShieldAlert } as const) : { icon: ShieldCheck }
   return { ...look, title, description }
 }
 
-function wordsOf(
+/** What the card says when nothing has failed. Null: nothing. */
+function textsOf(
   { stage, phase, spec, iteration }: Stage02View,
   { next, canApprove, agentName, approver, premise, scope }: GateContext02,
   phrase: string,
 ): [title: string, description: string] | null {
   if (stage.stale && spec && spec.approval !== 'approved') {
-    const where = premise === null ? '' : ` in stage ${pad2(premise)}`
+    const inStage = premise === null ? '' : ` in stage ${pad2(premise)}`
     return [
       'SPEC.md changed',
-      `SPEC.md v${spec.currentVersion} is waiting for approval${where}. Approve it there, then regenerate the feature list from it.`,
+      `SPEC.md v${spec.currentVersion} is waiting for approval${inStage}. Approve it there, then regenerate the feature list from it.`,
     ]
   }
   if (stage.stale) {
@@ -75,16 +77,16 @@ function wordsOf(
   const note = phase === 'approved' ? approvalNote(stage, approver) : null
   if (note) return [`Stage ${pad2(stage.number)} approved`, `${note}. ${unlockedPhrase(next)}`]
   if (phase === 'review') {
-    const what = scope.length ? `for ${listed(scope)}` : 'of the stages that follow'
+    const scopedStages = scope.length ? `for ${joinNames(scope)}` : 'of the stages that follow'
     return [
       reviewTitle(next, canApprove),
-      `Included features define the scope ${what}. Excluded ones are kept in the backlog.`,
+      `Included features define the scope ${scopedStages}. Excluded ones are kept in the backlog.`,
     ]
   }
   if (phase !== 'not_started') return null
-  const proposes =
+  const proposal =
     iteration === null
       ? `${agentName} proposes the features`
       : `${agentName} proposes what iteration ${iteration} adds — the features already shipped stay out of the list`
-  return ['Generate, then curate', `${proposes}; you include or exclude them. ${phrase}`]
+  return ['Generate, then curate', `${proposal}; you include or exclude them. ${phrase}`]
 }

@@ -1,4 +1,4 @@
-/** The head of stage 02: its latest run in a line, its branch, and what its gate waits for. */
+/** The head of stage 02: facts of its latest run, and the gate card. */
 import { Clock, FileInput, Sparkles } from 'lucide-react'
 import type { Stage02View } from '../../../main/stages/definition/features/records'
 import { relativeTime } from '../../ui/format'
@@ -7,6 +7,7 @@ import { gateOf } from './gate'
 
 export function Header02({ state }: { state: Stage02View }) {
   const { stage, phase, iteration, spec, product, checkout } = state
+  const specState = spec?.approval === 'approved' ? 'approved' : 'pending approval'
   return (
     <StageHead
       view={state}
@@ -15,9 +16,9 @@ export function Header02({ state }: { state: Stage02View }) {
         { icon: Sparkles, label: tools, title: checkout ? `Runs in ${checkout}` : undefined },
         spec && {
           icon: FileInput,
-          label: `Input: SPEC.md v${spec.currentVersion} (${spec.approval === 'approved' ? 'approved' : 'pending approval'})`,
+          label: `Input: SPEC.md v${spec.currentVersion} (${specState})`,
         },
-        // Before an iteration has a list, the document is that of the one before.
+        // As long as a new iteration has no list, `product` is the document of the last iteration.
         product &&
           phase !== 'not_started' && { icon: Clock, label: `Generated ${relativeTime(product.updatedAt)}` },
       ]}

@@ -1,4 +1,4 @@
-/** Stage 02: from the approved SPEC to the features of a release, which an agent proposes and the user decides on. */
+/** Stage 02: an agent proposes features from the approved SPEC, and the user decides which of them are built. */
 import { useRef, useState } from 'react'
 import type { DecidedFeature, Stage02Inputs } from '../../../main/stages/definition/features/records'
 import type { ChangeRequest } from '../../library/comments'
@@ -33,7 +33,7 @@ export function Stage02Screen({ projectId }: { projectId: string }) {
   return isShown(handle) ? <Loaded handle={handle} /> : <StageLoading handle={handle} />
 }
 
-/** The inputs as the user is changing them; what the stage itself takes for its inputs later wins over them. */
+/** The inputs as the user is changing them. The draft is dropped once the stage has other inputs than it began with. */
 function useInputsDraft(projectId: string, inputs: Stage02Inputs) {
   const from = JSON.stringify(inputs)
   const [typed, setTyped] = useDraft<{ from: string; inputs: Stage02Inputs } | null>(
@@ -51,16 +51,16 @@ function Loaded({ handle }: { handle: LoadedStage02 }) {
   const [draft, setDraft] = useInputsDraft(projectId, state.inputs)
   const [feedback, setFeedback] = useFeedbackDraft(`stage02:${projectId}`, remembered ? null : run, working)
   const feedbackField = useRef<HTMLTextAreaElement>(null)
-  /** Null in it: a new feature. */
+  /** The feature in the open dialog. `row` is null for a new one. */
   const [dialog, setDialog] = useState<{ row: DecidedFeature | null } | null>(null)
 
-  const stale = phase === 'approved' && stage.stale
-  const canRegenerate = features.length > 0 && (phase === 'review' || stale)
-  const inputsEditable = canRun && !busy && (phase === 'not_started' || canRegenerate)
-  const listEditable = canRun && !busy && phase === 'review'
+  const isOutdated = phase === 'approved' && stage.stale
+  const canRegenerate = features.length > 0 && (phase === 'review' || isOutdated)
+  const canEditInputs = canRun && !busy && (phase === 'not_started' || canRegenerate)
+  const canEditList = canRun && !busy && phase === 'review'
 
-  const instructions = draft.instructions === state.inputs.instructions ? '' : draft.instructions
-  const unsent = [instructions, feedback].join('\n').trim()
+  const newInstructions = draft.instructions === state.inputs.instructions ? '' : draft.instructions
+  const unsent = [newInstructions, feedback].join('\n').trim()
 
   const generate = () => void handle.generate(draft)
   const regenerate = async () => {
@@ -68,16 +68,16 @@ function Loaded({ handle }: { handle: LoadedStage02 }) {
     if (await handle.generate(draft, feedback)) setFeedback('')
   }
 
+  function whyNoChanges(): string | null {
+    if (busy) return 'The agent is working on this stage.'
+    return canRegenerate ? null : 'Available while the feature list is in review.'
+  }
   const changeRequest: ChangeRequest | null = product && {
     projectId,
     stageNumber: stage.number,
     afterRun: run?.number ?? null,
     send: text => handle.generate(draft, text),
-    unavailable: busy
-      ? 'The agent is working on this stage.'
-      : canRegenerate
-        ? null
-        : 'Available while the feature list is in review.',
+    unavailable: whyNoChanges(),
   }
 
   return (
@@ -118,12 +118,12 @@ function Loaded({ handle }: { handle: LoadedStage02 }) {
             feedback={feedback}
             onFeedback={setFeedback}
             feedbackField={feedbackField}
-            editable={inputsEditable}
+            editable={canEditInputs}
             canRegenerate={canRegenerate}
           />
           <FeaturesPanel
             handle={handle}
-            editable={listEditable}
+            editable={canEditList}
             onGenerate={generate}
             onOpen={row => setDialog({ row })}
             onAdd={() => setDialog({ row: null })}
@@ -136,7 +136,7 @@ function Loaded({ handle }: { handle: LoadedStage02 }) {
           draftKey={projectId}
           row={dialog.row}
           rows={features}
-          editable={listEditable}
+          editable={canEditList}
           onSave={handle.save}
           onClose={() => setDialog(null)}
         />

@@ -9,12 +9,12 @@ export function useStage02(projectId: string) {
     ...handle,
     generate: (inputs: Stage02Inputs, feedback?: string) =>
       act(() => bridge().generate(projectId, inputs, feedback)),
-    /** The list shows the decision at once, and takes it back when it can’t be kept. */
+    /** Nothing on the screen waits for the answer but an approval. */
     decide: (decision: FeatureDecision) => act(() => bridge().decide(projectId, decision), true),
-    /** For the dialog: why the decision was refused, or null. */
+    /** For the dialog, which says itself why a decision was refused: answers with the refusal, or null. */
     save: (decision: FeatureDecision) => submit(() => bridge().decide(projectId, decision), true),
     retry: () => act(() => bridge().retry(projectId)),
-    /** What the mark stands for. */
+    /** `mark` stands for what the user saw: when there is something newer, the approval is refused. */
     approve: (mark: string) => act(() => bridge().approve(projectId, mark)),
     cancel: () => void bridge().cancel(projectId),
   }

@@ -1,4 +1,4 @@
-/** What can be done with stage 01 as a whole, in the top bar. */
+/** The buttons in the top bar of stage 01: they approve the document in review, or ask for changes to it. */
 import { MessageSquare } from 'lucide-react'
 import { approveBlock } from '../../projects/pipeline/stages/rules'
 import { useDraft } from '../../ui/data'
@@ -11,15 +11,15 @@ import type { LoadedStage01 } from './use-stage01'
 
 interface ActionsProps {
   handle: LoadedStage01
-  /** The user wants to write what should be different. */
+  /** Leads to where the user writes what should be different. */
   onChange: () => void
 }
 
 export function Actions({ handle, onChange }: ActionsProps) {
   const { projectId, stage, phase } = handle.state
-  const unsaved = useHasUnsavedEdit(projectId, phase)
+  const hasUnsavedEdit = useHasUnsavedEdit(projectId, phase)
   const [message] = useDraft(messageKey(projectId), '')
-  const approve = unsaved ? 'Save and approve' : 'Approve'
+  const approveLabel = hasUnsavedEdit ? 'Save and approve' : 'Approve'
 
   switch (phase) {
     case 'brainstorm_review':
@@ -30,7 +30,7 @@ export function Actions({ handle, onChange }: ActionsProps) {
           </Button>
           <ApproveButton
             handle={handle}
-            label={`${approve} brainstorm`}
+            label={`${approveLabel} brainstorm`}
             busy={handle.busy}
             disabledReason={null}
             unsent={message}
@@ -40,7 +40,7 @@ export function Actions({ handle, onChange }: ActionsProps) {
         </StageActionsGuard>
       )
     case 'spec_review': {
-      const failed = stage.status === 'failed'
+      const hasFailed = stage.status === 'failed'
       return (
         <StageActionsGuard badge>
           <Button icon={MessageSquare} disabled={handle.busy} onClick={onChange}>
@@ -48,9 +48,9 @@ export function Actions({ handle, onChange }: ActionsProps) {
           </Button>
           <ApproveButton
             handle={handle}
-            label={`${approve} SPEC.md`}
+            label={`${approveLabel} SPEC.md`}
             busy={handle.isUnavailable}
-            disabledReason={failed ? 'The last step failed: try again or request changes first.' : null}
+            disabledReason={hasFailed ? 'The last step failed: try again or request changes first.' : null}
             unsent={message}
             approve={handle.approve}
           />

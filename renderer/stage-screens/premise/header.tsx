@@ -1,4 +1,4 @@
-/** The head of stage 01: its latest run in a line, its branch, and what its gate waits for. */
+/** The head of stage 01: facts of its latest run, and the gate card. */
 import { Clock, FileInput, Repeat, SquareTerminal } from 'lucide-react'
 import type { Stage01View } from '../../../main/stages/definition/premise/records'
 import { counted, relativeTime } from '../../ui/format'

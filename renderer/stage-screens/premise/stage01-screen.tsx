@@ -1,6 +1,9 @@
-/** Stage 01: from the project’s premise, in a conversation with an agent, to the brainstorm and the SPEC. */
+/**
+ * Stage 01: from the project’s premise to SPEC.md. The user answers an agent’s questions in a conversation, and reads the
+ * documents that the agent writes beside it.
+ */
 import { useRef, useState } from 'react'
-import type { DocumentName } from '../../../main/stages/definition/premise/records'
+import type { DocumentName, Stage01View } from '../../../main/stages/definition/premise/records'
 import { useStageAccess } from '../../ui/session'
 import {
   CarriedBanner,
@@ -33,27 +36,22 @@ export function Stage01Screen({ projectId }: { projectId: string }) {
   )
 }
 
-const LACKING = ['agent_missing', 'vask_missing']
+/** Errors that the conversation tells of already, where the stage would be started. */
+const ERRORS_AT_START = ['agent_missing', 'vask_missing']
 
 function Loaded({ handle }: { handle: LoadedStage01 }) {
   const { state, busy } = handle
   const { stage, phase, working, spec, brainstorm } = state
   const { canRun } = useStageAccess()
-  const saysLacks = useLacks(stage).length > 0 && phase === 'not_started'
+  const isLackShown = useLacks(stage).length > 0 && phase === 'not_started'
+  const isErrorRepeated = isLackShown && ERRORS_AT_START.includes(handle.errorCode ?? '')
   const composer = useRef<HTMLTextAreaElement>(null)
+  const [doc, setDoc] = useShownDocument(state)
 
-  const newest: DocumentName = spec ? 'SPEC.md' : 'brainstorm.md'
-  const versions = `${spec?.currentVersion} ${brainstorm?.currentVersion}`
-  const [shown, setShown] = useState({ doc: newest, versions })
-  // A new version turns the panel to the newest document.
-  if (shown.versions !== versions) setShown({ doc: newest, versions })
-  const { doc } = shown
-  const setDoc = (next: string) => setShown({ doc: next as DocumentName, versions })
-
+  const hasFailedToAnswer = stage.status === 'failed' && !working && phase === 'answering'
   return (
     <StagePage
-      // What is missing stands where the stage would be started.
-      handle={saysLacks && LACKING.includes(handle.errorCode ?? '') ? { ...handle, error: null } : handle}
+      handle={isErrorRepeated ? { ...handle, error: null } : handle}
       actions={<Actions handle={handle} onChange={() => composer.current?.focus()} />}
       head={<Header state={state} />}
       goOn={handle.retry}
@@ -79,7 +77,7 @@ function Loaded({ handle }: { handle: LoadedStage01 }) {
           remembered={handle.remembered}
           doc={doc}
           onDoc={setDoc}
-          phase={stage.status === 'failed' && !working && phase === 'answering' ? 'not_started' : phase}
+          phase={hasFailedToAnswer ? 'not_started' : phase}
           working={working !== null}
           changeRequest={changeRequestOf(state, handle, doc, busy)}
           edit={{
@@ -91,4 +89,13 @@ function Loaded({ handle }: { handle: LoadedStage01 }) {
       </Panes>
     </StagePage>
   )
+}
+
+/** The document that the panel shows. Whenever there is a new version of one, it turns to the newest document. */
+function useShownDocument({ spec, brainstorm }: Pick<Stage01View, 'spec' | 'brainstorm'>) {
+  const newest: DocumentName = spec ? 'SPEC.md' : 'brainstorm.md'
+  const versions = `${spec?.currentVersion} ${brainstorm?.currentVersion}`
+  const [shown, setShown] = useState({ doc: newest, versions })
+  if (shown.versions !== versions) setShown({ doc: newest, versions })
+  return [shown.doc, (next: string) => setShown({ doc: next as DocumentName, versions })] as const
 }

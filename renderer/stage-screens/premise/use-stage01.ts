@@ -8,18 +8,25 @@ import { unsavedEdit } from './document/open-edit'
 export function useStage01(projectId: string) {
   const bridge = () => window.plovin!.stage01
   const { act, submit, ...handle } = useStageView('premise', bridge, projectId)
-  /** What the user has changed by hand is part of what they approve, or have the agent change. */
+
+  /**
+   * Saves what the user has changed in the document by hand: it belongs to what they approve or have the agent change.
+   * Answers false when it couldn’t be saved. `quiet`: the screen doesn’t wait for it.
+   */
   async function saveEdit(quiet = false): Promise<boolean> {
     const edit = handle.state && unsavedEdit(projectId, handle.state.phase)
     if (!edit) return true
-    const saved = await act(async () => {
+    const wasSaved = await act(async () => {
       const answer = await bridge().editDocument(projectId, edit.doc, edit.text, edit.etag)
-      return !answer.ok && answer.error.code === 'unchanged' ? bridge().state(projectId) : answer
+      const isUnchanged = !answer.ok && answer.error.code === 'unchanged'
+      return isUnchanged ? bridge().state(projectId) : answer
     }, quiet)
-    if (saved) edit.saved()
-    return saved
+    if (wasSaved) edit.forget()
+    return wasSaved
   }
-  const ofEdited = async (request: () => Promise<Result<Stage01View>>) => (await saveEdit()) && act(request)
+  const afterSaving = async (request: () => Promise<Result<Stage01View>>) =>
+    (await saveEdit()) && act(request)
+
   return {
     ...handle,
     markOnScreen() {
@@ -27,17 +34,17 @@ export function useStage01(projectId: string) {
       return handle.markOnScreen()
     },
     start: () => act(() => bridge().start(projectId)),
-    reply: (text: string) => ofEdited(() => bridge().reply(projectId, text)),
-    answer: (answers: AnswerItem[]) => ofEdited(() => bridge().answer(projectId, answers)),
+    reply: (text: string) => afterSaving(() => bridge().reply(projectId, text)),
+    answer: (answers: AnswerItem[]) => afterSaving(() => bridge().answer(projectId, answers)),
     /** Approvals send the mark of what the user saw, and are refused when there is something newer. */
     approveBrainstorm: (mark: string) => act(() => bridge().approveBrainstorm(projectId, mark)),
-    requestChanges: (feedback: string) => ofEdited(() => bridge().requestChanges(projectId, feedback)),
+    requestChanges: (feedback: string) => afterSaving(() => bridge().requestChanges(projectId, feedback)),
     retry: () => act(() => bridge().retry(projectId)),
     approve: (mark: string) => act(() => bridge().approve(projectId, mark)),
     cancel: () => void bridge().cancel(projectId),
     openEditor: (file: DocumentName) =>
       ask(() => bridge().openEditor(projectId, file), `Couldn’t open ${file}.`),
-    /** Why it wasn’t saved, for the editor to show; else null. */
+    /** Answers with the refusal, for the editor to show, or with null. */
     editDocument: (file: DocumentName, content: string, etag: string | null) =>
       submit(() => bridge().editDocument(projectId, file, content, etag)),
   }

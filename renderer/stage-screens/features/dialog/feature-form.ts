@@ -1,4 +1,4 @@
-/** A feature as it is typed into the dialog, and back. */
+/** Turns a feature into the texts of the dialog’s fields, and what was typed there back into a feature. */
 
 import type { Effort } from '../../../../common/features'
 import type {
@@ -8,21 +8,22 @@ import type {
 } from '../../../../main/stages/definition/features/records'
 import { dependencyNames } from '../list/features'
 
+/** Kept in the browser’s storage until it is saved. */
 export interface FeatureForm {
   name: string
   description: string
   priority: Priority
-  /** A number; empty without one. */
+  /** The phase’s number. Empty when the feature has none. */
   phase: string
   effort: Effort | null
-  /** Names, with commas between them. */
+  /** Names of features or of external services, with commas between them. */
   dependsOn: string
   rationale: string
-  /** One a line. */
+  /** One criterion on each line. */
   acceptance: string
 }
 
-const NEW: FeatureForm = {
+const EMPTY_FORM: FeatureForm = {
   name: '',
   description: '',
   priority: 'should',
@@ -45,39 +46,46 @@ export const formOf = (row: DecidedFeature | null, rows: readonly DecidedFeature
         rationale: row.rationale ?? '',
         acceptance: row.acceptance.join('\n'),
       }
-    : NEW
+    : EMPTY_FORM
 
-const parts = (text: string, between: string, clean = (part: string) => part) =>
+/** The parts without space around them. Empty ones are left out. */
+const splitText = (text: string, separator: string, clean = (part: string) => part) =>
   text
-    .split(between)
+    .split(separator)
     .map(part => clean(part.trim()).trim())
     .filter(Boolean)
 
-/** A name may have commas of its own, as "Import, export" does: those that are known count before the commas. */
-function namesIn(text: string, known: readonly string[]): string[] {
-  // However the commas are spaced.
-  const spaced = (pieces: readonly string[]) => pieces.join(', ').toLowerCase()
-  const names = new Map(known.map(name => [spaced(parts(name, ',')), name]))
-  const pieces = parts(text, ',')
-  const found: string[] = []
+/**
+ * Splits a text at its commas, but not within a known name that has commas of its own, as "Import, export". At each place
+ * the longest known name is taken.
+ */
+function namesIn(text: string, knownNames: readonly string[]): string[] {
+  // The same name however its commas are spaced.
+  const keyOf = (pieces: readonly string[]) => pieces.join(', ').toLowerCase()
+  const namesByKey = new Map(knownNames.map(name => [keyOf(splitText(name, ',')), name]))
+
+  const pieces = splitText(text, ',')
+  const names: string[] = []
   while (pieces.length) {
     let length = pieces.length
-    while (length > 1 && !names.has(spaced(pieces.slice(0, length)))) length--
-    const [first = '', ...more] = pieces.splice(0, length)
-    found.push(more.length ? (names.get(spaced([first, ...more])) ?? first) : first)
+    while (length > 1 && !namesByKey.has(keyOf(pieces.slice(0, length)))) length--
+
+    const taken = pieces.splice(0, length)
+    const knownName = length > 1 ? namesByKey.get(keyOf(taken)) : undefined
+    names.push(knownName ?? taken[0]!)
   }
-  return found
+  return names
 }
 
 const withoutBullet = (line: string) => line.replace(/^[-*•]/, '')
 
-/** `ownId`: a feature doesn’t depend on itself. */
+/** `ownId`: the id of the feature itself, since it can’t depend on itself. Null for a new one. */
 export function fieldsOf(
   form: FeatureForm,
   rows: readonly DecidedFeature[],
   ownId: string | null,
 ): FeatureFields {
-  const outside = rows.flatMap(({ dependsOn }) => dependsOn)
+  const externalNames = rows.flatMap(({ dependsOn }) => dependsOn)
   const idOf = (name: string) =>
     rows.find(row => row.id !== ownId && row.name.toLowerCase() === name.toLowerCase())?.id ?? name
   return {
@@ -86,13 +94,16 @@ export function fieldsOf(
     priority: form.priority,
     phase: Number(form.phase) || null,
     effort: form.effort,
-    dependsOn: namesIn(form.dependsOn, [...rows.map(({ name }) => name), ...outside]).map(idOf),
+    dependsOn: namesIn(form.dependsOn, [...rows.map(({ name }) => name), ...externalNames]).map(idOf),
     rationale: form.rationale.trim() || null,
-    acceptance: parts(form.acceptance, '\n', withoutBullet),
+    acceptance: splitText(form.acceptance, '\n', withoutBullet),
   }
 }
 
-/** Whether the list says already what is typed: the application may end before it forgets what was just saved. */
+/**
+ * Whether the list has all that is typed already. That happens when the application ended right after saving, before the
+ * draft was dropped.
+ */
 export function isInList(
   form: FeatureForm,
   rows: readonly DecidedFeature[],
@@ -100,11 +111,11 @@ export function isInList(
 ): boolean {
   const fields = fieldsOf(form, rows, row?.id ?? null)
   const candidates = row ? [row] : rows.filter(({ added }) => added)
-  return candidates.some(each => !Object.keys(changes(fields, each)).length)
+  return candidates.some(candidate => !Object.keys(changedFields(fields, candidate)).length)
 }
 
-/** What an edit has to say: only the fields that are different now. */
-export function changes(fields: FeatureFields, row: DecidedFeature): Partial<FeatureFields> {
+/** Only the fields whose values differ from the feature’s. */
+export function changedFields(fields: FeatureFields, row: DecidedFeature): Partial<FeatureFields> {
   const changed = Object.entries(fields).filter(
     ([key, value]) => JSON.stringify(value) !== JSON.stringify(row[key as keyof FeatureFields]),
   )

@@ -1,4 +1,4 @@
-/** What a generation of the feature list starts from, and what the user wants to tell the agent for it. */
+/** The left pane: what the feature list is generated from, and the fields in which the user instructs the agent. */
 import { ArrowUpRight, FileCheck, FileClock } from 'lucide-react'
 import type { RefObject } from 'react'
 import { useNavigate } from 'react-router'
@@ -21,6 +21,7 @@ import {
 import styles from './inputs-panel.module.css'
 import { ShippedList } from './shipped-list'
 
+/** In characters. */
 const LONGEST_RELEASE = 80
 
 const BACKLOG_TONE: Partial<Record<BacklogItem['kind'], 'accent' | 'neutral' | 'danger'>> = {
@@ -118,7 +119,7 @@ export function InputsPanel({
             onChange={event => onDraft({ ...draft, instructions: event.target.value })}
           />
         </Field>
-        {/* What a colleague’s approval has cut short can go with the next change. */}
+        {/* A colleague may approve the list while the user writes: the words are kept for the next change. */}
         {(canRegenerate || feedback.trim()) && (
           <div>
             <Field label="Feedback for the next run">
@@ -152,7 +153,15 @@ function SpecCard({ state: { spec, specApproval } }: { state: Stage02View }) {
   if (!spec) return null
   const approvedAt = spec.approval === 'approved' ? specApproval?.at : null
   const stage = premise === null ? null : pad2(premise)
-  const by = approver ? ` by ${approver.split(' ')[0]}` : ''
+
+  function approvalState() {
+    if (approvedAt) {
+      const by = approver ? ` by ${approver.split(' ')[0]}` : ''
+      return `Approved${by} · ${formatDate(approvedAt)}`
+    }
+    return stage ? `Waiting for approval in stage ${stage}` : 'Waiting for approval'
+  }
+
   return (
     <button
       type="button"
@@ -164,11 +173,7 @@ function SpecCard({ state: { spec, specApproval } }: { state: Stage02View }) {
       <Icon icon={approvedAt ? FileCheck : FileClock} size={16} className={styles.specIcon} />
       <span className={styles.specWords}>
         <strong>SPEC.md · v{spec.currentVersion}</strong>
-        <span className={styles.specState}>
-          {approvedAt
-            ? `Approved${by} · ${formatDate(approvedAt)}`
-            : `Waiting for approval${stage ? ` in stage ${stage}` : ''}`}
-        </span>
+        <span className={styles.specState}>{approvalState()}</span>
       </span>
       <Icon icon={ArrowUpRight} />
     </button>

@@ -20,20 +20,20 @@ import type { LoadedStage02 } from '../use-stage02'
 import styles from './feature-table.module.css'
 import { countIncluded, dependencyNames } from './features'
 
-const TONE = { must: 'danger', should: 'warning', could: 'neutral', wont: 'neutral' } as const
+const PRIORITY_TONE = { must: 'danger', should: 'warning', could: 'neutral', wont: 'neutral' } as const
 
 interface FeatureTableProps {
   rows: readonly DecidedFeature[]
   editable: boolean
   handle: LoadedStage02
   onOpen: (row: DecidedFeature) => void
-  /** What is said when there are none. */
+  /** What the table says when it has no rows. */
   empty: string
 }
 
 export function FeatureTable({ rows, editable, handle, onOpen, empty }: FeatureTableProps) {
   const { features, shipped } = handle.state
-  const named = [...features, ...shipped]
+  const knownFeatures = [...features, ...shipped]
   const included = countIncluded(features)
   return (
     <Table className={styles.table}>
@@ -66,7 +66,7 @@ export function FeatureTable({ rows, editable, handle, onOpen, empty }: FeatureT
           <Row
             key={row.id}
             row={row}
-            deps={dependencyNames(row, named)}
+            dependencies={dependencyNames(row, knownFeatures)}
             editable={editable}
             onToggle={() => handle.decide({ kind: 'include', featureId: row.id, included: !row.included })}
             onOpen={() => onOpen(row)}
@@ -108,16 +108,17 @@ export function FeatureTable({ rows, editable, handle, onOpen, empty }: FeatureT
 
 interface RowProps {
   row: DecidedFeature
-  deps: string[]
+  /** By name. */
+  dependencies: string[]
   editable: boolean
   onToggle: () => void
   onOpen: () => void
   onRemove: () => void
 }
 
-function Row({ row, deps, editable, onToggle, onOpen, onRemove }: RowProps) {
+function Row({ row, dependencies, editable, onToggle, onOpen, onRemove }: RowProps) {
   const { name, description, priority, phase, effort, included, added, edited } = row
-  const more = deps.length - 2
+  const hiddenCount = dependencies.length - 2
   return (
     <TR className={cx(styles.row, !included && styles.out)}>
       <TD>
@@ -150,7 +151,7 @@ function Row({ row, deps, editable, onToggle, onOpen, onRemove }: RowProps) {
       </TD>
       <TD>
         <Pill
-          tone={included ? TONE[priority] : 'neutral'}
+          tone={included ? PRIORITY_TONE[priority] : 'neutral'}
           className={cx((!included || priority === 'wont') && styles.muted)}
         >
           {PRIORITY_LABEL[priority]}
@@ -158,9 +159,13 @@ function Row({ row, deps, editable, onToggle, onOpen, onRemove }: RowProps) {
       </TD>
       <TD>{phase === null ? '—' : `Phase ${phase}`}</TD>
       <TD>{effort ?? '—'}</TD>
-      <TD title={more > 0 ? deps.join(', ') : undefined} className={styles.deps}>
-        {deps.length === 0 ? <span className={styles.muted}>—</span> : deps.slice(0, 2).join(', ')}
-        {more > 0 && <span className={styles.muted}> +{more}</span>}
+      <TD title={hiddenCount > 0 ? dependencies.join(', ') : undefined} className={styles.deps}>
+        {dependencies.length === 0 ? (
+          <span className={styles.muted}>—</span>
+        ) : (
+          dependencies.slice(0, 2).join(', ')
+        )}
+        {hiddenCount > 0 && <span className={styles.muted}> +{hiddenCount}</span>}
       </TD>
       <TD>{editable && <Actions row={row} onToggle={onToggle} onOpen={onOpen} onRemove={onRemove} />}</TD>
     </TR>

@@ -1,4 +1,4 @@
-/** The features that the agent proposes: as a list to decide on, and as the document that comes of it. */
+/** The right pane: the proposed features as a list to decide on, and as the document that is written from it. */
 import { ArrowDownWideNarrow, Plus } from 'lucide-react'
 import { useState } from 'react'
 import type { DecidedFeature } from '../../../../main/stages/definition/features/records'
@@ -10,7 +10,7 @@ import type { LoadedStage02 } from '../use-stage02'
 import { FeatureTable } from './feature-table'
 import { byPriority, countIncluded } from './features'
 import styles from './features-panel.module.css'
-import { Empty, GenerationError, Progress } from './generation'
+import { GenerationError, NoFeatures, Progress } from './generation'
 
 type View = 'features' | 'preview' | 'backlog'
 
@@ -32,18 +32,18 @@ export function FeaturesPanel({
   changeRequest,
 }: FeaturesPanelProps) {
   const { features, working, error, preview, productName } = handle.state
-  const [chosen, setChosen] = useState<View>('features')
-  const [sorted, setSorted] = useState(false)
-  const any = features.length > 0
-  const frozen = any && working !== null
-  const backlog = features.length - countIncluded(features)
+  const [chosenView, setChosenView] = useState<View>('features')
+  const [isSorted, setSorted] = useState(false)
+  const hasFeatures = features.length > 0
+  const isFrozen = hasFeatures && working !== null
+  const backlogCount = features.length - countIncluded(features)
 
   const tabs = [
     { id: 'features' as const, label: 'Features', count: features.length || undefined },
     { id: 'preview' as const, label: `${productName} preview`, disabled: preview === null },
-    { id: 'backlog' as const, label: 'Backlog', count: backlog, disabled: !any },
+    { id: 'backlog' as const, label: 'Backlog', count: backlogCount, disabled: !hasFeatures },
   ]
-  const view = openTab(tabs, chosen)
+  const view = openTab(tabs, chosenView)
   const rows = view === 'backlog' ? features.filter(({ included }) => !included) : features
 
   return (
@@ -51,14 +51,14 @@ export function FeaturesPanel({
       <Tabs
         tabs={tabs}
         value={view}
-        onChange={setChosen}
+        onChange={setChosenView}
         label="Feature views"
         className={styles.tabs}
         actions={
           view === 'preview' ? (
             <DocumentState handle={handle} />
           ) : (
-            any && (
+            hasFeatures && (
               <>
                 {editable && (
                   <Button size="sm" variant="ghost" icon={Plus} title="Add feature" onClick={onAdd}>
@@ -70,10 +70,10 @@ export function FeaturesPanel({
                   variant="ghost"
                   icon={ArrowDownWideNarrow}
                   title="Sort by priority"
-                  aria-pressed={sorted}
-                  disabled={frozen}
-                  className={cx(sorted && styles.pressed)}
-                  onClick={() => setSorted(!sorted)}
+                  aria-pressed={isSorted}
+                  disabled={isFrozen}
+                  className={cx(isSorted && styles.pressed)}
+                  onClick={() => setSorted(!isSorted)}
                 >
                   Sort by priority
                 </Button>
@@ -82,19 +82,19 @@ export function FeaturesPanel({
           )
         }
       />
-      {error !== null && !working && any && (
+      {error !== null && !working && hasFeatures && (
         <div className={styles.failure}>
           <GenerationError handle={handle} />
         </div>
       )}
-      {any ? (
-        <Freezable frozen={frozen && <Progress handle={handle} />} className={styles.content}>
+      {hasFeatures ? (
+        <Freezable frozen={isFrozen && <Progress handle={handle} />} className={styles.content}>
           <div className={styles.page}>
             {view === 'preview' ? (
               <Preview handle={handle} changeRequest={changeRequest} />
             ) : (
               <FeatureTable
-                rows={sorted ? byPriority(rows) : rows}
+                rows={isSorted ? byPriority(rows) : rows}
                 editable={editable}
                 handle={handle}
                 onOpen={onOpen}
@@ -109,21 +109,27 @@ export function FeaturesPanel({
         </Freezable>
       ) : (
         <Middle>
-          <Empty handle={handle} onGenerate={onGenerate} />
+          <NoFeatures handle={handle} onGenerate={onGenerate} />
         </Middle>
       )}
     </Pane>
   )
 }
 
+/** "v3 · approved" */
 function DocumentState({ handle: { state } }: { handle: LoadedStage02 }) {
   const { product, unsaved } = state
   if (!product) return null
-  const word = unsaved ? ' + your changes' : product.approval === 'approved' ? ' · approved' : ' · draft'
+
+  function standing() {
+    if (unsaved) return ' + your changes'
+    return product?.approval === 'approved' ? ' · approved' : ' · draft'
+  }
+
   return (
     <Pill mono>
       v{product.currentVersion}
-      {word}
+      {standing()}
     </Pill>
   )
 }
@@ -137,15 +143,18 @@ function Preview({
 }) {
   const { product, productName, preview, unsaved, uploaded } = state
   const comments = useComments(product)
-  const theirs = useApi(
+  // A document that the user has uploaded is shown as it is, and not written from the list.
+  const uploadedContent = useApi(
     'pipeline.getArtifactContent',
     product && uploaded && (() => window.plovin!.pipeline.getArtifactContent(product.id)),
     [uploaded && product?.id],
     { asOf: String(product?.currentVersion) },
   )
   if (!product) return null
-  if (uploaded && theirs.loading) return <Loading>Loading {productName}…</Loading>
-  if (uploaded && theirs.data === null) return <InlineAlert tone="danger">{theirs.error}</InlineAlert>
+  if (uploaded && uploadedContent.loading) return <Loading>Loading {productName}…</Loading>
+  if (uploaded && uploadedContent.data === null) {
+    return <InlineAlert tone="danger">{uploadedContent.error}</InlineAlert>
+  }
   const version = product.currentVersion
   return (
     <div className={styles.preview}>
@@ -156,7 +165,7 @@ function Preview({
       )}
       <CommentableMarkdown
         artifact={product}
-        source={(uploaded ? theirs.data : preview) ?? ''}
+        source={(uploaded ? uploadedContent.data : preview) ?? ''}
         comments={comments}
         changeRequest={changeRequest}
       />

@@ -1,4 +1,4 @@
-/** How features are ordered, worded and counted. */
+/** Sorts and counts features, and finds the names of those that one depends on. */
 
 import type { Effort } from '../../../../common/features'
 import { PRIORITIES } from '../../../../common/features'
@@ -6,18 +6,19 @@ import type { DecidedFeature, ShippedFeature } from '../../../../main/stages/def
 
 export const EFFORTS: Effort[] = ['S', 'M', 'L', 'XL']
 
-/** The most important first, then the earliest phase; what has none comes last. Else the order stays. */
+/** The most important first, and of equal ones the earliest phase. Features without a phase come last. */
 export const byPriority = (rows: readonly DecidedFeature[]) =>
   rows.toSorted(
     (a, b) =>
       PRIORITIES.indexOf(a.priority) - PRIORITIES.indexOf(b.priority) ||
       (a.phase ?? Infinity) - (b.phase ?? Infinity) ||
+      // Infinity minus itself is NaN.
       0,
   )
 
 type Named = Pick<DecidedFeature | ShippedFeature, 'id' | 'name'>
 
-/** A dependency is a feature, by its id, or something outside, by its name. */
+/** `dependsOn` holds ids of features, and names of what lies outside the product. */
 export const dependencyNames = ({ dependsOn }: Pick<DecidedFeature, 'dependsOn'>, rows: readonly Named[]) =>
   dependsOn.map(id => rows.find(row => row.id === id)?.name ?? id)
 

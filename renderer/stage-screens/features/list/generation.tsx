@@ -1,4 +1,4 @@
-/** What stands in the place of the feature list while it is made, before there is one, and when that failed. */
+/** What takes the place of the feature list before there is one, while the agent writes it, and when that has failed. */
 import { List, Lock } from 'lucide-react'
 import { counted, pad2 } from '../../../ui/format'
 import { EmptyState } from '../../../ui/kit'
@@ -17,13 +17,12 @@ import type { LoadedStage02 } from '../use-stage02'
 export function Progress({ handle }: { handle: LoadedStage02 }) {
   const agent = useStageAgent()
   const { working, iteration, spec } = handle.state
-  const regenerating = working?.regenerating
+  const isRegenerating = working?.regenerating
+  const activity = isRegenerating ? 'regenerating' : 'building'
+  const whichList = iteration === null ? 'the' : `iteration ${iteration}’s`
   return (
-    <AgentProgress
-      handle={handle}
-      title={`${agent.name} is ${regenerating ? 'regenerating' : 'building'} ${iteration === null ? 'the' : `iteration ${iteration}’s`} feature list`}
-    >
-      {regenerating ? (
+    <AgentProgress handle={handle} title={`${agent.name} is ${activity} ${whichList} feature list`}>
+      {isRegenerating ? (
         'It applies your feedback to this list. Your include/exclude choices and edits are kept; the list unlocks when it’s done.'
       ) : (
         <>
@@ -36,12 +35,12 @@ export function Progress({ handle }: { handle: LoadedStage02 }) {
   )
 }
 
-interface EmptyProps {
+interface NoFeaturesProps {
   handle: LoadedStage02
   onGenerate: () => void
 }
 
-export function Empty({ handle, onGenerate }: EmptyProps) {
+export function NoFeatures({ handle, onGenerate }: NoFeaturesProps) {
   const { stage, working, phase, error } = handle.state
   const lacks = useLacks(stage)
   if (working) return <Progress handle={handle} />
@@ -83,23 +82,24 @@ function Locked() {
   )
 }
 
+/** What the agent will do when the user starts the first generation. */
 function Proposal({ handle: { state } }: { handle: LoadedStage02 }) {
   const { product } = useStageAgent()
   const { spec, iteration, shipped, productName } = state
   const source = `${product} reads SPEC.md v${spec?.currentVersion ?? 1}`
-  const left = shipped.length
+  const alreadyShipped = shipped.length
     ? ` — the ${counted(shipped.length, 'feature')} already shipped stay out of the list`
     : ''
   return iteration === null
     ? `${source} and proposes features with a MoSCoW priority, delivery phase, effort and dependencies. You include or exclude them, then approve ${productName}.`
-    : `${source}, the backlog and your instructions, and proposes only what iteration ${iteration} adds${left}. You include or exclude them, then approve ${productName}.`
+    : `${source}, the backlog and your instructions, and proposes only what iteration ${iteration} adds${alreadyShipped}. You include or exclude them, then approve ${productName}.`
 }
 
-/** `stacked`: in the place of the list, with the actions under the text. */
+/** `stacked`: the error takes the place of the list, and has its buttons under the text. */
 export function GenerationError({ handle, stacked }: { handle: LoadedStage02; stacked?: boolean }) {
   const agent = useStageAgent()
   const { failure, features } = handle.state
-  const kept = features.length ? ' The list stays as it was.' : ''
+  const listNote = features.length ? ' The list stays as it was.' : ''
   return (
     <StepFailure
       handle={handle}
@@ -107,7 +107,7 @@ export function GenerationError({ handle, stacked }: { handle: LoadedStage02; st
       stacked={stacked}
       lead={stacked}
     >
-      {failure === 'canceled' && `You stopped ${agent.name} before it finished.${kept}`}
+      {failure === 'canceled' && `You stopped ${agent.name} before it finished.${listNote}`}
     </StepFailure>
   )
 }

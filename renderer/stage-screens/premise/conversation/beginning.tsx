@@ -1,4 +1,4 @@
-/** What stands in the conversation before the stage’s first turn on this machine. */
+/** The card in the conversation that starts the stage, or tells what this computer lacks for it. */
 import { Play } from 'lucide-react'
 import type { ReactNode } from 'react'
 import { StageActionsGuard } from '../../../ui/session'
@@ -9,7 +9,7 @@ import styles from './conversation.module.css'
 export function StartCard({ handle: { state, pending, isUnavailable, start } }: { handle: LoadedStage01 }) {
   const agent = useStageAgent()
   const lacks = useLacks(state.stage)
-  const run = (
+  const command = (
     <>
       <code>/vask:start</code> with your premise in {agent.product}
     </>
@@ -26,12 +26,12 @@ export function StartCard({ handle: { state, pending, isUnavailable, start } }: 
       <p className={styles.startText}>
         {state.checkout ? (
           <>
-            Plovin runs {run}, inside <code>{state.checkout}</code>.
+            Plovin runs {command}, inside <code>{state.checkout}</code>.
           </>
         ) : (
           <>
             Plovin clones <code>{state.repository}</code> into <code>~/Plovin</code> (as set in Settings →
-            Repository providers), then runs {run}.
+            Repository providers), then runs {command}.
           </>
         )}{' '}
         {agent.name} asks a few questions, you answer here, and it writes <code>brainstorm.md</code> for you

@@ -1,4 +1,4 @@
-/** Where the user writes to the agent. What isn’t sent yet stays, whatever happens to the screen. */
+/** The field to write to the agent in. Words that aren’t sent yet are kept, also when the application ends. */
 import { Send } from 'lucide-react'
 import { type KeyboardEvent, type RefObject, useEffect, useRef } from 'react'
 import { useDraft } from '../../../ui/data'
@@ -12,32 +12,35 @@ export const messageKey = (projectId: string) => `stage01:${projectId}:message`
 interface ComposerProps {
   field: RefObject<HTMLTextAreaElement | null>
   draftKey: string
-  /** Null: the agent hears nothing now, and what was written stays for later. */
+  /** Null while the agent takes no messages: what was written stays for later. */
   placeholder: string | null
   rows: number
-  /** Nothing can be sent now. */
+  /** Nothing can be sent now, since the agent works or a message is on its way. */
   busy: boolean
+  /** A message is on its way. */
   pending: boolean
-  /** Whether it was taken. */
+  /** Answers whether the message was taken. */
   onSend: (text: string) => Promise<boolean>
 }
 
 export function Composer({ field, draftKey, placeholder, rows, busy, pending, onSend }: ComposerProps) {
   const [text, setText] = useDraft(draftKey, '')
-  const blank = !text.trim()
+  const isBlank = !text.trim()
   const send = async () => {
-    if (!blank && !busy && placeholder !== null && (await onSend(text.trim()))) setText('')
+    if (isBlank || busy || placeholder === null) return
+    const wasTaken = await onSend(text.trim())
+    if (wasTaken) setText('')
   }
-  const pressed = (event: KeyboardEvent) => {
+  const sendByKey = (event: KeyboardEvent) => {
     if (event.key !== 'Enter' || !(event.ctrlKey || event.metaKey)) return
     event.preventDefault()
     void send()
   }
 
-  // A field that is switched off loses the focus: it gets it back, unless the user has gone elsewhere.
-  const writing = useRef(false)
+  // A field that is disabled loses the focus. It gets it back afterwards, unless the user has gone elsewhere.
+  const hasFocus = useRef(false)
   useEffect(() => {
-    if (!busy && writing.current && document.activeElement === document.body) field.current?.focus()
+    if (!busy && hasFocus.current && document.activeElement === document.body) field.current?.focus()
   }, [busy, field])
 
   return (
@@ -50,12 +53,12 @@ export function Composer({ field, draftKey, placeholder, rows, busy, pending, on
         disabled={busy}
         value={text}
         onChange={event => setText(event.target.value)}
-        onKeyDown={pressed}
+        onKeyDown={sendByKey}
         onFocus={() => {
-          writing.current = true
+          hasFocus.current = true
         }}
         onBlur={event => {
-          writing.current = event.currentTarget.disabled
+          hasFocus.current = event.currentTarget.disabled
         }}
       />
       {placeholder === null ? (
@@ -66,7 +69,7 @@ export function Composer({ field, draftKey, placeholder, rows, busy, pending, on
           aria-label="Send to the agent"
           title={`Send (${OS.shortcut('⌘↩')})`}
           loading={pending}
-          disabled={busy || blank}
+          disabled={busy || isBlank}
           onClick={send}
         />
       )}

@@ -1,7 +1,7 @@
 /** The conversation between the user and the stage’s agent, with the questions that wait and the field to answer in. */
 import { ArrowDown } from 'lucide-react'
 import { type RefObject, useMemo, useState } from 'react'
-import type { Stage01View } from '../../../../main/stages/definition/premise/records'
+import type { Stage01Phase, Stage01View } from '../../../../main/stages/definition/premise/records'
 import { apiCacheKey, useDraft } from '../../../ui/data'
 import { Button, cx } from '../../../ui/kit'
 import { useStageAccess } from '../../../ui/session'
@@ -13,12 +13,15 @@ import { Composer, messageKey } from './composer'
 import styles from './conversation.module.css'
 import { Entry, QuestionsEntry } from './entries'
 import { useFollowEnd } from './follow-end'
-import { composerHint, pairQuestions, pendingQuestions, TRAIL, withoutRepeated } from './items'
+import { composerHint, pairQuestions, pendingQuestions, TRAIL, withoutRepeatedErrors } from './items'
 
-/** Lines of the field. Answers to several questions need room, but not on the card, and not while they are read. */
-function rowsFor({ phase, working }: Stage01View, cardOpen: boolean) {
-  if (phase !== 'answering' && phase !== 'spec_questions') return cardOpen ? 1 : 2
-  return cardOpen || working ? 1 : 4
+/**
+ * How many lines the field has. Answers to several questions need room, unless they are given on the card or the agent
+ * is at work already.
+ */
+function rowsFor({ phase, working }: Stage01View, isCardOpen: boolean) {
+  if (phase !== 'answering' && phase !== 'spec_questions') return isCardOpen ? 1 : 2
+  return isCardOpen || working ? 1 : 4
 }
 
 interface ConversationProps {
@@ -33,39 +36,35 @@ export function Conversation({ handle, composer, onSelectDoc }: ConversationProp
   const { canRun } = useStageAccess()
   const agent = useStageAgent()
 
-  /** What a colleague’s approval has cut short can go with the next change. */
+  // A colleague may approve the document while the user writes. The words are kept for the next request for changes.
   const [unsent] = useDraft(messageKey(projectId), '')
 
-  const paired = useMemo(() => pairQuestions(conversation), [conversation])
-  const waiting = useMemo(() => pendingQuestions(paired), [paired])
-  const items = withoutRepeated(paired, working || missingRepository ? null : error)
+  const allItems = useMemo(() => pairQuestions(conversation), [conversation])
+  const openQuestions = useMemo(() => pendingQuestions(allItems), [allItems])
+  const items = withoutRepeatedErrors(allItems, working || missingRepository ? null : error)
   const end = useFollowEnd(items.length)
 
-  /** Questions whose card the user has put away. They are known by what they say: their entry may get another id. */
-  const [dismissed, setDismissed] = useState<string | null>(null)
-  /** Without it there is nobody to write to: whoever approves the SPEC leaves the agent’s last questions open. */
+  // Null while nobody takes an answer: the agent’s last questions stay open when the SPEC is approved without them.
   const hint = canRun ? composerHint(phase, agent.name) : null
-  const answerable = waiting !== null && hint !== null && !working
-  const waitingKey = waiting?.entry.kind === 'assistant' ? apiCacheKey(waiting.entry.text) : null
-  const cardOpen = answerable && dismissed !== waitingKey
+  const canAnswer = openQuestions !== null && hint !== null && !working
 
-  const placeholder = cardOpen
-    ? 'Or answer in your own words…'
-    : answerable
-      ? `Answer ${agent.name}’s questions in your own words…`
-      : hint
+  // Questions are known by their text, since the entry that holds them gets another id once it is saved.
+  const questionsKey =
+    openQuestions?.entry.kind === 'assistant' ? apiCacheKey(openQuestions.entry.text) : null
+  /** The key of the questions whose card the user has closed. */
+  const [dismissedKey, setDismissedKey] = useState<string | null>(null)
+  const isCardOpen = canAnswer && dismissedKey !== questionsKey
+
+  function placeholderText(): string | null {
+    if (isCardOpen) return 'Or answer in your own words…'
+    return canAnswer ? `Answer ${agent.name}’s questions in your own words…` : hint
+  }
+  const placeholder = placeholderText()
 
   return (
     <Pane aria-label="Conversation">
       <PaneHead title="Conversation">
-        <div className={styles.trail}>
-          {TRAIL.map(({ label, phases }, index) => (
-            <span key={label} className={cx(phases.includes(phase) && styles.now)}>
-              {index > 0 && <span className={styles.arrow}> → </span>}
-              {label}
-            </span>
-          ))}
-        </div>
+        <Trail phase={phase} />
       </PaneHead>
       <div className={styles.frame}>
         <div
@@ -79,32 +78,32 @@ export function Conversation({ handle, composer, onSelectDoc }: ConversationProp
           onScroll={end.onScroll}
         >
           <div ref={end.content} className={styles.content}>
-            {items.slice(end.first).map((item, offset) => {
-              // An entry is known by its place: it gets another id once it is saved, and must not be drawn anew for it.
-              const key = end.first + offset
+            {items.slice(end.firstDrawn).map((item, offset) => {
+              // The key is the entry’s place. Its id changes once it is saved, and it would be drawn anew then.
+              const key = end.firstDrawn + offset
               if (!item.questions) return <Entry key={key} entry={item.entry} onSelectDoc={onSelectDoc} />
-              const isWaiting = item === waiting
+              const isOpen = item === openQuestions
               return (
                 <QuestionsEntry
                   key={key}
                   item={item}
                   card={
-                    isWaiting &&
-                    cardOpen && (
+                    isOpen &&
+                    isCardOpen && (
                       <QuestionCard
-                        key={waitingKey}
+                        key={questionsKey}
                         questions={item.questions}
-                        draftKey={`${projectId}:${waitingKey}`}
+                        draftKey={`${projectId}:${questionsKey}`}
                         sending={pending}
                         onSubmit={handle.answer}
                         onDismiss={() => {
-                          setDismissed(waitingKey)
+                          setDismissedKey(questionsKey)
                           composer.current?.focus()
                         }}
                       />
                     )
                   }
-                  reopen={isWaiting && answerable && !cardOpen ? () => setDismissed(null) : null}
+                  reopen={isOpen && canAnswer && !isCardOpen ? () => setDismissedKey(null) : null}
                 />
               )
             })}
@@ -130,7 +129,7 @@ export function Conversation({ handle, composer, onSelectDoc }: ConversationProp
           field={composer}
           draftKey={messageKey(projectId)}
           placeholder={placeholder}
-          rows={rowsFor(state, cardOpen)}
+          rows={rowsFor(state, isCardOpen)}
           busy={busy}
           pending={pending}
           onSend={phase === 'spec_review' ? handle.requestChanges : handle.reply}
@@ -139,3 +138,15 @@ export function Conversation({ handle, composer, onSelectDoc }: ConversationProp
     </Pane>
   )
 }
+
+/** The way from the premise to the SPEC, with the step marked that the stage is at. */
+const Trail = ({ phase }: { phase: Stage01Phase }) => (
+  <div className={styles.trail}>
+    {TRAIL.map(({ label, phases }, index) => (
+      <span key={label} className={cx(phases.includes(phase) && styles.now)}>
+        {index > 0 && <span className={styles.arrow}> → </span>}
+        {label}
+      </span>
+    ))}
+  </div>
+)

@@ -1,4 +1,4 @@
-/** What has been said and done, one thing after the other. */
+/** The entries of the conversation: messages, the agent’s questions, and what it has done in between. */
 import { ArrowUpRight, CircleAlert, CornerDownRight, FileText, Info, Wrench } from 'lucide-react'
 import type { ReactNode } from 'react'
 import type { Question } from '../../../../common/question-cards'
@@ -22,17 +22,17 @@ export function Entry({ entry, onSelectDoc }: EntryProps) {
   const author = useAuthorName(entry.member)
   switch (entry.kind) {
     case 'user':
-      return <Words by={entry.member}>{entry.text}</Words>
+      return <UserMessage by={entry.member}>{entry.text}</UserMessage>
     case 'answers':
       return (
-        <Words by={entry.member}>
+        <UserMessage by={entry.member}>
           {entry.items.map(({ id, question, answer }, index) => (
             // biome-ignore lint/suspicious/noArrayIndexKey: an agent may give two questions one id
             <p key={`${index} ${id}`}>
               <strong>{question}</strong> — {answer ?? 'skipped'}
             </p>
           ))}
-        </Words>
+        </UserMessage>
       )
     case 'assistant':
       return (
@@ -65,10 +65,10 @@ export function Entry({ entry, onSelectDoc }: EntryProps) {
         </button>
       )
     case 'note': {
-      const failed = entry.tone === 'error'
+      const isError = entry.tone === 'error'
       return (
-        <p data-tone={failed ? 'danger' : 'muted'} className={styles.note}>
-          <Icon icon={failed ? CircleAlert : Info} size={12} />
+        <p data-tone={isError ? 'danger' : 'muted'} className={styles.note}>
+          <Icon icon={isError ? CircleAlert : Info} size={12} />
           <span>{entry.text}</span>
         </p>
       )
@@ -76,7 +76,7 @@ export function Entry({ entry, onSelectDoc }: EntryProps) {
   }
 }
 
-const Words = ({ by, children }: { by?: string; children: ReactNode }) => (
+const UserMessage = ({ by, children }: { by?: string; children: ReactNode }) => (
   <div className={styles.own}>
     <div className={styles.you}>{useAuthorName(by)}</div>
     <div className={styles.bubble}>{children}</div>
@@ -85,9 +85,9 @@ const Words = ({ by, children }: { by?: string; children: ReactNode }) => (
 
 interface QuestionsEntryProps {
   item: QuestionItem
-  /** The card on which the questions are being answered, in the place of their list. */
+  /** While the questions are being answered, this card takes the place of their list. */
   card: ReactNode
-  /** Set when the card was put away and can come back. */
+  /** Opens the card again. Null unless the user has closed it. */
   reopen: (() => void) | null
 }
 

@@ -1,11 +1,14 @@
 /**
- * Keeps a growing conversation at its end while the reader is there, and leaves the reading position alone while they
- * aren’t. Of a long conversation only the newest part is drawn; the rest comes as the reader scrolls towards it.
+ * Keeps a growing conversation scrolled to its end, unless the reader has scrolled up. Of a long conversation only the
+ * newest entries are drawn; earlier ones come as the reader scrolls towards them.
  */
 import { useLayoutEffect, useRef, useState } from 'react'
 
+/** So close to the end, in pixels, the reader counts as being there. */
 const NEAR_END = 32
+/** So close to the first drawn entry, in pixels, earlier ones are drawn. */
 const NEAR_START = 600
+/** How many entries are drawn at first, and how many more at a time. */
 const PAGE = 100
 
 function scrollToEnd(element: Element) {
@@ -16,51 +19,54 @@ export function useFollowEnd(length: number) {
   const scroller = useRef<HTMLDivElement>(null)
   const content = useRef<HTMLDivElement>(null)
   const [following, setFollowing] = useState(true)
-  const follows = useRef(true)
-  const lastTop = useRef(0)
-  const [first, setFirst] = useState(() => Math.max(0, length - PAGE))
-  /** How far the reader was from the end when an earlier part was asked for. */
-  const fromEnd = useRef<number>(null)
+  /** The same as `following`, but known at once, and not only at the next drawing. */
+  const isFollowing = useRef(true)
+  const lastScrollTop = useRef(0)
+  /** The index of the first entry that is drawn. */
+  const [firstDrawn, setFirstDrawn] = useState(() => Math.max(0, length - PAGE))
+  /** While earlier entries are added: how many pixels lay between the reader’s position and the end. */
+  const distanceToEnd = useRef<number>(null)
 
-  const newest = Math.max(0, length - PAGE)
-  if (first > newest || (following && length - first > 3 * PAGE)) setFirst(newest)
+  const newestStart = Math.max(0, length - PAGE)
+  if (firstDrawn > newestStart || (following && length - firstDrawn > 3 * PAGE)) setFirstDrawn(newestStart)
 
-  // Before the browser can say that the position has changed, which it does by itself when entries are replaced.
+  // Has to happen before the browser reports a scroll, which it also does when entries were only replaced.
   useLayoutEffect(() => {
-    if (follows.current) scrollToEnd(scroller.current!)
+    if (isFollowing.current) scrollToEnd(scroller.current!)
   })
   useLayoutEffect(() => {
     const observer = new ResizeObserver(() => {
-      if (follows.current) scrollToEnd(scroller.current!)
+      if (isFollowing.current) scrollToEnd(scroller.current!)
     })
     observer.observe(scroller.current!)
     observer.observe(content.current!)
     return () => observer.disconnect()
   }, [])
-  // biome-ignore lint/correctness/useExhaustiveDependencies: it changes when an earlier part has come in
+
+  // Earlier entries push the others down: the reader stays where they were.
+  // biome-ignore lint/correctness/useExhaustiveDependencies: it changes when earlier entries are drawn
   useLayoutEffect(() => {
     const { current: list } = scroller
-    if (fromEnd.current !== null) list!.scrollTop = list!.scrollHeight - fromEnd.current
-    fromEnd.current = null
-  }, [first])
+    if (distanceToEnd.current !== null) list!.scrollTop = list!.scrollHeight - distanceToEnd.current
+    distanceToEnd.current = null
+  }, [firstDrawn])
 
   return {
     scroller,
     content,
-    /** The first entry that is drawn. */
-    first,
+    firstDrawn,
     following,
     toEnd: () => scrollToEnd(scroller.current!),
     onScroll() {
       const { scrollHeight, scrollTop, clientHeight } = scroller.current!
-      const nearEnd = scrollHeight - scrollTop - clientHeight < NEAR_END
-      // Word of a scroll comes late, when there may be more below already: only the way up leaves the end.
-      follows.current = nearEnd || (follows.current && scrollTop >= lastTop.current)
-      lastTop.current = scrollTop
-      setFollowing(follows.current)
-      if (first > 0 && scrollTop < NEAR_START && !follows.current) {
-        fromEnd.current = scrollHeight - scrollTop
-        setFirst(Math.max(0, first - PAGE))
+      const isNearEnd = scrollHeight - scrollTop - clientHeight < NEAR_END
+      // Scrolls are reported late, when the conversation may have grown already. So only scrolling up leaves the end.
+      isFollowing.current = isNearEnd || (isFollowing.current && scrollTop >= lastScrollTop.current)
+      lastScrollTop.current = scrollTop
+      setFollowing(isFollowing.current)
+      if (firstDrawn > 0 && scrollTop < NEAR_START && !isFollowing.current) {
+        distanceToEnd.current = scrollHeight - scrollTop
+        setFirstDrawn(Math.max(0, firstDrawn - PAGE))
       }
     },
   }

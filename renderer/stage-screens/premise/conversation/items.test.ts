@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { asking, conversationOf, type EntryInput } from '../../for-tests'
-import { pairQuestions, pendingQuestions, withoutRepeated } from './items'
+import { pairQuestions, pendingQuestions, withoutRepeatedErrors } from './items'
 
 const ASK = asking('First:', [{ question: 'Which?' }])
 const ANSWER: EntryInput = { kind: 'answers', items: [{ id: 'q1', question: 'Which?', answer: 'This' }] }
@@ -31,14 +31,14 @@ test.each<[string, EntryInput[], unknown]>([
 
 test('an error that came again, or is shown anyway, is said once', () => {
   const items = pairQuestions(conversationOf(SAY, FAILED))
-  expect(withoutRepeated(items, 'It broke.')).toHaveLength(1)
+  expect(withoutRepeatedErrors(items, 'It broke.')).toHaveLength(1)
   const again = pairQuestions(conversationOf(SAY, FAILED, FAILED, SAY, FAILED))
-  expect(withoutRepeated(again, null).map(({ entry }) => entry.kind)).toEqual([
+  expect(withoutRepeatedErrors(again, null).map(({ entry }) => entry.kind)).toEqual([
     'user',
     'note',
     'user',
     'note',
   ])
-  expect(withoutRepeated(items, 'Something else broke.')).toHaveLength(2)
-  expect(withoutRepeated(items, null)).toHaveLength(2)
+  expect(withoutRepeatedErrors(items, 'Something else broke.')).toHaveLength(2)
+  expect(withoutRepeatedErrors(items, null)).toHaveLength(2)
 })

@@ -1,4 +1,4 @@
-/** The conversation as it is shown: each of the agent’s questions together with the answers that it got. */
+/** Prepares the conversation for being shown: the agent’s questions get their answers, and repeated errors go. */
 import { type Question, splitQuestions } from '../../../../common/question-cards'
 import type {
   AnswerItem,
@@ -6,35 +6,40 @@ import type {
   Stage01Phase,
 } from '../../../../main/stages/definition/premise/records'
 
+/** A message of the agent that asks something. */
 export interface QuestionItem {
   entry: ConversationEntry
+  /** What the message says besides its questions. */
   prose: string
   questions: Question[]
+  /** Null until the user has answered. */
   answers: AnswerItem[] | null
 }
+
 type ConversationItem = { entry: ConversationEntry; questions?: undefined } | QuestionItem
 
 /** Answers belong to the newest questions before them, unless the user has said something else in between. */
 export function pairQuestions(entries: readonly ConversationEntry[]): ConversationItem[] {
   const items: ConversationItem[] = []
-  let waiting: QuestionItem | null = null
+  let openQuestions: QuestionItem | null = null
   for (const entry of entries) {
-    if (entry.kind === 'answers' && waiting) {
-      waiting.answers = entry.items
-      waiting = null
+    if (entry.kind === 'answers' && openQuestions) {
+      openQuestions.answers = entry.items
+      openQuestions = null
       continue
     }
     const { prose, questions } = entry.kind === 'assistant' ? splitQuestions(entry.text) : NO_QUESTIONS
     if (questions) {
-      waiting = { entry, prose, questions, answers: null }
-      items.push(waiting)
+      openQuestions = { entry, prose, questions, answers: null }
+      items.push(openQuestions)
       continue
     }
-    if (entry.kind === 'user') waiting = null
+    if (entry.kind === 'user') openQuestions = null
     items.push({ entry })
   }
   return items
 }
+
 const NO_QUESTIONS = { prose: '', questions: null }
 
 /** The questions that still wait for answers. */
@@ -43,18 +48,21 @@ export function pendingQuestions(items: readonly ConversationItem[]): QuestionIt
   return newest?.questions && !newest.answers ? newest : null
 }
 
-/** An error that stands right above itself, or is shown under the conversation, isn’t said a second time. */
-export function withoutRepeated(items: ConversationItem[], error: string | null): ConversationItem[] {
+/**
+ * Leaves out errors that follow once more right below, be it as the next entry or as the `error` that is shown under the
+ * conversation.
+ */
+export function withoutRepeatedErrors(items: ConversationItem[], error: string | null): ConversationItem[] {
   const errorOf = (item: ConversationItem | undefined) =>
     item?.entry.kind === 'note' && item.entry.tone === 'error' ? item.entry.text : null
   return items.filter((item, index) => {
-    const said = errorOf(item)
-    const next = index + 1 < items.length ? errorOf(items[index + 1]) : error
-    return said === null || said !== next
+    const ownError = errorOf(item)
+    const nextError = index + 1 < items.length ? errorOf(items[index + 1]) : error
+    return ownError === null || ownError !== nextError
   })
 }
 
-/** What the stage goes through, each step with the phases in which it is the current one. */
+/** The steps of the stage as the user sees them, each with the phases in which it is the current one. */
 export const TRAIL: { label: string; phases: Stage01Phase[] }[] = [
   { label: 'Premise', phases: ['not_started'] },
   { label: 'clarifications', phases: ['answering'] },
@@ -62,7 +70,7 @@ export const TRAIL: { label: string; phases: Stage01Phase[] }[] = [
   { label: 'SPEC.md', phases: ['spec_questions', 'spec_review', 'approved'] },
 ]
 
-/** What the user may write in this phase; null: nothing. */
+/** The placeholder that tells what to write in this phase. Null when the agent takes no messages. */
 export function composerHint(phase: Stage01Phase, agentName: string): string | null {
   switch (phase) {
     case 'answering':

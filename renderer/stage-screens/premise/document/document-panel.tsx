@@ -1,4 +1,4 @@
-/** The stage’s two documents, one at a time: to be read and commented on, compared with its last version, or edited. */
+/** Shows one of the stage’s two documents. The user can read it, comment on it, compare its last versions, or edit it. */
 import { ArrowLeftRight, Download, FileText, LoaderCircle, Pencil } from 'lucide-react'
 import { useState } from 'react'
 import type { Artifact } from '../../../../main/session/records'
@@ -19,7 +19,7 @@ interface DocumentPanelProps {
   projectId: string
   brainstorm: Artifact | null
   spec: Artifact | null
-  /** The documents are what was known at an earlier time. */
+  /** The documents are only remembered from an earlier time: there may be newer ones. */
   remembered: boolean
   doc: DocumentName
   onDoc: (doc: DocumentName) => void
@@ -44,27 +44,29 @@ export function DocumentPanel({
 }: DocumentPanelProps) {
   const artifact = documentOf({ brainstorm, spec }, doc)
   const version = artifact?.currentVersion ?? 0
-  const [chosen, setChosen] = useState<View>('document')
-  const [downloading, setDownloading] = useState(false)
+  const [chosenView, setChosenView] = useState<View>('document')
   const comments = useComments(artifact)
 
-  // A new version comes in the place of the one before, so that the reader stays where they are.
+  // While a new version is loaded, the last one stays, so that readers don’t lose their place.
   const content = useApi(
     'pipeline.getArtifactContent',
     artifact && (() => window.plovin!.pipeline.getArtifactContent(artifact.id)),
     [artifact?.id],
     { asOf: String(version) },
   )
-  const comparing = chosen === 'changes' && version > 1
+  const isComparing = chosenView === 'changes' && version > 1
   const diff = useApi(
     'pipeline.getArtifactDiff',
-    comparing && (() => window.plovin!.pipeline.getArtifactDiff(artifact!.id, version - 1, version)),
+    isComparing && (() => window.plovin!.pipeline.getArtifactDiff(artifact!.id, version - 1, version)),
     [artifact?.id, version],
   )
-  const known = !remembered && !content.loading && !content.refreshing
-  const editor = useEditor(edit, `${projectId}:${doc}`, content.data, known)
-  // What the user has saved needn't be waited for.
-  const text = (content.refreshing && editor.saved) || content.data
+  const editor = useEditor(edit, {
+    key: `${projectId}:${doc}`,
+    current: content.data,
+    isUpToDate: !remembered && !content.loading && !content.refreshing,
+  })
+  // What the user has just saved is shown at once, and not only when it has been loaded again.
+  const text = (content.refreshing && editor.savedText) || content.data
 
   const tabs = [
     { id: 'document' as const, label: doc },
@@ -75,20 +77,15 @@ export function DocumentPanel({
     },
     { id: 'raw' as const, label: 'Raw markdown', disabled: !artifact },
   ]
-  const view = openTab(tabs, chosen)
+  const view = openTab(tabs, chosenView)
 
-  const download = async () => {
-    setDownloading(true)
-    await window.plovin!.pipeline.downloadArtifact(artifact!.id).catch(() => null)
-    setDownloading(false)
-  }
   const openEditor = () => {
-    setChosen('document')
+    setChosenView('document')
     void editor.open()
   }
 
   function body() {
-    if (!artifact) return <Empty doc={doc} coming={working && COMING.has(phase)} />
+    if (!artifact) return <NoDocument doc={doc} isBeingWritten={working && WRITING_PHASES.has(phase)} />
     if (editor.draft) {
       return (
         <EditForm
@@ -114,13 +111,13 @@ export function DocumentPanel({
     )
   }
 
-  const other: DocumentName = doc === 'SPEC.md' ? 'brainstorm.md' : 'SPEC.md'
+  const otherDoc: DocumentName = doc === 'SPEC.md' ? 'brainstorm.md' : 'SPEC.md'
   return (
     <Pane aria-label="Documents">
       <Tabs
         tabs={tabs}
         value={view}
-        onChange={setChosen}
+        onChange={setChosenView}
         label="Document views"
         className={styles.tabs}
         actions={
@@ -139,16 +136,7 @@ export function DocumentPanel({
                   Edit
                 </Button>
               )}
-              <Button
-                size="sm"
-                variant="ghost"
-                icon={Download}
-                title={`Download ${doc}`}
-                loading={downloading}
-                onClick={download}
-              >
-                Download
-              </Button>
+              <DownloadButton artifactId={artifact.id} doc={doc} />
             </>
           )
         }
@@ -160,8 +148,8 @@ export function DocumentPanel({
               v{version} · {artifact.approval === 'approved' ? 'approved' : 'draft'}
             </Pill>
             {brainstorm && spec && (
-              <Button variant="link" icon={ArrowLeftRight} onClick={() => onDoc(other)}>
-                Open {other}
+              <Button variant="link" icon={ArrowLeftRight} onClick={() => onDoc(otherDoc)}>
+                Open {otherDoc}
               </Button>
             )}
           </div>
@@ -174,13 +162,39 @@ export function DocumentPanel({
   )
 }
 
-const COMING: ReadonlySet<Stage01Phase> = new Set(['answering', 'spec_questions'])
+function DownloadButton({ artifactId, doc }: { artifactId: string; doc: DocumentName }) {
+  const [isDownloading, setDownloading] = useState(false)
+  const download = async () => {
+    setDownloading(true)
+    await window.plovin!.pipeline.downloadArtifact(artifactId).catch(() => null)
+    setDownloading(false)
+  }
+  return (
+    <Button
+      size="sm"
+      variant="ghost"
+      icon={Download}
+      title={`Download ${doc}`}
+      loading={isDownloading}
+      onClick={download}
+    >
+      Download
+    </Button>
+  )
+}
 
-function Empty({ doc, coming }: { doc: DocumentName; coming: boolean }) {
+/** In these phases the agent’s next turn may write the missing document. */
+const WRITING_PHASES: ReadonlySet<Stage01Phase> = new Set(['answering', 'spec_questions'])
+
+function NoDocument({ doc, isBeingWritten }: { doc: DocumentName; isBeingWritten: boolean }) {
   const agent = useStageAgent()
   return (
     <div className={styles.empty}>
-      <Icon icon={coming ? LoaderCircle : FileText} size={20} className={coming ? styles.spin : undefined} />
+      <Icon
+        icon={isBeingWritten ? LoaderCircle : FileText}
+        size={20}
+        className={isBeingWritten ? styles.spin : undefined}
+      />
       <p>{emptyText(doc, agent.name)}</p>
     </div>
   )

@@ -1,4 +1,4 @@
-/** Editing a document by hand, into a new version. */
+/** The form in which the user changes a document by hand. Saving makes a new version of it. */
 import { Save } from 'lucide-react'
 import { Button, InlineAlert, Textarea } from '../../../ui/kit'
 import styles from './document-panel.module.css'
@@ -7,18 +7,19 @@ import type { Editor } from './use-editor'
 interface EditFormProps {
   editor: Editor
   file: string
-  /** The newest that there is. */
+  /** The number of the document’s newest version. */
   version: number
   approved: boolean
-  /** Why nothing can be saved now. */
+  /** Why nothing can be saved now. Null: it can. */
   unavailable: string | null
 }
 
 export function EditForm({ editor, file, version, approved, unavailable }: EditFormProps) {
   const { text, base } = editor.draft!
-  const conflict = editor.error?.conflict ?? false
-  const saving = editor.busy === 'saving'
-  const next = `v${base + 1}`
+  const hasConflict = editor.error?.conflict ?? false
+  const isSaving = editor.busy === 'saving'
+  const nextVersion = `v${base + 1}`
+  const staleNote = approved ? '; the stages after this one become stale' : ''
   return (
     <form
       aria-label={`Edit ${file}`}
@@ -28,7 +29,7 @@ export function EditForm({ editor, file, version, approved, unavailable }: EditF
         void editor.save()
       }}
     >
-      {editor.aside !== null && (
+      {editor.replacedText !== null && (
         <InlineAlert
           tone="info"
           actions={
@@ -45,13 +46,13 @@ export function EditForm({ editor, file, version, approved, unavailable }: EditF
         autoFocus
         aria-label={`${file} (Markdown)`}
         className={styles.text}
-        // What is typed now would be lost with the answer.
+        // While the text is opened or saved, whatever is typed would be lost.
         readOnly={editor.busy !== null || unavailable !== null}
         value={text}
         onChange={event => editor.type(event.target.value)}
       />
       {editor.error &&
-        (conflict ? (
+        (hasConflict ? (
           <InlineAlert
             tone="warning"
             title={`${file} changed while you were editing`}
@@ -69,21 +70,20 @@ export function EditForm({ editor, file, version, approved, unavailable }: EditF
         ))}
       <footer className={styles.editFooter}>
         <p className={styles.editNote}>
-          {unavailable ??
-            `Not saved yet: saving makes it ${next}, by you${approved ? '; the stages after this one become stale' : ''}.`}
+          {unavailable ?? `Not saved yet: saving makes it ${nextVersion}, by you${staleNote}.`}
         </p>
-        <Button variant="ghost" disabled={saving} onClick={editor.cancel}>
+        <Button variant="ghost" disabled={isSaving} onClick={editor.cancel}>
           Cancel
         </Button>
         <Button
           type="submit"
-          // Before the approval, that one is blue, and saves too.
+          // Before the approval, the top bar’s “Save and approve” is the primary button.
           variant={approved ? 'primary' : 'secondary'}
           icon={Save}
-          loading={saving}
-          disabled={!text.trim() || conflict || unavailable !== null}
+          loading={isSaving}
+          disabled={!text.trim() || hasConflict || unavailable !== null}
         >
-          Save as {next}
+          Save as {nextVersion}
         </Button>
       </footer>
     </form>

@@ -1,19 +1,21 @@
-/** The text of a document that the user is changing by hand and hasn’t saved: whatever is asked of the document needs it. */
+/** Finds what the user has changed in a document by hand and hasn’t saved. It has to be saved before an approval. */
 import type { DocumentName, Stage01Phase } from '../../../../main/stages/definition/premise/records'
 import { dropDraft, keptDraft, useDraft } from '../../../ui/data'
 
+/** Kept in the browser’s storage until it is saved. */
 export interface OpenEdit {
   text: string
-  /** The version that it began as. */
+  /** The number of the version that the user began to change. */
   base: number
+  /** Sent along, so that the text isn’t saved over a newer version. */
   etag: string | null
-  /** The text is still what that version says. */
+  /** The user hasn’t changed anything yet. */
   untouched?: boolean
 }
 
 const editKey = (projectId: string, doc: DocumentName) => `edit:${projectId}:${doc}`
 
-/** What is up for approval, or for changes by the agent. */
+/** The document that the user reviews in each phase: they approve it, or have the agent change it. */
 const IN_REVIEW: Partial<Record<Stage01Phase, DocumentName>> = {
   brainstorm_review: 'brainstorm.md',
   spec_review: 'SPEC.md',
@@ -21,7 +23,8 @@ const IN_REVIEW: Partial<Record<Stage01Phase, DocumentName>> = {
 
 interface UnsavedEdit extends OpenEdit {
   doc: DocumentName
-  saved: () => void
+  /** To be called once the text is saved. What the user has typed since is kept. */
+  forget: () => void
 }
 
 export function unsavedEdit(projectId: string, phase: Stage01Phase): UnsavedEdit | null {
@@ -29,11 +32,10 @@ export function unsavedEdit(projectId: string, phase: Stage01Phase): UnsavedEdit
   const edit = doc && keptDraft<OpenEdit>(editKey(projectId, doc))
   if (!edit || edit.untouched) return null
   const key = editKey(projectId, doc)
-  // What was typed since isn't part of what was saved.
   return {
     ...edit,
     doc,
-    saved: () => {
+    forget: () => {
       if (keptDraft<OpenEdit>(key)?.text === edit.text) dropDraft(key)
     },
   }

@@ -6,23 +6,24 @@ import type {
 } from '../../../../main/stages/definition/premise/records'
 import type { ChangeRequest } from '../../../library/comments'
 
-const WORKING = 'The agent is working on this stage.'
+const AGENT_AT_WORK = 'The agent is working on this stage.'
 
 export const documentOf = (view: Pick<Stage01View, 'brainstorm' | 'spec'>, doc: DocumentName) =>
   doc === 'SPEC.md' ? view.spec : view.brainstorm
 
-/** When each may be edited by hand, and the sentence for every other time. */
-const EDITABLE: Record<DocumentName, { phases: Stage01Phase[]; else: string }> = {
+/** The phases in which each document may be edited by hand, and what to say in all others. */
+const EDITABLE: Record<DocumentName, { phases: Stage01Phase[]; otherwise: string }> = {
   'SPEC.md': {
     phases: ['spec_review', 'approved'],
-    else: 'SPEC.md can be edited once it’s ready for review.',
+    otherwise: 'SPEC.md can be edited once it’s ready for review.',
   },
   'brainstorm.md': {
     phases: ['brainstorm_review'],
-    else: 'brainstorm.md can be edited while it’s in review.',
+    otherwise: 'brainstorm.md can be edited while it’s in review.',
   },
 }
 
+/** Why the document can’t be edited by hand now. Null: it can. */
 export function editUnavailable(
   { phase }: Pick<Stage01View, 'phase'>,
   doc: DocumentName,
@@ -32,8 +33,8 @@ export function editUnavailable(
   if (!mayEdit) {
     return 'Reviewers can comment on the documents; editing them takes a product builder or an admin.'
   }
-  if (busy) return WORKING
-  return EDITABLE[doc].phases.includes(phase) ? null : EDITABLE[doc].else
+  if (busy) return AGENT_AT_WORK
+  return EDITABLE[doc].phases.includes(phase) ? null : EDITABLE[doc].otherwise
 }
 
 interface ChangeOperations {
@@ -41,7 +42,10 @@ interface ChangeOperations {
   requestChanges: (feedback: string) => Promise<boolean>
 }
 
-/** Where a comment on the document goes: to the SPEC in a run of its own, to the brainstorm in the one at hand. */
+/**
+ * How comments on the document are sent to the agent as a request for changes. Changes to the SPEC begin a run of their
+ * own, while those to the brainstorm belong to the current run. Null: there is no document yet.
+ */
 export function changeRequestOf(
   view: Stage01View,
   { reply, requestChanges }: ChangeOperations,
@@ -50,25 +54,32 @@ export function changeRequestOf(
 ): ChangeRequest | null {
   if (!documentOf(view, doc)) return null
   const { projectId, stage, phase, run } = view
-  const newest = run?.number ?? null
+  const newestRun = run?.number ?? null
+
+  function unavailable(): string | null {
+    if (busy) return AGENT_AT_WORK
+    if (doc === 'brainstorm.md') {
+      return phase === 'brainstorm_review' ? null : 'Available while the brainstorm is in review.'
+    }
+    if (phase === 'approved') return 'SPEC.md is approved: edit it to change it.'
+    return phase === 'spec_review' ? null : 'Available once SPEC.md is ready for review.'
+  }
+
   if (doc === 'SPEC.md') {
-    const later = phase === 'approved' ? 'SPEC.md is approved: edit it to change it.' : null
-    const earlier = phase === 'spec_review' ? null : 'Available once SPEC.md is ready for review.'
     return {
       projectId,
       stageNumber: stage.number,
-      afterRun: newest,
+      afterRun: newestRun,
       send: requestChanges,
-      unavailable: busy ? WORKING : (later ?? earlier),
+      unavailable: unavailable(),
     }
   }
-  const outside = phase === 'brainstorm_review' ? null : 'Available while the brainstorm is in review.'
   return {
     projectId,
     stageNumber: stage.number,
-    afterRun: newest === null ? null : newest - 1,
+    afterRun: newestRun === null ? null : newestRun - 1,
     send: reply,
-    unavailable: busy ? WORKING : outside,
+    unavailable: unavailable(),
   }
 }
 

@@ -1,6 +1,6 @@
 /**
- * A document that the user is changing by hand. The text is kept until it is saved, and also afterwards when it had to
- * give way: to “Cancel”, or to a version that somebody else has made meanwhile.
+ * Lets the user change a document by hand. What they type outlives a restart until it is saved. A text that was given up
+ * without being saved, by “Cancel” or for a newer version of the document, can be brought back.
  */
 import { useEffect, useEffectEvent, useState } from 'react'
 import type { Failure, Result } from '../../../../main/core/result'
@@ -10,52 +10,63 @@ import type { OpenEdit } from './open-edit'
 
 export interface DocumentEdit {
   open: () => Promise<Result<EditorDocument>>
-  /** Why it wasn’t saved, or null. */
+  /** Answers why the text wasn’t saved, or null when it was. */
   save: (content: string, etag: string | null) => Promise<Failure | null>
-  /** Why the document can’t be edited now. */
+  /** Why the document can’t be edited now. Null: it can. */
   unavailable: string | null
 }
 
 interface State {
-  /** The document that it is about. */
+  /** Names the document that the state belongs to. It is forgotten when another document is shown. */
   key: string
   busy: 'opening' | 'saving' | null
   error: { conflict: boolean; message: string } | null
   /** The text that has just become the newest version. */
-  saved: string | null
+  savedText: string | null
 }
 
-/** `known`: `current` is what the document says now, and not only what it said at an earlier time. */
-export function useEditor(edit: DocumentEdit | null, key: string, current: string | null, known: boolean) {
-  const [kept, setDraft] = useDraft<OpenEdit | null>(`edit:${key}`, null)
-  /** The document whose draft is open. */
-  const [opened, setOpened] = useState<string | null>(null)
-  const draft = opened === key ? kept : null
-  const openKept = useEffectEvent(() => {
-    // The application may have ended before it forgot what had just been saved.
-    if (kept?.text === current) setDraft(null)
+interface EditorOptions {
+  /** Names the project and the document. */
+  key: string
+  /** The newest version’s text, as far as it is known. */
+  current: string | null
+  /** `current` was read just now, and isn’t only remembered from an earlier time. */
+  isUpToDate: boolean
+}
+
+export function useEditor(edit: DocumentEdit | null, { key, current, isUpToDate }: EditorOptions) {
+  const [storedDraft, setDraft] = useDraft<OpenEdit | null>(`edit:${key}`, null)
+  /** The key of the document whose draft is open. */
+  const [openKey, setOpened] = useState<string | null>(null)
+  const draft = openKey === key ? storedDraft : null
+  const openStoredDraft = useEffectEvent(() => {
+    // If the application ended right after saving, the draft is still there and says the same as the document.
+    if (storedDraft?.text === current) setDraft(null)
     setOpened(key)
   })
   // biome-ignore lint/correctness/useExhaustiveDependencies: a document's draft is opened once
   useEffect(() => {
-    if (known) openKept()
-  }, [known, key])
-  /** A text that had to give way. */
-  const [aside, setAside] = useDraft<string | null>(`edit-aside:${key}`, null)
-  const idle: State = { key, busy: null, error: null, saved: null }
-  const [state, setState] = useState(idle)
-  const { busy, error, saved } = state.key === key ? state : idle
+    if (isUpToDate) openStoredDraft()
+  }, [isUpToDate, key])
 
-  const putAside = () => {
-    if (draft && draft.text !== current) setAside(draft.text)
+  /** The last text that was given up without being saved. */
+  const [replacedText, setReplacedText] = useDraft<string | null>(`edit-aside:${key}`, null)
+  const idle: State = { key, busy: null, error: null, savedText: null }
+  const [state, setState] = useState(idle)
+  const { busy, error, savedText } = state.key === key ? state : idle
+
+  const keepReplacedText = () => {
+    if (draft && draft.text !== current) setReplacedText(draft.text)
   }
+
   return {
     draft,
-    aside,
+    replacedText,
     busy,
     error,
-    saved,
+    savedText,
     type: (text: string) => draft && setDraft({ ...draft, text, untouched: text === current }),
+    /** Begins a draft with the newest version of the document. */
     async open() {
       if (!edit) return
       setState({ ...idle, busy: 'opening', error })
@@ -63,7 +74,7 @@ export function useEditor(edit: DocumentEdit | null, key: string, current: strin
       if (!answer.ok) {
         return setState({ ...idle, error: { conflict: false, message: answer.error.message } })
       }
-      putAside()
+      keepReplacedText()
       const { content, version, etag } = answer.data
       setDraft({ text: content, base: version, etag, untouched: true })
       setState(idle)
@@ -77,19 +88,19 @@ export function useEditor(edit: DocumentEdit | null, key: string, current: strin
         return setState({ ...idle, error: { conflict: code === 'conflict', message } })
       }
       setDraft(null)
-      setAside(null)
-      setState({ ...idle, saved: draft.text })
+      setReplacedText(null)
+      setState({ ...idle, savedText: draft.text })
     },
     cancel() {
-      putAside()
+      keepReplacedText()
       setDraft(null)
       setState(idle)
     },
-    /** Changes places with the text that had to give way. */
+    /** Swaps the draft for the text that was given up. */
     bringBack() {
-      if (!draft || aside === null) return
-      setAside(draft.text === current ? null : draft.text)
-      setDraft({ ...draft, text: aside, untouched: false })
+      if (!draft || replacedText === null) return
+      setReplacedText(draft.text === current ? null : draft.text)
+      setDraft({ ...draft, text: replacedText, untouched: false })
     },
   }
 }

@@ -1,4 +1,4 @@
-/** The questions that an agent waits for, one at a time. */
+/** The card on which the user answers an agent’s questions, one at a time. */
 import { ArrowRight, Check, ChevronLeft, ChevronRight, Plus, X } from 'lucide-react'
 import { type KeyboardEvent, useEffect, useId, useRef } from 'react'
 import type { Question } from '../../../../common/question-cards'
@@ -11,13 +11,13 @@ import { Chip } from './chip'
 import { useNumberKeys } from './number-keys'
 import styles from './question-card.module.css'
 import {
-  answered,
   emptyDraft,
   formatAnswer,
-  move,
+  hasAnswer,
+  moveItem,
   OTHER,
-  pick,
-  pickOther,
+  picksAfter,
+  picksWithOwnAnswer,
   type QuestionDraft,
   questionLabel,
 } from './questions'
@@ -32,64 +32,58 @@ const HINT: Record<Question['kind'], string> = {
 
 interface QuestionCardProps {
   questions: Question[]
-  /** The same for the same questions: what was answered so far is kept under it until it is sent. */
+  /** Names these questions. What the user has answered is kept under it until it is sent. */
   draftKey: string
   sending: boolean
-  /** Whether the answers were taken. */
+  /** Answers whether the answers were taken. */
   onSubmit: (answers: AnswerItem[]) => Promise<boolean>
-  /** The user would rather answer in words of their own. */
+  /** The user would rather answer in a message. */
   onDismiss: () => void
 }
 
+/** Kept in the browser’s storage until the answers are sent. */
 interface Progress {
+  /** The index of the question on the card. */
   at: number
   drafts: QuestionDraft[]
 }
 
 export function QuestionCard({ questions, draftKey, sending, onSubmit, onDismiss }: QuestionCardProps) {
   const agent = useStageAgent()
-  const [kept, keep] = useDraft<Progress | null>(`questions:${draftKey}`, null)
-  const { at, drafts } =
-    kept?.drafts.length === questions.length ? kept : { at: 0, drafts: questions.map(emptyDraft) }
-  const question = questions[at]!
-  const draft = drafts[at]!
-  const last = at === questions.length - 1
+  const [progress, setProgress] = useDraft<Progress | null>(`questions:${draftKey}`, null)
+  const isProgressValid = progress?.drafts.length === questions.length
+  const { at: current, drafts } = isProgressValid ? progress : { at: 0, drafts: questions.map(emptyDraft) }
+  const question = questions[current]!
+  const draft = drafts[current]!
+  const isLast = current === questions.length - 1
 
-  const withDraft = (change: Partial<QuestionDraft>) =>
-    drafts.map((each, index) => (index === at ? { ...each, ...change } : each))
+  const withChange = (change: Partial<QuestionDraft>) =>
+    drafts.map((other, index) => (index === current ? { ...other, ...change } : other))
   const edit = (change: Partial<QuestionDraft>) =>
-    keep({ at, drafts: withDraft({ skipped: false, ...change }) })
-  const show = (index: number) => keep({ at: index, drafts })
+    setProgress({ at: current, drafts: withChange({ skipped: false, ...change }) })
 
-  async function advance(next = drafts) {
-    keep({ at: last ? at : at + 1, drafts: next })
-    if (!last) return
-    const sent = await onSubmit(
-      questions.map((each, index) => ({
-        id: each.id,
-        question: questionLabel(each),
-        answer: formatAnswer(each, next[index]!),
+  /** Goes on to the next question. After the last one, all answers are sent. */
+  async function advance(finalDrafts = drafts) {
+    setProgress({ at: isLast ? current : current + 1, drafts: finalDrafts })
+    if (!isLast) return
+    const wasTaken = await onSubmit(
+      questions.map((asked, index) => ({
+        id: asked.id,
+        question: questionLabel(asked),
+        answer: formatAnswer(asked, finalDrafts[index]!),
       })),
     )
-    if (sent) keep(null)
+    if (wasTaken) setProgress(null)
   }
 
-  const ready = answered(question, draft) && !sending
-  const pressed = (event: KeyboardEvent) => {
+  const advanceByKey = (event: KeyboardEvent) => {
     if (event.key !== 'Enter' || !(event.ctrlKey || event.metaKey)) return
     event.preventDefault()
-    if (ready) void advance()
+    if (hasAnswer(question, draft) && !sending) void advance()
   }
 
-  const body = useRef<HTMLDivElement>(null)
-  const shown = useRef<number>(null)
-  useEffect(() => {
-    // Each question takes over the keyboard from the one before; the first only from nobody.
-    const mayTake = shown.current === null ? document.activeElement === document.body : shown.current !== at
-    if (mayTake) body.current!.querySelector<HTMLElement>('[data-first]')?.focus({ preventScroll: true })
-    shown.current = at
-  }, [at])
-
+  const body = useFocusOnChange(current)
+  const advanceLabel = isLast ? 'Send answers' : 'Next question'
   return (
     <div>
       <div className={styles.caller}>
@@ -98,34 +92,18 @@ export function QuestionCard({ questions, draftKey, sending, onSubmit, onDismiss
           Needs your input
         </span>
       </div>
-      <section aria-label="Questions" className={styles.card} onKeyDown={pressed}>
+      <section aria-label="Questions" className={styles.card} onKeyDown={advanceByKey}>
         <header className={styles.header}>
           <h3 title={question.title} className={styles.question}>
             {question.question}
             {question.optional && <span className={styles.optional}> (optional)</span>}
           </h3>
           {questions.length > 1 && (
-            <div className={styles.steps}>
-              <Button
-                size="sm"
-                variant="ghost"
-                icon={ChevronLeft}
-                aria-label="Previous question"
-                disabled={at === 0}
-                onClick={() => show(at - 1)}
-              />
-              <span>
-                {at + 1} of {questions.length}
-              </span>
-              <Button
-                size="sm"
-                variant="ghost"
-                icon={ChevronRight}
-                aria-label="Next question"
-                disabled={last}
-                onClick={() => show(at + 1)}
-              />
-            </div>
+            <Steps
+              current={current}
+              count={questions.length}
+              onShow={index => setProgress({ at: index, drafts })}
+            />
           )}
           <Button
             size="sm"
@@ -137,27 +115,7 @@ export function QuestionCard({ questions, draftKey, sending, onSubmit, onDismiss
           />
         </header>
         <div ref={body}>
-          {question.kind === 'text' && (
-            <Textarea
-              data-first
-              rows={3}
-              aria-label={question.question}
-              placeholder="Your answer…"
-              className={styles.answer}
-              value={draft.text}
-              onChange={event => edit({ text: event.target.value })}
-            />
-          )}
-          {question.kind === 'rank' && (
-            <RankList
-              q={question}
-              order={draft.order}
-              onMove={(from, to) => edit({ order: move(draft.order, from, to) })}
-            />
-          )}
-          {(question.kind === 'single' || question.kind === 'multiple') && (
-            <Options question={question} draft={draft} onEdit={edit} />
-          )}
+          <AnswerField question={question} draft={draft} onEdit={edit} />
         </div>
         <footer className={styles.footer}>
           <span className={styles.hint}>
@@ -168,7 +126,7 @@ export function QuestionCard({ questions, draftKey, sending, onSubmit, onDismiss
             size="sm"
             variant="ghost"
             disabled={sending}
-            onClick={() => advance(withDraft({ skipped: true }))}
+            onClick={() => advance(withChange({ skipped: true }))}
           >
             Skip
           </Button>
@@ -177,9 +135,9 @@ export function QuestionCard({ questions, draftKey, sending, onSubmit, onDismiss
             variant="primary"
             icon={ArrowRight}
             loading={sending}
-            disabled={!answered(question, draft)}
-            aria-label={last ? 'Send answers' : 'Next question'}
-            title={`${last ? 'Send answers' : 'Next question'} (${OS.shortcut('⌘↩')})`}
+            disabled={!hasAnswer(question, draft)}
+            aria-label={advanceLabel}
+            title={`${advanceLabel} (${OS.shortcut('⌘↩')})`}
             onClick={() => advance()}
           />
         </footer>
@@ -188,16 +146,90 @@ export function QuestionCard({ questions, draftKey, sending, onSubmit, onDismiss
   )
 }
 
-interface OptionsProps {
+/**
+ * Moves the focus to the answer whenever another question is shown. The first question only takes it when nothing else
+ * has it, since the card appears by itself.
+ */
+function useFocusOnChange(current: number) {
+  const body = useRef<HTMLDivElement>(null)
+  const lastShown = useRef<number>(null)
+  useEffect(() => {
+    const mayTakeFocus =
+      lastShown.current === null ? document.activeElement === document.body : lastShown.current !== current
+    if (mayTakeFocus) body.current!.querySelector<HTMLElement>('[data-first]')?.focus({ preventScroll: true })
+    lastShown.current = current
+  }, [current])
+  return body
+}
+
+interface StepsProps {
+  /** The index of the question on the card. */
+  current: number
+  count: number
+  onShow: (index: number) => void
+}
+
+const Steps = ({ current, count, onShow }: StepsProps) => (
+  <div className={styles.steps}>
+    <Button
+      size="sm"
+      variant="ghost"
+      icon={ChevronLeft}
+      aria-label="Previous question"
+      disabled={current === 0}
+      onClick={() => onShow(current - 1)}
+    />
+    <span>
+      {current + 1} of {count}
+    </span>
+    <Button
+      size="sm"
+      variant="ghost"
+      icon={ChevronRight}
+      aria-label="Next question"
+      disabled={current === count - 1}
+      onClick={() => onShow(current + 1)}
+    />
+  </div>
+)
+
+interface AnswerFieldProps {
   question: Question
   draft: QuestionDraft
   onEdit: (change: Partial<QuestionDraft>) => void
 }
 
-/** Options to pick one or several of, and room for an answer that isn’t among them. */
-function Options({ question, draft, onEdit }: OptionsProps) {
+function AnswerField({ question, draft, onEdit }: AnswerFieldProps) {
+  switch (question.kind) {
+    case 'text':
+      return (
+        <Textarea
+          data-first
+          rows={3}
+          aria-label={question.question}
+          placeholder="Your answer…"
+          className={styles.answer}
+          value={draft.text}
+          onChange={event => onEdit({ text: event.target.value })}
+        />
+      )
+    case 'rank':
+      return (
+        <RankList
+          question={question}
+          order={draft.order}
+          onMove={(from, to) => onEdit({ order: moveItem(draft.order, from, to) })}
+        />
+      )
+    default:
+      return <Options question={question} draft={draft} onEdit={onEdit} />
+  }
+}
+
+/** Options to pick one or several of, and a field for an answer that isn’t among them. */
+function Options({ question, draft, onEdit }: AnswerFieldProps) {
   const name = useId()
-  const single = question.kind === 'single'
+  const isSingle = question.kind === 'single'
   const options = useRef<HTMLFieldSetElement>(null)
   useNumberKeys(index => {
     const option = options.current!.querySelectorAll<HTMLElement>(
@@ -209,19 +241,21 @@ function Options({ question, draft, onEdit }: OptionsProps) {
   return (
     <fieldset ref={options} aria-label={question.question}>
       {question.options.map((option, index) => {
-        const on = draft.picked.includes(index)
+        const isPicked = draft.picked.includes(index)
         return (
           // biome-ignore lint/suspicious/noArrayIndexKey: options may be alike
-          <label key={index} className={cx(styles.row, on && styles.picked)}>
+          <label key={index} className={cx(styles.row, isPicked && styles.picked)}>
             <input
-              type={single ? 'radio' : 'checkbox'}
+              type={isSingle ? 'radio' : 'checkbox'}
               name={name}
-              checked={on}
+              checked={isPicked}
               data-first={index === 0 || undefined}
               className={styles.unseen}
-              onChange={() => onEdit({ picked: pick(question, draft, index) })}
+              onChange={() => onEdit({ picked: picksAfter(question, draft, index) })}
             />
-            <Chip on={on}>{on && !single ? <Icon icon={Check} size={12} strokeWidth={3} /> : index + 1}</Chip>
+            <Chip on={isPicked}>
+              {isPicked && !isSingle ? <Icon icon={Check} size={12} strokeWidth={3} /> : index + 1}
+            </Chip>
             <span className={styles.option}>{option}</span>
           </label>
         )
@@ -237,7 +271,7 @@ function Options({ question, draft, onEdit }: OptionsProps) {
             className={styles.other}
             value={draft.other}
             onChange={({ target: { value } }) =>
-              onEdit({ other: value, picked: pickOther(question, draft, value) })
+              onEdit({ other: value, picked: picksWithOwnAnswer(question, draft, value) })
             }
           />
         </label>

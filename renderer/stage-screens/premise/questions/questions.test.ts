@@ -1,13 +1,13 @@
 import { describe, expect, test } from 'vitest'
 import { type Question, splitQuestions } from '../../../../common/question-cards'
 import {
-  answered,
   emptyDraft,
   formatAnswer,
-  move,
+  hasAnswer,
+  moveItem,
   OTHER,
-  pick,
-  pickOther,
+  picksAfter,
+  picksWithOwnAnswer,
   type QuestionDraft,
 } from './questions'
 
@@ -86,16 +86,16 @@ test.each<[Question['kind'], Partial<QuestionDraft>, string | null]>([
 ])('a %s question with %j is answered by %j', (kind, draft, answer) => {
   const all = { ...emptyDraft(question(kind)), ...draft }
   expect(formatAnswer(question(kind), all)).toBe(answer)
-  expect(answered(question(kind), all)).toBe(answer !== null || all.skipped)
+  expect(hasAnswer(question(kind), all)).toBe(answer !== null || all.skipped)
 })
 
 test('one own answer takes the place of an option, several stand beside it', () => {
   const draft = { ...emptyDraft(question('single')), picked: [1] }
-  expect(pickOther(question('single'), draft, 'D')).toEqual([OTHER])
-  expect(pickOther(question('multiple'), draft, 'D')).toEqual([1, OTHER])
-  expect(pickOther(question('multiple'), { ...draft, picked: [1, OTHER] }, ' ')).toEqual([1])
-  expect(pick(question('multiple'), draft, 1)).toEqual([])
-  expect(pick(question('single'), draft, 1)).toEqual([1])
+  expect(picksWithOwnAnswer(question('single'), draft, 'D')).toEqual([OTHER])
+  expect(picksWithOwnAnswer(question('multiple'), draft, 'D')).toEqual([1, OTHER])
+  expect(picksWithOwnAnswer(question('multiple'), { ...draft, picked: [1, OTHER] }, ' ')).toEqual([1])
+  expect(picksAfter(question('multiple'), draft, 1)).toEqual([])
+  expect(picksAfter(question('single'), draft, 1)).toEqual([1])
 })
 
 test.each([
@@ -104,5 +104,5 @@ test.each([
   [0, -1, [0, 1, 2]],
   [2, 3, [0, 1, 2]],
 ])('moving the option at %i to %i gives %j', (from, to, order) =>
-  expect(move([0, 1, 2], from, to)).toEqual(order),
+  expect(moveItem([0, 1, 2], from, to)).toEqual(order),
 )

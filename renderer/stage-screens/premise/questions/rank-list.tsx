@@ -1,4 +1,4 @@
-/** Options to be put in order, by dragging or with the keyboard. */
+/** Options that the user puts in order, by dragging them or with Alt and the arrow keys. */
 import { GripVertical } from 'lucide-react'
 import { type KeyboardEvent, useState } from 'react'
 import type { Question } from '../../../../common/question-cards'
@@ -6,30 +6,30 @@ import { cx, Icon } from '../../../ui/kit'
 import { Chip } from './chip'
 import styles from './question-card.module.css'
 
-const STEP: Record<string, number> = { ArrowUp: -1, ArrowDown: 1 }
+const STEP_OF_KEY: Record<string, number> = { ArrowUp: -1, ArrowDown: 1 }
 
 interface RankListProps {
-  q: Question
+  question: Question
   order: readonly number[]
-  /** Places in the order. */
+  /** The option at index `from` goes to index `to`. */
   onMove: (from: number, to: number) => void
 }
 
-export function RankList({ q, order, onMove }: RankListProps) {
-  const [dragged, setDragged] = useState<number | null>(null)
-  const [target, setTarget] = useState<number | null>(null)
-  const end = () => {
-    setDragged(null)
-    setTarget(null)
+export function RankList({ question, order, onMove }: RankListProps) {
+  const [draggedPlace, setDraggedPlace] = useState<number | null>(null)
+  const [dropTarget, setDropTarget] = useState<number | null>(null)
+  const endDrag = () => {
+    setDraggedPlace(null)
+    setDropTarget(null)
   }
-  const press = (event: KeyboardEvent, place: number) => {
-    const step = event.altKey && STEP[event.key]
+  const moveByKey = (event: KeyboardEvent, place: number) => {
+    const step = event.altKey && STEP_OF_KEY[event.key]
     if (!step) return
     event.preventDefault()
     onMove(place, place + step)
   }
   return (
-    <ol aria-label={q.question}>
+    <ol aria-label={question.question}>
       {order.map((option, place) => (
         <li
           key={option}
@@ -41,28 +41,28 @@ export function RankList({ q, order, onMove }: RankListProps) {
           className={cx(
             styles.row,
             styles.ranked,
-            place === dragged && styles.dragged,
-            place === target && place !== dragged && styles.target,
+            place === draggedPlace && styles.dragged,
+            place === dropTarget && place !== draggedPlace && styles.target,
           )}
-          onKeyDown={event => press(event, place)}
+          onKeyDown={event => moveByKey(event, place)}
           onDragStart={event => {
             event.dataTransfer.effectAllowed = 'move'
-            setDragged(place)
+            setDraggedPlace(place)
           }}
           onDragOver={event => {
-            if (dragged === null) return
+            if (draggedPlace === null) return
             event.preventDefault()
-            setTarget(place)
+            setDropTarget(place)
           }}
           onDrop={event => {
             event.preventDefault()
-            if (dragged !== null) onMove(dragged, place)
-            end()
+            if (draggedPlace !== null) onMove(draggedPlace, place)
+            endDrag()
           }}
-          onDragEnd={end}
+          onDragEnd={endDrag}
         >
           <Chip on={false}>{place + 1}</Chip>
-          <span className={styles.option}>{q.options[option]}</span>
+          <span className={styles.option}>{question.options[option]}</span>
           <Icon icon={GripVertical} className={styles.grip} />
         </li>
       ))}
