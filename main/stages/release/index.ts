@@ -3,7 +3,7 @@
 import { guardAddresses } from '../../deploy/publish/guard'
 import { registerStage } from '../../pipeline'
 import { handInProduction } from '../test-deploy'
-import { lookAtStops } from './afterwards/stops/stops'
+import { watchStops } from './afterwards/stops/stops'
 import { putCutOffInOrder } from './drive/leftovers'
 import { stage10 } from './operations'
 import { watchSchedules } from './schedule/clock'
@@ -17,7 +17,7 @@ export function registerRelease(): void {
     return setup.ok ? setup.data : null
   })
   putCutOffInOrder()
-  lookAtStops()
+  watchStops()
   watchSchedules()
   void guardAddresses().catch(() => {})
 }

@@ -2,7 +2,7 @@
 
 import { more } from '../../stages/whole-applications/application.fixture'
 import { registerTeammates } from '../teammates'
-import { pass } from './pass'
+import { lookAfterTeammates } from './pass'
 
 registerTeammates()
-more['look after teammates'] = pass
+more['look after teammates'] = lookAfterTeammates

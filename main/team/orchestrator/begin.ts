@@ -12,17 +12,17 @@ import { crewOverview, isOrchestrated } from '../teammates'
 import { untilMended } from './next-step'
 
 /** How often each run was asked to go on, since its work was given. */
-const tries = new Map<string, number>()
+const attempts = new Map<string, number>()
 
 const keyOf = ({ id, assignedAt }: Assignment, runId: string | undefined) => `${id} ${assignedAt} ${runId}`
 
-export const triesOf = (assignment: Assignment, run: Run | null): number =>
-  tries.get(keyOf(assignment, run?.id)) ?? 0
+export const attemptsOf = (assignment: Assignment, run: Run | null): number =>
+  attempts.get(keyOf(assignment, run?.id)) ?? 0
 
 /** What is to be said of the assignment then; null: nothing has come of it, and the next look will tell why. */
-type Noted = Promise<AssignmentPatch | null>
+type NoteForWork = Promise<AssignmentPatch | null>
 
-export async function start(project: Project, stage: Stage, assignment: Assignment): Noted {
+export async function startWork(project: Project, stage: Stage, assignment: Assignment): NoteForWork {
   if (!(await isStillWanted(assignment))) return null
   const ask = () =>
     startRun(project.id, stage.number, {
@@ -32,12 +32,12 @@ export async function start(project: Project, stage: Stage, assignment: Assignme
     })
   let started = await ask()
   // A tool that didn't answer some time ago may do so again.
-  if (isHeld(started) && !(await assertToolsReady(stage))) started = await ask()
-  if (started.ok) return goOn(project, stage, assignment, started.data.id)
-  return isHeld(started) ? { ...waitFor(started.error), runId: null } : null
+  if (isToolUnreachable(started) && !(await assertToolsReady(stage))) started = await ask()
+  if (started.ok) return continueRun(project, stage, assignment, started.data.id)
+  return isToolUnreachable(started) ? { ...waitFor(started.error), runId: null } : null
 }
 
-const isHeld = (started: Result<Run>): boolean =>
+const isToolUnreachable = (started: Result<Run>): boolean =>
   !started.ok && started.error.code === 'integration_unreachable'
 
 /** Until somebody mends what the start has failed for. */
@@ -51,24 +51,29 @@ async function isStillWanted({ id, teammateId, assignedAt }: Assignment): Promis
   const team = await crewOverview()
   if (!team.ok) return false
   const { teammates, assignments } = team.data
-  const now = assignments.find(each => each.id === id)
+  const current = assignments.find(each => each.id === id)
   return (
-    now?.assignedAt === assignedAt &&
-    now.status !== 'done' &&
+    current?.assignedAt === assignedAt &&
+    current.status !== 'done' &&
     teammates.some(mate => mate.id === teammateId && !mate.paused) &&
     isOrchestrated(teammates)
   )
 }
 
-export const takeUp = (project: Project, stage: Stage, assignment: Assignment): Noted =>
-  stage.lastRunId ? goOn(project, stage, assignment, stage.lastRunId) : Promise.resolve(null)
+export const takeUpWork = (project: Project, stage: Stage, assignment: Assignment): NoteForWork =>
+  stage.lastRunId ? continueRun(project, stage, assignment, stage.lastRunId) : Promise.resolve(null)
 
 /** What a stage answers when only the moment is wrong. */
 const NOT_NOW = ['busy', 'driven_elsewhere', 'conflict']
 
-async function goOn(project: Project, stage: Stage, assignment: Assignment, runId: string): Noted {
+async function continueRun(
+  project: Project,
+  stage: Stage,
+  assignment: Assignment,
+  runId: string,
+): NoteForWork {
   const key = keyOf(assignment, runId)
-  tries.set(key, (tries.get(key) ?? 0) + 1)
+  attempts.set(key, (attempts.get(key) ?? 0) + 1)
   const begun = await takeUpRun(project.id, stage, runId)
   if (begun.ok) return { status: 'working', runId }
   return mayPass(begun.error, NOT_NOW) ? null : { ...waitFor(begun.error), runId }

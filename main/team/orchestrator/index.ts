@@ -2,16 +2,16 @@
 
 import { config } from '../../core/config'
 import { onWorkGiven } from '../teammates'
-import { every, isOnline, onStageTurn } from '../watch'
-import { pass } from './pass'
+import { isOnline, onStageTurn, repeatLook } from '../watch'
+import { lookAfterTeammates } from './pass'
 
 const EVERY_MS = 20_000
 
 /** Once, at start-up. */
 export function startOrchestrator(): void {
   if (!config().watchesTeam) return
-  const round = every(0, async () => {
-    if (isOnline()) await pass()
+  const round = repeatLook(0, async () => {
+    if (isOnline()) await lookAfterTeammates()
     return EVERY_MS
   })
   onWorkGiven(() => round.in(0))

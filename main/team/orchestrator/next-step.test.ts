@@ -3,11 +3,11 @@ import type { WaitsFor } from '../../../common/waits-for'
 import type { Run, Stage } from '../../session/records'
 import type { Assignment, Teammate } from '../records'
 import {
-  counting,
-  follow,
+  assignmentThatCounts,
   heirOf,
   isLeftToPeople,
   nextStage,
+  nextStepOf,
   ownerOf,
   type Situation,
   type Step,
@@ -59,11 +59,11 @@ function told(step: Step | null): string {
   return step.later ? `${what} (later)` : what
 }
 
-const still: Situation['here'] = {
+const still: Situation['onThisComputer'] = {
   isWorking: false,
   turn: { who: 'person', does: null, halt: 'interrupted' },
 }
-const asks = (does: string): Situation['here'] => ({
+const asks = (does: string): Situation['onThisComputer'] => ({
   isWorking: false,
   turn: { who: 'person', does, halt: null },
 })
@@ -100,41 +100,41 @@ test.each<[Stage['status'], string, Partial<Situation>, string]>([
   [
     'running',
     'asks',
-    { assignment: WORKING, here: asks('Your answer to T2') },
+    { assignment: WORKING, onThisComputer: asks('Your answer to T2') },
     'waits: Waiting for your answer to T2.',
   ],
   [
     'running',
     'waits for something with an endless name',
-    { assignment: WORKING, here: asks(`Your approval of ${'Cart '.repeat(300)}`) },
+    { assignment: WORKING, onThisComputer: asks(`Your approval of ${'Cart '.repeat(300)}`) },
     `waits: Waiting for your approval of ${'Cart '.repeat(93)}Cart…`,
   ],
   ['running', 'may ask on another computer', { assignment: WORKING }, 'nothing'],
-  ['running', 'stands still', { assignment: WORKING, here: still }, `waits: ${STILL} (later)`],
+  ['running', 'stands still', { assignment: WORKING, onThisComputer: still }, `waits: ${STILL} (later)`],
   [
     'running',
     'stands still here, and asks on another computer',
-    { assignment: waiting('Waiting for your answers.', 'run_1'), here: still },
+    { assignment: waiting('Waiting for your answers.', 'run_1'), onThisComputer: still },
     'nothing',
   ],
   [
     'running',
     'was paused with its teammate',
-    { assignment: WORKING, here: still, isPaused: true },
+    { assignment: WORKING, onThisComputer: still, isPaused: true },
     'queued in run_1',
   ],
   [
     'running',
     'goes on with its teammate',
-    { assignment: { ...QUEUED, runId: RUN.id }, here: still },
+    { assignment: { ...QUEUED, runId: RUN.id }, onThisComputer: still },
     'take up',
   ],
-  ['running', 'is given to somebody else', { isOurs: false, here: still }, 'nothing'],
+  ['running', 'is given to somebody else', { isOurs: false, onThisComputer: still }, 'nothing'],
 
   ['queued', 'is taken by somebody', { run: DRIVEN }, 'working in run_1'],
   ['queued', 'has nobody', { assignment: WORKING }, 'take up'],
   ['queued', 'has nobody, and is another’s', { assignment: WORKING, isOurs: false }, 'queued in run_1'],
-  ['queued', 'was asked in vain', { assignment: WORKING, isTried: true }, `waits: ${OPEN}`],
+  ['queued', 'was asked in vain', { assignment: WORKING, wasTriedEnough: true }, `waits: ${OPEN}`],
   ['queued', 'needs a person', { assignment: WORKING, hasStarter: false }, `waits: ${OPEN} (later)`],
   ['queued', 'has told so', { assignment: waiting(OPEN, 'run_1') }, 'nothing'],
 
@@ -191,32 +191,32 @@ test.each<[Stage['status'], string, Partial<Situation>, string]>([
   const situation: Situation = {
     assignment: QUEUED,
     run,
-    here: null,
+    onThisComputer: null,
     lack: null,
     isNext: true,
     isOurs: true,
     hasStarter: true,
     isPaused: false,
     isBusy: false,
-    isTried: false,
+    wasTriedEnough: false,
     ...more,
     stage: { status, lastRunId: (more.run === undefined ? run : more.run)?.id ?? null } as Stage,
   }
-  const step = follow(situation)
+  const step = nextStepOf(situation)
   expect(told(step)).toBe(expected)
   // Once it is written down, there is nothing more to write.
   if (step?.do !== 'note' || status === 'done') return
   const assignment = { ...situation.assignment, ...step.change }
-  const then = follow({ ...situation, assignment })
+  const then = nextStepOf({ ...situation, assignment })
   expect(then?.do === 'note' ? told(then) : 'settled').toBe('settled')
 })
 
 test('of several on one stage, the one whose run it is counts, else the one who came last', () => {
   const forge = { ...QUEUED, id: 'forge', assignedAt: '2026-12-01' }
   const quill = { ...QUEUED, id: 'quill', teammateId: 'quill', assignedAt: '2026-12-02' }
-  expect(counting([forge, quill], RUN)).toBe(forge)
-  expect(counting([quill, forge], null)).toBe(quill)
-  expect(counting([quill, forge], CANCELED)).toBe(quill)
+  expect(assignmentThatCounts([forge, quill], RUN)).toBe(forge)
+  expect(assignmentThatCounts([quill, forge], null)).toBe(quill)
+  expect(assignmentThatCounts([quill, forge], CANCELED)).toBe(quill)
 })
 
 const stage = (number: number, status: Stage['status'], approvedAt: string | null = null) =>

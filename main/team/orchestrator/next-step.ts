@@ -33,9 +33,9 @@ export interface Situation {
   /** Why nobody on this computer can do the stage's work now. */
   lack: Lack | null
   /** How the stage stands on this computer; null: nobody here has looked at it. */
-  here: { isWorking: boolean; turn: WhoseTurn } | null
+  onThisComputer: { isWorking: boolean; turn: WhoseTurn } | null
   /** The stage was asked to go on, and didn't. */
-  isTried: boolean
+  wasTriedEnough: boolean
 }
 
 export type Step =
@@ -58,9 +58,9 @@ const atStage = (waitingReason: string): Wait => ({ waitsFor: 'stage', waitingRe
 
 const REVIEW = atStage('Waiting on a human to review and approve.')
 const FAILED = atStage('The stage failed — a human needs to look.')
-const STILL = atStage('The work stands still — a human needs to look.')
-const OPEN = atStage('Open the stage to start it.')
-const GONE: Wait = {
+const STANDS_STILL = atStage('The work stands still — a human needs to look.')
+const OPEN_STAGE = atStage('Open the stage to start it.')
+const COMPUTER_GONE: Wait = {
   waitsFor: 'assignment',
   waitingReason:
     'The computer that works on it isn’t heard of any more. Assign it again to go on with it here.',
@@ -76,7 +76,7 @@ export const untilMended = ({ message, way }: { message: string; way?: WayOn | n
   waitingReason: message,
 })
 
-const untilThere = (lack: Lack): Wait => ({
+const untilConnected = (lack: Lack): Wait => ({
   waitsFor: 'connections',
   waitingReason:
     lack.why === 'not_connected' ? `Connect ${toolName(lack.toolId)} in Integrations.` : lackText(lack),
@@ -88,15 +88,15 @@ const waitsForOf = ({ status, waitsFor, waitingReason }: Assignment): WaitsFor |
     : (waitsFor ?? null)
 
 /** Null: all is as it should be. */
-export function follow(s: Situation): Step | null {
-  const { assignment, stage, run, here } = s
+export function nextStepOf(situation: Situation): Step | null {
+  const { assignment, stage, run, onThisComputer: here } = situation
   const isWaiting = assignment.status === 'waiting_on_human'
   const isGone = (run?.drive?.quietMs ?? 0) > GONE_MS && !here?.isWorking
   const isAtWork = Boolean(run?.drive) || here?.isWorking === true
   // What was paused waits for its teammate, whatever its run may say.
-  const waits = here ? askedIn(here.turn) : s.isPaused ? null : run?.waitsFor
+  const waits = here ? askedIn(here.turn) : situation.isPaused ? null : run?.waitsFor
   const isGivenAgain = assignment.status === 'queued' && assignment.afterRunId === stage.lastRunId
-  const mayBegin = s.isOurs && !s.isPaused
+  const mayBegin = situation.isOurs && !situation.isPaused
   const note = (change: AssignmentPatch, later?: true): Step | null => {
     const none = { waitingReason: null, waitsFor: null }
     const next = { status: assignment.status, ...none, runId: stage.lastRunId, ...change }
@@ -117,34 +117,34 @@ export function follow(s: Situation): Step | null {
     case 'failed':
       // An agent mends what the run has found.
       if (run?.drive) return note({ status: 'working' })
-      if (stage.status === 'failed' && isGivenAgain && s.isNext) {
+      if (stage.status === 'failed' && isGivenAgain && situation.isNext) {
         if (!mayBegin) return null
-        if (s.hasStarter && !s.isTried) return { do: 'start' }
+        if (situation.hasStarter && !situation.wasTriedEnough) return { do: 'start' }
       }
       if (isWaiting && waitsForOf(assignment) === 'person') return null
       return wait(stage.status === 'failed' ? FAILED : REVIEW)
 
     case 'running':
-      if (isGone) return wait(GONE)
+      if (isGone) return wait(COMPUTER_GONE)
       if (isAtWork) return note({ status: 'working' })
       if (waits) return wait(atStage(`Waiting for ${uncapitalized(waits)}.`))
       // Paused with its teammate, or given again since.
       if (assignment.status === 'queued') {
         if (!mayBegin) return null
-        return s.hasStarter && !s.isTried ? { do: 'take up' } : wait(STILL)
+        return situation.hasStarter && !situation.wasTriedEnough ? { do: 'take up' } : wait(STANDS_STILL)
       }
       if (!here) return assignment.runId === stage.lastRunId ? null : note({ status: 'working' })
-      if (s.isPaused) return isWaiting ? null : note({ status: 'queued' })
+      if (situation.isPaused) return isWaiting ? null : note({ status: 'queued' })
       // Another computer may know what for. Each would contradict the other again and again.
       if (isWaiting && assignment.runId === stage.lastRunId) return null
-      return wait(STILL, true)
+      return wait(STANDS_STILL, true)
 
     case 'queued':
       if (isAtWork) return note({ status: 'working' })
       if (isWaiting && assignment.runId === stage.lastRunId) return null
       if (!mayBegin) return note({ status: 'queued' })
-      if (!s.hasStarter) return wait(OPEN, true)
-      return s.isTried ? wait(OPEN) : { do: 'take up' }
+      if (!situation.hasStarter) return wait(OPEN_STAGE, true)
+      return situation.wasTriedEnough ? wait(OPEN_STAGE) : { do: 'take up' }
 
     case 'not_started': {
       if (run && run.id !== assignment.afterRunId) {
@@ -156,11 +156,13 @@ export function follow(s: Situation): Step | null {
       const isForgotten =
         assignment.status === 'working' || (assignment.runId !== null && assignment.runId !== stage.lastRunId)
       const queued = () => note({ status: 'queued', runId: null })
-      if (!s.isNext || !mayBegin) return isForgotten ? queued() : null
+      if (!situation.isNext || !mayBegin) return isForgotten ? queued() : null
       if (isWaiting && !isForgotten && !waitsForTools(assignment)) return null
-      if (!s.hasStarter) return note({ status: 'waiting_on_human', ...OPEN, runId: null })
-      if (s.lack) return note({ status: 'waiting_on_human', ...untilThere(s.lack), runId: null })
-      return s.isBusy ? queued() : { do: 'start' }
+      if (!situation.hasStarter) return note({ status: 'waiting_on_human', ...OPEN_STAGE, runId: null })
+      if (situation.lack) {
+        return note({ status: 'waiting_on_human', ...untilConnected(situation.lack), runId: null })
+      }
+      return situation.isBusy ? queued() : { do: 'start' }
     }
   }
 }
@@ -168,7 +170,7 @@ export function follow(s: Situation): Step | null {
 export const waitsForTools = (assignment: Assignment): boolean => waitsForOf(assignment) === 'connections'
 
 /** The assignment that counts, of several on one stage. The others are done. */
-export function counting(assignments: readonly Assignment[], run: Run | null): Assignment | null {
+export function assignmentThatCounts(assignments: readonly Assignment[], run: Run | null): Assignment | null {
   const isOpen = run?.status !== 'canceled'
   const theirs = assignments.find(({ teammateId }) => isOpen && teammateId === run?.teammateId)
   const byTime = assignments.toSorted((one, other) => one.assignedAt.localeCompare(other.assignedAt))

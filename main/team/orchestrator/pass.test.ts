@@ -14,7 +14,7 @@ import {
   startApplication,
 } from '../../stages/whole-applications'
 import type { AgenticTeamOverview, Teammate, TeammatePreset } from '../records'
-import { pass } from './pass'
+import { lookAfterTeammates } from './pass'
 
 const main = join(import.meta.dirname, 'application.fixture.ts')
 const start = (t: TestStages, options: ApplicationOptions = {}) => startApplication(t, { main, ...options })
@@ -132,7 +132,7 @@ test('a computer that has slept begins nothing that was stopped meanwhile', asyn
   }
 
   const beforeStart = sleepBefore(/^POST .*\/stages\/2\/runs$/)
-  const first = pass()
+  const first = lookAfterTeammates()
   await beforeStart.asleep
   t.planTurn(/stage 02 — Features/, [{ hang: true }])
   const other = await start(t, { person: await secondComputer(t) })
@@ -141,19 +141,19 @@ test('a computer that has slept begins nothing that was stopped meanwhile', asyn
   await cancel()
   beforeStart.wake()
   await first
-  await pass()
+  await lookAfterTeammates()
   expect(await runs()).toEqual(['canceled'])
   other.end()
 
   const work = { teammateId: quill.id, projectId: t.id, stageNumber: 2 }
   must(await call('POST', '/agentic-team/assignments', work))
   const beforeClaim = sleepBefore(/^POST .*\/drive$/)
-  await pass()
+  await lookAfterTeammates()
   await beforeClaim.asleep
   expect(await runs()).toEqual(['canceled', 'queued'])
   await cancel()
   beforeClaim.wake()
-  for (let looks = 0; looks < 3; looks++) await pass()
+  for (let looks = 0; looks < 3; looks++) await lookAfterTeammates()
   expect(await runs()).toEqual(['canceled', 'canceled'])
   expect(t.turns()).toHaveLength(1)
   expect(await assignments()).toMatchObject([{ waitingReason: expect.stringMatching(/^Somebody stopped/) }])
@@ -175,7 +175,7 @@ test('work of which nobody knows who gave it begins on nobody’s computer', asy
   )
   // As a service has it that is older than this application.
   await t.db.updateTable('assignments').set({ member_id: null }).execute()
-  for (let looks = 0; looks < 2; looks++) await pass()
+  for (let looks = 0; looks < 2; looks++) await lookAfterTeammates()
   expect(must(await listStageRuns(t.id, 2))).toEqual([])
   expect(await assignments()).toMatchObject([{ waitingReason: 'Open the stage to start it.' }])
 })
@@ -199,9 +199,9 @@ test('what was cut off between a run’s start and its claim goes on once, and a
   expect(must(await listStageRuns(t.id, 2))).toHaveLength(1)
   expect(t.turns()).toHaveLength(1)
 
-  for (let looks = 0; looks < 2; looks++) await pass()
+  for (let looks = 0; looks < 2; looks++) await lookAfterTeammates()
   const asked = vi.spyOn(globalThis, 'fetch')
-  await pass()
+  await lookAfterTeammates()
   expect(asked.mock.calls.map(([url]) => String(url).split('/').at(-1))).toEqual(['agentic-team', 'projects'])
   asked.mockRestore()
 })

@@ -4,7 +4,7 @@ import { driverOf } from '../../pipeline'
 import type { AgenticTeamOverview } from '../records'
 
 /** By teammate and project: whoever goes on all the same was told to by a person. */
-const paused = new Set<string>()
+const pausedWork = new Set<string>()
 
 /** Only the building of phases can pause, between two tasks. Every other stage finishes its turn. */
 export async function pauseWith({ teammates, assignments }: AgenticTeamOverview): Promise<void> {
@@ -12,15 +12,15 @@ export async function pauseWith({ teammates, assignments }: AgenticTeamOverview)
   for (const { teammateId, projectId, status, stageNumber } of assignments) {
     const key = `${teammateId} ${projectId}`
     if (!teammates.find(({ id }) => id === teammateId)?.paused) {
-      paused.delete(key)
+      pausedWork.delete(key)
       continue
     }
     const view = status === 'working' ? build?.peek(projectId) : null
     if (view?.stage.number !== stageNumber) continue
-    const isTold = paused.has(key)
+    const wasPaused = pausedWork.has(key)
     // A pause offers the last task for a review, which nobody has asked for.
     const offersReview = view.waiting?.reason === 'review' && !view.options.stopAfterTask
-    if (view.working ? !isTold && !view.pausing : isTold && offersReview) await build?.pause(projectId)
-    if (view.working) paused.add(key)
+    if (view.working ? !wasPaused && !view.pausing : wasPaused && offersReview) await build?.pause(projectId)
+    if (view.working) pausedWork.add(key)
   }
 }

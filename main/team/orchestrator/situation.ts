@@ -9,7 +9,7 @@ import { getRun, listIterations } from '../../session'
 import type { Project, Run, Stage } from '../../session/records'
 import { hasStarter } from '../../stages/starters'
 import type { Assignment, Teammate } from '../records'
-import { triesOf } from './begin'
+import { attemptsOf } from './begin'
 import { nextStage, type Situation, stageBefore } from './next-step'
 
 /** What is known during one look. Whatever is changed meanwhile is changed here too. */
@@ -35,7 +35,7 @@ export const runOf = async ({ lastRunId }: Stage): Promise<Run | null> =>
   lastRunId ? answerOf(await getRun(lastRunId)) : null
 
 /** Who has approved the stage, or has had it done where the gate opened by itself. */
-const giverOf = async (stage: Stage): Promise<string | null> =>
+const approverOf = async (stage: Stage): Promise<string | null> =>
   stage.gate.approvedBy ?? (await runOf(stage))?.triggeredBy ?? null
 
 /** When the stage's turn has come, and by whom: with the stage before it, or with the iteration that begins at it. */
@@ -43,12 +43,12 @@ export async function turnOf(
   project: Project,
   stage: Stage,
 ): Promise<{ cameAt: string | null; by: string | null }> {
-  const before = stageBefore(project, stage)
-  if (before) return { cameAt: before.gate.approvedAt, by: await giverOf(before) }
+  const stageBeforeIt = stageBefore(project, stage)
+  if (stageBeforeIt) return { cameAt: stageBeforeIt.gate.approvedAt, by: await approverOf(stageBeforeIt) }
   // Where a project begins, a person does.
   const iterations = project.iteration > 1 ? answerOf(await listIterations(project.id)) : []
-  const begun = iterations.find(({ number }) => number === project.iteration)
-  return { cameAt: begun?.startedAt ?? null, by: begun?.startedBy ?? null }
+  const iteration = iterations.find(({ number }) => number === project.iteration)
+  return { cameAt: iteration?.startedAt ?? null, by: iteration?.startedBy ?? null }
 }
 
 export async function situationOf(
@@ -74,8 +74,8 @@ export async function situationOf(
     isBusy: isBusy(look.assignments, assignment.teammateId, assignment.id),
     hasStarter: isGiven && hasStarter(stage),
     lack: asksForTools ? lackFor(stage, await look.tools()) : null,
-    here: await standsHere(project.id, stage, run, isGiven && isOurs),
-    isTried: triesOf(assignment, run) >= MOST_TRIES,
+    onThisComputer: await stateHere(project.id, stage, run, isGiven && isOurs),
+    wasTriedEnough: attemptsOf(assignment, run) >= MOST_ATTEMPTS,
   }
 }
 
@@ -84,20 +84,20 @@ const lackFor = (stage: Stage, here: ToolsHere): Lack | null =>
   traitsOf(kindOf(stage))?.worksWithoutTools ? null : (whoCan(stage, here).lacks[0] ?? null)
 
 /** Asking a stage to go on that somebody has just begun with leads nowhere, once. */
-const MOST_TRIES = 3
+const MOST_ATTEMPTS = 3
 
 /** Read anew where nobody works on a run that goes on: only the stage itself knows what it waits for. */
-async function standsHere(
+async function stateHere(
   projectId: string,
   stage: Stage,
   run: Run | null,
   isOurs: boolean,
-): Promise<Situation['here']> {
+): Promise<Situation['onThisComputer']> {
   const kind = kindOf(stage)
-  const known = kind && driverOf(kind)?.peek(projectId)
-  if (!kind || !run || (!known && !isOurs)) return null
+  const shownView = kind && driverOf(kind)?.peek(projectId)
+  if (!kind || !run || (!shownView && !isOurs)) return null
   // Where only a person can begin, looking may do so.
-  const asks = stage.status === 'running' && !run.drive && (known || hasStarter(stage))
-  const view = asks ? await viewStage(kind, projectId) : known
+  const asks = stage.status === 'running' && !run.drive && (shownView || hasStarter(stage))
+  const view = asks ? await viewStage(kind, projectId) : shownView
   return view?.run?.id === run.id ? { isWorking: view.working !== null, turn: turnAt(view) } : null
 }

@@ -85,24 +85,24 @@ export const nudge = (id: string) => ofAssignment('POST', id, '/nudge')
 
 export const thread = (id: string) => ofTeammate<TalkThread>('GET', id, '/thread')
 
-type Said = Pick<TalkThreadMessage, 'author' | 'text' | 'answers'>
+type NewThreadMessage = Pick<TalkThreadMessage, 'author' | 'text' | 'answers'>
 
-async function say(id: string, { text, ...said }: Said, headers?: Headers) {
+async function postMessage(id: string, { text, ...fields }: NewThreadMessage, headers?: Headers) {
   if (!isId(id)) return invalid('Unknown teammate.')
   if (typeof text !== 'string' || !text.trim()) return invalid('Write a message.')
   return ofTeammate<TalkThreadMessage>(
     'POST',
     id,
     '/thread/messages',
-    { ...said, text: text.trim() },
+    { ...fields, text: text.trim() },
     headers,
   )
 }
 
-export const send = (id: string, text: string) => say(id, { author: 'user', text })
+export const send = (id: string, text: string) => postMessage(id, { author: 'user', text })
 
 /** `answers`: the user's own message. `headers`: those of `idempotent`, for one that is sent again. */
 export const reply = (id: string, text: string, answers: string, headers?: Headers) =>
-  say(id, { author: 'teammate', text, answers }, headers)
+  postMessage(id, { author: 'teammate', text, answers }, headers)
 
 export const resetThread = (id: string) => ofTeammate<TalkThread>('POST', id, '/thread/reset')

@@ -35,21 +35,21 @@ export {
 export { isOrchestrated, isOrchestrator } from './orchestrators'
 export { teammateForRun }
 
-let hears = () => {}
+let onGiven = () => {}
 
 /** Takes the one listener that hears when a person here gives work, or lets a teammate go on. */
 export const onWorkGiven = (listener: () => void): void => {
-  hears = listener
+  onGiven = listener
 }
 
-async function heard<T>(pending: Promise<Result<T>>): Promise<Result<T>> {
+async function tellWhenGiven<T>(pending: Promise<Result<T>>): Promise<Result<T>> {
   const result = await pending
-  if (result.ok) hears()
+  if (result.ok) onGiven()
   return result
 }
 
 /** As a person here does: the teammate begins at once. */
-export const giveWork = (input: AssignmentInput): Promise<Result<Assignment>> => heard(assign(input))
+export const giveWork = (input: AssignmentInput): Promise<Result<Assignment>> => tellWhenGiven(assign(input))
 
 /** Once, at start-up. What is said with them aloud or by an agent is the talk's. */
 export function registerTeammates(): void {
@@ -60,7 +60,7 @@ export function registerTeammates(): void {
   handle(Channels.update, (_, id, change) => update(id, change))
   handle(Channels.remove, (_, id) => remove(id))
   handle(Channels.pause, (_, id) => pause(id))
-  handle(Channels.resume, (_, id) => heard(resume(id)))
+  handle(Channels.resume, (_, id) => tellWhenGiven(resume(id)))
   handle(Channels.assign, (_, input) => giveWork(input))
   handle(Channels.patchAssignment, (_, id, change) => patchAssignment(id, change))
   handle(Channels.nudge, (_, id) => nudge(id))

@@ -5,21 +5,21 @@ import type { Teammate } from '../records'
 import { crewOverview } from './client'
 
 /** The persona is asked for before every turn of every stage. */
-const KNOWN_MS = 15_000
+const FRESH_MS = 15_000
 
-const known = new Map<string, { at: number; teammate: Teammate | null }>()
+const teammateOfRun = new Map<string, { at: number; teammate: Teammate | null }>()
 
 /** Null also when the service can't be asked: the turn goes on without a manner of its own. */
 export async function teammateForRun(runId: string | null): Promise<Teammate | null> {
   if (!runId) return null
-  const last = known.get(runId)
-  if (last && Date.now() - last.at < KNOWN_MS) return last.teammate
-  const teammate = await find(runId).catch(() => null)
-  known.set(runId, { at: Date.now(), teammate })
+  const cached = teammateOfRun.get(runId)
+  if (cached && Date.now() - cached.at < FRESH_MS) return cached.teammate
+  const teammate = await findTeammate(runId).catch(() => null)
+  teammateOfRun.set(runId, { at: Date.now(), teammate })
   return teammate
 }
 
-async function find(runId: string): Promise<Teammate | null> {
+async function findTeammate(runId: string): Promise<Teammate | null> {
   const run = await getRun(runId)
   if (!run.ok || !run.data.teammateId) return null
   const { teammateId } = run.data

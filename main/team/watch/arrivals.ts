@@ -5,7 +5,7 @@ import { shell } from '../../core/shell'
 import { publishProject } from '../../git'
 import { mergeApprovedStage } from '../../pipeline'
 import { inWorkspace } from '../../session'
-import { every } from './beat'
+import { repeatLook } from './beat'
 import { knownProjects } from './stages'
 
 const FIRST_MS = 8000
@@ -17,7 +17,7 @@ const LONGEST_MS = 30 * 60_000
 
 export function watchArrivals(): void {
   let failures = 0
-  every(FIRST_MS, async () => {
+  repeatLook(FIRST_MS, async () => {
     if (!shell().system.isOnline()) {
       failures = 0
       return NO_NETWORK_MS

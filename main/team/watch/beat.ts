@@ -20,7 +20,7 @@ interface Planned {
 const rounds: Planned[] = []
 
 /** `look` answers after how many milliseconds it is due again. There is always a workspace then. */
-export function every(firstMs: number, look: Planned['look']): Round {
+export function repeatLook(firstMs: number, look: Planned['look']): Round {
   const round: Planned = { dueAt: Date.now() + firstMs, isLooking: false, look }
   rounds.push(round)
   return {
@@ -30,7 +30,7 @@ export function every(firstMs: number, look: Planned['look']): Round {
   }
 }
 
-async function take(round: Planned): Promise<void> {
+async function lookNow(round: Planned): Promise<void> {
   const planned = round.dueAt
   round.isLooking = true
   const next = await Promise.resolve(inWorkspace(selectedWorkspaceId(), round.look)).catch(error => {
@@ -46,7 +46,7 @@ export function startBeat(): void {
   setInterval(() => {
     if (!selectedWorkspaceId()) return
     for (const round of rounds) {
-      if (!round.isLooking && Date.now() >= round.dueAt) void take(round)
+      if (!round.isLooking && Date.now() >= round.dueAt) void lookNow(round)
     }
   }, BEAT_MS).unref()
 }

@@ -9,7 +9,7 @@ import { watchStages } from './stages'
 import { watchTokens } from './tokens'
 import { watchWaits } from './waits'
 
-export { every, isOnline } from './beat'
+export { isOnline, repeatLook } from './beat'
 export { onStageTurn } from './stages'
 
 /** Once, at start-up. */

@@ -14,14 +14,14 @@ export interface MessageNotice {
   count: number
 }
 
-interface Seen {
+interface SeenConversation {
   messageId: string | null
   unread: number
 }
 
 export function createMessageDetector() {
   let workspace: string | null | undefined
-  let known = new Map<string, Seen>()
+  let seenConversations = new Map<string, SeenConversation>()
   return {
     /** The first list, and the first of another workspace, only show how things stand. `me`: the user's own membership. */
     observe(
@@ -30,9 +30,9 @@ export function createMessageDetector() {
       me: string | null,
     ): MessageNotice[] {
       const isBaseline = workspace === undefined || workspace !== workspaceId
-      const before = isBaseline ? new Map<string, Seen>() : known
+      const seenBefore = isBaseline ? new Map<string, SeenConversation>() : seenConversations
       workspace = workspaceId
-      known = new Map(
+      seenConversations = new Map(
         conversations.map(each => [
           each.id,
           { messageId: each.lastMessage?.id ?? null, unread: unreadOf(each) },
@@ -42,7 +42,7 @@ export function createMessageDetector() {
       return conversations.flatMap(each => {
         const { lastMessage } = each
         const unread = unreadOf(each)
-        const last = before.get(each.id)
+        const last = seenBefore.get(each.id)
         if (lastMessage?.kind !== 'text' || !unread || lastMessage.id === last?.messageId) return []
         if (isOwn(each, me)) return []
         // Some that were unread may have been read since.
@@ -58,9 +58,9 @@ export function createMessageDetector() {
 
 const unreadOf = ({ unreadCount }: TeamConversation): number => Math.max(0, unreadCount || 0)
 
-function isOwn({ kind, memberId, lastMessage }: TeamConversation, me: string | null): boolean {
+function isOwn({ kind, memberId, lastMessage }: TeamConversation, ownMemberId: string | null): boolean {
   const author = lastMessage?.authorId
-  return Boolean(author) && (author === me || (kind === 'direct' && author !== memberId))
+  return Boolean(author) && (author === ownMemberId || (kind === 'direct' && author !== memberId))
 }
 
 function noticeOf(conversation: TeamConversation, count: number): MessageNotice {

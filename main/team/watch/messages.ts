@@ -6,7 +6,7 @@ import { eventId } from '../event-id'
 import { prefers, tell } from '../notices'
 import { listConversations, observeConversations, readMessages, teamOverview, viewing } from '../people'
 import type { TeamConversation } from '../records'
-import { every, isOnline } from './beat'
+import { isOnline, repeatLook } from './beat'
 import { createMessageDetector, type MessageNotice, titleOf } from './message-detector'
 
 const TEAM_FIRST_MS = 5000
@@ -20,9 +20,9 @@ export function watchMessages(): void {
   let session = 0
   let queue: Promise<unknown> = Promise.resolve()
 
-  async function see(conversations: TeamConversation[], workspaceId: string | null, seenIn: number) {
+  async function tellNew(conversations: TeamConversation[], workspaceId: string | null, sessionThen: number) {
     const me = await ownMemberId()
-    if (seenIn !== session) return
+    if (sessionThen !== session) return
     for (const notice of detector.observe(conversations, workspaceId, me)) {
       if (notice.conversationId !== viewing()) await announce(notice)
     }
@@ -32,11 +32,11 @@ export function watchMessages(): void {
   observeConversations((conversations, workspaceId) => {
     listedAt = Date.now()
     const seenIn = session
-    const seen = inWorkspace(workspaceId, () => queue.then(() => see(conversations, workspaceId, seenIn)))
+    const seen = inWorkspace(workspaceId, () => queue.then(() => tellNew(conversations, workspaceId, seenIn)))
     queue = seen.catch(error => console.error('[plovin] Messages:', error))
   })
 
-  const round = every(TEAM_FIRST_MS, async () => {
+  const round = repeatLook(TEAM_FIRST_MS, async () => {
     const age = Date.now() - listedAt
     if (!isOnline()) return TEAM_POLL_MS
     if (age < TEAM_POLL_MS) return TEAM_POLL_MS - age
@@ -55,9 +55,9 @@ export function watchMessages(): void {
 
 async function announce(notice: MessageNotice): Promise<void> {
   const isWanted = prefers('teamMessages')
-  const told = isWanted ? notice : prefers('mentions') && (await mentionIn(notice))
-  if (!told) return
-  const { conversationId, messageId, title, body } = told
+  const shownNotice = isWanted ? notice : prefers('mentions') && (await mentionIn(notice))
+  if (!shownNotice) return
+  const { conversationId, messageId, title, body } = shownNotice
   tell({
     pref: isWanted ? 'teamMessages' : 'mentions',
     id: eventId(conversationId, messageId),

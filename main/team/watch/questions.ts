@@ -12,7 +12,7 @@ import type { ProjectCard, Stage, StageStatus } from '../../session/records'
 import { type HeldUp, onHeldUp } from '../../stages/starters'
 import { settleWaits, tell } from '../notices'
 import { stageTag } from '../notices/detectors'
-import { every } from './beat'
+import { repeatLook } from './beat'
 import { isOf, isWithTeammate, openStage } from './stage-notices'
 import { knownProjects, reread } from './stages'
 
@@ -47,26 +47,26 @@ export function standstillOf(view: StageView): Standstill | null {
   return { pref: 'stageFailed', title: titled('couldn’t be changed'), body }
 }
 
-interface Known {
+interface LastLook {
   status: StageStatus
   isAtWork: boolean
   standstill: string | null
   isTold: boolean
 }
 
-const known = new Map<string, Known>()
+const lastLooks = new Map<string, LastLook>()
 /** The runs that this computer has worked on. */
 const ownRuns = new Set<string>()
 const lookedAt = new Map<number, number>()
 
 export function watchQuestions(): void {
   onHeldUp(tellHeldUp)
-  every(LOOK_MS, async () => {
+  repeatLook(LOOK_MS, async () => {
     await lookAtQuestions()
     return LOOK_MS
   })
   onSessionChange(() => {
-    known.clear()
+    lastLooks.clear()
     ownRuns.clear()
   })
 }
@@ -74,35 +74,37 @@ export function watchQuestions(): void {
 export async function lookAtQuestions(): Promise<void> {
   noteLook()
   for (const { card, workspaceId } of knownProjects()) {
-    for (const view of peekAll(card.id)) await inWorkspace(workspaceId, () => follow(view, card))
+    for (const view of peekAll(card.id)) await inWorkspace(workspaceId, () => followStage(view, card))
   }
 }
 
-async function follow(view: StageView, project: ProjectCard): Promise<void> {
+async function followStage(view: StageView, project: ProjectCard): Promise<void> {
   const { stage, run, working } = view
   if (run && working) ownRuns.add(run.id)
   if (working) settleWaits(({ open, waitsWhile }) => isOf(open, view) && waitsWhile?.[0] === 'running')
   const key = `${project.id} ${stage.number}`
-  const before = known.get(key)
+  const lastLook = lastLooks.get(key)
   const now = standstillOf(view)
-  const standstill = now && `${run?.id} ${now.title} ${now.body}`
-  const isSame = before?.standstill === standstill
+  const standstillKey = now && `${run?.id} ${now.title} ${now.body}`
+  const isSame = lastLook?.standstill === standstillKey
   // What was so before anybody here looked is no news.
-  const isTold = isSame ? before.isTold : !before && stage.status !== 'running'
-  const seen = { status: stage.status, isAtWork: working !== null, standstill }
-  known.set(key, { ...seen, isTold })
+  const isTold = isSame ? lastLook.isTold : !lastLook && stage.status !== 'running'
+  const thisLook = { status: stage.status, isAtWork: working !== null, standstill: standstillKey }
+  lastLooks.set(key, { ...thisLook, isTold })
   // One that has come to its end on this computer is told of at once, and not when the projects are next listed. What was read
   // before its work was over didn't count.
-  if (before && (before.status !== seen.status || before.isAtWork !== seen.isAtWork)) reread(project.id)
+  if (lastLook && (lastLook.status !== thisLook.status || lastLook.isAtWork !== thisLook.isAtWork)) {
+    reread(project.id)
+  }
 
   // Between two steps a stage may seem to stand still for a moment.
   if (!now || !isSame || isTold) return
   if (Date.now() - (lookedAt.get(stage.number) ?? 0) < AWAY_MS) return
-  known.set(key, { ...seen, isTold: true })
+  lastLooks.set(key, { ...thisLook, isTold: true })
   // Others may only be looking at the stage.
   if (!run || !(ownRuns.has(run.id) || run.triggeredBy === (await ownMemberId()))) return
   if (await isWithTeammate({ projectId: project.id, stageNumber: stage.number })) return
-  tellOf(stage, project, now)
+  tellStandstill(stage, project, now)
 }
 
 /** An automatic gate has opened, and what follows on it needs a person. */
@@ -111,7 +113,7 @@ export async function tellHeldUp({ projectId, stage, runId, waits, error }: Held
   const project = await getProject(projectId)
   if (!project.ok) return
   const { name, facts } = project.data
-  tellOf(
+  tellStandstill(
     stage,
     { id: projectId, name, repository: facts.repository },
     {
@@ -124,7 +126,7 @@ export async function tellHeldUp({ projectId, stage, runId, waits, error }: Held
   )
 }
 
-function tellOf(
+function tellStandstill(
   stage: Stage,
   project: Pick<ProjectCard, 'id' | 'name'> & { repository: string | null },
   { pref, title, body, id, waitsWhile }: Standstill & { id?: string },

@@ -73,7 +73,7 @@ async function postInTime(message: SlackMessage): Promise<void> {
 }
 
 export function slackQueue({ letOthersMs = LET_OTHERS_MS } = {}) {
-  const me = randomUUID()
+  const ownId = randomUUID()
   /** The last post failed for good: somebody else who can post goes first. */
   let isLast = false
   let queue: Promise<unknown> = Promise.resolve()
@@ -99,23 +99,23 @@ export function slackQueue({ letOthersMs = LET_OTHERS_MS } = {}) {
   }
 
   async function isFirst(key: string): Promise<boolean> {
-    const first = await call<{ by: string }>('POST', '/team/first', { by: me }, { 'idempotency-key': key })
+    const first = await call<{ by: string }>('POST', '/team/first', { by: ownId }, { 'idempotency-key': key })
     // An older service can't tell, and told twice is better than never.
     if (!first.ok && !isMissingRoute(first)) console.warn(`[plovin] Slack: ${first.error.message}`)
-    return !first.ok || first.data.by === me
+    return !first.ok || first.data.by === ownId
   }
 
   /** The connection is this computer's, which may know it from another workspace: nobody there is to hear of this one. */
-  async function isTheirs({ team }: SlackTarget): Promise<boolean> {
-    const known = await call<IntegrationRecord>('GET', '/integrations/slack')
-    if (!known.ok) return false
-    const { status, config } = known.data
+  async function isOfThisWorkspace({ team }: SlackTarget): Promise<boolean> {
+    const integration = await call<IntegrationRecord>('GET', '/integrations/slack')
+    if (!integration.ok) return false
+    const { status, config } = integration.data
     return status !== 'disconnected' && (config.workspace ?? team) === team
   }
 
   async function sendAll(posts: readonly SlackPost[], since: number) {
     const target = await slack.target().catch(() => null)
-    if (target && (await isTheirs(target))) {
+    if (target && (await isOfThisWorkspace(target))) {
       for (const post of posts) await send(post, target, since)
     }
   }

@@ -39,11 +39,11 @@ export const isOf = (
   { projectId, stage }: { projectId: string; stage: Pick<Stage, 'number'> },
 ): boolean => open.type === 'stage' && open.projectId === projectId && open.stageNumber === stage.number
 
-const titled = ({ stageNumber, stageName }: StagePlace, what: string): string =>
+const titleFor = ({ stageNumber, stageName }: StagePlace, what: string): string =>
   `${stageTag(stageNumber)} ${what}${stageName ? ` — ${stageName}` : ''}`
 
 /** The inbox has a line of its own for the project. */
-const said = ({ projectName }: StagePlace, body: string) => ({
+const bodyFor = ({ projectName }: StagePlace, body: string) => ({
   body,
   ...(projectName && { desktopBody: `${projectName} — ${body}` }),
 })
@@ -70,8 +70,8 @@ export function tellDeployment(started: StagePlace): void {
   const where = started.stageKind === 'deploy_test' ? 'the test environment' : 'production'
   tell({
     pref: 'deployments',
-    title: titled(started, 'started'),
-    ...said(started, `A deploy to ${where} has started.`),
+    title: titleFor(started, 'started'),
+    ...bodyFor(started, `A deploy to ${where} has started.`),
     inbox: { ...openStage(started), kind: 'pipeline', tone: 'accent', icon: 'bell' },
   })
 }
@@ -83,8 +83,8 @@ export async function tellAttention(notice: AttentionNotice): Promise<void> {
   if (notice.kind === 'failed') {
     tell({
       pref: ['stageFailed', ...also],
-      title: titled(notice, 'failed'),
-      ...said(notice, notice.reason ?? 'Open the stage to see why.'),
+      title: titleFor(notice, 'failed'),
+      ...bodyFor(notice, notice.reason ?? 'Open the stage to see why.'),
       inbox: { ...openStage(notice), kind: 'pipeline', tone: 'danger', icon: 'bell' },
     })
     return
@@ -94,8 +94,8 @@ export async function tellAttention(notice: AttentionNotice): Promise<void> {
   const what = notice.artifactName ?? 'Its result'
   tell({
     pref: [mayApprove ? 'waitingOnYou' : 'stageFailed', ...also],
-    title: titled(notice, mayApprove ? 'is waiting for your approval' : 'is in review'),
-    ...said(notice, `${what} is ready${mayApprove ? ' for you to look at' : ''}.`),
+    title: titleFor(notice, mayApprove ? 'is waiting for your approval' : 'is in review'),
+    ...bodyFor(notice, `${what} is ready${mayApprove ? ' for you to look at' : ''}.`),
     inbox: {
       ...openStage(notice),
       kind: mayApprove ? 'waiting_on_you' : 'pipeline',

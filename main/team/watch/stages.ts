@@ -15,7 +15,7 @@ import type { ProjectCard, StageStatus } from '../../session/records'
 import { settleStages, settleWaits } from '../notices'
 import { attentionOf, completionOf, placeOf, watchTurns } from '../notices/detectors'
 import { teamOverview } from '../people'
-import { every, isOnline } from './beat'
+import { isOnline, repeatLook } from './beat'
 import { WATCH_FIRST_MS, WATCH_IDLE_MS, WATCH_REVIEW_MS, watchDelay } from './pace'
 import { postsOf, slackQueue } from './slack'
 import { isOf, tellAttention, tellCompletion, tellDeployment } from './stage-notices'
@@ -41,22 +41,24 @@ export function reread(projectId: string): void {
   void getProject(projectId).finally(() => rereading.delete(projectId))
 }
 
-let company: { isShared: boolean; workspaceId: string | null; at: number } | null = null
+let colleagues: { isShared: boolean; workspaceId: string | null; at: number } | null = null
 
 /** They come and go seldom. */
 async function hasColleagues(): Promise<boolean> {
   const workspaceId = activeWorkspaceId()
-  if (company?.workspaceId === workspaceId && Date.now() - company.at < WATCH_IDLE_MS) return company.isShared
+  if (colleagues?.workspaceId === workspaceId && Date.now() - colleagues.at < WATCH_IDLE_MS) {
+    return colleagues.isShared
+  }
   const team = await teamOverview()
-  company = { isShared: team.ok && team.data.members.length > 1, workspaceId, at: Date.now() }
-  return company.isShared
+  colleagues = { isShared: team.ok && team.data.members.length > 1, workspaceId, at: Date.now() }
+  return colleagues.isShared
 }
 
-let turned = () => {}
+let onTurn = () => {}
 
 /** Takes the one listener that hears when a stage was approved here, or has begun to wait for a person anywhere. */
 export function onStageTurn(listener: () => void): void {
-  turned = listener
+  onTurn = listener
 }
 
 export function watchStages() {
@@ -66,21 +68,23 @@ export function watchStages() {
   })
   const posts = slackQueue()
 
-  function follow(seen: StageObservation): void {
-    if (seen.kind === 'cards') {
-      latest = { cards: seen.cards, at: Date.now() }
+  function observe(observation: StageObservation): void {
+    if (observation.kind === 'cards') {
+      latest = { cards: observation.cards, at: Date.now() }
       const workspaceId = activeWorkspaceId()
-      for (const card of seen.cards) projects.set(card.id, { card, workspaceId })
-      settleStages(seen.cards, workspaceId)
+      for (const card of observation.cards) projects.set(card.id, { card, workspaceId })
+      settleStages(observation.cards, workspaceId)
     }
     // The list may only be read again once the services are back.
-    if (seen.kind === 'approved' && seen.stage?.status === 'done') settleWaits(({ open }) => isOf(open, seen))
-    const { turns, reread: outdated } = detector.observe(seen)
+    if (observation.kind === 'approved' && observation.stage?.status === 'done') {
+      settleWaits(({ open }) => isOf(open, observation))
+    }
+    const { turns, reread: outdated } = detector.observe(observation)
     const turnedTo = (...statuses: StageStatus[]) =>
       turns.filter(({ stage }) => statuses.includes(stage.status))
     const completed = turnedTo('done').map(completionOf)
     const noticed = turnedTo('needs_review', 'failed').map(attentionOf)
-    if (seen.kind === 'approved' || noticed.length) turned()
+    if (observation.kind === 'approved' || noticed.length) onTurn()
     for (const done of completed) void tellCompletion(done)
     for (const turn of turnedTo('running')) tellDeployment(placeOf(turn))
     for (const notice of noticed) void tellAttention(notice)
@@ -89,9 +93,9 @@ export function watchStages() {
   }
 
   // What follows on it stays that of this user in this workspace, also when they leave meanwhile.
-  observeStages(seen => inWorkspace(activeWorkspaceId(), () => follow(seen)))
+  observeStages(seen => inWorkspace(activeWorkspaceId(), () => observe(seen)))
 
-  const round = every(WATCH_FIRST_MS, async () => {
+  const round = repeatLook(WATCH_FIRST_MS, async () => {
     if (!isOnline()) return Math.min(watchDelay(latest?.cards ?? null), WATCH_REVIEW_MS)
     const isShared = await hasColleagues()
     const pace = watchDelay(latest?.cards ?? null, isShared)

@@ -4,7 +4,7 @@ import type { StageView } from '../../core/bridge/stage-view'
 import type { ProjectCard, Run, StageStatus } from '../../session/records'
 import { holdWorkspace } from '../../session/workspace/active'
 import type { TeamConversation } from '../records'
-import { every, startBeat } from './beat'
+import { repeatLook, startBeat } from './beat'
 import { createMessageDetector } from './message-detector'
 import { watchDelay } from './pace'
 import { standstillOf } from './questions'
@@ -143,7 +143,7 @@ test('what is looked at in turns is never looked at twice at once, nor while nob
         end = resolve
       }),
   )
-  const round = every(5000, look)
+  const round = repeatLook(5000, look)
   startBeat()
   await vi.advanceTimersByTimeAsync(20_000)
   expect(look).not.toHaveBeenCalled()

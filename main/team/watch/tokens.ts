@@ -4,7 +4,7 @@ import { isExpiring, listIntegrations } from '../../integrations'
 import type { IntegrationRecord } from '../../integrations/records'
 import { eventId } from '../event-id'
 import { tell } from '../notices'
-import { every, isOnline } from './beat'
+import { isOnline, repeatLook } from './beat'
 
 const FIRST_MS = 30_000
 const EVERY_MS = 60 * 60_000
@@ -12,7 +12,7 @@ const RETRY_MS = 5 * 60_000
 const DAY_MS = 24 * 60 * 60_000
 
 export function watchTokens(): void {
-  every(FIRST_MS, async () => {
+  repeatLook(FIRST_MS, async () => {
     const listed = isOnline() ? await listIntegrations() : null
     if (!listed?.ok) return RETRY_MS
     for (const record of listed.data) {

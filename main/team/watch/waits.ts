@@ -22,10 +22,10 @@ export function watchWaits(): void {
 }
 
 async function tellWaits({ teammates, assignments }: AgenticTeamOverview): Promise<void> {
-  const waiting = assignments.filter(({ status }) => status === 'waiting_on_human')
-  const news = waiting.filter(each => !announcedIds.has(waitId(each)))
-  const before = announcedIds
-  announcedIds = new Set(waiting.map(waitId))
+  const waitingAssignments = assignments.filter(({ status }) => status === 'waiting_on_human')
+  const newWaits = waitingAssignments.filter(each => !announcedIds.has(waitId(each)))
+  const idsBefore = announcedIds
+  announcedIds = new Set(waitingAssignments.map(waitId))
   const workspace = activeWorkspaceId()
   settleWaits(
     item =>
@@ -34,15 +34,15 @@ async function tellWaits({ teammates, assignments }: AgenticTeamOverview): Promi
       item.workspaceId === workspace &&
       !(announcedIds.has(item.id) || isJustTold(item)),
   )
-  if (!news.length) return
+  if (!newWaits.length) return
   const [me, team] = await Promise.all([readMe(), teamOverview()])
   if (!me.ok || !team.ok) {
-    announcedIds = before
+    announcedIds = idsBefore
     return
   }
   const { membership, permissions } = me.data
   const isMember = (id: string | null | undefined) => team.data.members.some(member => member.id === id)
-  for (const assignment of news) {
+  for (const assignment of newWaits) {
     const teammate = teammates.find(({ id }) => id === assignment.teammateId)
     const waitsFor = [teammate?.pairedMemberId, assignment.memberId].find(isMember)
     const isOurs = waitsFor ? waitsFor === membership?.id : permissions.canApproveDocuments

@@ -1,5 +1,5 @@
-// Walks the scenarios of the validation once more, at the production address. The release is live by then, and stays so whatever
-// comes of it.
+// Walks the scenarios of the validation stage once more after a release, at the production address. The result is only shown: the release
+// stays live if they fail.
 
 import { plural } from '../../../../common/amounts'
 import type { Env } from '../../../core/platform'
@@ -9,6 +9,7 @@ import { STOPPED, start } from '../../common/work'
 import { latestValidation, ValidationBrowser } from '../../validation'
 import type { ScenarioResult } from '../../validation/records'
 import { POST_VALIDATION, type Stage10Memory } from '../memory'
+import { validationStatus } from '../record/load'
 import { eventChunk } from '../record/log'
 import type { PostValidation } from '../records'
 import { store } from '../store'
@@ -21,10 +22,12 @@ interface ReleasedAt {
   deploymentId: string
 }
 
-const SHOWN_MS = 250
-const TRIES = 2
+/** The screen is told of progress at most so often. */
+const PACE_MS = 250
+/** A scenario counts as failed after so many attempts. */
+const MOST_ATTEMPTS = 2
 
-/** Goes on by itself, until the next release ends it. */
+/** Begins to walk the scenarios. That goes on beside the stage's other work, and the next release ends it. */
 export function validateRelease(record: Stage10Memory, released: ReleasedAt): void {
   const work = {
     ...workNow(`Validating ${released.url}…`),
@@ -33,7 +36,7 @@ export function validateRelease(record: Stage10Memory, released: ReleasedAt): vo
     harmless: true as const,
   }
   const task = {
-    run: ({ signal }: { signal: AbortSignal }) => walk(record, released, signal),
+    run: ({ signal }: { signal: AbortSignal }) => validate(record, released, signal),
     async failed({ message, stopped }: { message: string; stopped: boolean }) {
       if (stopped) return
       const { passed = 0, total = 0 } = record.postValidation ?? {}
@@ -44,7 +47,7 @@ export function validateRelease(record: Stage10Memory, released: ReleasedAt): vo
   start(store, record, work, task, POST_VALIDATION)
 }
 
-/** For whatever else gets live: its visitors would be taken for this release's. */
+/** Ends the walk when another version is about to go live: the results would be that version's. */
 export function endValidation(record: Stage10Memory): void {
   const underWay = record.sideWork.get(POST_VALIDATION)
   if (!underWay) return
@@ -52,39 +55,42 @@ export function endValidation(record: Stage10Memory): void {
   record.postValidation = null
 }
 
-async function walk(record: Stage10Memory, released: ReleasedAt, signal: AbortSignal): Promise<void> {
+async function validate(record: Stage10Memory, released: ReleasedAt, signal: AbortSignal): Promise<void> {
   const show = (state: PostValidation, withinMs?: number) => {
-    // The next release has its own by now.
+    // After the next release has begun, `postValidation` is that one's.
     signal.throwIfAborted()
     record.postValidation = state
     store.emit(record, withinMs)
   }
+
   const latest = await latestValidation(record.project.id)
   if (!latest?.scenarios.length) {
     show({ status: 'skipped', passed: 0, total: 0, note: 'No validation scenarios to run.' })
     return
   }
+  // Scenarios for which somebody has to sign in are left out: they would need an account on production.
   const scenarios = latest.scenarios.filter(({ key }) => !latest.signedIn.includes(key))
-  const left = latest.scenarios.length - scenarios.length
-  const leftNote = left ? `${plural(left, 'signed-in scenario')} not run on production.` : null
+  const skippedCount = latest.scenarios.length - scenarios.length
+  const skippedNote = skippedCount
+    ? `${plural(skippedCount, 'signed-in scenario')} not run on production.`
+    : null
   const total = scenarios.length
   const failed = total
     ? await walkAll(scenarios, latest.locale, released, signal, passed =>
-        show({ status: 'running', passed, total, note: null }, SHOWN_MS),
+        show({ status: 'running', passed, total, note: null }, PACE_MS),
       )
     : []
   const passed = total - failed.length
-  const notes = [failed.length ? `Failed on production: ${failed.join(', ')}` : null, leftNote].filter(
-    Boolean,
-  )
-  const status = !total ? 'skipped' : failed.length ? 'failed' : 'passed'
-  show({ status, passed, total, note: notes.join('. ') || null })
+  const failedNote = failed.length ? `Failed on production: ${failed.join(', ')}` : null
+  const note = [failedNote, skippedNote].filter(Boolean).join('. ') || null
+  show({ status: validationStatus(failed.length, total), passed, total, note })
+
   const { runId, deploymentId } = released
   const run = record.runs.find(({ id }) => id === runId) ?? ({ id: runId } as Run)
   store.log(record, run, [eventChunk({ type: 'post-validation', deploymentId, passed, total, failed })])
 }
 
-/** Answers the keys of those that fail. */
+/** Walks all scenarios, and answers the keys of those that failed. */
 async function walkAll(
   scenarios: readonly ScenarioResult[],
   locale: string | null,
@@ -100,12 +106,16 @@ async function walkAll(
     await browser.open()
     await browser.useLocale(locale)
     for (const { key, steps } of scenarios) {
-      let ok = false
-      for (let attempt = 0; attempt < TRIES && !ok; attempt++) {
-        ok = (await browser.attempt(`prod-${key}`, steps)).ok
+      let hasPassed = false
+      for (let attempt = 0; attempt < MOST_ATTEMPTS && !hasPassed; attempt++) {
+        hasPassed = (await browser.attempt(`prod-${key}`, steps)).ok
       }
-      if (ok) onPassed(++passed)
-      else failed.push(key)
+      if (hasPassed) {
+        passed += 1
+        onPassed(passed)
+      } else {
+        failed.push(key)
+      }
     }
     return failed
   } finally {

@@ -12,7 +12,7 @@ import { addressNow } from '../record/live'
 import { vercelProject } from '../record/releasable'
 import { liveRelease, nameByNotes } from '../record/versions'
 import type { ReleaseEntry } from '../records'
-import { appliedBy } from '../setup/fingerprint'
+import { appliedOf } from '../setup/fingerprint'
 import { setupForSteps } from '../setup/for-steps'
 
 /** The version to release. */
@@ -72,7 +72,7 @@ export function newEntry(
   }
 
   // The repository's own workflow sets the variables itself.
-  const applied = route === 'github_actions' ? null : appliedBy(setupForSteps(record), null)
+  const applied = route === 'github_actions' ? null : appliedOf(setupForSteps(record), null)
   const called = redeploy ? liveRelease(record)?.entry?.called : nameByNotes(record, version)
   return { plan: plans[route](), config, applied, redeploy, called: called ?? null }
 }

@@ -1,4 +1,4 @@
-// What the checklist holds a release for until somebody says that it is meant so.
+// Confirms what a check before a release has asked: that it is meant so.
 
 import { fail } from '../../../core/result'
 import { shortHash } from '../../../deploy/steps/names'
@@ -12,7 +12,7 @@ import type { Answer } from './control'
 
 export const confirm = (projectId: string, asks: unknown): Answer =>
   store.use(projectId, async record => {
-    // The confirmation counts for whoever releases.
+    // The confirmation counts for all who release, so only those who may release can give it.
     const refused = await refusedDeployer()
     if (refused) return refused
     const row = preflightItems(record).find(each => each.asks !== null && each.asks === asks)

@@ -1,4 +1,4 @@
-// What the user does with production: release a version, release it anew, go on after a failure, go back, stop.
+// Handles what the user does with production: release a version, release it anew, try again after a failure, roll back, cancel.
 
 import { CONFIRM_WORD } from '../../../../common/deployments'
 import { ROLLBACK_DAYS } from '../../../core/bridge/release'
@@ -23,21 +23,23 @@ import { store } from '../store'
 
 export type Answer = Promise<Result<Stage10View>>
 
-/** Exactly the word: nobody releases by mistake. */
-export const confirmed = (given: unknown): Result<null> =>
+/** Asks for exactly the word, so that nobody releases by mistake. */
+export const requireWord = (given: unknown): Result<null> =>
   given === CONFIRM_WORD
     ? ok(null)
     : fail('validation_failed', `Type ${CONFIRM_WORD} to confirm a production release.`)
 
+/** The options of a release, completed with what holds when the user has chosen nothing. */
 export const optionsOf = (
   record: Stage10Memory,
-  given: ReleaseOptions | null | undefined,
+  wishes: ReleaseOptions | null | undefined,
 ): ReleaseOptions => ({
-  postReleaseNotes: given?.postReleaseNotes === true && record.channel !== null,
-  runFullValidation: given?.runFullValidation !== false,
-  keepOldContainer24h: given?.keepOldContainer24h === true,
+  postReleaseNotes: wishes?.postReleaseNotes === true && record.channel !== null,
+  runFullValidation: wishes?.runFullValidation !== false,
+  keepOldContainer24h: wishes?.keepOldContainer24h === true,
 })
 
+/** Why nothing can be done with production now: work goes on, here or on another computer. Null: it can. */
 export function refuse(
   record: Stage10Memory,
   words = 'A deployment is already running.',
@@ -50,8 +52,11 @@ export function refuse(
   )
 }
 
-/** With what can be told now: the last look may have been hours ago. */
-export async function blocked(record: Stage10Memory, reasonsOf = blockers): Promise<Result<never> | null> {
+/** Makes the checks before a release again, since the last results may be hours old. Answers what stands in the way, or null. */
+export async function refuseBlocked(
+  record: Stage10Memory,
+  reasonsOf = blockers,
+): Promise<Result<never> | null> {
   await readPreflight(record)
   const reasons = reasonsOf(record)
   if (!reasons.length) return null
@@ -59,41 +64,42 @@ export async function blocked(record: Stage10Memory, reasonsOf = blockers): Prom
   return fail('gate_not_satisfied', reasons.join(' '))
 }
 
+/** Refuses because something has changed since the user looked, and shows the new state. */
 const changedSince = (record: Stage10Memory, message: string): Result<never> => {
   store.emit(record)
   return fail('conflict', message)
 }
 
-/** Only what was on the screen when the word was typed goes out. Null: that it is. */
-export function isAnother(record: Stage10Memory, mark: unknown): Result<never> | null {
-  const now = store.approves(record)
-  if (!now) return changedSince(record, 'There’s no new version to release any more.')
-  if (now.mark === mark) return null
+/** Refuses to release another version than the one that was on the screen when the user confirmed. `mark` stands for that one. */
+export function refuseAnother(record: Stage10Memory, mark: unknown): Result<never> | null {
+  const approvable = store.approves(record)
+  if (!approvable) return changedSince(record, 'There’s no new version to release any more.')
+  if (approvable.mark === mark) return null
   return changedSince(
     record,
-    `${now.what} has passed the test environment by now. Look at it, then release it.`,
+    `${approvable.what} has passed the test environment by now. Look at it, then release it.`,
   )
 }
 
 // ── Releasing ────────────────────────────────────────────────────────────────────────────────────────────────────
 
-/** `mark` stands for the version that was shown when the word was typed. */
+/** `mark` stands for the version that the user was shown. `confirmed` says how they have confirmed it, as "by typing DEPLOY". */
 const release = (
   projectId: string,
   options: ReleaseOptions | null | undefined,
   mark: unknown,
-  how: string,
+  confirmed: string,
 ): Answer =>
   store.use(
     projectId,
     async record => {
-      const refused = refuse(record) ?? (await blocked(record)) ?? refuse(record)
+      const refused = refuse(record) ?? (await refuseBlocked(record)) ?? refuse(record)
       if (refused) return refused
-      const other = isAnother(record, mark)
-      if (other) return other
-      // This release takes the place of one that waits for its time.
+      const outdated = refuseAnother(record, mark)
+      if (outdated) return outdated
+      // This release takes the place of a scheduled one.
       dropSchedule(record)
-      return drive(record, 'deploy', { options: optionsOf(record, options), confirmed: how })
+      return drive(record, 'deploy', { options: optionsOf(record, options), confirmed })
     },
     { reload: true },
   )
@@ -104,22 +110,22 @@ export async function deploy(
   options: ReleaseOptions | null | undefined,
   mark: unknown,
 ): Answer {
-  const word = confirmed(confirmation)
+  const word = requireWord(confirmation)
   return word.ok ? release(projectId, options, mark, BY_TYPING) : word
 }
 
-/** For somebody who has answered the application's own question instead. */
+/** Releases a version after the user has answered a question of the application, for which no word is typed. */
 export const releaseShown = (projectId: string, mark: string): Answer =>
   release(projectId, null, mark, 'in Plovin’s question')
 
-/** `shown` is the deployment that was live. */
+/** Releases the live version once more, with the present setup. `shownId` is the deployment that the user saw as live. */
 export async function redeploy(
   projectId: string,
   confirmation: unknown,
   options: ReleaseOptions | null | undefined,
-  shown: unknown,
+  shownId: unknown,
 ): Answer {
-  const word = confirmed(confirmation)
+  const word = requireWord(confirmation)
   if (!word.ok) return word
   return store.use(
     projectId,
@@ -147,21 +153,21 @@ export async function redeploy(
           `${entry.plan.version} went out ${ROUTE_WORDS[deployment.route]}, and the stage deploys ${ROUTE_WORDS[route]} now: deploy instead of redeploying.`,
         )
       }
-      const given = { ...optionsOf(record, options), postReleaseNotes: false }
-      const problem = (await blocked(record, redeployBlockers)) ?? refuse(record)
+      const redeployOptions = { ...optionsOf(record, options), postReleaseNotes: false }
+      const problem = (await refuseBlocked(record, redeployBlockers)) ?? refuse(record)
       if (problem) return problem
-      if (liveRelease(record)?.deployment.id !== shown) {
+      if (liveRelease(record)?.deployment.id !== shownId) {
         return changedSince(record, 'Another version is live by now. Look at it, then redeploy.')
       }
-      return drive(record, 'redeploy', { options: given, confirmed: BY_TYPING })
+      return drive(record, 'redeploy', { options: redeployOptions, confirmed: BY_TYPING })
     },
     { reload: true },
   )
 }
 
-/** The release that this computer has shown, and no later one of somebody else. */
+/** Tries the release again that this computer has shown. If somebody else has released since, that is refused. */
 export const retry = (projectId: string): Answer => {
-  const shown = store.driver.peek(projectId)?.deployment?.deploymentId
+  const shownId = store.driver.peek(projectId)?.deployment?.deploymentId
   return store.use(
     projectId,
     async record => {
@@ -172,28 +178,30 @@ export const retry = (projectId: string): Answer => {
       if (!newest || (phase !== 'failed' && phase !== 'interrupted')) {
         return no('The latest deployment didn’t fail: there’s nothing to retry.')
       }
-      if (shown && shown !== newest.id) {
+      if (shownId && shownId !== newest.id) {
         return changedSince(record, 'Somebody else has deployed since. Look at it, then go on.')
       }
-      if (isThrough(newest) || isApprovalMissing(record, newest)) return tidyUp(record) ?? store.reply(record)
+      if (areStepsDone(newest) || isApprovalMissing(record, newest)) {
+        return tidyUp(record) ?? store.reply(record)
+      }
       const route = stageRoute(record)
-      const isBack = newest.rollbackTargetDeploymentId !== null
-      if (!isBack && newest.route !== route) {
+      const isRollback = newest.rollbackTargetDeploymentId !== null
+      if (!isRollback && newest.route !== route) {
         return no(
           `The stage deploys ${ROUTE_WORDS[route]} now (its tools changed): deploy again instead of retrying the earlier release.`,
         )
       }
-      if (!isBack && !isAsConfirmed(record, newest)) {
-        const way = phase === 'failed' ? 'Deploy anew' : 'Put production back, then deploy anew'
+      if (!isRollback && !isAsConfirmed(record, newest)) {
+        const advice = phase === 'failed' ? 'Deploy anew' : 'Put production back, then deploy anew'
         return changedSince(
           record,
-          `This release was begun on another computer, and production is set up otherwise on ${OS.thisDevice}. ${way}: that shows first what changes.`,
+          `This release was begun on another computer, and production is set up otherwise on ${OS.thisDevice}. ${advice}: that shows first what changes.`,
         )
       }
-      // A way back has no checklist: it leads to a version that was live.
+      // A rollback needs no checks: its version was live before.
       const reasons = record.entries[newest.id]?.redeploy ? redeployBlockers : blockers
       return (
-        (isBack ? null : await blocked(record, reasons)) ??
+        (isRollback ? null : await refuseBlocked(record, reasons)) ??
         refuse(record) ??
         drive(record, 'retry', { options: newest.options })
       )
@@ -202,26 +210,31 @@ export const retry = (projectId: string): Answer => {
   )
 }
 
-/** Cut off behind its last step: it is live, and nothing has to be done again. */
-const isThrough = ({ result, steps }: Deployment): boolean =>
+/** Whether a release was interrupted after its last step. Then it is live, and nothing has to be done again. */
+const areStepsDone = ({ result, steps }: Deployment): boolean =>
   result === 'in_progress' && steps.every(({ status }) => status === 'succeeded' || status === 'skipped')
 
 // ── Going back ───────────────────────────────────────────────────────────────────────────────────────────────────
 
-/** `shown` is the deployment whose version the user was offered. It asks for no word and no checklist: it is for emergencies. */
-export const rollback = (projectId: string, shown: unknown): Answer =>
+/**
+ * Goes back to an earlier version. That is for emergencies, so no word has to be typed and no checks are made. `shownId` is the deployment
+ * that the user was offered.
+ */
+export const rollback = (projectId: string, shownId: unknown): Answer =>
   store.use(
     projectId,
     async record => {
-      // Somebody may have released since the screen was last told.
+      // Somebody may have released since the screen was updated.
       record.live = (await readLive(record)) ?? record.live
       const refused = refuse(record, 'A deployment is running.')
       if (refused) return refused
-      const before = siteBefore(record)
-      if (before && before.release.deployment.id === shown) return giveAddressBack(record, before.release)
+      const siteToGiveBack = siteBefore(record)
+      if (siteToGiveBack && siteToGiveBack.release.deployment.id === shownId) {
+        return giveAddressBack(record, siteToGiveBack.release)
+      }
       const target = rollbackTarget(record)
       if (!target) return no(`There’s no earlier release to roll back to (the last ${ROLLBACK_DAYS} days).`)
-      if (target.id !== shown) {
+      if (target.id !== shownId) {
         return changedSince(record, 'The version to roll back to changed. Look at it, then roll back.')
       }
       record.goneTarget = await readGone(record)
@@ -231,9 +244,9 @@ export const rollback = (projectId: string, shown: unknown): Answer =>
     { reload: true },
   )
 
-/** Stops a release, and puts back what it has changed; also for one that was cut off. */
+/** Stops a release and puts back what it has changed. That works for an interrupted release, too. */
 export const cancel = async (projectId: string): Answer => {
-  // Somebody may go back by now, which only the logs tell. A service that is away keeps nobody from putting production back.
+  // Only the logs tell whether somebody else makes a rollback. If the service is away, production can be put back all the same.
   await store.recordOf(projectId, { reload: true })
   return store.use(projectId, record => {
     const refused = refusedElsewhere(record)

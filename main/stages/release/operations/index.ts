@@ -1,4 +1,4 @@
-// Stage 10, as the screens and the rest of the application ask it.
+// What the screens and the rest of the application can ask of the release stage.
 
 import { CONFIRM_WORD } from '../../../../common/deployments'
 import { fail, type Result } from '../../../core/result'
@@ -15,6 +15,7 @@ import { openProduction, openTest, stepLog } from './look'
 
 type Answer = Promise<Result<Stage10View>>
 
+/** What the screen shows. Whoever looks at the stage also starts the first draft of the release notes, if one is missing. */
 const state = (projectId: string, refresh = false): Answer =>
   store.use(
     projectId,
@@ -25,14 +26,15 @@ const state = (projectId: string, refresh = false): Answer =>
     { reload: refresh },
   )
 
+/** Saves the setup, and loads the stage anew with it. */
 const setUp = (projectId: string, input: ProductionSetupInput): Answer =>
   store.change(projectId, async record => {
     const saved = await saveSetup(record, input)
     if (!saved.ok) return saved
-    const again = await store.recordOf(projectId, { reload: true })
-    if (!again.ok) return again
-    store.emit(again.data)
-    return store.reply(again.data)
+    const reloaded = await store.recordOf(projectId, { reload: true })
+    if (!reloaded.ok) return reloaded
+    store.emit(reloaded.data)
+    return store.reply(reloaded.data)
   })
 
 export const stage10 = {
@@ -53,7 +55,7 @@ export const stage10 = {
   stepLog,
   openTest,
   openProduction,
-  // A caller without the stage's screen has had the user answer a question of the application's.
+  // For callers without the stage's screen: there the user has answered a question of the application instead of typing the word.
   approveShown: async (projectId, mark, { confirmation = CONFIRM_WORD } = {}) =>
     confirmation === CONFIRM_WORD
       ? releaseShown(projectId, mark)

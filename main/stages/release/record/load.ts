@@ -301,10 +301,11 @@ function readPostValidation(record: Stage10Memory): void {
   if (!event) return
   const { passed, total, failed } = event
   const note = failed.length ? `Failed on production: ${failed.join(', ')}` : null
-  record.postValidation = { status: statusOf(failed.length, total), passed, total, note }
+  record.postValidation = { status: validationStatus(failed.length, total), passed, total, note }
 }
 
-function statusOf(failed: number, total: number): PostValidation['status'] {
+/** `failed` and `total` count scenarios. */
+export function validationStatus(failed: number, total: number): PostValidation['status'] {
   if (failed) return 'failed'
   return total ? 'passed' : 'skipped'
 }

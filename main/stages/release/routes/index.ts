@@ -1,4 +1,4 @@
-// What does each step of each way into production.
+// The functions that do the steps of a release, for each route to production.
 
 import type { DeployRoute, DeployStepKey } from '../../../deploy/records'
 import { DOCKER_STEPS } from './docker'

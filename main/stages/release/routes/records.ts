@@ -1,17 +1,17 @@
-// What the steps of a release are given. They are the deployment's own, with what production does differently.
+// What the steps of a release work with: all that the steps of a test deployment have, and what only production needs.
 
 import type { StepContext, StepResult } from '../../../deploy/steps/records'
 import type { ReleaseEntry } from '../records'
 
 export interface ReleaseContext extends StepContext {
   environment: 'production'
-  /** A retry goes on in the way of the release that has failed. */
+  /** A retry has the mode of the release that has failed. */
   mode: 'deploy' | 'redeploy' | 'rollback'
-  /** The entry's plan is the context's. */
+  /** What is kept of the release. Its `plan` is the same object as that of the context. */
   entry: ReleaseEntry
-  /** What runs in the new version before it starts. */
+  /** The command that runs the new version's migrations before it starts. Null: there is none. */
   migrationCommand: string | null
-  /** How the test environment's variables were changed for production, in lines for the log. */
+  /** Lines for the log that say how the test environment's variables were changed for production. */
   notes: readonly string[]
   /** The host's ports on which the test environment is reached. Empty: they are chosen automatically. */
   testPorts: readonly number[]

@@ -1,4 +1,4 @@
-// The release that waits for its time, in a file of this computer: it outlives a restart.
+// Keeps the scheduled release of a project in a file of this computer, so that it survives a restart.
 
 import { readdir } from 'node:fs/promises'
 import { dirname } from 'node:path'
@@ -8,9 +8,10 @@ import { projectFile } from '../../common/project-file'
 import type { Stage10Memory } from '../memory'
 import type { ReleaseSchedule } from '../records'
 
-const ENDING = 'schedule.json'
+const FILE_NAME = 'schedule.json'
 
-const fileOf = (projectId: string) => settingsFile<ReleaseSchedule>(projectFile('stage10', projectId, ENDING))
+const fileOf = (projectId: string) =>
+  settingsFile<ReleaseSchedule>(projectFile('stage10', projectId, FILE_NAME))
 
 const Schedule = z.object({
   id: z.string(),
@@ -27,26 +28,26 @@ const Schedule = z.object({
   workspaceId: z.string().nullable(),
 }) satisfies z.ZodType<ReleaseSchedule>
 
-/** Null: none waits. */
+/** Null: nothing is scheduled. */
 export const readSchedule = (projectId: string): ReleaseSchedule | null =>
   Schedule.safeParse(fileOf(projectId).read()).data ?? null
 
 /** The schedules of all projects, whoever has made them. */
 export async function allSchedules(): Promise<ReleaseSchedule[]> {
-  const ending = `.${ENDING}`
+  const ending = `.${FILE_NAME}`
   const names = await readdir(dirname(fileOf('').path())).catch(() => [])
-  const own = names.filter(name => name.endsWith(ending)).map(name => name.slice(0, -ending.length))
-  return own.map(readSchedule).filter(schedule => schedule !== null)
+  const projectIds = names.filter(name => name.endsWith(ending)).map(name => name.slice(0, -ending.length))
+  return projectIds.map(readSchedule).filter(schedule => schedule !== null)
 }
 
-/** Later than this, nobody expects it any more. */
-const LATEST_MS = 2 * 60_000
+/** After so many milliseconds, nobody expects the release to begin by itself any more. */
+const MISSED_MS = 2 * 60_000
 
-/** A missed release waits for its user. Until then it is about to begin. */
+/** Whether a release's time has passed without it, as when the computer was off. It doesn't begin by itself any more then. */
 export const isMissed = ({ at }: Pick<ReleaseSchedule, 'at'>, now = Date.now()): boolean =>
-  now - Date.parse(at) > LATEST_MS
+  now - Date.parse(at) > MISSED_MS
 
-/** In place of an earlier one. Throws when it can't be kept. */
+/** Schedules a release in the place of an earlier one. Throws when the file can't be written. */
 export function keepSchedule(record: Stage10Memory, schedule: ReleaseSchedule): void {
   fileOf(record.project.id).write(schedule)
   record.schedule = schedule
@@ -54,7 +55,7 @@ export function keepSchedule(record: Stage10Memory, schedule: ReleaseSchedule): 
 
 export const forgetSchedule = (projectId: string): void => fileOf(projectId).remove()
 
-/** The release was canceled, or it begins, by itself or by hand. */
+/** Called when the release was canceled or begins. */
 export function dropSchedule(record: Stage10Memory): void {
   forgetSchedule(record.project.id)
   record.schedule = null

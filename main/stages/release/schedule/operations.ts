@@ -1,4 +1,4 @@
-// A release for later: the user confirms one version now, and this computer releases it at its time.
+// Schedules a release: the user confirms a version now, and this computer releases it at the chosen time.
 
 import { randomUUID } from 'node:crypto'
 import { fail, type Result } from '../../../core/result'
@@ -7,20 +7,21 @@ import { activeUser } from '../../../session'
 import { newestRun } from '../../common/record'
 import { refusedDeployer } from '../../common/reviewers'
 import type { Stage10Memory } from '../memory'
-import { blocked, confirmed, isAnother, optionsOf, refuse } from '../operations/control'
+import { optionsOf, refuse, refuseAnother, refuseBlocked, requireWord } from '../operations/control'
 import { eventChunk } from '../record/log'
 import type { ReleaseSchedule, Stage10Event, Stage10View } from '../records'
 import { store } from '../store'
-import { begin, mayGoOut, RUNNING } from './begin'
+import { beginScheduled, RUNNING, refuseScheduled } from './begin'
 import { watchSchedules } from './clock'
 import { dropSchedule, keepSchedule } from './file'
 
+/** From now on, a release can be scheduled for no earlier and no later than that. */
 const SOONEST_MS = 15_000
 const LATEST_MS = 30 * 86_400_000
 
 type Answer = Promise<Result<Stage10View>>
 
-/** `mark` stands for the version that was shown when the word was typed. */
+/** `at` is a time as text, as "2026-01-08T12:00:00Z". `mark` stands for the version that the user was shown. */
 export async function schedule(
   projectId: string,
   at: unknown,
@@ -28,7 +29,7 @@ export async function schedule(
   options: ReleaseOptions | null | undefined,
   mark: unknown,
 ): Answer {
-  const word = confirmed(confirmation)
+  const word = requireWord(confirmation)
   if (!word.ok) return word
   const time = typeof at === 'string' ? Date.parse(at) : Number.NaN
   if (Number.isNaN(time)) return fail('validation_failed', 'Pick a date and time.')
@@ -38,11 +39,11 @@ export async function schedule(
   return store.use(
     projectId,
     async record => {
-      // At its time, nobody would be there to hear that they may not.
-      const refused = refuse(record, RUNNING) ?? (await blocked(record)) ?? (await refusedDeployer())
+      // All that could refuse the release is asked now already: at its time, nobody may be there to hear of it.
+      const refused = refuse(record, RUNNING) ?? (await refuseBlocked(record)) ?? (await refusedDeployer())
       if (refused) return refused
-      const other = isAnother(record, mark)
-      if (other) return other
+      const outdated = refuseAnother(record, mark)
+      if (outdated) return outdated
       if (!record.image) return fail('invalid_state', 'No image passed the test environment.')
       const { version } = record.image
       const planned: ReleaseSchedule = {
@@ -57,7 +58,13 @@ export async function schedule(
       }
       keepSchedule(record, planned)
       watchSchedules()
-      tell(record, { type: 'schedule', id: planned.id, at: planned.at, version, options: planned.options })
+      logEvent(record, {
+        type: 'schedule',
+        id: planned.id,
+        at: planned.at,
+        version,
+        options: planned.options,
+      })
       store.emit(record)
       return store.reply(record)
     },
@@ -70,12 +77,12 @@ export const cancelSchedule = (projectId: string): Answer =>
     const { schedule: planned } = record
     if (!planned) return fail('not_found', 'Nothing is scheduled.')
     dropSchedule(record)
-    tell(record, { type: 'schedule-canceled', id: planned.id, at: planned.at })
+    logEvent(record, { type: 'schedule-canceled', id: planned.id, at: planned.at })
     store.emit(record)
     return store.reply(record)
   })
 
-/** At once, before its time or after it was missed. */
+/** Begins the scheduled release at once: before its time, or after it was missed. */
 export const runScheduled = (projectId: string): Answer =>
   store.use(
     projectId,
@@ -86,13 +93,14 @@ export const runScheduled = (projectId: string): Answer =>
         const message = 'Somebody else has scheduled it on this computer: cancel that, then deploy.'
         return fail('forbidden', message)
       }
-      const refused = refuse(record, RUNNING) ?? (await mayGoOut(record, planned))
-      return refused ?? begin(record, planned)
+      const refused = refuse(record, RUNNING) ?? (await refuseScheduled(record, planned))
+      return refused ?? beginScheduled(record, planned)
     },
     { reload: true },
   )
 
-function tell(record: Stage10Memory, event: Stage10Event): void {
+/** Writes an event into the stage's newest run, if there is one. */
+function logEvent(record: Stage10Memory, event: Stage10Event): void {
   const run = newestRun(record)
   if (run) store.log(record, run, [eventChunk(event)])
 }

@@ -1,5 +1,6 @@
-// What a release would change for the version that is live, before anybody confirms it: an address of the test environment's own
-// database, say, where another computer has set up production's.
+// Finds out how the setup of the next release differs from that of the live version, and shows it before anybody confirms the release. It
+// may differ without anybody wanting it: another computer may have set production up, and this one has only the test environment's
+// database.
 
 import { createHash } from 'node:crypto'
 import { stageRoute } from '../../common/deploying/deployments'
@@ -13,7 +14,7 @@ import { setupForSteps } from './for-steps'
 
 type Values = Readonly<Record<string, string>>
 
-/** With the names alone. Null: nobody can tell what the live version was started with. */
+/** One line for each change, as "DATABASE_URL added", without any values. Null: nobody can tell what the live version was started with. */
 export function changesForLive(record: Stage10Memory): string[] | null {
   const live = liveRelease(record)
   const { config } = record
@@ -27,7 +28,7 @@ export function changesForLive(record: Stage10Memory): string[] | null {
   if (!running && !entry?.applied) return null
   const variables = running
     ? changedSince(running, setup.env)
-    : changedSinceEntry(entry?.applied as Applied, setup.env)
+    : changesSinceEntry(entry?.applied as Applied, setup.env)
   const hasMoved = entry !== null && entry.config.hostname !== config.hostname
   return [
     ...(hasMoved ? [`address changed to ${config.hostname}`] : []),
@@ -36,10 +37,11 @@ export function changesForLive(record: Stage10Memory): string[] | null {
   ]
 }
 
-const said = (names: readonly string[], what: string): string[] =>
-  names.length ? [`${names.join(', ')} ${what}`] : []
+/** "DATABASE_URL, API_KEY added". No names give no line. */
+const changeLine = (names: readonly string[], change: string): string[] =>
+  names.length ? [`${names.join(', ')} ${change}`] : []
 
-/** By its container. What only its image has set is no variable of anybody's. */
+/** Compares the variables with those of the running container. Variables that only its image sets don't count as removed. */
 function changedSince({ salt, digests, ofImage }: RunningVariables, env: Values): string[] {
   const digestOf = (name: string) => {
     const hex = Buffer.from(`${name}=${env[name]}`).toString('hex')
@@ -47,29 +49,30 @@ function changedSince({ salt, digests, ofImage }: RunningVariables, env: Values)
   }
   const names = Object.keys(env)
   return [
-    ...said(
+    ...changeLine(
       names.filter(name => !Object.hasOwn(digests, name)),
       'added',
     ),
-    ...said(
+    ...changeLine(
       Object.keys(digests).filter(name => !Object.hasOwn(env, name) && !ofImage.includes(name)),
       'removed',
     ),
-    ...said(
+    ...changeLine(
       names.filter(name => Object.hasOwn(digests, name) && digests[name] !== digestOf(name)),
       'changed',
     ),
   ]
 }
 
-function changedSinceEntry(applied: Applied, env: Values): string[] {
+/** Compares the variables with the fingerprint in the release's entry. That doesn't tell which values have changed. */
+function changesSinceEntry(applied: Applied, env: Values): string[] {
   const names = Object.keys(env)
   const changes = [
-    ...said(
+    ...changeLine(
       names.filter(name => !applied.names.includes(name)),
       'added',
     ),
-    ...said(
+    ...changeLine(
       applied.names.filter(name => !Object.hasOwn(env, name)),
       'removed',
     ),
@@ -78,20 +81,21 @@ function changedSinceEntry(applied: Applied, env: Values): string[] {
   return runtimeFingerprint(env) === applied.env ? [] : ['variable values changed']
 }
 
+/** What else has changed for the container: "extra hosts changed". */
 function placeChanges(
   { plan: { hostPort }, config }: ReleaseEntry,
   { mapping }: Applied,
-  now: ProductionConfig,
+  newConfig: ProductionConfig,
 ): string[] {
-  const areOthers = hostPort !== null && mapping !== null && mapping !== mappingOf(now, hostPort)
-  const changed = changedForContainer(config, now).filter(
+  const havePortsChanged = hostPort !== null && mapping !== null && mapping !== mappingOf(newConfig, hostPort)
+  const changedFields = changedForContainer(config, newConfig).filter(
     name => name !== 'ports' && name !== 'containerPort',
   )
-  const words = changed.map(name => name.replace(/[A-Z]/g, letter => ` ${letter.toLowerCase()}`))
-  return [...words, ...(areOthers ? ['ports'] : [])].map(what => `${what} changed`)
+  const words = changedFields.map(name => name.replace(/[A-Z]/g, letter => ` ${letter.toLowerCase()}`))
+  return [...words, ...(havePortsChanged ? ['ports'] : [])].map(field => `${field} changed`)
 }
 
-/** Null: there is nothing to tell. */
+/** What the screen says about the setup of the next release. Null: there is nothing to say. */
 export function differencesOf(record: Stage10Memory): Stage10View['differences'] {
   if (!record.config || stageRoute(record) === 'github_actions') return null
   const changed = changesForLive(record)
@@ -99,7 +103,7 @@ export function differencesOf(record: Stage10Memory): Stage10View['differences']
   return changed || testStores.length ? { changed, testStores } : null
 }
 
-/** Variables with which production would read and write what the test environment does. */
+/** Names of variables that make production use a data store of the test environment. */
 export function sharedStores(test: Values, production: Values): string[] {
   const stores = new Set(Object.keys(test).flatMap(name => storeOf(name, test) ?? []))
   return Object.keys(production).filter(name => {
@@ -108,7 +112,7 @@ export function sharedStores(test: Values, production: Values): string[] {
   })
 }
 
-/** "db.example.com:5432/shop". Null: it leads to none. */
+/** The data store that a variable leads to: "db.example.com:5432/shop". Null: it leads to none. */
 function storeOf(name: string, env: Values): string | null {
   const value = env[name]!.trim()
   if (isStoreUrl(value)) {
@@ -116,7 +120,7 @@ function storeOf(name: string, env: Values): string | null {
     return place.replace(/\/$/, '').toLowerCase()
   }
   if (!value || !isStoreHost(name)) return null
-  // Two databases may share a server.
+  // The variable only names the server. Which database is meant stands in another one, as DB_NAME beside DB_HOST.
   const prefix = name.replace(/_?(?:HOST|HOSTNAME|SERVER)$/, '')
   const database = ['NAME', 'DATABASE', 'DB'].map(part => env[`${prefix}_${part}`] ?? env[`${prefix}${part}`])
   return `${prefix} ${value} ${database.find(Boolean) ?? ''}`.toLowerCase()

@@ -1,15 +1,16 @@
-// Which releases this computer has begun, and so with its own setup. Another one has another setup: what goes on from there with a
-// click, or looks like a change of the setup, could take production's database away.
+// Remembers which releases were begun on this computer, with its own setup. Each computer has its own setup of production. If one went on
+// with a release that another has begun, production might lose the address of its database.
 
 import { settingsFile } from '../../../core/settings-file'
 import type { Deployment } from '../../../deploy/records'
 import { projectFile } from '../../common/project-file'
 import type { Stage10Memory } from '../memory'
 import type { LiveRelease } from '../record/versions'
+import type { ReleaseEntry } from '../records'
 import { runtimeFingerprint } from './fingerprint'
 import { setupForSteps } from './for-steps'
 
-const KEPT = 50
+const MOST_KEPT = 50
 
 const fileOf = (projectId: string) =>
   settingsFile<{ releases: string[] }>(projectFile('stage10', projectId, 'begun.json'))
@@ -19,13 +20,13 @@ export function readBegun(projectId: string): string[] {
   return Array.isArray(releases) ? releases.filter(id => typeof id === 'string') : []
 }
 
-/** The word was typed here. Throws when that can't be kept. */
+/** Notes that a release was confirmed on this computer. Throws when the file can't be written. */
 export function noteBegun(record: Pick<Stage10Memory, 'project' | 'begunHere'>, deploymentId: string): void {
-  record.begunHere = [...record.begunHere, deploymentId].slice(-KEPT)
+  record.begunHere = [...record.begunHere, deploymentId].slice(-MOST_KEPT)
   fileOf(record.project.id).write({ releases: record.begunHere })
 }
 
-/** Also after a way back, which starts a container as it was. */
+/** Whether a release was begun on this computer. A rollback counts, too, if its container was made by a release from here. */
 export const isFromHere = (
   { begunHere, entries }: Pick<Stage10Memory, 'begunHere' | 'entries'>,
   { deployment, entry }: LiveRelease,
@@ -36,22 +37,20 @@ export const isFromHere = (
   )
 
 /**
- * Whether a release goes on with what its word was typed for. A change of the setup since is fine on the same computer: whoever has
- * made it knows.
+ * Whether a release can be tried again with this computer's setup: that has to be what the user has confirmed. If the release was begun
+ * here, the setup may have changed since, because then the user knows of it.
  */
 export function isAsConfirmed(
   record: Stage10Memory,
   { id, route }: Pick<Deployment, 'id' | 'route'>,
 ): boolean {
   const entry = record.entries[id]
-  // Without either, there is nothing to go on with.
+  // Without an entry or a setup, the retry is refused for that reason anyway.
   if (!entry || !record.config || record.begunHere.includes(id)) return true
   if (entry.config.hostname !== record.config.hostname) return false
-  // Until its name leads somewhere, nobody knows whether it will be reached over HTTPS.
-  return (
-    route === 'github_actions' ||
-    [entry, undefined].some(
-      known => runtimeFingerprint(setupForSteps(record, known).env) === entry.applied?.env,
-    )
-  )
+  if (route === 'github_actions') return true
+  // Variables with the address depend on whether visitors use HTTPS. The entry may have learned that only later, so both ways are compared.
+  const hasSameVariables = (knownEntry?: ReleaseEntry) =>
+    runtimeFingerprint(setupForSteps(record, knownEntry).env) === entry.applied?.env
+  return hasSameVariables(entry) || hasSameVariables()
 }

@@ -1,5 +1,5 @@
-// What a release was started with, by names and digests: by it a later one tells what has changed, on any computer. No value can
-// be read out of it.
+// Describes by names and digests what a release was started with. A later release, on any computer, can tell by it what has changed, but
+// nobody can read a value out of it.
 
 import type { DeploySetup } from '../../../../common/deploy-setup'
 import { slowDigest } from '../../../deploy/steps/slow-digest'
@@ -7,7 +7,7 @@ import type { Applied, ProductionConfig } from '../records'
 
 type Values = Readonly<Record<string, string>>
 
-/** Short, and the same for the same variables and extra hosts in any order. */
+/** A short digest of variables and extra hosts. Their order makes no difference. */
 export function runtimeFingerprint(env: Values, extraHosts: readonly string[] = []): string {
   const variables = Object.keys(env)
     .sort()
@@ -15,7 +15,7 @@ export function runtimeFingerprint(env: Values, extraHosts: readonly string[] = 
   return slowDigest([variables, [...extraHosts].sort()]).slice(0, 16)
 }
 
-/** "3000:24000", or each of the fixed ones. The container's port comes first. */
+/** The published ports, each as "3000:24000" with the container's port first. `hostPort` counts only when the setup has no fixed ports. */
 export const mappingOf = (
   { ports, containerPort }: Pick<ProductionConfig, 'ports' | 'containerPort'>,
   hostPort: number,
@@ -24,8 +24,8 @@ export const mappingOf = (
     .map(({ container, host }) => `${container}:${host}`)
     .join(',')
 
-/** For the release's entry, once its version answers. `hostPort`: null where none is published. */
-export const appliedBy = (
+/** What a release's entry keeps of its setup once the version answers. `hostPort` is null when none is published. */
+export const appliedOf = (
   { env, extraHosts = [], ports = [], containerPort }: DeploySetup,
   hostPort: number | null,
 ): Applied => ({

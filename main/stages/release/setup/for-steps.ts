@@ -1,4 +1,5 @@
-// What the steps of a release are given: the setup of production as they know setups, with the variables that it comes to.
+// Makes the setup that the steps of a release work with. They know only setups like the test environment's, so production's is brought into
+// that form.
 
 import type { DeploySetup } from '../../../../common/deploy-setup'
 import { httpsOnly } from '../../../deploy/publish/https-only'
@@ -10,7 +11,7 @@ import { liveRelease } from '../record/versions'
 import type { ReleaseEntry } from '../records'
 import { type ProductionVariables, productionVariables } from './variables'
 
-/** Leads nowhere from where a service runs the product. */
+/** Addresses that mean the computer itself. When a service runs the product, nothing is there. */
 const THIS_COMPUTER = /(?<!\w)(?:localhost|127\.0\.0\.1|0\.0\.0\.0|host\.docker\.internal)(?!\w)/i
 
 /** Whether visitors reach production over HTTPS, as far as that is known before a release. */
@@ -22,28 +23,35 @@ const productionHttps = (record: Stage10Memory, entry?: ReleaseEntry): boolean =
   )
 
 interface ReleaseVariables extends ProductionVariables {
-  /** Those of the test environment that a hosting service has no use for. */
-  left: string[]
+  /** Names of the test environment's variables that don't go to production, since a hosting service has no use for them. */
+  leftOut: string[]
 }
 
+/** The variables of a release. `https`: visitors use HTTPS, so addresses in the variables begin with it. */
 export function variablesFor(
   record: Stage10Memory,
   route: DeployRoute,
   https = productionHttps(record),
 ): ReleaseVariables {
   const { config, testSetup, setup } = record
-  const own = setup?.env ?? {}
-  const isLeft = ([name, value]: [string, string]) =>
+  const productionEnv = setup?.env ?? {}
+  const isLeftOut = ([name, value]: [string, string]) =>
     route === 'vercel' &&
-    !Object.hasOwn(own, name) &&
+    !Object.hasOwn(productionEnv, name) &&
     testSetup?.derived?.includes(name) === true &&
     THIS_COMPUTER.test(value)
-  const all = Object.entries(testSetup?.env ?? {})
-  const left = all.filter(isLeft).map(([name]) => name)
-  const given = Object.fromEntries(all.filter(variable => !isLeft(variable)))
+  const testVariables = Object.entries(testSetup?.env ?? {})
+  const leftOutNames = testVariables.filter(isLeftOut).map(([name]) => name)
+  const testEnv = Object.fromEntries(testVariables.filter(variable => !isLeftOut(variable)))
   if (!config) {
-    const inherited = Object.keys(given).filter(name => !Object.hasOwn(own, name))
-    return { env: { ...given, ...own }, adapted: [], changes: [], inherited, left }
+    const inherited = Object.keys(testEnv).filter(name => !Object.hasOwn(productionEnv, name))
+    return {
+      env: { ...testEnv, ...productionEnv },
+      adapted: [],
+      changes: [],
+      inherited,
+      leftOut: leftOutNames,
+    }
   }
   const isDocker = route === 'docker'
   const sides = {
@@ -57,9 +65,10 @@ export function variablesFor(
       https: https || route === 'vercel',
     },
   }
-  return { ...productionVariables(given, sides, own), left }
+  return { ...productionVariables(testEnv, sides, productionEnv), leftOut: leftOutNames }
 }
 
+/** `entry` is that of the release when it goes on: it may know more about the address than the setup. */
 export function setupForSteps(record: Stage10Memory, entry?: ReleaseEntry): DeploySetup {
   const { config, testSetup, setup } = record
   if (!config) throw new Error('Set up the production address first.')
@@ -71,14 +80,14 @@ export function setupForSteps(record: Stage10Memory, entry?: ReleaseEntry): Depl
     compose: null,
     env,
     derived: (testSetup?.derived ?? []).filter(isInherited),
-    // The test environment's too: a container may print what production had from there.
+    // Secrets that were replaced in the test environment count, too: production may have been started with them.
     former: [...(testSetup?.former ?? []), ...(setup?.former ?? [])],
   }
 }
 
-/** For the log: how the test environment's variables were changed for production, and which of them don't go there. */
+/** Lines for the log that say how the test environment's variables were changed for production, and which of them were left out. */
 export function variableNotes(record: Stage10Memory): string[] {
-  const { changes, left } = variablesFor(record, stageRoute(record))
+  const { changes, leftOut: left } = variablesFor(record, stageRoute(record))
   return [
     ...left.map(
       name =>

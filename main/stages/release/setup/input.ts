@@ -1,5 +1,5 @@
-// Makes the setup of production out of what its dialog sends. What that leaves out keeps its value; what can't be is refused with a
-// sentence, which the dialog shows.
+// Reads what the dialog of the production setup sends. Fields that are left out keep their values. Wrong ones are refused with a sentence
+// for the dialog.
 
 import { isIP } from 'node:net'
 import { isDeepStrictEqual } from 'node:util'
@@ -14,41 +14,44 @@ const MOST_SMOKE_PATHS = 10
 const LONGEST_COMMAND = 300
 const EXAMPLE = 'shop.example.com'
 
-type Test = Pick<DeploySetup, 'hostname' | 'ports' | 'containerPort' | 'smokePaths' | 'proxied'> | null
+type TestSetup = Pick<DeploySetup, 'hostname' | 'ports' | 'containerPort' | 'smokePaths' | 'proxied'> | null
 
-/** The dialog shows what production has from the test environment, and sends it back: that goes on following it. */
+/**
+ * Whether a field goes on following the test environment's. The dialog shows the inherited value and sends it back unchanged, which doesn't
+ * make it production's own. `isOwn`: production had a value of its own before.
+ */
 function followsTest<T>(value: T, isOwn: boolean, inherited: T | undefined): boolean {
   return !isOwn && inherited !== undefined && isDeepStrictEqual(value, inherited)
 }
 
-/** Throws a `SetupError`. */
+/** `stored` is the setup until now, and `test` that of the test environment. Throws a `SetupError` with a sentence for the user. */
 export function setupFrom(
   input: ProductionSetupInput,
   stored: ProductionSetup | null,
-  test: Test,
+  test: TestSetup,
 ): ProductionSetup {
   const hostname = hostnameOf(input.hostname ?? stored?.hostname, test)
   const typedPaths =
     input.smokePaths === undefined ? (stored?.smokePaths ?? []) : smokePathsOf(input.smokePaths)
-  const hasPaths = Boolean(stored?.smokePaths.length)
-  const smokePaths = followsTest(typedPaths, hasPaths, test?.smokePaths) ? [] : typedPaths
+  const hasOwnPaths = Boolean(stored?.smokePaths.length)
+  const smokePaths = followsTest(typedPaths, hasOwnPaths, test?.smokePaths) ? [] : typedPaths
   const migrationCommand =
     input.migrationCommand === undefined
       ? (stored?.migrationCommand ?? null)
       : commandOf(input.migrationCommand)
   const extraHosts = [...parseExtraHosts(input.extraHosts, stored?.extraHosts)]
   const { ports, containerPort: typedPort } = portsOf(input.ports, stored)
-  const isSame = followsTest(
+  const followsTestPort = followsTest(
     typedPort,
     ports.length > 0 || Boolean(stored?.containerPort),
     test?.containerPort,
   )
-  const containerPort = isSame ? null : typedPort
+  const containerPort = followsTestPort ? null : typedPort
   const env = variablesOf(input, stored)
-  const taken = ports.find(({ host }) => test?.ports?.some(port => port.host === host))
-  if (taken) {
+  const takenPort = ports.find(({ host }) => test?.ports?.some(port => port.host === host))
+  if (takenPort) {
     throw new SetupError(
-      `Ports: host port ${taken.host} is the test environment’s; pick another the proxy reaches.`,
+      `Ports: host port ${takenPort.host} is the test environment’s; pick another the proxy reaches.`,
     )
   }
   return {
@@ -78,13 +81,13 @@ function smokePathsOf(typed: unknown): string[] {
   const paths = (Array.isArray(typed) ? typed : String(typed ?? '').split(/[\s,]+/))
     .map(path => String(path).trim())
     .filter(Boolean)
-  const wrong = paths.find(path => !staysThere(path))
+  const wrong = paths.find(path => !staysOnSite(path))
   if (wrong) throw new SetupError(`Smoke paths: “${wrong.slice(0, 60)}” must start with /.`)
   return paths.slice(0, MOST_SMOKE_PATHS)
 }
 
-/** "//other.example" and "/\other.example" lead to another site. */
-function staysThere(path: string): boolean {
+/** Whether a path stays on the site. "//other.example" and "/\other.example" would lead to another one. */
+function staysOnSite(path: string): boolean {
   const site = 'http://here'
   return path.startsWith('/') && URL.canParse(path, site) && new URL(path, site).origin === site
 }
@@ -102,27 +105,27 @@ function portsOf(
   stored: ProductionSetup | null,
 ): { ports: readonly HostPort[]; containerPort: number | null } {
   if (typed === undefined) return { ports: stored?.ports ?? [], containerPort: stored?.containerPort ?? null }
-  const given: Ports | null = rowsOf(
+  const typedPorts: Ports | null = rowsOf(
     typed,
     'Ports: give the app’s row (the first) a host port too, or remove the other rows: with fixed ports every row is published as typed.',
   )
-  return given ?? { ports: [], containerPort: null }
+  return typedPorts ?? { ports: [], containerPort: null }
 }
 
 function variablesOf(
   { env, envRemove = [] }: ProductionSetupInput,
   stored: ProductionSetup | null,
 ): Record<string, string> {
-  const typed = env?.trim() ? parsed(env) : {}
-  const kept = Object.entries(stored?.env ?? {}).filter(([name]) => !envRemove.includes(name))
-  const all = { ...Object.fromEntries(kept), ...typed }
+  const typed = env?.trim() ? parseVariables(env) : {}
+  const keptVariables = Object.entries(stored?.env ?? {}).filter(([name]) => !envRemove.includes(name))
+  const all = { ...Object.fromEntries(keptVariables), ...typed }
   if (Object.keys(all).length > MOST_VARIABLES) {
     throw new SetupError(`Production variables: up to ${MOST_VARIABLES}.`)
   }
   return all
 }
 
-function parsed(text: string): Record<string, string> {
+function parseVariables(text: string): Record<string, string> {
   try {
     return parseEnv(text)
   } catch (error) {

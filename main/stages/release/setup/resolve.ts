@@ -1,4 +1,4 @@
-// The setup of production together with the test environment's, from which it takes what it doesn't decide itself.
+// Completes the setup of production. What it doesn't say itself comes from the test environment's setup, or from the tools.
 
 import type { DeploySetup } from '../../../../common/deploy-setup'
 import { VERCEL_CNAME } from '../../../core/bridge/test-deploy'
@@ -7,7 +7,7 @@ import { releasedPart } from '../../common/deploying/setup/fields'
 import type { ProductionConfig, ProductionSetup } from '../records'
 
 export interface Fallbacks {
-  /** Nginx Proxy Manager's host, as this computer reaches it. */
+  /** The name or address under which this computer reaches Nginx Proxy Manager. */
   proxyHost: string | null
   dockerHost: string | null
   autoHostPorts: [number, number]
@@ -17,7 +17,7 @@ const DEFAULT_PORT = 3000
 
 type Target = Pick<ProductionConfig, 'dnsTarget' | 'dnsTargetFrom' | 'defaultDnsTarget'>
 
-/** Null: production has no address yet, or nobody can tell where its name should lead. */
+/** Null: production has no address yet, or nobody can tell where its DNS record should point. */
 export function resolveConfig(
   setup: ProductionSetup | null,
   test: DeploySetup | null,
@@ -27,8 +27,8 @@ export function resolveConfig(
   const target = setup?.hostname ? targetOf(setup, test, fallbacks, route) : null
   if (!setup || !target) return null
   const isDocker = route === 'docker'
-  const otherwise = setup.containerPort || test?.containerPort || DEFAULT_PORT
-  const ports = setup.ports.map(({ container, host }) => ({ container: container || otherwise, host }))
+  const defaultPort = setup.containerPort || test?.containerPort || DEFAULT_PORT
+  const ports = setup.ports.map(({ container, host }) => ({ container: container || defaultPort, host }))
   const smokePaths = [setup.smokePaths, test?.smokePaths ?? []].find(({ length }) => length) ?? ['/']
   return {
     ...releasedPart(test ?? {}),
@@ -38,12 +38,13 @@ export function resolveConfig(
     smokePaths: [...smokePaths],
     migrationCommand: isDocker ? setup.migrationCommand : null,
     extraHosts: isDocker ? [...setup.extraHosts] : [],
-    containerPort: ports[0]?.container ?? otherwise,
+    containerPort: ports[0]?.container ?? defaultPort,
     ports,
     autoHostPorts: fallbacks.autoHostPorts,
   }
 }
 
+/** Decides where the DNS record of production points. */
 function targetOf(
   setup: ProductionSetup,
   test: DeploySetup | null,
@@ -63,6 +64,7 @@ function targetOf(
     ['proxy', proxyHost],
     ['host', dockerHost],
   ] as const
+  // The first that is known counts.
   const [from, target = null] = candidates.find(([, value]) => value) ?? []
   if (setup.dnsTarget) return { dnsTarget: setup.dnsTarget, dnsTargetFrom: 'setup', defaultDnsTarget: target }
   return from && target ? { dnsTarget: target, dnsTargetFrom: from, defaultDnsTarget: target } : null

@@ -1,4 +1,4 @@
-// The setup of production, on this computer.
+// Keeps the setup of production in a sealed file of this computer.
 
 import type { DeploySetup } from '../../../../common/deploy-setup'
 import type { Result } from '../../../core/result'
@@ -17,7 +17,7 @@ const setups = sealedSetups<ProductionSetup>({
 
 export const readSetup = setups.read
 
-/** What the input leaves out keeps its value. `test` is the test environment's setup: production has an address and ports of its own. */
+/** `test` is the test environment's setup: production must not have the same address or ports. */
 export const writeSetup = (
   projectId: string,
   input: ProductionSetupInput,
@@ -28,10 +28,12 @@ export const writeSetup = (
     return setupFrom(input, stored, test)
   })
 
-/** Earlier versions have written fewer fields, and `hostPorts` in place of the ports. */
+/**
+ * Completes a setup that an earlier version of this application has written. It may lack fields, and have `hostPorts` instead of `ports`.
+ */
 function complete({ hostPorts, ...stored }: Record<string, unknown>): ProductionSetup {
   const setup: Omit<ProductionSetup, 'proxied'> = {
-    // Whether it is proxied was the test environment's to say.
+    // `proxied` stays missing: then the test environment's value counts.
     hostname: '',
     dnsTarget: null,
     smokePaths: [],
@@ -42,9 +44,9 @@ function complete({ hostPorts, ...stored }: Record<string, unknown>): Production
     ...stored,
     ports: [...storedPorts(stored.ports)],
   }
-  const [first] = Array.isArray(hostPorts) ? hostPorts : []
-  const host = setup.ports.length ? null : portOf(first)
+  const [firstHostPort] = Array.isArray(hostPorts) ? hostPorts : []
+  const host = setup.ports.length ? null : portOf(firstHostPort)
   if (!host) return setup as ProductionSetup
-  // Which port of the container it was is found out with the test environment's setup.
+  // 0 stands for the test environment's port of the container.
   return { ...setup, ports: [{ container: setup.containerPort ?? 0, host }] } as ProductionSetup
 }

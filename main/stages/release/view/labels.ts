@@ -1,4 +1,4 @@
-// What the steps of a release are called: some are the deployment's own, and do something else for production.
+// Names the steps of a release for people. The steps have the keys of the test deployment's, but some do something else for production.
 
 import type { DeployRoute, DeployStepKey } from '../../../deploy/records'
 import { STEP_META } from '../../../deploy/steps/table'
@@ -19,12 +19,13 @@ const LABELS: Record<DeployStepKey, string> = {
   github_actions_run: 'Run the production workflow',
 }
 
-const POINTED: Partial<Record<DeployRoute, string>> = {
+/** Names for `create_dns` on the routes without a proxy of the user's. */
+const POINT_LABELS: Partial<Record<DeployRoute, string>> = {
   vercel: 'Point the production name at Vercel',
   github_actions: 'Point the production name at the workflow’s URL',
 }
 
-/** Why the live version stops before the next one starts. */
+/** Why the live version has to stop before the next one starts: for its fixed ports, or for its database. Null: it doesn't have to. */
 export const stopsFirst = ({
   config,
   localChecks: local,
@@ -34,7 +35,7 @@ export const stopsFirst = ({
   return null
 }
 
-const REPLACES = {
+const REPLACE_LABELS = {
   ports: 'Replace the live container on the same ports',
   data: 'Replace the live container, which has the data for itself',
 }
@@ -45,8 +46,8 @@ export function stepLabel(
   key: DeployStepKey,
 ): string {
   const why = key === 'start_container' && stopsFirst(record)
-  if (why) return REPLACES[why]
-  return (key === 'create_dns' && POINTED[route]) || LABELS[key]
+  if (why) return REPLACE_LABELS[why]
+  return (key === 'create_dns' && POINT_LABELS[route]) || LABELS[key]
 }
 
 export const stepTool = (key: DeployStepKey): { toolId: string; tool: string } => {

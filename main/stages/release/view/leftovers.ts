@@ -1,4 +1,4 @@
-// What a release that failed or was cut off has changed and nobody has put back yet, and how that is done by hand.
+// Tells what a failed or interrupted release has changed and nobody has put back yet, and how people can do that by hand.
 
 import { hostLabel } from '../../../connectors/ssh/host'
 import { shellQuoted } from '../../../core/process'
@@ -10,10 +10,10 @@ import { calledOf } from '../record/versions'
 import type { Leftover, ReleaseEntry } from '../records'
 
 interface Place {
-  /** That was to go out. */
+  /** The version that was to go out. */
   version: string
   host: string
-  /** The live version has the stored data for itself. */
+  /** The live version's data can't be used by two versions at once, so it was stopped for the release. */
   alone: boolean
 }
 
@@ -24,7 +24,7 @@ type Words = {
 const WORDS: Words = {
   container: ({ name }, { host, alone }) => ({
     text: `The version before was stopped (${name}).`,
-    // Two at once could ruin the data.
+    // Migrations and the live version at once could ruin the data.
     byHand: `Start its container on ${host}${alone ? ', but only once no migrations run there any more' : ''}:`,
     command: `docker start ${shellQuoted(name)}`,
   }),
@@ -61,7 +61,10 @@ const WORDS: Words = {
   }),
 }
 
-/** By somebody who couldn't tell: a member who was taken out of the workspace in the middle of it, or a person on the host. */
+/**
+ * Whether the host shows that a change was put back, although nobody has written that down. A person on the host may have done it, or a
+ * member who was taken out of the workspace meanwhile.
+ */
 function isSeenUndone(
   { live, host }: Stage10Memory,
   { plan }: ReleaseEntry,
@@ -72,12 +75,12 @@ function isSeenUndone(
   return kind === 'started' && !live.runningContainers.includes(name)
 }
 
-/** The newest release's: whoever releases next puts an earlier one in order first. */
+/** Only the newest release is looked at: what an earlier one has left was put in order before the next began. */
 export function leftoversOf(record: Stage10Memory): Leftover[] {
   const newest = leftHalfWay(record)
   const entry = newest && record.entries[newest.id]
   if (!entry) return []
-  // Whoever works on the release, here or elsewhere, still needs what it has changed.
+  // While somebody works on the release, its changes are still needed.
   if (newest.result === 'in_progress' && phaseOf(record) === 'running') return []
   const { host, alone = false } = entry.plan
   const place = {
@@ -85,14 +88,15 @@ export function leftoversOf(record: Stage10Memory): Leftover[] {
     host: record.host ? hostLabel(record.host) : host,
     alone,
   }
-  // Of several changes of one thing, the first knows what was there.
-  const first = new Map(
+
+  // If one thing was changed several times, only the first change knows what was there before.
+  const firstChanges = new Map(
     entry.plan.changes
       .filter(change => !isSeenUndone(record, entry, change))
       .toReversed()
       .map(change => [`${change.kind} ${change.name}`, change]),
   )
-  return [...first.values()]
+  return [...firstChanges.values()]
     .toReversed()
     .map(change => (WORDS[change.kind] as (change: Change, place: Place) => Leftover)(change, place))
 }

@@ -1,4 +1,4 @@
-// How the newest release has ended, and what visitors see now: that alone is said to be live which answers.
+// Words how the newest release has ended and what visitors see now. Only a version that really answers is called live.
 
 import { ROLLBACK_DAYS } from '../../../core/bridge/release'
 import type { Deployment } from '../../../deploy/records'
@@ -14,13 +14,13 @@ type Outcome = Stage10View['outcome']
 export function outcomeOf(record: Stage10Memory, phase: Stage10Phase): Outcome {
   const [newest] = record.deployments
   if (!newest) return null
-  if (phase === 'failed') return stopped(record, newest)
-  // A way back during the next iteration ends like any other.
-  const isBack = phase === 'locked' && newest.rollbackTargetDeploymentId
-  // Whatever could be released now, customers have nothing: somebody has stopped or removed it, say.
+  if (phase === 'failed') return stoppedOutcome(record, newest)
+  // The outcome of a rollback is shown also while the stage is locked for the next iteration.
+  const isRollback = phase === 'locked' && newest.rollbackTargetDeploymentId
+  // Nothing answers any more, as when somebody has stopped the container. That is shown whatever could be released next.
   const isDown = record.live?.version === null && !record.working && phase !== 'interrupted'
-  const isShown = phase === 'live' || isBack || isDown
-  return isShown && newest.result === 'succeeded' ? released(record, newest) : null
+  const isShown = phase === 'live' || isRollback || isDown
+  return isShown && newest.result === 'succeeded' ? releasedOutcome(record, newest) : null
 }
 
 const sentence = (text: string): string => `${text.replace(/[.:;\s]+$/, '')}.`
@@ -28,85 +28,92 @@ const sentence = (text: string): string => `${text.replace(/[.:;\s]+$/, '')}.`
 const addressOf = ({ config, entries }: Stage10Memory, { id }: Deployment): string | null =>
   config?.hostname ?? entries[id]?.plan.hostname ?? null
 
-function stopped(record: Stage10Memory, newest: Deployment): Outcome {
+function stoppedOutcome(record: Stage10Memory, newest: Deployment): Outcome {
   const steps = stepsOf(record, 'failed')
-  const at = steps.findIndex(({ status }) => status === 'failed')
-  const isCanceled = at < 0 && lastEvent(record, 'canceled', newest.id) !== null
-  const title =
-    at < 0
-      ? isCanceled
-        ? 'The release was canceled'
-        : 'The release stopped'
-      : `Deployment stopped at step ${at + 1} of ${steps.length}`
-  const reason = isCanceled ? [] : [sentence(steps[at]?.error || 'It failed')]
+  const failedIndex = steps.findIndex(({ status }) => status === 'failed')
+  const isCanceled = failedIndex < 0 && lastEvent(record, 'canceled', newest.id) !== null
+  const reason = isCanceled ? [] : [sentence(steps[failedIndex]?.error || 'It failed')]
   return {
     tone: 'danger',
-    title,
-    body: [...reason, meanwhile(record, newest), ...migrations(record, newest)].join(' '),
+    title: stoppedTitle(failedIndex, steps.length, isCanceled),
+    body: [...reason, whatVisitorsSee(record, newest), ...migrationsNote(record, newest)].join(' '),
   }
 }
 
-/** Nothing undoes them, and whoever cancels doesn't end them. */
-function migrations(record: Stage10Memory, { id, route, steps }: Deployment): string[] {
+function stoppedTitle(failedIndex: number, stepCount: number, isCanceled: boolean): string {
+  if (failedIndex >= 0) return `Deployment stopped at step ${failedIndex + 1} of ${stepCount}`
+  return isCanceled ? 'The release was canceled' : 'The release stopped'
+}
+
+/** Says what became of the migrations: a failed release doesn't undo them, and a cancel doesn't end them. */
+function migrationsNote(record: Stage10Memory, { id, route, steps }: Deployment): string[] {
   const step = route === 'docker' ? steps.find(({ key }) => key === 'push') : null
   if (step?.status === 'succeeded') return ['Its migrations have run, and stay.']
-  const told = step?.startedAt ? stepEvent(record, id, 'push') : null
-  // Older applications only have the word for it.
-  const isCut = told?.isCut ?? told?.detail === 'Canceled'
+  const migrationEvent = step?.startedAt ? stepEvent(record, id, 'push') : null
+  // Earlier versions of this application have no `isCut`, but write this word.
+  const isCut = migrationEvent?.isCut ?? migrationEvent?.detail === 'Canceled'
   return isCut ? ['Its migrations may still run: the next release waits for them.'] : []
 }
 
-/** What visitors see after a failure. */
-function meanwhile(record: Stage10Memory, newest: Deployment): string {
+/** What visitors see after a failure, as a sentence. */
+function whatVisitorsSee(record: Stage10Memory, newest: Deployment): string {
   const address = addressOf(record, newest) ?? 'The address'
   const itsVersion = versionOf(record, newest)
   const version = nameOf(record, itsVersion)
   const liveNow = liveVersion(record)
   const live = liveNow && nameOf(record, liveNow)
-  if (record.entries[newest.id]?.plan.changes.length) {
-    const left = lastEvent(record, 'undone', newest.id)?.undone.find(({ error }) => error)
-    if (left) {
-      const what = left.kind === 'container' ? 'couldn’t be started again' : 'couldn’t be put back'
-      return `${left.name} ${what}: ${sentence(left.error ?? 'it failed')}`
-    }
+  const plan = record.entries[newest.id]?.plan
+  const undone = lastEvent(record, 'undone', newest.id)?.undone
+
+  const failedUndo = plan?.changes.length ? undone?.find(({ error }) => error) : undefined
+  if (failedUndo) {
+    const problem = failedUndo.kind === 'container' ? 'couldn’t be started again' : 'couldn’t be put back'
+    return `${failedUndo.name} ${problem}: ${sentence(failedUndo.error ?? 'it failed')}`
   }
-  if (hasWorkflowRun(record.entries[newest.id]?.plan)) {
+  if (hasWorkflowRun(plan)) {
     return `What the workflow has deployed by then stays: see what ${address} shows.`
   }
   if (record.live?.version === null && succeededDeployments(record).length) {
     return `Nothing answers at ${address}.`
   }
   if (record.live && liveNow === itsVersion) return `${address} shows ${version}.`
-  const entry = record.entries[newest.id]
-  // Migrations may have been the first to need its data.
-  const wasStopped = lastEvent(record, 'undone', newest.id)?.undone.some(({ kind }) => kind === 'container')
-  if (wasStopped && entry?.plan.alone) {
-    const now = live === null ? '' : ` ${live} is live again.`
-    return `The live version was stopped for ${version}: visitors saw nothing for a while.${now}`
+
+  const liveAgain = live === null ? '' : ` ${live} is live again.`
+  const wasLiveStopped = undone?.some(({ kind }) => kind === 'container')
+  // `alone`: the live version was stopped because two versions can't use its data at once. Migrations may have needed that, too.
+  if (wasLiveStopped && plan?.alone) {
+    return `The live version was stopped for ${version}: visitors saw nothing for a while.${liveAgain}`
   }
-  if (wasStopped) {
-    // The address leads to them, whichever version has them.
-    const now = live === null ? '' : ` ${live} is live again.`
-    return `${version} takes the live version’s ports: visitors may have seen it, or nothing, for a while.${now}`
+  if (wasLiveStopped) {
+    // Both versions use the same ports, so the address leads to whichever runs.
+    return `${version} takes the live version’s ports: visitors may have seen it, or nothing, for a while.${liveAgain}`
   }
   if (hadAddress(newest)) {
-    return `Visitors may have seen ${version} for a moment${live === null ? '' : `: ${live} is live again`}.`
+    const backNow = live === null ? '' : `: ${live} is live again`
+    return `Visitors may have seen ${version} for a moment${backNow}.`
   }
-  return `Nothing new was exposed${live === null ? '' : `: ${live} is still live`}.`
+  const stillLive = live === null ? '' : `: ${live} is still live`
+  return `Nothing new was exposed${stillLive}.`
 }
 
-function released(record: Stage10Memory, newest: Deployment): Outcome {
+/** The outcome of a release that has succeeded. Something may have gone wrong with the version since: that comes first. */
+const releasedOutcome = (record: Stage10Memory, newest: Deployment): Outcome =>
+  troubleSince(record, newest) ?? successOutcome(record, newest)
+
+/** What is wrong with a released version now. Null: nothing. */
+function troubleSince(record: Stage10Memory, newest: Deployment): Outcome {
   const itsVersion = versionOf(record, newest)
   const version = nameOf(record, itsVersion)
   const address = addressOf(record, newest)
   const entry = record.entries[newest.id]
   if (record.live && record.live.version !== itsVersion) {
-    const other = record.live.version
-    const isDown = other === null
-    const now = isDown ? 'nothing answers' : `visitors see ${nameOf(record, other)}`
+    const seenVersion = record.live.version
+    const isDown = seenVersion === null
+    const whatIsSeen = isDown ? 'nothing answers' : `visitors see ${nameOf(record, seenVersion)}`
     const target = isDown && possibleRollback(record)
-    const wayOn = target && versionOf(record, target) === itsVersion ? ' Roll back to start it again.' : ''
-    const body = `It went out, but now ${now} at ${address ?? 'the production address'}.${wayOn}`
+    const canStartAgain = target && versionOf(record, target) === itsVersion
+    const advice = canStartAgain ? ' Roll back to start it again.' : ''
+    const body = `It went out, but now ${whatIsSeen} at ${address ?? 'the production address'}.${advice}`
     return { tone: isDown ? 'danger' : 'warning', title: `${version} isn’t live any more`, body }
   }
   if (!record.live && record.isUnseen) {
@@ -122,22 +129,33 @@ function released(record: Stage10Memory, newest: Deployment): Outcome {
     const body = `${address} leads to ${elsewhere}, where another server may answer: point it at ${entry.config.dnsTarget}.`
     return { tone: 'warning', title: `${version} is out, but its name leads elsewhere`, body }
   }
+  return null
+}
+
+function successOutcome(record: Stage10Memory, newest: Deployment): Outcome {
+  const version = nameOf(record, versionOf(record, newest))
+  const address = addressOf(record, newest)
+  const entry = record.entries[newest.id]
   if (newest.rollbackTargetDeploymentId) {
-    const left = entry?.plan.previous
+    const replaced = entry?.plan.previous
     const runsOn =
-      left &&
-      left.container !== record.live?.container &&
-      record.live?.runningContainers?.includes(left.container)
-    const still = runsOn ? ` ${left.version} still runs there, with its jobs: stopping it is tried on.` : ''
+      replaced &&
+      replaced.container !== record.live?.container &&
+      record.live?.runningContainers?.includes(replaced.container)
+    const still = runsOn
+      ? ` ${replaced.version} still runs there, with its jobs: stopping it is tried on.`
+      : ''
     const body = `${version} is live again on ${address ?? 'production'}.${still}`
     return { tone: 'warning', title: `Rolled back to ${version}`, body }
   }
+
   const where = address ?? 'Production'
   const workflow = entry?.plan.githubActions?.workflow
   if (workflow) {
     const body = `${where} answers. That it shows ${version} is the word of ${workflow}: it can’t be seen from here.`
     return { tone: 'success', title: `${version} is in production`, body }
   }
+
   const hasFixedPorts = entry !== undefined && entry.config.ports.length > 0 && !entry.plan.vercel
   const isAlone = entry?.plan.alone === true
   const smoothly = isAlone ? 'switched after the version before had stopped' : 'switched with no downtime'
@@ -146,10 +164,10 @@ function released(record: Stage10Memory, newest: Deployment): Outcome {
     const body = `${where} runs ${version} with the current setup${how}.`
     return { tone: 'success', title: `${version} redeployed`, body }
   }
+  if (!possibleRollback(record)) {
+    return { tone: 'success', title: `${version} is in production`, body: `${where} answers.` }
+  }
   const switched = hasFixedPorts ? 'switched on the same ports' : smoothly
-  const previous = possibleRollback(record)
-    ? ` The previous release stays available for a rollback for ${ROLLBACK_DAYS} days.`
-    : ''
-  const body = `${where} ${previous || entry?.redeploy ? switched : 'answers'}.${previous}`
+  const body = `${where} ${switched}. The previous release stays available for a rollback for ${ROLLBACK_DAYS} days.`
   return { tone: 'success', title: `${version} is in production`, body }
 }

@@ -1,4 +1,4 @@
-// What each step of a release is going to do, in one line.
+// Says in one line what each step of a release is going to do.
 
 import { plural } from '../../../../common/amounts'
 import type { DeployRoute, DeployStepKey } from '../../../deploy/records'
@@ -14,21 +14,25 @@ import type { ProductionConfig } from '../records'
 import { variablesFor } from '../setup/for-steps'
 import { stopsFirst } from './labels'
 
+/** The lines of a route. Null: there is nothing to say yet. */
 type Words = Partial<Record<DeployStepKey, (record: Stage10Memory) => string | null>>
 
-/** For lines that tell of the address: without one there is nothing to tell. */
+/** For lines that need the setup. Without one, they are null. */
 const withConfig =
   (words: (config: ProductionConfig, record: Stage10Memory) => string) =>
   (record: Stage10Memory): string | null =>
     record.config && words(record.config, record)
 
-const has = ({ stage }: Stage10Memory, tool: string): boolean => stage.tools.includes(tool)
+const hasTool = ({ stage }: Stage10Memory, tool: string): boolean => stage.tools.includes(tool)
 
-const requests = ({ smokePaths }: ProductionConfig): string => `GET ${smokePaths.join(' and ')}`
+const requestsText = ({ smokePaths }: ProductionConfig): string => `GET ${smokePaths.join(' and ')}`
 
 const ON_HOST: Words = {
-  build_image: ({ image, host }) => image && `${image.name}${host ? ` on ${host.host}` : ''}`,
-  // People who look over the user's shoulder must not see the command's password.
+  build_image({ image, host }) {
+    if (!image) return null
+    return host ? `${image.name} on ${host.host}` : image.name
+  },
+  // The command is masked, since it may have a password in it and others may see the screen.
   push: ({ config }) =>
     config?.migrationCommand
       ? `${masker(secretsOfCommand(config.migrationCommand))(config.migrationCommand)} inside a one-off container`
@@ -37,8 +41,8 @@ const ON_HOST: Words = {
     const { project, config, image } = record
     if (!image) return null
     const missing = missingText(lacksNow(record)?.missing ?? [])
-    const without = missing && ` · without ${missing}`
-    const name = `${containerName(project, 'production', image.version)}${without}`
+    const withoutNote = missing && ` · without ${missing}`
+    const name = `${containerName(project, 'production', image.version)}${withoutNote}`
     if (config?.ports.length) {
       const ports = config.ports.map(({ container, host }) => `${container}→${host}`).join(', ')
       return `${name} · ${ports} · the live version stops first · wait until healthy`
@@ -49,16 +53,18 @@ const ON_HOST: Words = {
   },
   configure_proxy: withConfig(({ hostname }, record) => {
     const [newest] = record.deployments
-    // A version that is left for an earlier one is stopped at once.
-    const isBack = newest?.result === 'in_progress' && newest.rollbackTargetDeploymentId !== null
-    const live = isBack || stopsFirst(record) ? null : liveVersion(record)
+    // After a rollback, the version that was left is stopped at once.
+    const isRollback = newest?.result === 'in_progress' && newest.rollbackTargetDeploymentId !== null
+    const live = isRollback || stopsFirst(record) ? null : liveVersion(record)
     const runsOn = live ? ` · ${nameOf(record, live)} runs on for 1 h, with its background jobs` : ''
     return `${hostname} → the new container, only once it’s healthy${runsOn}`
   }),
   create_dns: withConfig(
     ({ hostname, dnsTarget, proxied }) => `${hostname} → ${dnsTarget}${proxied ? ' · proxied' : ''}`,
   ),
-  smoke_test: withConfig(config => `${requests(config)} on ${config.hostname} · the home page in a browser`),
+  smoke_test: withConfig(
+    config => `${requestsText(config)} on ${config.hostname} · the home page in a browser`,
+  ),
 }
 
 const ON_VERCEL: Words = {
@@ -72,14 +78,14 @@ const ON_VERCEL: Words = {
       ? `Commit ${image.commit.slice(0, 7)} built for production · serves nothing until it answers`
       : null,
   create_dns: withConfig(({ hostname }, record) =>
-    has(record, 'cloudflare')
+    hasTool(record, 'cloudflare')
       ? `CNAME ${hostname} → ${DNS_TARGET} · DNS only`
       : `${hostname} → ${DNS_TARGET} is up to your DNS (Cloudflare isn’t on this stage)`,
   ),
   vercel_domain: withConfig(({ hostname }) => `${hostname} → the new deployment, only once it answers`),
   smoke_test: withConfig((config, record) => {
-    const browser = has(record, 'playwright') ? ' · the home page in a browser' : ''
-    return `${requests(config)} on ${config.hostname}${browser}`
+    const browser = hasTool(record, 'playwright') ? ' · the home page in a browser' : ''
+    return `${requestsText(config)} on ${config.hostname}${browser}`
   }),
 }
 
@@ -92,11 +98,11 @@ const ON_ACTIONS: Words = {
     (_config, record) => `Run ${workflowOf(record)} on the commit that passed the test environment`,
   ),
   create_dns: withConfig(({ hostname }, record) =>
-    has(record, 'cloudflare')
+    hasTool(record, 'cloudflare')
       ? `CNAME ${hostname} → the workflow’s URL`
       : `${hostname} is up to your DNS (Cloudflare isn’t on this stage)`,
   ),
-  smoke_test: withConfig(config => `${requests(config)} expect 200`),
+  smoke_test: withConfig(config => `${requestsText(config)} expect 200`),
 }
 
 const WORDS: Record<DeployRoute, Words> = { docker: ON_HOST, vercel: ON_VERCEL, github_actions: ON_ACTIONS }

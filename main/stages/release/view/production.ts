@@ -1,4 +1,4 @@
-// Production: where it is, which version answers there, and which one can be brought back.
+// Shows production: where it is, which version answers there, and which one can be brought back.
 
 import { siteOrigin } from '../../../core/config'
 import type { Deployment, DeployRoute, EnvironmentRecord } from '../../../deploy/records'
@@ -16,7 +16,7 @@ import {
 } from '../record/versions'
 import type { ReleaseView, Stage10View } from '../records'
 
-/** Also on a computer where production isn't set up. Null: it has no address yet. */
+/** Null: production has no address yet. On a computer without a setup of production, the live release tells it. */
 export function productionUrl(record: Stage10Memory): string | null {
   const { environment, config } = record
   if (environment?.url) return environment.url
@@ -50,20 +50,21 @@ export function productionOf(record: Stage10Memory, route: DeployRoute): Stage10
   }
 }
 
-/** What was true at the release may not be any more. */
+/** The present health of production. What the service has noted at the release counts only while nobody can ask. */
 function healthOf({ live, isUnseen, environment }: Stage10Memory): EnvironmentRecord['health'] {
   if (live?.trouble !== undefined) return live.trouble === null ? 'healthy' : 'degraded'
   if (live?.version === null || (!live && isUnseen)) return 'unknown'
   return environment?.health ?? 'unknown'
 }
 
+/** What "Roll back" brings back: an earlier version, or the site that the address showed before the first release. */
 function previousOf(record: Stage10Memory): Stage10View['production']['previous'] {
   const target = possibleRollback(record)
-  const before = siteBefore(record)
-  const deployment = target ?? before?.release.deployment
+  const siteToGiveBack = siteBefore(record)
+  const deployment = target ?? siteToGiveBack?.release.deployment
   if (!deployment) return null
   return {
-    version: before?.site ?? versionOf(record, deployment),
+    version: siteToGiveBack?.site ?? versionOf(record, deployment),
     deploymentId: deployment.id,
     hostname: addressNow(record),
     until: keptUntil(record, deployment),
@@ -74,22 +75,24 @@ function hostOf(record: Stage10Memory, route: DeployRoute): string | null {
   const plan = liveRelease(record)?.entry?.plan
   if (route === 'vercel') {
     const { team, project } = plan?.vercel ?? {}
-    return `Vercel · ${project ? `${team} / ${project}` : vercelProject(record, record.image?.name)}`
+    if (project) return `Vercel · ${team} / ${project}`
+    return `Vercel · ${vercelProject(record, record.image?.name)}`
   }
   if (route === 'github_actions') return `GitHub Actions · ${plan?.githubActions?.workflow ?? 'workflow'}`
   return record.host?.host ?? record.environment?.host ?? null
 }
 
+/** A release in the list of all releases. */
 export function releaseOf(record: Stage10Memory, deployment: Deployment): ReleaseView {
-  const { id, result, triggeredBy, createdAt, finishedAt, rollbackTargetDeploymentId: to } = deployment
-  const target = record.deployments.find(each => each.id === to)
+  const { id, result, triggeredBy, createdAt, finishedAt, rollbackTargetDeploymentId: targetId } = deployment
+  const target = record.deployments.find(each => each.id === targetId)
   return {
     deploymentId: id,
     version: versionOf(record, deployment),
     called: record.entries[id]?.called ?? null,
     image: record.entries[id]?.plan.image ?? null,
     result,
-    rollbackOf: to && (target ? versionOf(record, target) : '—'),
+    rollbackOf: targetId && (target ? versionOf(record, target) : '—'),
     by: triggeredBy,
     createdAt,
     finishedAt,

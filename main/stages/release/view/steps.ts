@@ -1,4 +1,4 @@
-// The steps of the newest release, or of the one to come.
+// Shows the steps of the newest release, or of the next one while none has begun.
 
 import type { Deployment, DeployRoute } from '../../../deploy/records'
 import { durationOf, stageRoute, stepKeysOf } from '../../common/deploying/deployments'
@@ -8,9 +8,10 @@ import type { ReleaseStepView, Stage10Phase } from '../records'
 import { stepLabel, stepTool } from './labels'
 import { plannedDetail } from './planned'
 
+/** Phases in which the newest release is shown. In all others it is the next one. */
 const SHOWS_NEWEST: readonly Stage10Phase[] = ['running', 'interrupted', 'failed', 'live']
 
-/** Null: what is shown is the release to come. */
+/** The release whose steps are shown. Null: those of the next release are. */
 const shownDeployment = (record: Stage10Memory, phase: Stage10Phase): Deployment | null =>
   (SHOWS_NEWEST.includes(phase) && record.deployments[0]) || null
 
@@ -22,16 +23,16 @@ export function stepsOf(record: Stage10Memory, phase: Stage10Phase): ReleaseStep
   const route = shownRoute(record, phase)
   return stepKeysOf(deployment, route).map(key => {
     const step = deployment?.steps.find(each => each.key === key)
-    const told = deployment && stepEvent(record, deployment.id, key)
+    const lastEvent = deployment && stepEvent(record, deployment.id, key)
     const status = step?.status ?? 'pending'
-    // One that is tried again hasn't come to another end yet.
-    const end = told?.status === status ? told.detail : null
+    // While a step is tried again, the event of its last attempt doesn't count.
+    const lastDetail = lastEvent?.status === status ? lastEvent.detail : null
     return {
       key,
       label: stepLabel(record, route, key),
       ...stepTool(key),
       status,
-      detail: end ?? plannedDetail(record, key, route),
+      detail: lastDetail ?? plannedDetail(record, key, route),
       durationMs: durationOf(step),
       error: step?.error ?? null,
       likelyCauses: step?.likelyCauses ?? [],

@@ -15,7 +15,7 @@ import { asTestedChecks } from '../preflight/as-tested'
 import { failureOf } from '../record/failure'
 import { placeConfig } from '../record/load'
 import { redeployBlockers } from '../record/phase'
-import { appliedBy } from '../setup/fingerprint'
+import { appliedOf } from '../setup/fingerprint'
 import { setupForSteps } from '../setup/for-steps'
 import { view } from './view'
 
@@ -428,7 +428,7 @@ test('before the word is typed, the differences to what is live are shown, and n
   record.testSetup = { ...record.testSetup!, env }
   const started = { DATABASE_URL: 'postgres://a:other2@db.lan/live', NODE_ENV: 'production', OLD: '1' }
   record.setup = testProduction({ env: started })
-  const applied = appliedBy({ ...setupForSteps(record), env: started }, 24_000)
+  const applied = appliedOf({ ...setupForSteps(record), env: started }, 24_000)
   record.entries = { [v2.id]: { ...entryFor(v2, { hostPort: 24_000 }), applied } }
   expect(view(record).differences).toEqual({ changed: ['NEW added'], testStores: [] })
 

@@ -1,4 +1,4 @@
-// What the screen of the release is shown. It is made anew at every push, so nothing here waits.
+// Makes what the screen of the release stage shows. That is done again at every change, so nothing here waits for anything.
 
 import { stageRoute } from '../../common/deploying/deployments'
 import { newestRun } from '../../common/record'
@@ -19,6 +19,7 @@ import { outcomeOf } from './outcome'
 import { productionOf, releaseOf } from './production'
 import { shownRoute, stepsOf } from './steps'
 
+/** Phases in which the screen is about the next version. */
 const ABOUT_NEXT: readonly Stage10Phase[] = ['setup', 'scheduled', 'blocked', 'ready']
 
 export function view(record: Stage10Memory): OwnView<'deploy_production'> {
@@ -28,7 +29,7 @@ export function view(record: Stage10Memory): OwnView<'deploy_production'> {
   const [newest] = record.deployments
   const run = newestRun(record)
   const { upstream, notes, schedule, image, config } = record
-  const isNext = image !== null && image.version !== liveVersion(record)
+  const hasNext = image !== null && image.version !== liveVersion(record)
   return {
     projectName: record.project.name,
     working: record.working,
@@ -64,8 +65,8 @@ export function view(record: Stage10Memory): OwnView<'deploy_production'> {
     releaseNotes: notes && {
       ...notes,
       drafted: record.drafted,
-      // The next version is shown by it.
-      ...(isNext && { version: nameByNotes(record, image.version) }),
+      // The screen shows the next version under this number.
+      ...(hasNext && { version: nameByNotes(record, image.version) }),
     },
     draftingNotes: record.sideWork.has(NOTES),
     notesError: record.notesError,
@@ -80,7 +81,7 @@ export function view(record: Stage10Memory): OwnView<'deploy_production'> {
       createdAt: schedule.createdAt,
       overdue: isMissed(schedule),
     },
-    // Once the stage waits for the next version, that of the one before says nothing of it.
+    // It belongs to the live version, so it isn't shown beside the next one.
     postValidation: ABOUT_NEXT.includes(phase) ? null : record.postValidation,
     blockers: phase === 'live' && !approves(record) ? [] : blockers(record),
     outcome: outcomeOf(record, phase),
@@ -89,7 +90,7 @@ export function view(record: Stage10Memory): OwnView<'deploy_production'> {
   }
 }
 
-/** The repository's own workflow has variables of its own. */
+/** Null: there is no setup, or the repository's own workflow sets the variables itself. */
 function variablesView(record: Stage10Memory): Stage10View['variables'] {
   const route = stageRoute(record)
   if (!record.config || route === 'github_actions') return null
@@ -100,10 +101,10 @@ function variablesView(record: Stage10Memory): Stage10View['variables'] {
 function redeployView(record: Stage10Memory, phase: Stage10Phase): Stage10View['redeploy'] {
   const live = liveRelease(record)
   const route = stageRoute(record)
-  // Whatever the next version waits for: a key that has leaked is replaced at once.
+  // It doesn't matter what the next version waits for: a leaked key has to be replaceable at once.
   const isAtRest = phase !== 'running' && phase !== 'interrupted'
   const isPossible = isAtRest && record.config !== null && route !== 'github_actions'
-  // Nobody knows what went out with a release that another application has made.
+  // Without an entry, nobody knows how the live version was released.
   if (!isPossible || !live?.entry || live.deployment.route !== route) return null
   const { deployment } = live
   return {

@@ -1,6 +1,6 @@
-// The version before a release runs on for a while, for whoever is still on it and for a quick way back. Then it is stopped,
-// even if the application was started anew meanwhile, unless somebody has gone back to it. One that was left for an earlier version is
-// stopped at once: whatever is wrong with it, its jobs would go on with that in production's data.
+// Stops the version that a release has replaced. It runs on for a while first, for visitors who still use it and for a quick rollback. The
+// stop survives a restart of the application. A version that was left in a rollback is stopped at once: whatever is wrong with it, its
+// background jobs would go on changing production's data.
 
 import { ok } from '../../../../core/result'
 import { settingsFile } from '../../../../core/settings-file'
@@ -11,25 +11,26 @@ import { eventChunk } from '../../record/log'
 import { store } from '../../store'
 import { watcher } from '../../watch'
 import type { ContainerStop } from './retire'
-import { retire } from './retire'
+import { retireContainer } from './retire'
 
-type Released = Pick<Stage10Memory, 'project' | 'workspaceId' | 'deployments'>
+type ReleaseRecord = Pick<Stage10Memory, 'project' | 'workspaceId' | 'deployments'>
 
-const KEPT_MS = { hour: 3_600_000, day: 24 * 3_600_000, none: 0 }
-/** After a host or a proxy that didn't answer. */
-const AGAIN_MS = 300_000
+/** How long a replaced version runs on. */
+const KEEP_MS = { hour: 3_600_000, day: 24 * 3_600_000, none: 0 }
+/** When a host or a proxy didn't answer, until the next attempt. */
+const RETRY_MS = 300_000
 
 const file = settingsFile<{ stops: ContainerStop[] }>('stage10/stops.json')
 
-function read(): ContainerStop[] {
+function readStops(): ContainerStop[] {
   const { stops } = file.read()
   return Array.isArray(stops) ? stops : []
 }
 
-function change(work: (stops: ContainerStop[]) => ContainerStop[]): void {
-  const before = read()
-  const stops = work(before)
-  if (!before.length && !stops.length) return
+function changeStops(work: (stops: ContainerStop[]) => ContainerStop[]): void {
+  const earlierStops = readStops()
+  const stops = work(earlierStops)
+  if (!earlierStops.length && !stops.length) return
   try {
     file.write({ stops })
   } catch (error) {
@@ -41,51 +42,59 @@ const isFor = (projectId: string, container: string) => (stop: ContainerStop) =>
   stop.projectId === projectId && stop.container === container
 
 /** `kept`: how long it goes on. */
-export function scheduleStop(record: Released, container: string, kept: keyof typeof KEPT_MS): void {
+export function scheduleStop(record: ReleaseRecord, container: string, keepFor: keyof typeof KEEP_MS): void {
   const { project, workspaceId, deployments } = record
   const isSame = isFor(project.id, container)
   const stop: ContainerStop = {
     projectId: project.id,
     container,
     deploymentId: deployments[0]?.id ?? null,
-    at: new Date(Date.now() + KEPT_MS[kept]).toISOString(),
+    at: new Date(Date.now() + KEEP_MS[keepFor]).toISOString(),
     workspaceId,
     userId: activeUser(),
   }
-  change(stops => [...stops.filter(each => !isSame(each)), stop])
+  changeStops(stops => [...stops.filter(each => !isSame(each)), stop])
   watch()
 }
 
-/** For one that serves again. */
-export function unscheduleStop({ project }: Pick<Released, 'project'>, container: string): void {
+/** Keeps a container from being stopped, since a release uses it again. */
+export function unscheduleStop({ project }: Pick<ReleaseRecord, 'project'>, container: string): void {
   const isSame = isFor(project.id, container)
-  change(stops => stops.filter(stop => !isSame(stop)))
+  changeStops(stops => stops.filter(stop => !isSame(stop)))
 }
 
-/** Once, at start-up. */
-export function lookAtStops(): void {
-  if (read().length) watch()
+/** Called once, at start-up: stops may be left from the last time. */
+export function watchStops(): void {
+  if (readStops().length) watch()
 }
 
-/** Those that are due and belong to who is signed in. */
-const { watch, lookNow } = watcher('The stop of an earlier release', async now => {
-  for (const stop of read()) {
-    if (Date.parse(stop.at) > now || stop.userId !== activeUser()) continue
-    const done = await inWorkspace(stop.workspaceId, () => retire(stop, now)).catch(() => 'later')
-    if (done === 'stopped') void inWorkspace(stop.workspaceId, () => tell(stop))
+/** Makes the stops that are due and belong to whoever is signed in. */
+const { watch, lookNow } = watcher('The stop of an earlier release', async nowMs => {
+  for (const stop of readStops()) {
+    if (Date.parse(stop.at) > nowMs || stop.userId !== activeUser()) continue
+    const outcome = await inWorkspace(stop.workspaceId, () => retireContainer(stop, nowMs)).catch(
+      () => 'later',
+    )
+    if (outcome === 'stopped') void inWorkspace(stop.workspaceId, () => logStop(stop))
     const isSame = isFor(stop.projectId, stop.container)
-    const later = { ...stop, at: new Date(now + AGAIN_MS).toISOString() }
-    // Another release may have given it more time meanwhile.
-    const replaced = (each: ContainerStop) => (isSame(each) && each.at === stop.at ? null : each)
-    change(stops => stops.flatMap(each => replaced(each) ?? (done === 'later' ? [later] : [])))
+    const later = { ...stop, at: new Date(nowMs + RETRY_MS).toISOString() }
+    changeStops(stops =>
+      stops.flatMap(each => {
+        // If the time differs, another release has planned the stop anew meanwhile.
+        const isThisStop = isSame(each) && each.at === stop.at
+        if (!isThisStop) return [each]
+        return outcome === 'later' ? [later] : []
+      }),
+    )
   }
-  return read().length > 0
+  return readStops().length > 0
 })
 
+/** Makes the stops that are due at once, without waiting for the next look at the clock. */
 export const runStops = lookNow
 
-/** Whoever looks for the container later finds out where it went. */
-const tell = ({ projectId, container, deploymentId }: ContainerStop): Promise<unknown> =>
+/** Writes the stop into the release's log: people who look for the container later find it there. */
+const logStop = ({ projectId, container, deploymentId }: ContainerStop): Promise<unknown> =>
   store.use(projectId, record => {
     const released = record.deployments.find(({ id }) => id === deploymentId)
     const id = released?.runIds.at(-1)

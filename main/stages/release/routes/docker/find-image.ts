@@ -1,5 +1,5 @@
-// The first step: the host must have the version. What was built from the repository lies there since it has passed the test
-// environment, and comes from nowhere else.
+// The first step of a release: makes sure that the host has the version's image. An image that was built from the repository has been there
+// since its test, and can't be had from anywhere else. Any other is pulled from its registry.
 
 import { stageCalled } from '../../../../../common/stage-kinds'
 import { HOST_ENGINE_IS_OFF } from '../../../../connectors'
@@ -16,26 +16,32 @@ const PULL_MS = 600_000
 
 export async function findImage(context: ReleaseContext): Promise<StepResult> {
   const { plan, mode, add } = context
-  const isBack = mode === 'rollback'
+  const isRollback = mode === 'rollback'
   const name = imageToRun(context)
-  const image = `docker image inspect --format '{{.Id}}' ${shellQuoted(name)}`
-  // A container that is still there needs no name of its image.
-  const container = `docker container inspect --format '{{.Image}}' ${shellQuoted(plan.container)}`
-  const found = await onHost(context, isBack ? `${image} || ${container}` : image)
-  if (found.code === 0) {
-    add(`${plan.image} is on ${plan.host} (${found.stdout.trim().slice(7, 19)}).`, 'ok')
-    return { detail: `${plan.image} on ${plan.host}${isBack ? ' (kept for the rollback)' : ''}`, used: true }
+  const inspectImage = `docker image inspect --format '{{.Id}}' ${shellQuoted(name)}`
+  // For a rollback, the container of that time is enough.
+  const inspectContainer = `docker container inspect --format '{{.Image}}' ${shellQuoted(plan.container)}`
+  const inspected = await onHost(
+    context,
+    isRollback ? `${inspectImage} || ${inspectContainer}` : inspectImage,
+  )
+  if (inspected.code === 0) {
+    add(`${plan.image} is on ${plan.host} (${inspected.stdout.trim().slice(7, 19)}).`, 'ok')
+    return {
+      detail: `${plan.image} on ${plan.host}${isRollback ? ' (kept for the rollback)' : ''}`,
+      used: true,
+    }
   }
-  if (HOST_ENGINE_IS_OFF.test(found.stderr)) {
+  if (HOST_ENGINE_IS_OFF.test(inspected.stderr)) {
     throw new StepError(
       'Docker isn’t responding on the host.',
       ['The Docker daemon on the host is stopped or restarting.'],
       { toolId: 'docker' },
     )
   }
-  const problem = dockerProblem(found.stderr, context)
+  const problem = dockerProblem(inspected.stderr, context)
   if (problem) throw problem
-  if (isBuilt(plan)) throw gone(context, ': it was removed there.')
+  if (isBuilt(plan)) throw missingImage(context, ': it was removed there.')
 
   add(`${plan.image} isn’t on ${plan.host}: pulling it from its registry.`)
   const pulled = await onHost(context, `docker pull ${shellQuoted(plan.image)}`, {
@@ -44,7 +50,7 @@ export async function findImage(context: ReleaseContext): Promise<StepResult> {
   })
   if (pulled.code !== 0) {
     const why = tail(pulled.stderr, 1) || `exit ${pulled.code}`
-    throw gone(
+    throw missingImage(
       context,
       ` and couldn’t be pulled: ${why}`,
       'Push the image to a registry the host can pull from.',
@@ -53,7 +59,8 @@ export async function findImage(context: ReleaseContext): Promise<StepResult> {
   return { detail: `${plan.image} pulled on ${plan.host}`, used: true }
 }
 
-const gone = ({ plan, mode, project }: ReleaseContext, why: string, ...causes: string[]): StepError =>
+/** `why` ends the sentence "acme/shop:1a2b3c4 isn’t on the host…". */
+const missingImage = ({ plan, mode, project }: ReleaseContext, why: string, ...causes: string[]): StepError =>
   new StepError(`${plan.image} isn’t on ${plan.host}${why}`, [
     mode === 'rollback'
       ? 'The release’s image was removed from the host: it can’t be rolled back to.'

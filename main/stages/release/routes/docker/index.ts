@@ -1,4 +1,4 @@
-// The steps of a release onto the user's own host.
+// The steps of a release onto the user's own Docker host. They have the keys of the test deployment's steps, so `push` runs the migrations.
 
 import { smokeTest } from '../../../../deploy/checks/smoke-test'
 import type { DeployStepKey } from '../../../../deploy/records'

@@ -1,5 +1,5 @@
-// The second step: brings production's data to where the new version needs it. The container that does it works on whatever
-// happens to this computer or to the connection, so whoever comes next waits for it: two at once could ruin the data.
+// The second step of a release: runs the new version's migrations on production's data. They run in a container of their own on the host,
+// and go on when this computer or the connection is gone. Two at once could ruin the data, so the next release waits for them.
 
 import { randomUUID } from 'node:crypto'
 import { shellQuoted } from '../../../../core/process'
@@ -15,21 +15,21 @@ import { slowDigest } from '../../../../deploy/steps/slow-digest'
 import { lineLevel, tail } from '../../../../deploy/steps/text'
 import type { ReleaseContext } from '../records'
 
-/** How long one connection waits. Nobody knows how long the migrations take. */
+/** How long one connection waits for the migrations, in milliseconds. Then a new one is made: nobody knows how long they take. */
 const WAIT_MS = 600_000
 const START_MS = 120_000
-/** The command may have a password in it, and the team reads this. */
+/** It doesn't show the command: the whole team reads this, and the command may have a password in it. */
 const PASSED: StepResult = { detail: 'Migrations run → exit 0', used: true }
 const FORMAT = '{{.State.Status}}|{{index .Config.Labels "plovin.migration"}}'
 
-/** Others on the host can read the command lines, also those inside of containers. */
-const COMMAND = 'PLOVIN_MIGRATION'
-const RUNS_IT = `command=$${COMMAND}; unset ${COMMAND}; eval "$command"`
+/** The command is handed over in a variable, since all users of the host can read command lines, even those inside of containers. */
+const COMMAND_VARIABLE = 'PLOVIN_MIGRATION'
+const RUN_COMMAND = `command=$${COMMAND_VARIABLE}; unset ${COMMAND_VARIABLE}; eval "$command"`
 
 export async function migrate(context: ReleaseContext, { secondMs = 1000 } = {}): Promise<StepResult> {
   const { plan, mode, migrationCommand, add } = context
   const skipped = async (detail: string): Promise<StepResult> => {
-    // The live version had to stop for those of an earlier release, and hasn't come back yet.
+    // The live version may have been stopped for the migrations of an earlier release. They have to end before it can start again.
     if (plan.changes.some(({ kind }) => kind === 'container')) await untilMigrated(context)
     return { skipped: true, detail: `${detail}: skipped` }
   }
@@ -39,22 +39,24 @@ export async function migrate(context: ReleaseContext, { secondMs = 1000 } = {})
 
   const container = migrationsName(context)
   const mark = markOf(context, migrationCommand)
+  // Each round waits for migrations that run already, or starts its own. It ends with the exit code of its own.
   for (;;) {
-    const there = await lookFor(context, container)
-    if (there) {
-      const isOwn = there.mark === mark
-      if (there.isRunning) {
-        const way = `If they hang, end them there: docker stop ${container}`
-        add(`Migrations are running on ${plan.host} already: waiting for them. ${way}`, 'warn')
+    const existing = await findMigrations(context, container)
+    if (existing) {
+      const isOwn = existing.mark === mark
+      if (existing.isRunning) {
+        const advice = `If they hang, end them there: docker stop ${container}`
+        add(`Migrations are running on ${plan.host} already: waiting for them. ${advice}`, 'warn')
       }
-      // What an earlier release has printed is no news.
-      const code = there.isRunning || isOwn ? await exitOf(context, container, secondMs) : null
+      // If an earlier release's migrations have ended, their output isn't needed any more.
+      const code = existing.isRunning || isOwn ? await waitForExit(context, container, secondMs) : null
       if (code === 0 && isOwn) return PASSED
       await onHost(context, `docker rm ${shellQuoted(container)}`, { echo: false })
     }
-    // Somebody else may have been quicker.
-    if (!(await begin(context, container, { mark, command: migrationCommand, secondMs }))) continue
-    const code = await exitOf(context, container, secondMs)
+    const hasBegun = await beginMigrations(context, container, { mark, command: migrationCommand, secondMs })
+    // Another computer was quicker: the next round waits for its migrations.
+    if (!hasBegun) continue
+    const code = await waitForExit(context, container, secondMs)
     if (code === 0) return PASSED
     throw new StepError(`The migrations failed: exit ${code}`, [
       'The migration command is wrong for this image (production setup).',
@@ -63,13 +65,14 @@ export async function migrate(context: ReleaseContext, { secondMs = 1000 } = {})
   }
 }
 
-/** By it, a retry knows that what it finds was its own. */
+/** Stands for the release, its command and its setup. By this mark, a retry recognises the migrations that it has started before. */
 const markOf = ({ deployment, setup }: ReleaseContext, command: string): string =>
   shortHash([deployment.id, slowDigest([command, setup?.env ?? {}]), setup?.extraHosts ?? []])
 
-async function lookFor(context: ReleaseContext, container: string) {
+/** The container of migrations that were started before. Null: there is none. */
+async function findMigrations(context: ReleaseContext, container: string) {
   const inspect = `docker container inspect --format ${shellQuoted(FORMAT)} ${shellQuoted(container)}`
-  // One that was never started says nothing about the data.
+  // A container that was only created and never started has changed nothing, so it is removed.
   const { stdout } = await onHost(
     context,
     `${inspect} 2>/dev/null | grep -v '^created' || docker rm ${shellQuoted(container)} >/dev/null 2>&1 || true`,
@@ -79,31 +82,34 @@ async function lookFor(context: ReleaseContext, container: string) {
   return state ? { isRunning: state === 'running', mark } : null
 }
 
-/** Answers false when there is one already. */
-async function begin(
+/** Starts the migrations. Answers false when others were started in the same moment. */
+async function beginMigrations(
   context: ReleaseContext,
   container: string,
   { mark, command, secondMs }: { mark: string; command: string; secondMs: number },
 ): Promise<boolean> {
   const { plan, setup, add } = context
-  // A database may be a file, or start along with them.
+  // The live version may have to stop first: its database may be a file, or run inside its container.
   await freeData(context)
-  const given = await runArguments(context, newVariables(container, { ...setup?.env, [COMMAND]: command }))
+  const runOptions = await runArguments(
+    context,
+    newVariables(container, { ...setup?.env, [COMMAND_VARIABLE]: command }),
+  )
   const run = [
     `docker run -d --name ${shellQuoted(container)}`,
-    // Not those of the versions: what looks for one of them isn't to find it.
+    // Labels of its own, so that this container isn't taken for a version of the product.
     `--label ${shellQuoted(migratesLabel(context))}`,
     `--label ${shellQuoted(`plovin.migration=${mark}`)}`,
-    ...given.args,
+    ...runOptions.args,
     'sh -c',
-    shellQuoted(RUNS_IT),
+    shellQuoted(RUN_COMMAND),
   ].join(' ')
   add(run, 'cmd')
-  // The container has them by then.
-  const input = `${given.prepare}\n${run}\ncode=$?\n${newVariables(container, {}).files}\nexit $code\n`
-  // Whoever brings the live version back after a cancel looks for running migrations first.
+  // Afterwards the files with the variables are emptied: the container has read them by then.
+  const input = `${runOptions.prepare}\n${run}\ncode=$?\n${newVariables(container, {}).files}\nexit $code\n`
+  // A cancel doesn't interrupt the start. What puts the live version back afterwards looks for running migrations first.
   const start = () => onHost(uncancelable(context), 'sh -s', { echo: false, input, timeoutMs: START_MS })
-  // Cut off, it may have begun all the same: then the next try finds its name taken.
+  // After a lost connection the container may be there all the same: then the next attempt finds that its name is taken.
   const started = await untilReached(context, start, secondMs)
   throwIfCanceled(context.signal)
   const { code, stdout, stderr } = started
@@ -116,30 +122,34 @@ async function begin(
   )
 }
 
-/** Waits until it has ended, through lost connections too. Canceled, it is left to its work. */
-async function exitOf(context: ReleaseContext, container: string, secondMs: number): Promise<number> {
+/**
+ * Shows what the migrations print until they have ended, and answers their exit code. A cancel ends only the waiting, not the migrations.
+ */
+async function waitForExit(context: ReleaseContext, container: string, secondMs: number): Promise<number> {
   const { plan, activity, add } = context
   const name = shellQuoted(container)
-  const late = new StepError('They still run.')
-  let shown = 'all'
-  // Nothing that the migrations print can look like it.
-  const mark = `#${randomUUID()} `
+  const stillRunning = new StepError('They still run.')
+  // After a new connection, only new lines are shown.
+  let tailLines = 'all'
+  // Marks the line with the exit code. It is random, so nothing that the migrations print can look like it.
+  const exitMark = `#${randomUUID()} `
   const attempt = async () => {
-    // The migrations' last line may have no end.
-    const command = `docker logs --follow --tail ${shown} ${name} 2>&1; echo; echo "${mark}$(docker wait ${name})"`
+    // The first `echo` ends the migrations' last line, in case they haven't.
+    const command = `docker logs --follow --tail ${tailLines} ${name} 2>&1; echo; echo "${exitMark}$(docker wait ${name})"`
     let exit = ''
     const { code } = await onHost(context, command, {
       echo: false,
       isPrivate: true,
       timeoutMs: WAIT_MS,
-      late,
+      late: stillRunning,
       onLine(_, line) {
-        shown = '0'
-        if (line.startsWith(mark)) exit = line.slice(mark.length)
+        tailLines = '0'
+        if (line.startsWith(exitMark)) exit = line.slice(exitMark.length)
         else if (line.trim()) add(line, lineLevel(line))
       },
     })
     if (exit) return Number(exit)
+
     const message = `The migrations are gone from ${plan.host}.`
     throw new StepError(message, [], { toolId: 'docker', unreachable: code !== 0 })
   }
@@ -148,7 +158,7 @@ async function exitOf(context: ReleaseContext, container: string, secondMs: numb
     try {
       return await untilReached(context, attempt, secondMs)
     } catch (error) {
-      if (error !== late) throw error
+      if (error !== stillRunning) throw error
     }
   }
 }
@@ -156,7 +166,7 @@ async function exitOf(context: ReleaseContext, container: string, secondMs: numb
 const isUnreachable = (error: unknown): error is StepError =>
   error instanceof StepError && error.failure.unreachable === true
 
-/** Through lost connections: what was begun on the host goes on there. */
+/** Does some work on the host, and repeats it when the connection is lost: what was begun there goes on meanwhile. */
 async function untilReached<T>(
   context: ReleaseContext,
   work: () => Promise<T>,

@@ -1,4 +1,4 @@
-// The fifth step: makes the production name lead to the proxy, where it does so from one release to the next.
+// The fifth step of a release: makes the production name lead to the proxy.
 
 import { resolveName } from '../../../../deploy/dns/lookup'
 import { recordText } from '../../../../deploy/dns/point-name'
@@ -11,7 +11,7 @@ import type { ReleaseContext } from '../records'
 export const pointName = (context: ReleaseContext, pace = {}): Promise<StepResult> =>
   context.mode === 'rollback' ? keepName(context, pace) : createDns(context, pace)
 
-/** The name has led to the live version until now, and the earlier one is behind the same proxy. */
+/** In a rollback, the DNS record stays as it is if there is one: the earlier version is behind the same proxy as the live one. */
 async function keepName(context: ReleaseContext, pace: object): Promise<StepResult> {
   const { plan, entry, signal, savePlan } = context
   const { hostname } = plan
@@ -24,6 +24,6 @@ async function keepName(context: ReleaseContext, pace: object): Promise<StepResu
   }
   const addresses = await resolveName(hostname)
   if (addresses) return { skipped: true, detail: `${hostname} resolves to ${addresses[0]}` }
-  // A way back doesn't wait for a certificate.
+  // A rollback doesn't wait for a certificate.
   return createDns(context, pace, async () => ({ proxied: entry.config.proxied, note: null }))
 }

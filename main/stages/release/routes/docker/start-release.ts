@@ -1,37 +1,42 @@
-// The third step: starts the new version beside the one that is live. A way back starts the earlier one's container as it is.
+// The third step of a release: starts the new version beside the live one. A rollback starts the earlier version's container as it was.
 
 import { runSingle } from '../../../../deploy/host/run-single'
 import { variablesOf } from '../../../../deploy/host/running-variables'
 import { startContainer, startNextToLive } from '../../../../deploy/host/start-container'
 import type { StepResult } from '../../../../deploy/steps/records'
 import { masker, secretsOf } from '../../../common/deploying/setup/secrets'
-import { appliedBy } from '../../setup/fingerprint'
+import { appliedOf } from '../../setup/fingerprint'
 import type { ReleaseContext } from '../records'
 
 export async function startRelease(context: ReleaseContext): Promise<StepResult> {
   const { plan, entry, mode, setup, notes, add } = context
-  const isBack = mode === 'rollback'
+  const isRollback = mode === 'rollback'
   for (const note of notes) add(note)
-  const result = await (isBack ? startEarlier(context) : startContainer(context))
-  if (!isBack && setup) {
-    entry.applied = appliedBy(setup, plan.hostPort)
+  const result = await (isRollback ? startEarlier(context) : startContainer(context))
+  if (!isRollback && setup) {
+    entry.applied = appliedOf(setup, plan.hostPort)
     await context.savePlan()
   }
   const { previous, changes } = plan
-  const isServing =
+  const isLiveServing =
     previous && !changes.some(({ kind, name }) => kind === 'container' && name === previous.container)
-  return isServing ? { ...result, detail: `${result.detail} · ${previous.version} still serving` } : result
+  return isLiveServing
+    ? { ...result, detail: `${result.detail} · ${previous.version} still serving` }
+    : result
 }
 
-/** If it is gone, with the variables that it had, which this computer may never have known. */
+/**
+ * Starts an earlier version again. If its container is gone, a new one is made with the variables of that time. They are on the host, and
+ * this computer may never have known them.
+ */
 async function startEarlier(context: ReleaseContext): Promise<StepResult> {
   const { plan, entry, setup, add } = context
   const env = await variablesOf(context, plan.container)
   const mask = setup ? masker(secretsOf({ ...setup, env })) : (text: string) => text
-  const kept = { container: plan.container, isNeeded: Boolean(entry.applied?.names.length) }
+  const keptContainer = { container: plan.container, isNeeded: Boolean(entry.applied?.names.length) }
   return startNextToLive(
     { ...context, add: (text, level) => add(mask(text), level) },
-    (step, port) => runSingle(step, port, kept),
+    (step, port) => runSingle(step, port, keptContainer),
     { asItIs: true },
   )
 }

@@ -1,4 +1,4 @@
-// The fourth step: points the production name at the new version, and asks the proxy whether it gets through to it.
+// The fourth step of a release: makes the proxy lead to the new version, and checks whether it gets through to it.
 
 import { setTimeout as wait } from 'node:timers/promises'
 import { readProxyLogin } from '../../../../connectors'
@@ -13,7 +13,7 @@ import type { ReleaseContext } from '../records'
 const PAUSE_S = 3
 
 export async function switchProxy(context: ReleaseContext, { secondMs = 1000 } = {}): Promise<StepResult> {
-  // What was live once isn't asked: whoever goes back is in a hurry.
+  // A rollback skips this: its version was live before, and people are in a hurry.
   if (context.mode !== 'rollback') await mustBeFitToBeSeen(context, secondMs)
   const result = await configureProxy(context, { secondMs })
   await checkRoute(context, secondMs)
@@ -28,10 +28,13 @@ async function checkRoute(context: ReleaseContext, secondMs: number): Promise<vo
   const proxy = new URL(login.url).hostname
   const url = `${plan.tls ? 'https' : 'http'}://${proxy}/`
   const ask = () => probeThroughProxy(proxy, plan.hostname, { tls: Boolean(plan.tls), signal })
-  const told = (status: number | null) => status ?? 'no answer in 15 s'
+  const statusText = (status: number | null) => status ?? 'no answer in 15 s'
   let probe = await ask()
   if (probe.kind === 'blocked') {
-    add(`GET ${url} as ${plan.hostname} → ${told(probe.status)}: asking again in ${PAUSE_S} s…`, 'retry')
+    add(
+      `GET ${url} as ${plan.hostname} → ${statusText(probe.status)}: asking again in ${PAUSE_S} s…`,
+      'retry',
+    )
     await wait(PAUSE_S * secondMs, undefined, { signal }).catch(() => {
       throw new Canceled()
     })
@@ -47,20 +50,20 @@ async function checkRoute(context: ReleaseContext, secondMs: number): Promise<vo
     const where = `${OS.thisDevice} (${url}: ${probe.error})`
     add(`Couldn’t ask Nginx Proxy Manager from ${where}: the smoke test checks the route.`, 'warn')
   } else {
-    throw blocked(context, probe.status)
+    throw unreachableError(context, probe.status)
   }
 }
 
-function blocked({ plan, entry, testPorts }: ReleaseContext, status: number | null): StepError {
+function unreachableError({ plan, entry, testPorts }: ReleaseContext, status: number | null): StepError {
   const { forwardHost, hostPort } = plan
   const { ports, autoHostPorts } = entry.config
-  const open = ports.length ? hostPort : autoHostPorts.join(' and ')
+  const portsToOpen = ports.length ? hostPort : autoHostPorts.join(' and ')
   const answer = status === null ? 'no answer through it in 15 s' : `it answers ${status}`
-  const reached = testPorts.length ? ` (the test environment uses ${testPorts.join(', ')})` : ''
+  const testPortsNote = testPorts.length ? ` (the test environment uses ${testPorts.join(', ')})` : ''
   return new StepError(
     `Nginx Proxy Manager can’t reach ${forwardHost}:${hostPort} (${answer}).`,
     [
-      `Port ${hostPort} of ${forwardHost} isn’t open to the proxy (a firewall in front of the host, or the router’s port forwarding): open ${open} there, or set Ports in the production setup to a host port the proxy reaches${reached}.`,
+      `Port ${hostPort} of ${forwardHost} isn’t open to the proxy (a firewall in front of the host, or the router’s port forwarding): open ${portsToOpen} there, or set Ports in the production setup to a host port the proxy reaches${testPortsNote}.`,
       `${forwardHost} is another machine where Nginx Proxy Manager runs (it resolves the name on its own).`,
     ],
     { toolId: 'nginx_proxy_manager' },

@@ -1,4 +1,4 @@
-// The way to production by the repository's own workflow: the deployment's own steps, of which each release begins with none done.
+// The steps of a release through the repository's own workflow. They are those of the test deployment.
 
 import {
   actionsDns,
@@ -11,7 +11,7 @@ import type { Pace } from '../../../../deploy/steps/retry'
 import type { ReleaseContext, ReleaseStep } from '../records'
 
 export function selectForRelease(context: ReleaseContext, pace: Pace = {}): Promise<StepResult> {
-  // A plan may be made of an earlier release's, whose run has deployed nothing of this one.
+  // The plan may be that of an earlier release, with its run of the workflow. This release needs a new run.
   context.plan.githubActions = undefined
   return selectWorkflow(context, pace)
 }

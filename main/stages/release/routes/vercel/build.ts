@@ -1,4 +1,4 @@
-// Has Vercel build the release beside the live one, and sees that it answers before any visitor is sent there.
+// Has Vercel build the release beside the live one, and makes sure that it answers before visitors are sent there.
 
 import { retry } from '../../../../core/retry'
 import type { Pass } from '../../../../deploy/checks/hosted-smoke-test'
@@ -11,11 +11,12 @@ import { findPass } from '../../../../deploy/vercel/smoke-test'
 import type { ReleaseContext } from '../records'
 import { bringCommit } from './commit'
 
-const TRIES = 3
+const MOST_ATTEMPTS = 3
+/** Seconds after the first attempt. After each further one, so many more. */
 const WAIT_S = 3
 
 interface Options extends Pace {
-  /** For tests: where a deployment answers. */
+  /** For tests: the address at which a deployment answers, made from its name at Vercel. */
   origin?(url: string): string
 }
 
@@ -27,18 +28,18 @@ export async function buildRelease(
   if (mode !== 'rollback') await bringCommit(context)
   const result = mode === 'rollback' ? await keptBuild(context, pace) : await buildOnVercel(context, pace)
   add(`${plan.hostname} stays where it is until this deployment answers.`)
-  const answer = await probe(context, origin(plan.vercel?.url ?? ''), pace)
+  const answer = await askNewDeployment(context, origin(plan.vercel?.url ?? ''), pace)
   return { ...result, detail: `${result.detail} · ${answer}` }
 }
 
-/** The very deployment that has served visitors before: a new build might come out differently. */
+/** For a rollback, takes the same deployment that visitors saw before. A new build of the same commit might come out differently. */
 async function keptBuild(context: ReleaseContext, pace: Pace): Promise<StepResult> {
   const { plan } = context
-  const known = await plannedDeployment(context, pace)
-  if (plan.vercel && known?.state === 'READY') {
-    return finishBuild(context, plan.vercel, known, 'kept for the rollback')
+  const deployment = await plannedDeployment(context, pace)
+  if (plan.vercel && deployment?.state === 'READY') {
+    return finishBuild(context, plan.vercel, deployment, 'kept for the rollback')
   }
-  const state = known ? ` (${known.state.toLowerCase()})` : ''
+  const state = deployment ? ` (${deployment.state.toLowerCase()})` : ''
   throw new StepError(
     `${plan.version}’s deployment isn’t on Vercel any more${state}: it can’t be rolled back to.`,
     ['Deploy that version again instead.'],
@@ -46,13 +47,17 @@ async function keptBuild(context: ReleaseContext, pace: Pace): Promise<StepResul
   )
 }
 
-/** Whether it starts at all; what it shows is looked at under the production name. */
-async function probe(context: ReleaseContext, base: string, pace: Pace): Promise<string> {
+/**
+ * Checks whether the new deployment answers at all. What it shows is tested later, at the production name. Answers how it went: "answers
+ * 200"
+ */
+async function askNewDeployment(context: ReleaseContext, base: string, pace: Pace): Promise<string> {
   const { setup, signal, add } = context
   const url = base + (setup?.smokePaths[0] ?? '/')
   const isLocked = ({ status }: HttpCheckResult) => status === 401 || status === 403
-  // Often to the production name, which may not lead anywhere yet.
+  // Products often send visitors on to the production name, which may not lead anywhere yet.
   const leadsAway = ({ finalUrl }: HttpCheckResult) => new URL(finalUrl).host !== new URL(url).host
+  // Opens deployments that Vercel protects. Undefined: it wasn't needed yet. Null: there is none.
   let pass: Pass | null | undefined
   const look = async (): Promise<HttpCheckResult> => {
     const result = await httpCheck(url, signal, { headers: pass?.headers })
@@ -65,7 +70,7 @@ async function probe(context: ReleaseContext, base: string, pace: Pace): Promise
   const result = await retry(look, {
     signal,
     afterAnswer: (result, attempt) =>
-      result.transient && !leadsAway(result) && attempt < TRIES
+      result.transient && !leadsAway(result) && attempt < MOST_ATTEMPTS
         ? WAIT_S * attempt * (pace.secondMs ?? 1000)
         : null,
   })

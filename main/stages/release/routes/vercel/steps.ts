@@ -1,4 +1,4 @@
-// The way to production on Vercel: the deployment's own steps, with what production does differently.
+// The steps of a release on Vercel. They are those of the test deployment, with what production does differently.
 
 import type { HttpCheckResult } from '../../../../deploy/checks/http-check'
 import type { StepResult } from '../../../../deploy/steps/records'
@@ -6,7 +6,7 @@ import type { Pace } from '../../../../deploy/steps/retry'
 import { assignAddress, vercelDns } from '../../../../deploy/vercel/address'
 import { prepareProject } from '../../../../deploy/vercel/prepare-project'
 import { smokeCauses, vercelSmokeTest } from '../../../../deploy/vercel/smoke-test'
-import { appliedBy } from '../../setup/fingerprint'
+import { appliedOf } from '../../setup/fingerprint'
 import type { ReleaseContext, ReleaseStep } from '../records'
 import { buildRelease } from './build'
 import { bringCommit } from './commit'
@@ -20,11 +20,12 @@ export async function prepareRelease(context: ReleaseContext, pace: Pace = {}): 
   await bringCommit(context)
   for (const note of notes) add(note)
   const result = await prepareProject(context, pace)
-  if (setup) entry.applied = appliedBy(setup, null)
+  if (setup) entry.applied = appliedOf(setup, null)
   await savePlan()
   return result
 }
 
+/** Likely causes when the smoke test fails on production, as sentences. */
 export function releaseCauses(result: HttpCheckResult, passed: boolean, hostname: string): string[] {
   const { url, status } = result
   const path = new URL(url).pathname
