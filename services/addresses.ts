@@ -10,8 +10,8 @@ export const TEAM_IDENTITY_PATH = '/identity/v1'
 export const RELEASES_PATH = '/releases'
 
 /**
- * All addresses that the application needs, named by the variables that it reads them from. `identityPath` is where people
- * sign in. In the embedded services it is also where they ask for a new password.
+ * All addresses that the application needs, named by the variables that it reads them from. `identityPath` is where
+ * people sign in. In the embedded services it is also where they ask for a new password.
  */
 export const addressesAt = (
   address: string,

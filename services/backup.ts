@@ -1,5 +1,5 @@
-// Copies an installation while people work with it: its folder alone, copied as files are, may hold half of what was just
-// being written.
+// Copies an installation while people work with it: its folder alone, copied as files are, may hold half of what was
+// just being written.
 
 import { existsSync } from 'node:fs'
 import { chmod, copyFile, mkdir, readdir } from 'node:fs/promises'
@@ -14,8 +14,8 @@ const CONTENTS = 'contents'
 const KEYS = /^(gateway-key.*|keys)\.json$/
 
 /**
- * Backs up a team's server into a new folder. The answer is a sentence that says what was copied: whoever starts a backup may
- * not have the settings that the server was started with.
+ * Backs up a team's server into a new folder. The answer is a sentence that says what was copied: whoever starts a
+ * backup may not have the settings that the server was started with.
  */
 export async function backUpServer(
   { folder, database }: Pick<ServicesOptions, 'folder' | 'database'>,
@@ -61,8 +61,8 @@ export async function backUp(folder: string, into: string): Promise<void> {
 }
 
 /**
- * Answers what is damaged in the database, or null. A damaged one may well be copied without an error, but nobody could start
- * with the copy.
+ * Answers what is damaged in the database, or null. A damaged one may well be copied without an error, but nobody could
+ * start with the copy.
  */
 async function copyDatabase(file: string, copy: string): Promise<string | null> {
   try {

@@ -15,8 +15,8 @@ const ROWS_AT_ONCE = 500
 const MIGRATIONS_TABLE = 'migrations'
 
 /**
- * Copies the data of the folder's file into the PostgreSQL database, unless somebody has an account there already. Either all of
- * it comes along or nothing.
+ * Copies the data of the folder's file into the PostgreSQL database, unless somebody has an account there already.
+ * Either all of it comes along or nothing.
  */
 export async function bringData(database: Database, folder: string): Promise<void> {
   const file = join(folder, DATA_FILE)
@@ -75,7 +75,9 @@ async function copyTables(from: Database, to: Tx): Promise<void> {
   await continueCounting(to)
 }
 
-/** Sets each column that PostgreSQL counts up by itself to the highest number copied, so that new rows come after it. */
+/**
+ * Sets each column that PostgreSQL counts up by itself to the highest number copied, so that new rows come after it.
+ */
 async function continueCounting(to: Tx): Promise<void> {
   const columns = await sql<{ table: string; column: string }>`
     select table_name as table, column_name as column from information_schema.columns

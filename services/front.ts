@@ -28,8 +28,8 @@ export function front(house: House, identityPath: string): Hono {
     await next()
   })
 
-  // Anybody may send requests here, so they have to be small. The pipeline has a limit of its own, and the gateway passes on
-  // what it gets without keeping it.
+  // Anybody may send requests here, so they have to be small. The pipeline has a limit of its own, and the gateway
+  // passes on what it gets without keeping it.
   app.use(async (c, next) => {
     const isForPipelineOrGateway = /^\/(pipeline\/)?v1\//.test(c.req.path)
     if (isForPipelineOrGateway || (await readUpTo(SMALL_BYTES, c))) return next()

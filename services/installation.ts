@@ -116,13 +116,16 @@ async function databaseOf({ folder, database, team }: ServicesOptions) {
     }
     return postgres
   } catch (error) {
-    // For a host name with several addresses, Node.js gives one error that holds those of all, and no message of its own.
+    // For a host name with several addresses, Node.js gives one error that holds those of all, and no message of its
+    // own.
     const { message, code } = error as NodeJS.ErrnoException
     throw new Error(`PLOVIN_SERVICES_DATABASE: ${message || code}`, { cause: error })
   }
 }
 
-/** How people get their links: in this computer's browser, by mail, or as files that the server's operator passes on. */
+/**
+ * How people get their links: in this computer's browser, by mail, or as files that the server's operator passes on.
+ */
 function lettersOf({ folder, team, openAddress }: ServicesOptions): Letters {
   if (!team) return openedHere(openAddress ?? (() => {}))
   const lettersFolder = join(folder, 'letters')

@@ -1,5 +1,5 @@
-// The answer to "is there a new version?": the releases that the server's operator has put into its folder. Without any, the
-// application hears that its own version is the newest.
+// The answer to "is there a new version?": the releases that the server's operator has put into its folder. Without
+// any, the application hears that its own version is the newest.
 
 import { createReadStream } from 'node:fs'
 import { stat } from 'node:fs/promises'
@@ -8,7 +8,9 @@ import { Readable } from 'node:stream'
 import { Hono } from 'hono'
 import type { House } from './house'
 
-/** Reads version, system and processor from what the application sends: "PlovinArbenza/1.2.3 (darwin; arm64; primary)". */
+/**
+ * Reads version, system and processor from what the application sends: "PlovinArbenza/1.2.3 (darwin; arm64; primary)".
+ */
 const USER_AGENT = /^PlovinArbenza\/(\d+\.\d+\.\d+(?:[A-Za-z.+-][\w.+-]*)?) \((\w+); (\w+);/
 
 const INSTALLERS: Record<string, { section: string; kind: string }> = {

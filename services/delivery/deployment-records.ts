@@ -38,8 +38,8 @@ export function createDeployment(
 }
 
 /**
- * Adds the deployment to the test environment that follows by itself once the stage before it is complete. An application finds it
- * waiting, says which version it is, and carries it out.
+ * Adds the deployment to the test environment that follows by itself once the stage before it is complete. An
+ * application finds it waiting, says which version it is, and carries it out.
  */
 export async function createWaitingTestDeployment(
   tx: Tx,

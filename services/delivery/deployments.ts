@@ -1,5 +1,5 @@
-// The routes of deployments, which bring versions of a project onto its servers. The application that carries one out may vanish at any
-// moment, so an unfinished deployment never stands in the way of the next.
+// The routes of deployments, which bring versions of a project onto its servers. The application that carries one out
+// may vanish at any moment, so an unfinished deployment never stands in the way of the next.
 
 import type { Updateable } from 'kysely'
 import { z } from 'zod'
@@ -57,7 +57,8 @@ const Change = z.union([
   z.object({
     result: z.enum(['succeeded', 'failed']),
     finishedAt: Time.optional(),
-    // What the release is called. A name that can't be kept is left out: the end of the deployment must be noted in any case.
+    // What the release is called. A name that can't be kept is left out: the end of the deployment must be noted in any
+    // case.
     called: z.string().min(1).max(200).optional().catch(undefined),
   }),
   z.object({ imageTag: z.string().min(1).max(200), commit: Commit.nullish() }),
@@ -197,7 +198,8 @@ async function changedColumns(
   }
   if ('imageTag' in change) return { image_tag: change.imageTag, commit_sha: change.commit ?? null }
 
-  // An application whose answer got lost reports the end once more. If the version was rolled back meanwhile, it stays so.
+  // An application whose answer got lost reports the end once more. If the version was rolled back meanwhile, it stays
+  // so.
   if (row.result === 'rolled_back') return {}
   const finished_at = change.finishedAt ?? house.now().toISOString()
   if (change.result === 'succeeded' && row.result !== 'succeeded') {
@@ -225,8 +227,8 @@ async function deploymentFor(db: Db, caller: Caller, id: string): Promise<Deploy
 }
 
 /**
- * Stores the columns that `change` answers. The project is locked meanwhile: two changes of one deployment run one after the other, since
- * both write its list of steps, and what a change means for the project is stored with it.
+ * Stores the columns that `change` answers. The project is locked meanwhile: two changes of one deployment run one
+ * after the other, since both write its list of steps, and what a change means for the project is stored with it.
  */
 async function changeDeployment(
   house: House,
@@ -248,7 +250,10 @@ async function changeDeployment(
   return deploymentRecord(changedRow)
 }
 
-/** A deployment to the test environment has succeeded: with another version there, the validation of the earlier one is out of date. */
+/**
+ * A deployment to the test environment has succeeded: with another version there, the validation of the earlier one is
+ * out of date.
+ */
 async function outdateValidation(tx: Tx, house: House, caller: Caller, row: DeploymentRow): Promise<void> {
   if (row.environment !== 'test') return
   const live = await liveDeployment(tx, row.project_id, 'test')
@@ -259,8 +264,8 @@ async function outdateValidation(tx: Tx, house: House, caller: Caller, row: Depl
 }
 
 /**
- * A rollback has succeeded: all versions that came after its target are marked as rolled back, so that none of them is offered to go back
- * to. Does nothing for other deployments.
+ * A rollback has succeeded: all versions that came after its target are marked as rolled back, so that none of them is
+ * offered to go back to. Does nothing for other deployments.
  */
 async function markLaterRolledBack(
   tx: Tx,

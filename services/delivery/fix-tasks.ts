@@ -7,8 +7,8 @@ import type { PipelineTables } from '../pipeline/tables'
 import type { Db, Tx } from '../storage/records'
 
 /**
- * Answers a task for each finding, in the order of the findings. One whose task is still to be done, or was done only halfway, keeps that
- * task. The others get a new one.
+ * Answers a task for each finding, in the order of the findings. One whose task is still to be done, or was done only
+ * halfway, keeps that task. The others get a new one.
  */
 export async function fixTasksFor(tx: Tx, projectId: string, findings: { id: string; title: string }[]) {
   const tasks = []
@@ -24,12 +24,15 @@ export async function fixTasksFor(tx: Tx, projectId: string, findings: { id: str
   return tasks
 }
 
-/** The name of a finding's task. People see by it that the task is a fix, and `skippedFixes` finds the task of a finding by it. */
+/**
+ * The name of a finding's task. People see by it that the task is a fix, and `skippedFixes` finds the task of a finding
+ * by it.
+ */
 const fixName = ({ title }: { title: string }) => `Fix: ${title}`
 
 /**
- * Answers a function that tells whether somebody has given up the fix of a finding in this iteration. It goes by titles: when a later run
- * finds the same again, it has another id.
+ * Answers a function that tells whether somebody has given up the fix of a finding in this iteration. It goes by
+ * titles: when a later run finds the same again, it has another id.
  */
 export async function skippedFixes(db: Db, runId: string): Promise<(finding: { title: string }) => boolean> {
   const skipped = await db

@@ -1,5 +1,5 @@
-// The checklist before a release. An item that fails blocks the release, whatever the application has found out by itself. So only what
-// the services can know for certain may fail here.
+// The checklist before a release. An item that fails blocks the release, whatever the application has found out by
+// itself. So only what the services can know for certain may fail here.
 
 import type { PreflightChecklist } from '../../main/deploy/records'
 import type { ProjectState, StageState } from '../pipeline/rules/project-state'
@@ -39,7 +39,10 @@ interface TestedVersion {
   isPreview: boolean
 }
 
-/** `tested` is null when nothing was deployed to the test environment. `isLive` tells whether there was a release before. */
+/**
+ * `tested` is null when nothing was deployed to the test environment. `isLive` tells whether there was a release
+ * before.
+ */
 export function checklist(
   stages: readonly StageFacts[],
   tested: TestedVersion | null,

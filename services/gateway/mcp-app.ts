@@ -1,5 +1,5 @@
-// The hosted MCP server. Its tools let an admin's assistant look on at a colleague's application. Everybody else gets no tools,
-// and learns only that their authorization is good.
+// The hosted MCP server. Its tools let an admin's assistant look on at a colleague's application. Everybody else gets
+// no tools, and learns only that their authorization is good.
 
 import { Server } from '@modelcontextprotocol/sdk/server/index.js'
 import { WebStandardStreamableHTTPServerTransport } from '@modelcontextprotocol/sdk/server/webStandardStreamableHttp.js'

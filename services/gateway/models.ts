@@ -5,7 +5,10 @@ export interface ModelServer {
   key: string
 }
 
-/** Reads the model server from the environment. An address that can't be used counts as none: the application must still start. */
+/**
+ * Reads the model server from the environment. An address that can't be used counts as none: the application must still
+ * start.
+ */
 export function modelServer(environment: Record<string, string | undefined>): ModelServer | null {
   const address = environment.PLOVIN_MODELS_URL?.trim().replace(/\/+$/, '')
   if (!address || !/^https?:/i.test(address) || !URL.canParse(address)) return null

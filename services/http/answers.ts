@@ -12,8 +12,8 @@ const json = (c: Request, body: unknown, status: 200 | 201 = 200) =>
   c.body(Buffer.from(JSON.stringify(body)), status, { 'content-type': 'application/json' })
 
 /**
- * Answers one page of a list. Load one row more than `limit`, which shows whether another page follows. `cursorColumn` is the
- * column that the list is ordered by: the next page begins behind its value in the last row.
+ * Answers one page of a list. Load one row more than `limit`, which shows whether another page follows. `cursorColumn`
+ * is the column that the list is ordered by: the next page begins behind its value in the last row.
  */
 export function answerPage<Row>(
   c: Request,
@@ -58,8 +58,8 @@ export function answerFailures<E extends Env>(app: Hono<E>): void {
     return c.json({ error: { code, message, ...(data && { data }) } }, refusal.status as 400)
   })
 
-  // Clients switch a feature off where the server lacks its route. Newer ones tell by `data`, older ones by how the message
-  // begins, so no other refusal may have either.
+  // Clients switch a feature off where the server lacks its route. Newer ones tell by `data`, older ones by how the
+  // message begins, so no other refusal may have either.
   app.notFound(c => {
     const message = `Route ${c.req.method} ${c.req.path} not found`
     return c.json({ error: { code: 'not_found', message, data: { missing: 'route' } } }, 404)

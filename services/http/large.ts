@@ -1,5 +1,5 @@
-// What one sender can cost the others. Everybody is answered by one thread, and reading costs by the value: a text of many
-// megabytes takes a moment, a list of as many empty things half a minute.
+// What one sender can cost the others. Everybody is answered by one thread, and reading costs by the value: a text of
+// many megabytes takes a moment, a list of as many empty things half a minute.
 
 import { setTimeout as sleep } from 'node:timers/promises'
 import type { Context, MiddlewareHandler } from 'hono'
@@ -21,8 +21,8 @@ const LONGEST_REST_MS = 250
 const [QUOTE, BACKSLASH, COMMA, LIST, RECORD] = Buffer.from('"\\,[{')
 
 /**
- * Whether a JSON text has more values than anybody sends who means well. It counts commas and opening brackets, without reading
- * the JSON.
+ * Whether a JSON text has more values than anybody sends who means well. It counts commas and opening brackets, without
+ * reading the JSON.
  */
 export function hasTooManyValues(json: Buffer, most = MOST_VALUES): boolean {
   let values = 0
@@ -51,8 +51,8 @@ function endOfText(json: Buffer, begin: number): number {
 }
 
 /**
- * Answers whether a request has at most so many bytes. Some proxies pass requests on without their length: these are read to find
- * out. `onBytes` hears how many bytes the request will take up in memory, and may throw.
+ * Answers whether a request has at most so many bytes. Some proxies pass requests on without their length: these are
+ * read to find out. `onBytes` hears how many bytes the request will take up in memory, and may throw.
  */
 export async function readUpTo(
   most: number,
@@ -95,8 +95,8 @@ const tooMuchAtOnce = () =>
   new Refusal('rate_limited', 'That was too much at once. Try again in a moment.', { retryAfter: 5 })
 
 /**
- * Does the costly work of each sender one after the other, and rests in between for as long as the work took. `prepare` fetches
- * what the work needs before its turn comes, so that a slow connection holds up nothing else.
+ * Does the costly work of each sender one after the other, and rests in between for as long as the work took. `prepare`
+ * fetches what the work needs before its turn comes, so that a slow connection holds up nothing else.
  */
 export async function runInTurn<T>(
   sender: string,

@@ -21,8 +21,8 @@ export type Upgrade = (request: IncomingMessage, socket: Duplex, head: Buffer) =
 const OWN_PORTS = { from: 20_000, to: 32_000 }
 const MOST_TRIES = 20
 /**
- * How long an unused connection stays open. Long, because a request that a client sends in the moment in which its connection is
- * closed gets lost.
+ * How long an unused connection stays open. Long, because a request that a client sends in the moment in which its
+ * connection is closed gets lost.
  */
 const IDLE_MS = 75_000
 /** So many requests of one connection may be under way. Clients usually wait for an answer before they ask again. */
@@ -30,7 +30,9 @@ const MOST_AT_ONCE = 10
 /** How long a request may take to arrive: large files come over slow lines. */
 const REQUEST_MS = 60 * 60_000
 
-/** Listens on the port of the last start. When another program has taken it meanwhile, it becomes a new one for good. */
+/**
+ * Listens on the port of the last start. When another program has taken it meanwhile, it becomes a new one for good.
+ */
 export async function listenAsBefore(folder: string, handle: RequestListener): Promise<Listener> {
   const file = join(folder, 'port')
   let port = rememberedPort(file)
@@ -76,7 +78,9 @@ export async function listen(
   }
 }
 
-/** Cuts off a connection that sends many requests without waiting for answers: they would keep everybody else waiting. */
+/**
+ * Cuts off a connection that sends many requests without waiting for answers: they would keep everybody else waiting.
+ */
 function fewAtOnce(handle: RequestListener): RequestListener {
   const unanswered = new WeakMap<Socket, number>()
   const addUnanswered = (socket: Socket, change: 1 | -1) => {
@@ -92,7 +96,10 @@ function fewAtOnce(handle: RequestListener): RequestListener {
   }
 }
 
-/** Closes connections that nobody uses, and the others after their answer. Node.js alone would wait for browsers to close theirs. */
+/**
+ * Closes connections that nobody uses, and the others after their answer. Node.js alone would wait for browsers to
+ * close theirs.
+ */
 function closer(server: Server): Listener['close'] {
   const unused = new Set<Socket>()
   let closing = false

@@ -6,8 +6,8 @@ import type { Context } from 'hono'
 import type { House } from '../house'
 
 /**
- * Private networks, where a proxy of the server's operator may stand. From elsewhere, nobody is believed when they say whom they
- * ask for.
+ * Private networks, where a proxy of the server's operator may stand. From elsewhere, nobody is believed when they say
+ * whom they ask for.
  */
 const PRIVATE_NETWORKS = new BlockList()
 for (const [network, bits] of [
@@ -35,7 +35,9 @@ export function proxiesAt(places: string[]): BlockList {
 const familyOf = (address: string) => (isIPv4(address) ? 'ipv4' : 'ipv6')
 const isIn = (places: BlockList, address: string) => places.check(address, familyOf(address))
 
-/** A server that listens for IPv6 too may write 1.2.3.4 as ::ffff:1.2.3.4. All those would count as one IPv6 network. */
+/**
+ * A server that listens for IPv6 too may write 1.2.3.4 as ::ffff:1.2.3.4. All those would count as one IPv6 network.
+ */
 const withoutIpv6Prefix = (address: string) => address.replace(/^::ffff:(?=[\d.]+$)/i, '')
 
 type ServerKind = Pick<House, 'embedded' | 'proxies'>

@@ -1,5 +1,5 @@
-// Reads the artifacts, which are the files that stages have made, and their versions. The contents themselves are elsewhere: see
-// storage/contents.ts.
+// Reads the artifacts, which are the files that stages have made, and their versions. The contents themselves are
+// elsewhere: see storage/contents.ts.
 
 import type { Artifact, ArtifactVersion, ArtifactVersionRef } from '../../main/session/records'
 import type { Caller } from '../http/caller'
@@ -62,7 +62,10 @@ export async function versionOf(db: Db, artifactId: string, version: number) {
   return row
 }
 
-/** Marks versions as approved, and their artifacts where the version is the newest. Those of other projects are passed over. */
+/**
+ * Marks versions as approved, and their artifacts where the version is the newest. Those of other projects are passed
+ * over.
+ */
 export async function approveVersions(
   tx: Tx,
   projectId: string,

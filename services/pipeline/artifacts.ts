@@ -172,7 +172,9 @@ async function createArtifact(
   })
 }
 
-/** Stores another version of an artifact. `seenTag` names the version that its author has seen, as `etagOf` gives it. */
+/**
+ * Stores another version of an artifact. `seenTag` names the version that its author has seen, as `etagOf` gives it.
+ */
 async function replaceArtifact(
   house: House,
   caller: Caller,

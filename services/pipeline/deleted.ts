@@ -1,5 +1,5 @@
-// Removes the logs and files of projects that were deleted long ago. They are most of an installation's data, and nobody can open
-// them any more.
+// Removes the logs and files of projects that were deleted long ago. They are most of an installation's data, and
+// nobody can open them any more.
 
 import { setImmediate as letOthersWork } from 'node:timers/promises'
 import type { House } from '../house'

@@ -1,5 +1,5 @@
-// Who works on a run. Its application says so when it takes the run, shows now and then that it is still there, and lets
-// go in the end. Somebody else may take the run over meanwhile: what the first one sends after that is refused.
+// Who works on a run. Its application says so when it takes the run, shows now and then that it is still there, and
+// lets go in the end. Somebody else may take the run over meanwhile: what the first one sends after that is refused.
 
 import { type ExpressionBuilder, sql } from 'kysely'
 import { z } from 'zod'
@@ -75,7 +75,10 @@ const MENDABLE_STATUSES: readonly RunState['status'][] = ['needs_review', 'faile
 const SILENT_MS = 60_000
 const LOOK_MS = 15_000
 
-/** Nobody takes over mending from another computer: when that falls silent, the work is over, and anybody may begin it anew. */
+/**
+ * Nobody takes over mending from another computer: when that falls silent, the work is over, and anybody may begin it
+ * anew.
+ */
 export function endSilentMends(house: House, end: AbortSignal): void {
   let lookedUntil = 0
   const look = async () => {
@@ -86,8 +89,8 @@ export function endSilentMends(house: House, end: AbortSignal): void {
 }
 
 /**
- * Ends the mending by computers whose last sign came after `from`, and too long ago. Answers the `from` of the next look: it needn't
- * go through old signs again, which are many.
+ * Ends the mending by computers whose last sign came after `from`, and too long ago. Answers the `from` of the next
+ * look: it needn't go through old signs again, which are many.
  */
 export async function endSilent(house: House, from = 0): Promise<number> {
   const { db } = house
@@ -155,7 +158,8 @@ export function driveRoutes(app: App, house: House): void {
     })
   })
 
-  // The computer that works on a run sends this every 15 seconds. It changes nothing for which others would load the project again.
+  // The computer that works on a run sends this every 15 seconds. It changes nothing for which others would load the
+  // project again.
   app.put('/runs/:id/drive', allowed('canApproveDocuments'), async c => {
     const { id } = await drivenRun(c)
     await noteSignOfLife(house.db, id)

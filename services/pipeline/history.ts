@@ -1,5 +1,5 @@
-// Runs, files and other rows refer to a stage by its number. When a pipeline changes between two iterations, a stage may get
-// another number or be dropped: its rows move along, so that they never count as another stage's.
+// Runs, files and other rows refer to a stage by its number. When a pipeline changes between two iterations, a stage
+// may get another number or be dropped: its rows move along, so that they never count as another stage's.
 
 import type { Tx } from '../storage/records'
 import type { StageMove } from './rules/change-plan'

@@ -24,8 +24,8 @@ interface ChosenFeature extends ShippedFeature {
   /** Ids of the backlog items that ask for it. */
   answers?: string[]
   /**
-   * Set when it was chosen after the code was built or released: the id of the run that has built the product without it, or
-   * "none" when there was no such run.
+   * Set when it was chosen after the code was built or released: the id of the run that has built the product without
+   * it, or "none" when there was no such run.
    */
   missedBy?: string
 }
@@ -180,7 +180,10 @@ export async function returnFeaturesToBacklog(tx: Tx, project: ProjectState): Pr
   }
 }
 
-/** Notes that the running iteration is live, and closes the backlog items that it has answered. The others are open again. */
+/**
+ * Notes that the running iteration is live, and closes the backlog items that it has answered. The others are open
+ * again.
+ */
 export async function shipIteration(tx: Tx, project: ProjectState, shippedAt: string): Promise<void> {
   await tx
     .updateTable('iterations')

@@ -1,5 +1,5 @@
-// The build plan: phases of work on the code, each with its tasks. Its last phase may be one of fixes, for what later stages have
-// found.
+// The build plan: phases of work on the code, each with its tasks. Its last phase may be one of fixes, for what later
+// stages have found.
 
 import { z } from 'zod'
 import type { Phase } from '../../main/session/records'
@@ -76,8 +76,8 @@ export function phaseRoutes(app: App, house: House): void {
     })
   })
 
-  // The phase's code is merged already when this is sent. It must succeed however often it comes, and also when reports of its
-  // tasks are still on their way.
+  // The phase's code is merged already when this is sent. It must succeed however often it comes, and also when reports
+  // of its tasks are still on their way.
   app.post('/projects/:id/phases/:phase/approve', allowed('canApproveDocuments'), async c => {
     await projectFor(db, c.get('caller'), c.req.param('id'))
     return changePhase(c, c.req.param('phase'), { status: 'merged' })
@@ -170,8 +170,8 @@ export function phaseRoutes(app: App, house: House): void {
 }
 
 /**
- * The project once all that its plan asks for is built: the code counts as up to date, since there would be nothing to do for
- * another build. It doesn't when the plan itself is out of date.
+ * The project once all that its plan asks for is built: the code counts as up to date, since there would be nothing to
+ * do for another build. It doesn't when the plan itself is out of date.
  */
 function withBuiltPlan(project: ProjectState): ProjectState {
   const isPlanOutdated = project.stages.some(({ kind, stale }) => kind === 'phase_breakdown' && stale)
@@ -207,8 +207,8 @@ type PlannedPhase = z.infer<typeof PhaseFields>
 type OldPhase = Row<'phases'>
 
 /**
- * Replaces the plan, but for the phases that are built or being built: they stay, whatever the new plan says of them. Answers the
- * ids of those that stay and of the new ones.
+ * Replaces the plan, but for the phases that are built or being built: they stay, whatever the new plan says of them.
+ * Answers the ids of those that stay and of the new ones.
  */
 async function replacePhases(tx: Tx, project: ProjectState, phases: PlannedPhase[]): Promise<string[]> {
   const oldPhases = await buildPhases(tx, project).execute()

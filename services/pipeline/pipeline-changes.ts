@@ -1,5 +1,6 @@
-// A project can change its pipeline: to its template's newest version, to another template, or to the pipeline file in its
-// repository. People see each change before they make it. It is refused when what they have seen isn't true any more.
+// A project can change its pipeline: to its template's newest version, to another template, or to the pipeline file in
+// its repository. People see each change before they make it. It is refused when what they have seen isn't true any
+// more.
 
 import { z } from 'zod'
 import { PIPELINE_FILE_PATH } from '../../common/pipelines'
@@ -142,8 +143,8 @@ export function pipelineChangeRoutes(app: App, house: House): void {
   }
 
   /**
-   * Notes that the project and the file in its repository have the same pipeline. It doesn't count as a change of the project, so
-   * nobody loads that again.
+   * Notes that the project and the file in its repository have the same pipeline. It doesn't count as a change of the
+   * project, so nobody loads that again.
    */
   async function noteSync(tx: Tx, project: ProjectState, digest: string, commit: string | null | undefined) {
     const synced: PipelineFileSync = {
@@ -185,8 +186,8 @@ function templatePlan(project: ProjectState, template: Row<'templates'>): Templa
 }
 
 /**
- * Compares the project's pipeline with the file in its repository. Where they differ, the digest from when they last were the same
- * tells which of the two has changed.
+ * Compares the project's pipeline with the file in its repository. Where they differ, the digest from when they last
+ * were the same tells which of the two has changed.
  */
 function checkFile(project: ProjectState, content: string | null): FileCheck {
   const pipeline = pipelineOfProject(project)

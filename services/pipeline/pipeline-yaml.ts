@@ -1,5 +1,5 @@
-// A pipeline as a text that people keep in their repository and edit there. Parts that aren't known are left out with a warning.
-// Parts that can't be meant as written are issues: the file is refused, and each issue names its line.
+// A pipeline as a text that people keep in their repository and edit there. Parts that aren't known are left out with a
+// warning. Parts that can't be meant as written are issues: the file is refused, and each issue names its line.
 
 import { type Document, isScalar, LineCounter, parseDocument, stringify, visit } from 'yaml'
 import { LARGEST } from '../../common/limits'

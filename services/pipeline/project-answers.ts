@@ -1,5 +1,5 @@
-// What clients are told of projects. Each project keeps its entry for the list of projects, its card, in its row. What happens
-// outside of its stages, as comments and releases, is added here.
+// What clients are told of projects. Each project keeps its entry for the list of projects, its card, in its row. What
+// happens outside of its stages, as comments and releases, is added here.
 
 import type { ExpressionBuilder } from 'kysely'
 import type { Project, ProjectActivity, ProjectCard } from '../../main/session/records'

@@ -1,5 +1,5 @@
-// The routes of projects. A project is made from a template or from the pipeline file of its repository, and can be changed, paused
-// and deleted.
+// The routes of projects. A project is made from a template or from the pipeline file of its repository, and can be
+// changed, paused and deleted.
 
 import { sql } from 'kysely'
 import { z } from 'zod'
@@ -53,7 +53,9 @@ const ProjectChange = z.object({
   repository: Repository.optional(),
 })
 
-/** Members' computers clone this repository. With the embedded services, it may also be a folder of the one computer. */
+/**
+ * Members' computers clone this repository. With the embedded services, it may also be a folder of the one computer.
+ */
 function mustBeRepository(house: House, { repositoryName, repositoryUrl }: z.infer<typeof Repository>) {
   const address = repositoryUrl || repositoryName
   if (isRepository(address) || (house.embedded && address.startsWith('file:///'))) return
@@ -211,8 +213,8 @@ async function createProject(
 }
 
 /**
- * The pipeline of a new project, with the columns that say where it is from. The repository's own pipeline file comes first, then the
- * template that was chosen, then the standard one.
+ * The pipeline of a new project, with the columns that say where it is from. The repository's own pipeline file comes
+ * first, then the template that was chosen, then the standard one.
  */
 async function pipelineFor(house: House, caller: Caller, sent: z.infer<typeof NewProject>) {
   if (sent.pipelineFile) {

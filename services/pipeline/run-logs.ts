@@ -1,5 +1,5 @@
-// The log of a run. Applications append to it, and read it from any line on. They rebuild from it what a stage has done, so each
-// text has to come back exactly as it was sent.
+// The log of a run. Applications append to it, and read it from any line on. They rebuild from it what a stage has
+// done, so each text has to come back exactly as it was sent.
 
 import { sql } from 'kysely'
 import { z } from 'zod'
@@ -13,8 +13,8 @@ import { asDriver, runFor } from './store'
 /** Both databases limit how many values one statement takes. */
 const LINES_AT_ONCE = 1000
 /**
- * A line may hold all logos of a product. Many such lines at once would keep everybody else waiting, and lie in the server's
- * memory for as long as nobody takes them.
+ * A line may hold all logos of a product. Many such lines at once would keep everybody else waiting, and lie in the
+ * server's memory for as long as nobody takes them.
  */
 const PAGE_BYTES = 2 * 1024 * 1024
 

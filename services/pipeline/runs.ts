@@ -1,5 +1,5 @@
-// The routes of runs: a run is started, reported on by the application that works on it, and ended. The status of its stage follows
-// from each change.
+// The routes of runs: a run is started, reported on by the application that works on it, and ended. The status of its
+// stage follows from each change.
 
 import type { SelectQueryBuilder } from 'kysely'
 import { z } from 'zod'
@@ -174,8 +174,8 @@ async function changeRun(
     const now = house.now().toISOString()
     const changed = withTimes(before, { ...before, ...change(before) }, now)
     const run = withoutDriver(caller, before, changed)
-    // The number of log lines isn't written, since the log may grow meanwhile. Nor is the id, though it stays the same: the database
-    // would look through the whole log, whose lines refer to it.
+    // The number of log lines isn't written, since the log may grow meanwhile. Nor is the id, though it stays the same:
+    // the database would look through the whole log, whose lines refer to it.
     const { id: _, serial: __, log_lines: ___, ...row } = runRow(run)
     await tx.updateTable('runs').set(row).where('id', '=', id).execute()
 
@@ -232,7 +232,9 @@ function changedColumns(run: RunState, sent: z.infer<typeof Change>): Partial<Ru
   }
 }
 
-/** Sets when a run has begun or ended, if its status says so. One that has ended isn't to be paused any more, either. */
+/**
+ * Sets when a run has begun or ended, if its status says so. One that has ended isn't to be paused any more, either.
+ */
 function withTimes(before: RunState, run: RunState, now: string): RunState {
   if (run.status === before.status) return run
   if (run.status === 'running') {
@@ -246,8 +248,8 @@ function withTimes(before: RunState, run: RunState, now: string): RunState {
 }
 
 /**
- * Nobody works any more on a run that isn't under way. When somebody else than the application that works on it has canceled it, its
- * number grows, by which that application learns of it.
+ * Nobody works any more on a run that isn't under way. When somebody else than the application that works on it has
+ * canceled it, its number grows, by which that application learns of it.
  */
 function withoutDriver({ drive }: Caller, before: RunState, run: RunState): RunState {
   if (run.status === 'queued' || run.status === 'running' || run.status === before.status) return run
@@ -257,8 +259,8 @@ function withoutDriver({ drive }: Caller, before: RunState, run: RunState): RunS
 }
 
 /**
- * Answers a page of runs that fit the query, newest first. Pages go by the order of creation, so that runs which are added meanwhile
- * shift nothing.
+ * Answers a page of runs that fit the query, newest first. Pages go by the order of creation, so that runs which are
+ * added meanwhile shift nothing.
  */
 async function answerNewestFirst(
   c: Request,

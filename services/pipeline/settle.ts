@@ -72,7 +72,10 @@ async function carryOut(tx: Tx, house: House, project: ProjectState, todo: Todo)
   }
 }
 
-/** The error of runs that ended because their stage started over. Without it, they would look as if somebody had stopped them. */
+/**
+ * The error of runs that ended because their stage started over. Without it, they would look as if somebody had stopped
+ * them.
+ */
 const REPLACED_ERROR = JSON.stringify({
   code: 'replaced',
   message: 'The pipeline went on without this run.',
@@ -113,8 +116,8 @@ interface RunStart {
 }
 
 /**
- * Adds a run to a stage. The project that it answers still has to be saved. An earlier run of the stage that is under way is canceled:
- * whoever works on it has started a second one.
+ * Adds a run to a stage. The project that it answers still has to be saved. An earlier run of the stage that is under
+ * way is canceled: whoever works on it has started a second one.
  */
 export async function queueRun(
   tx: Tx,

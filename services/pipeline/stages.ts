@@ -40,7 +40,8 @@ export function stageRoutes(app: App, house: House): void {
     return answer(c, stages.map(stageRecord))
   })
 
-  // An application says here that a stage has changed the code, as by mending it. Checks before that stage are out of date then.
+  // An application says here that a stage has changed the code, as by mending it. Checks before that stage are out of
+  // date then.
   app.post('/projects/:id/stages/:number/changed-code', allowed('canApproveDocuments'), async c => {
     const number = c.req.param('number')
     const { stages } = await inProject(house, c.get('caller'), c.req.param('id'), async (tx, project) => {
@@ -59,7 +60,9 @@ export function stageRoutes(app: App, house: House): void {
   })
 }
 
-/** Notes the approval, approves what the stage has made, and lets the project go on. Answers the stage as it is then. */
+/**
+ * Notes the approval, approves what the stage has made, and lets the project go on. Answers the stage as it is then.
+ */
 async function approveStage(
   tx: Tx,
   house: House,

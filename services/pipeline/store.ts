@@ -74,8 +74,8 @@ export function inProject<T>(
 }
 
 /**
- * Runs `work` in a transaction that doesn't lock the project. For what the computer that works on a run reports all the time, and what
- * doesn't change the project's stages.
+ * Runs `work` in a transaction that doesn't lock the project. For what the computer that works on a run reports all the
+ * time, and what doesn't change the project's stages.
  */
 export function asDriver<T>(house: House, caller: Caller, work: (tx: Tx) => Promise<T>): Promise<T> {
   return house.db.transaction().execute(async tx => {
@@ -85,8 +85,8 @@ export function asDriver<T>(house: House, caller: Caller, work: (tx: Tx) => Prom
 }
 
 /**
- * Refuses a request that was sent as work on a run, when another computer has taken that run over. In a transaction it locks the run,
- * so that nobody takes it over before all is written.
+ * Refuses a request that was sent as work on a run, when another computer has taken that run over. In a transaction it
+ * locks the run, so that nobody takes it over before all is written.
  */
 export async function mustStillDrive(db: Db, { drive }: Pick<Caller, 'drive'>): Promise<void> {
   if (!drive) return
@@ -108,8 +108,8 @@ export function momentAfter(house: House, earlier: string | null): string {
 }
 
 /**
- * Stores what has changed from `before`, the project as it was loaded, to `after`. The project's entry for the list of projects is
- * made anew, even when both are the same.
+ * Stores what has changed from `before`, the project as it was loaded, to `after`. The project's entry for the list of
+ * projects is made anew, even when both are the same.
  */
 export async function saveProject(
   tx: Tx,
@@ -137,7 +137,8 @@ export async function saveProject(
 
   const seen = await projectSeen(tx, project)
   const run = await runInFocus(tx, seen)
-  // The id isn't written, though it stays the same: the database would look through everything that refers to the project.
+  // The id isn't written, though it stays the same: the database would look through everything that refers to the
+  // project.
   const { id, ...row } = projectRow(project)
   await tx
     .updateTable('projects')

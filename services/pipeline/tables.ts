@@ -1,6 +1,6 @@
-// The tables of projects: their stages, runs, artifacts, build phases, iterations and backlog, the templates that they are made from,
-// and what was audited. Most columns are explained by the field of the same name in main/session/records.ts. Columns for lists and
-// records hold them as JSON.
+// The tables of projects: their stages, runs, artifacts, build phases, iterations and backlog, the templates that they
+// are made from, and what was audited. Most columns are explained by the field of the same name in
+// main/session/records.ts. Columns for lists and records hold them as JSON.
 
 import type { Generated } from 'kysely'
 import type {
@@ -119,7 +119,9 @@ export interface PipelineTables {
     hold_reasons: string
     /** How many lines its log has: the last one's `seq`. */
     log_lines: number
-    /** Grows when somebody takes the run over or cancels it. A computer that works on it by an older number has lost it. */
+    /**
+     * Grows when somebody takes the run over or cancels it. A computer that works on it by an older number has lost it.
+     */
     drive: Generated<number>
     /** The computer and the member that work on it, if any do. */
     drive_device: string | null

@@ -1,6 +1,6 @@
-// The contents of artifacts, uploads and attachments. Bytes pass through in a stream, however many they are. A content is
-// complete and safe on the disk before any row relies on it, and never changes afterwards. One that no artifact or message has
-// taken over in time is removed.
+// The contents of artifacts, uploads and attachments. Bytes pass through in a stream, however many they are. A content
+// is complete and safe on the disk before any row relies on it, and never changes afterwards. One that no artifact or
+// message has taken over in time is removed.
 
 import { createHash, type Hash } from 'node:crypto'
 import type { UploadTicket } from '../../main/session/records'
@@ -93,8 +93,8 @@ export async function storeText(
 }
 
 /**
- * Keeps a content for good. Call it in the transaction that writes which artifact or message it belongs to from now on: it can
- * belong to a single one.
+ * Keeps a content for good. Call it in the transaction that writes which artifact or message it belongs to from now on:
+ * it can belong to a single one.
  */
 export async function takeOverContent(tx: Tx, workspaceId: string, id: string): Promise<StoredContent> {
   const content = await tx
@@ -146,8 +146,8 @@ async function* checkedBytes(size: number, bytes: Bytes, hash: Hash): AsyncItera
 }
 
 /**
- * Removes a content whose artifact or message is gone. Call it for one after the other: on PostgreSQL the bytes are deleted with
- * the row, and those of many would take longer than a query may.
+ * Removes a content whose artifact or message is gone. Call it for one after the other: on PostgreSQL the bytes are
+ * deleted with the row, and those of many would take longer than a query may.
  */
 export async function removeContent(house: House, id: string): Promise<void> {
   await filesOf(house).remove(house, id)

@@ -12,7 +12,9 @@ export async function copyBeforeUpdate(database: Database, file: string): Promis
   await copyData(database, copyPath(file))
 }
 
-/** Copies the database as it is at one moment, whatever is written meanwhile. The copy has its name once it is complete. */
+/**
+ * Copies the database as it is at one moment, whatever is written meanwhile. The copy has its name once it is complete.
+ */
 export async function copyData(database: Database, copy: string): Promise<void> {
   const unfinished = `${copy}.part`
   rmSync(unfinished, { force: true })

@@ -16,8 +16,8 @@ export const connectToFile = (file: string): Database =>
   new Kysely<Tables>({ dialect: new SqliteDialect({ database: openSqlite(file) }) })
 
 /**
- * Opens a database and brings its tables up to date. `place` is a file's path, ":memory:", or the address of a PostgreSQL
- * database.
+ * Opens a database and brings its tables up to date. `place` is a file's path, ":memory:", or the address of a
+ * PostgreSQL database.
  */
 export async function openDatabase(place: string, steps?: readonly Migration[]): Promise<Database> {
   const patience = { ms: 0 }
@@ -53,8 +53,8 @@ export const databaseTime = (db: Db) =>
     : sql<number>`cast(unixepoch('subsec') * 1000 as integer)`
 
 /**
- * Locks a row for the rest of the transaction, so that two changes that start from the same state run one after the other.
- * SQLite has a single connection and therefore needs nothing.
+ * Locks a row for the rest of the transaction, so that two changes that start from the same state run one after the
+ * other. SQLite has a single connection and therefore needs nothing.
  */
 export async function lockRow(tx: Tx, table: keyof Tables & string, id: string): Promise<void> {
   if (engineOf(tx) === 'postgres') {
@@ -63,8 +63,8 @@ export async function lockRow(tx: Tx, table: keyof Tables & string, id: string):
 }
 
 /**
- * Like `lockRow`, but for what an installation has only one of, such as its first account: there is no row yet that could be
- * locked.
+ * Like `lockRow`, but for what an installation has only one of, such as its first account: there is no row yet that
+ * could be locked.
  */
 export async function lockInstallation(tx: Tx): Promise<void> {
   if (engineOf(tx) === 'postgres') await sql`select pg_advisory_xact_lock(${INSTALLATION_LOCK})`.execute(tx)

@@ -1,5 +1,5 @@
-// Where the bytes of uploaded files lie: in the installation's folder, or in pieces in the PostgreSQL database, which is all that
-// several servers share. Each file needs an id that no other has.
+// Where the bytes of uploaded files lie: in the installation's folder, or in pieces in the PostgreSQL database, which
+// is all that several servers share. Each file needs an id that no other has.
 
 import { mkdir, open, readdir, rm } from 'node:fs/promises'
 import { join } from 'node:path'
@@ -128,8 +128,8 @@ async function storePieces(db: Db, id: string, bytes: Bytes): Promise<void> {
 }
 
 /**
- * When a server has gone over to PostgreSQL, brings the files in its folder into the database. Interrupted by `stop`, the next
- * start goes on with it.
+ * When a server has gone over to PostgreSQL, brings the files in its folder into the database. Interrupted by `stop`,
+ * the next start goes on with it.
  */
 export async function moveFilesToDatabase(house: House, stop: AbortSignal): Promise<void> {
   if (filesOf(house) !== inDatabase) return

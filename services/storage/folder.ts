@@ -5,8 +5,8 @@ import { join } from 'node:path'
 import Sqlite from 'libsql'
 
 /**
- * Makes a file that only its owner can read, unless it is there. Call it before a database opens the file: those that SQLite adds
- * beside it get the same rights.
+ * Makes a file that only its owner can read, unless it is there. Call it before a database opens the file: those that
+ * SQLite adds beside it get the same rights.
  */
 export function privateFile(file: string): string {
   closeSync(openSync(file, 'a', 0o600))
@@ -14,8 +14,8 @@ export function privateFile(file: string): string {
 }
 
 /**
- * Keeps the folder for this process, and throws when another one has it: two servers would overwrite each other's files. The lock
- * is gone when the process ends, however it ends.
+ * Keeps the folder for this process, and throws when another one has it: two servers would overwrite each other's
+ * files. The lock is gone when the process ends, however it ends.
  */
 export function lockFolder(folder: string): { release(): void } {
   const lock = new Sqlite(privateFile(join(folder, 'lock.db')))

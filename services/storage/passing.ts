@@ -1,5 +1,6 @@
-// Small values that are kept for a short while, where every server of an installation finds them: who is typing, which challenge
-// a sign-in has to answer, how often somebody has guessed. `place` groups them, and `name` tells them apart within it.
+// Small values that are kept for a short while, where every server of an installation finds them: who is typing, which
+// challenge a sign-in has to answer, how often somebody has guessed. `place` groups them, and `name` tells them apart
+// within it.
 
 import type { House } from '../house'
 
@@ -45,8 +46,8 @@ export async function keptIn<T>(house: House, place: string): Promise<{ name: st
 }
 
 /**
- * Replaces a value by what `next` makes of it, which is undefined when there is none. When `next` answers null, the value stays.
- * Two that do so at once take turns.
+ * Replaces a value by what `next` makes of it, which is undefined when there is none. When `next` answers null, the
+ * value stays. Two that do so at once take turns.
  */
 export async function updateKept<T>(
   house: House,

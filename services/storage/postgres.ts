@@ -11,8 +11,8 @@ const CONNECTIONS = 10
 const CONNECT_MS = 15_000
 
 /**
- * `patience.ms` is how long the database may say nothing until a query is given up, and the connection with it. With 0 that never
- * happens. It can be changed while the database is in use.
+ * `patience.ms` is how long the database may say nothing until a query is given up, and the connection with it. With 0
+ * that never happens. It can be changed while the database is in use.
  */
 export async function openPostgres(url: string, patience: { ms: number }) {
   const { default: pg } = await import('pg')
@@ -29,8 +29,9 @@ export async function openPostgres(url: string, patience: { ms: number }) {
     },
   })
 
-  // A database that restarts ends its connections. The pool makes new ones, and requests that were under way fail. But an error
-  // that nobody listens for would end this process, and the pool listens only to connections that are not in use.
+  // A database that restarts ends its connections. The pool makes new ones, and requests that were under way fail. But
+  // an error that nobody listens for would end this process, and the pool listens only to connections that are not in
+  // use.
   pool.on('error', error => {
     if (!pool.ending) console.error(`[services] The database ended a connection: ${error.message}`)
   })

@@ -1,5 +1,5 @@
-// Takes messages from one server of an installation to another through the PostgreSQL database, without storing them in a table.
-// Where there is only one server, they stay in it.
+// Takes messages from one server of an installation to another through the PostgreSQL database, without storing them in
+// a table. Where there is only one server, they stay in it.
 
 import { setTimeout as sleep } from 'node:timers/promises'
 import { sql } from 'kysely'
@@ -20,7 +20,10 @@ const RECONNECT_MS = 1000
 /** How long a connection is silent until the system asks whether the other end is still there. */
 const KEEP_ALIVE_MS = 30_000
 
-/** `url` is the address of a PostgreSQL database, which several servers may share. `hear` gets each message for this server. */
+/**
+ * `url` is the address of a PostgreSQL database, which several servers may share. `hear` gets each message for this
+ * server.
+ */
 export async function openWire<Message>(
   db: Database,
   url: string | undefined,
@@ -68,7 +71,9 @@ function pieceCollector(hear: (text: string) => void): (piece: string) => void {
   }
 }
 
-/** Listens for the messages to `name`, and connects again whenever the connection ends. Answers what closes it for good. */
+/**
+ * Listens for the messages to `name`, and connects again whenever the connection ends. Answers what closes it for good.
+ */
 async function listen(url: string, name: string, hear: (text: string) => void) {
   let connection = await connect(url, name, hear)
   const closing = new AbortController()
@@ -92,8 +97,8 @@ async function listen(url: string, name: string, hear: (text: string) => void) {
 
 async function connect(url: string, name: string, hear: (text: string) => void) {
   const { default: pg } = await import('pg')
-  // This client only listens, so it would never notice by itself that the database is out of reach. The system would ask only
-  // after two hours.
+  // This client only listens, so it would never notice by itself that the database is out of reach. The system would
+  // ask only after two hours.
   const client = new pg.Client({
     connectionString: url,
     keepAlive: true,

@@ -1,5 +1,5 @@
-// What becomes of a project when its pipeline changes while there is work in it. A stage with work in this iteration has to keep its
-// number, by which the work on people's computers is found.
+// What becomes of a project when its pipeline changes while there is work in it. A stage with work in this iteration
+// has to keep its number, by which the work on people's computers is found.
 
 import { pad2 } from '../../../common/texts'
 import type {
@@ -72,8 +72,8 @@ export const movesOf = ({ stages }: ProjectState, target: Pipeline): StageMove[]
     from: stage.number,
     to: pairs.find(({ from }) => from === stage)?.number ?? null,
   }))
-  // Earlier versions of the services didn't move the runs and files of dropped stages. New stages may get the numbers that those
-  // are still stored under, so what is there moves away as well.
+  // Earlier versions of the services didn't move the runs and files of dropped stages. New stages may get the numbers
+  // that those are still stored under, so what is there moves away as well.
   const leftovers = pairs.slice(stages.length).map(({ number }) => ({ from: number, to: null }))
   return [...moves, ...leftovers].filter(({ from, to }) => from !== to)
 }
@@ -102,8 +102,8 @@ const settingsOf = (stage: TemplateStage) => ({
 })
 
 /**
- * Finds for each stage of the new pipeline the one that becomes it: the stage with the same id, else the first of the same kind that no
- * other has taken.
+ * Finds for each stage of the new pipeline the one that becomes it: the stage with the same id, else the first of the
+ * same kind that no other has taken.
  */
 function pairStages(stages: readonly StageState[], targets: readonly TemplateStage[]): Pair[] {
   const remaining = new Set(stages)
@@ -147,7 +147,9 @@ function effectOf(from: StageState, to: TemplateStage): PlannedChange['effect'] 
   return from.mode === to.mode ? 'next_run' : 'restart'
 }
 
-/** `newCount` is how many stages the new pipeline has. With work in the removed stage, none of them may get its number. */
+/**
+ * `newCount` is how many stages the new pipeline has. With work in the removed stage, none of them may get its number.
+ */
 function removal(stage: StageState, newCount: number): PlannedChange {
   const isBlocked = isBusy(stage) || (hasWork(stage) && stage.number <= newCount)
   return {

@@ -50,8 +50,8 @@ export function complete(
   if (hasNewResult && stage.completed_in === project.iteration) {
     next = outdateAfter(next, number)
   } else if (hasNewResult && stage.completed_in !== null && stage.carried_from === null) {
-    // The stage was carried over from an earlier iteration and is now done anew. What this iteration has made from the old result
-    // is out of date.
+    // The stage was carried over from an earlier iteration and is now done anew. What this iteration has made from the
+    // old result is out of date.
     next = outdateAfter(next, number, ({ iteration }) => iteration === project.iteration)
   }
 
@@ -64,7 +64,8 @@ export function complete(
   if (number === next.stages.length) todo.push({ do: 'ship iteration' })
 
   if (next.paused) {
-    // The end of the pause goes on behind the last stage that was completed. Approving an earlier one again doesn't change that.
+    // The end of the pause goes on behind the last stage that was completed. Approving an earlier one again doesn't
+    // change that.
     return { project: { ...next, follow_up: Math.max(number, next.follow_up ?? 0) }, todo }
   }
   return outcome(next, ...todo, ...whatFollows(next, number))
@@ -91,7 +92,9 @@ function whatFollows(project: ProjectState, number: number): Todo[] {
     : [queueRun]
 }
 
-/** The project once something that a stage has made was changed by hand, or by another stage: it needs a review again. */
+/**
+ * The project once something that a stage has made was changed by hand, or by another stage: it needs a review again.
+ */
 export function afterEdit(project: ProjectState, number: number): ProjectState {
   const stage = stageOf(project, number)
   if (!stage || !(stage.status === 'done' || isReopened(stage))) return project
@@ -99,8 +102,8 @@ export function afterEdit(project: ProjectState, number: number): ProjectState {
 }
 
 /**
- * The project once another version is on the test environment: its validation is out of date. Null when nothing was validated, so that
- * nothing changes.
+ * The project once another version is on the test environment: its validation is out of date. Null when nothing was
+ * validated, so that nothing changes.
  */
 export function afterAnotherVersion(project: ProjectState): ProjectState | null {
   const isOutdated = (stage: StageState) =>
@@ -110,8 +113,8 @@ export function afterAnotherVersion(project: ProjectState): ProjectState | null 
 }
 
 /**
- * The project once a stage, whose number is given, has changed the code: earlier checks are out of date. Null when there are none that
- * could be.
+ * The project once a stage, whose number is given, has changed the code: earlier checks are out of date. Null when
+ * there are none that could be.
  */
 export function afterFix(project: ProjectState, number: number): ProjectState | null {
   const isOutdated = (stage: StageState) =>

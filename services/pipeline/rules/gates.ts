@@ -20,7 +20,10 @@ export interface Evidence {
   unverifiedRequirements: number
 }
 
-/** The findings that agents can still fix. They can't fix what a computer lacks, and needn't fix what people have skipped. */
+/**
+ * The findings that agents can still fix. They can't fix what a computer lacks, and needn't fix what people have
+ * skipped.
+ */
 export const mendable = <Finding extends Evidence['findings'][number]>(findings: readonly Finding[]) =>
   findings.filter(
     ({ resolution, rule, isSkipped }) => resolution === 'open' && isAgentFixable(rule) && !isSkipped,

@@ -1,5 +1,5 @@
-// A pipeline without any work in it. Templates, the projects' own copies and the pipeline files in their repositories all take this
-// form, so that they can be compared.
+// A pipeline without any work in it. Templates, the projects' own copies and the pipeline files in their repositories
+// all take this form, so that they can be compared.
 
 import { createHash } from 'node:crypto'
 import { firstIterationIds, PHASE_DEFAULT_ATTEMPTS } from '../../../common/pipelines'
@@ -86,8 +86,8 @@ export function templateLoopOf({ loop, stages }: Pipeline): TemplateLoop | null 
 }
 
 /**
- * A digest that is the same for pipelines that do the same. Ids don't count, since they only tie a pipeline's parts together. What is
- * digested must keep its form: digests are stored with the projects.
+ * A digest that is the same for pipelines that do the same. Ids don't count, since they only tie a pipeline's parts
+ * together. What is digested must keep its form: digests are stored with the projects.
  */
 export function digestOf({ kind, stages, loop }: Pipeline): string {
   const content = {

@@ -16,8 +16,8 @@ import {
 } from './project-state'
 
 /**
- * Sends the work back from a failed stage to an earlier one, as the loop's rule for the stage says. Null when it stays where it is: there
- * is no such rule, no attempt is left, or the project is paused.
+ * Sends the work back from a failed stage to an earlier one, as the loop's rule for the stage says. Null when it stays
+ * where it is: there is no such rule, no attempt is left, or the project is paused.
  */
 export function sendBack(
   project: ProjectState,

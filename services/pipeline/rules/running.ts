@@ -23,8 +23,8 @@ import { sendBack } from './returning'
 const NOT_THE_WORKS_FAULT: readonly (string | null | undefined)[] = ['interrupted', 'deploy_blocked']
 
 /**
- * Why a run can't take this status, or null. A status may come again, but for "running": it is how an application claims a run, which
- * only one may do.
+ * Why a run can't take this status, or null. A status may come again, but for "running": it is how an application
+ * claims a run, which only one may do.
  */
 export function refusedStatus(run: RunState, status: RunStatus): RuleRefusal | null {
   if (status === run.status && status !== 'running') return null
@@ -35,8 +35,8 @@ export function refusedStatus(run: RunState, status: RunStatus): RuleRefusal | n
 }
 
 /**
- * How the project goes on once the status of a run has changed. Only the newest run of a stage changes it, and a stage that is done stays
- * done. `earlier` is the stage's newest run whose result waits for approval or has been approved.
+ * How the project goes on once the status of a run has changed. Only the newest run of a stage changes it, and a stage
+ * that is done stays done. `earlier` is the stage's newest run whose result waits for approval or has been approved.
  */
 export function afterRun(
   project: ProjectState,
@@ -101,7 +101,8 @@ function afterFailure(
   const earlierResult = earlier && makes(stage.kind, 'documents') ? backInReview(project, earlier) : null
   const fixable = mendable(openFindings)
 
-  // When work is sent back, stages lose their results. A person who has only asked for a change doesn't mean to give them up.
+  // When work is sent back, stages lose their results. A person who has only asked for a change doesn't mean to give
+  // them up.
   const isRework = earlierResult !== null && run.trigger === 'user'
   const needsPeople = openFindings.length > 0 && !fixable.length
   const isNotTheWorksFault = NOT_THE_WORKS_FAULT.includes(run.error?.code)

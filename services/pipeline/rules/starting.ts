@@ -25,8 +25,8 @@ export function refusedStart(
     /** Whether the stage has a run that hasn't ended yet. */
     isUnderWay: boolean
     /**
-     * Set when an AI teammate starts the stage. `afterRunId` is the newest run of the stage that its application knows of; null when it
-     * knows of none, undefined when it doesn't say.
+     * Set when an AI teammate starts the stage. `afterRunId` is the newest run of the stage that its application knows
+     * of; null when it knows of none, undefined when it doesn't say.
      */
     teammate?: { afterRunId: string | null | undefined } | null
   },
@@ -40,7 +40,8 @@ export function refusedStart(
   }
 
   if (start.teammate) {
-    // Somebody may have started or stopped the stage since the teammate's application has looked: its computer may have slept.
+    // Somebody may have started or stopped the stage since the teammate's application has looked: its computer may have
+    // slept.
     const { afterRunId = stage.last_run_id } = start.teammate
     const isUpToDate = afterRunId === stage.last_run_id
     // A failed stage is tried again only when somebody has seen the failure and given the stage to the teammate anew.

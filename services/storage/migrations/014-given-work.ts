@@ -1,6 +1,6 @@
-// Who has given an AI teammate its work, and when: it runs on a computer of theirs. Only what is approved after a teammate was
-// added gives it work by itself, so those that are there already count as added now. Also since when the work waits for a person,
-// and behind which run it was given: what was stopped after that stays stopped.
+// Who has given an AI teammate its work, and when: it runs on a computer of theirs. Only what is approved after a
+// teammate was added gives it work by itself, so those that are there already count as added now. Also since when the
+// work waits for a person, and behind which run it was given: what was stopped after that stays stopped.
 
 import type { Migration } from '../records'
 

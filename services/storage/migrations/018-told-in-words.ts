@@ -1,5 +1,5 @@
-// What was told in sentences alone gets a field of its own: what a teammate's work waits for, which checks were stopped, and
-// which findings a newer run has closed.
+// What was told in sentences alone gets a field of its own: what a teammate's work waits for, which checks were
+// stopped, and which findings a newer run has closed.
 
 import { isCanceledInWords, isSupersededInWords, waitsForInWords } from '../../../common/older-words'
 import type { Migration } from '../records'

@@ -1,5 +1,5 @@
-// People know a release by the number in its notes, and the list of projects names it so. The notes themselves are those of the next
-// release by then.
+// People know a release by the number in its notes, and the list of projects names it so. The notes themselves are
+// those of the next release by then.
 
 import type { Migration } from '../records'
 
