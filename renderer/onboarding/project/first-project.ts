@@ -4,7 +4,7 @@ import type { Result } from '../../../main/core/result'
 import type { GitHubRepository } from '../../../main/git/github/repositories'
 import type { Project } from '../../../main/session/records'
 import { createImported, takeToBranch } from '../../projects/import/import-project'
-import { deriveProjectName, sameRepository } from '../../projects/import/repository-names'
+import { deriveProjectName, isSameRepository } from '../../projects/import/repository-names'
 import { useMadeOnce } from '../../projects/new-project/made-once'
 import { useNewRepository } from '../../projects/new-project/new-repository'
 import { startProduct } from '../../projects/new-project/start-product'
@@ -48,7 +48,7 @@ export function useFirstProject(templateId: string | null, onFinish: (project: P
   const isReady =
     Boolean(product.name && repository.status?.github.valid) &&
     (isImport
-      ? selected !== null && !pipeline.loading && !used.some(other => sameRepository(other, selected.name))
+      ? selected !== null && !pipeline.loading && !used.some(other => isSameRepository(other, selected.name))
       : repository.available && Boolean(product.premise))
 
   /** Gives the project, or why there is none. */
@@ -57,7 +57,7 @@ export function useFirstProject(templateId: string | null, onFinish: (project: P
     const { file } = pipeline
     const project: Result<Project> = imported
       ? { ok: true, data: imported }
-      : ((await made.found(fullName)) ??
+      : ((await made.findProject(fullName)) ??
         (await made.create(fullName, null, () =>
           createImported({
             name: product.name,

@@ -116,7 +116,7 @@ function StartProject({
           provider="github"
           from="GitHub"
           selected={selected}
-          used={project.used}
+          usedRepositories={project.used}
           onlyNew
           disabled={locked}
           onSelect={project.pick}

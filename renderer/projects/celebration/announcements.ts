@@ -3,7 +3,7 @@ type Listener = (project: { name: string }) => void
 
 const listeners = new Set<Listener>()
 
-/** The function that it returns ends it. */
+/** Answers a function that takes the listener away again. */
 export function onProjectCreated(listener: Listener) {
   listeners.add(listener)
   return () => {

@@ -1,4 +1,4 @@
-/** Shows the celebration when a project with the right name has come into being, once at a time. */
+/** Shows the celebration when a project with one of the special names was created. Only one runs at a time. */
 import { Component, type ComponentType, type ReactNode, Suspense, useEffect, useState } from 'react'
 import { onProjectCreated } from './announcements'
 import { findEgg } from './names'
@@ -9,20 +9,21 @@ export interface CelebrationProps {
   onDone: () => void
 }
 
-let celebrated = 0
+/** Numbers the celebrations, so that one that has failed doesn't keep the next from being drawn. */
+let celebrationCount = 0
 
 /** `overlay` is loaded when it is first shown: nobody else has to wait for it. */
 export function EggHost({ overlay: Overlay }: { overlay: ComponentType<CelebrationProps> }) {
   const [active, setActive] = useState<{ projectName: string; sequence: number } | null>(null)
-  useEffect(
-    () =>
-      onProjectCreated(({ name }) => {
-        if (!findEgg(name)) return
-        const sequence = ++celebrated
-        setActive(playing => playing ?? { projectName: name, sequence })
-      }),
-    [],
-  )
+  useEffect(() => {
+    return onProjectCreated(({ name }) => {
+      if (!findEgg(name)) return
+      celebrationCount += 1
+      const sequence = celebrationCount
+      setActive(playing => playing ?? { projectName: name, sequence })
+    })
+  }, [])
+
   if (!active) return null
   const close = () => setActive(null)
   return (

@@ -1,10 +1,13 @@
 /** The names of projects that are celebrated. */
 export const EGG_ID = 'wobbo'
 
-/** As `normalizeProjectName` leaves them. */
+/** In the form that `normalizeProjectName` gives names. */
 const NAMES: ReadonlySet<string> = new Set(['wobbo', 'mrwobbo', 'wobbochan', 'ウォッボ'])
 
-/** Letters and digits alone, without accents; marks that make another letter of one, as in kana, stay with it. */
+/**
+ * Only the name's letters and digits, in lower case and without accents. Marks that make another letter of one stay, as in
+ * "ボ" from "ホ".
+ */
 export const normalizeProjectName = (name: string) =>
   name
     .normalize('NFD')
@@ -13,5 +16,5 @@ export const normalizeProjectName = (name: string) =>
     .toLowerCase()
     .replace(/[^\p{L}\p{N}]+/gu, '')
 
-/** The celebration that the name calls for. */
+/** The celebration for a project of that name. Null for almost every name. */
 export const findEgg = (name: string) => (NAMES.has(normalizeProjectName(name)) ? EGG_ID : null)

@@ -1,31 +1,33 @@
-/** Which branches are offered, and where their list opens. */
+/** The order in which branches are listed, and the place where their list opens. */
 import type { GitHubRepository } from '../../../main/git/github/repositories'
 
-/** The default branch first. */
+/** Puts the repository's default branch first. */
 export function orderBranches(branches: readonly string[], repository: GitHubRepository | null) {
-  const first = repository?.defaultBranch
-  return first && branches.includes(first)
-    ? [first, ...branches.filter(branch => branch !== first)]
-    : [...branches]
+  const defaultBranch = repository?.defaultBranch
+  if (!defaultBranch || !branches.includes(defaultBranch)) return [...branches]
+  return [defaultBranch, ...branches.filter(branch => branch !== defaultBranch)]
 }
 
-const GAP = 4
+/** All in pixels. The list keeps this distance from its field. */
+const FIELD_GAP = 4
+/** The list keeps this distance from the window's edge. */
 const EDGE = 12
 const MAX_HEIGHT = 240
-const ROOM_BELOW = 160
+/** With so much room below the field, the list opens there, even if there is more above. */
+const ENOUGH_ROOM = 160
 
-/** Under the field, or over it where there is more room. */
+/** The list's position, as a style: below its field, or above it when there is little room below. */
 export function placeList(
   { top, bottom, left, width }: Pick<DOMRect, 'top' | 'bottom' | 'left' | 'width'>,
   windowHeight: number,
 ) {
   const below = windowHeight - bottom - EDGE
   const above = top - EDGE
-  const upward = below < ROOM_BELOW && above > below
+  const opensUpward = below < ENOUGH_ROOM && above > below
   return {
     left,
     width,
-    ...(upward ? { bottom: windowHeight - top + GAP } : { top: bottom + GAP }),
-    maxHeight: Math.min(MAX_HEIGHT, (upward ? above : below) - GAP),
+    ...(opensUpward ? { bottom: windowHeight - top + FIELD_GAP } : { top: bottom + FIELD_GAP }),
+    maxHeight: Math.min(MAX_HEIGHT, (opensUpward ? above : below) - FIELD_GAP),
   }
 }

@@ -1,30 +1,22 @@
 /** The branch that a project works towards: typed, or picked from the repository's own. */
 import { Check, ChevronDown, GitBranch, LoaderCircle } from 'lucide-react'
-import {
-  type KeyboardEvent,
-  type RefObject,
-  useEffect,
-  useId,
-  useLayoutEffect,
-  useRef,
-  useState,
-} from 'react'
+import { type RefObject, useEffect, useId, useLayoutEffect, useRef, useState } from 'react'
 import { counted } from '../../ui/format'
 import { cx, Field, Icon, Input } from '../../ui/kit'
 import { placeList } from './branch-list'
+import { useBranchMenu } from './branch-menu'
 import styles from './import.module.css'
-import { MAX_ROWS } from './repository-picker'
 
 interface BranchPickerProps {
   value: string
   onChange: (branch: string) => void
-  /** Null while they aren't known; then any name will do. */
+  /** Null while they aren't known. Then any name will do. */
   branches: readonly string[] | null
   defaultBranch: string | null
   loading: boolean
-  /** Why they couldn't be listed. */
+  /** Why the branches couldn't be listed. */
   error: string | null
-  /** "owner/name"; null for one that is given by its address. */
+  /** "owner/name". Null for a repository that is given by its address. */
   repository: string | null
   invalid: boolean
   disabled: boolean
@@ -34,43 +26,13 @@ export function BranchPicker(props: BranchPickerProps) {
   const { value, onChange, branches, defaultBranch, loading, error, repository, invalid, disabled } = props
   const id = useId()
   const field = useRef<HTMLDivElement>(null)
-  const [asked, setAsked] = useState(false)
-  const [filtering, setFiltering] = useState(false)
-  const [active, setActive] = useState(0)
-  const open = asked && branches !== null && !disabled
-  const options = filtering
-    ? (branches ?? []).filter(branch => branch.toLowerCase().includes(value.trim().toLowerCase()))
-    : (branches ?? [])
-  const shown = options.slice(0, MAX_ROWS)
+  const menu = useBranchMenu({ value, onChange, branches, disabled })
+  const activeId = menu.rows[menu.activeIndex] === undefined ? undefined : `${id}-${menu.activeIndex}`
 
-  function showAll() {
-    const current = (branches ?? []).slice(0, MAX_ROWS).indexOf(value)
-    setFiltering(false)
-    setActive(Math.max(0, current))
-    setAsked(true)
-  }
-  function pick(branch: string) {
-    onChange(branch)
-    setAsked(false)
-    setFiltering(false)
-  }
-  function press(event: KeyboardEvent) {
-    const step = { ArrowDown: 1, ArrowUp: -1 }[event.key]
-    if (step) {
-      if (open) setActive(Math.min(shown.length - 1, Math.max(0, active + step)))
-      else showAll()
-    } else if (!open) {
-      return
-    } else if (event.key === 'Escape') {
-      setAsked(false)
-    } else if (event.key === 'Enter') {
-      const branch = shown[active]
-      if (branch) pick(branch)
-    } else {
-      return
-    }
-    // The key is used up: the dialog stays open, and the cursor where it is.
-    event.preventDefault()
+  function toggleMenu() {
+    if (menu.isOpen) return menu.close()
+    field.current?.querySelector('input')?.focus()
+    menu.showAll()
   }
 
   return (
@@ -84,24 +46,19 @@ export function BranchPicker(props: BranchPickerProps) {
           mono
           icon={GitBranch}
           role="combobox"
-          aria-expanded={open}
-          aria-controls={open ? id : undefined}
-          aria-activedescendant={open && shown[active] ? `${id}-${active}` : undefined}
+          aria-expanded={menu.isOpen}
+          aria-controls={menu.isOpen ? id : undefined}
+          aria-activedescendant={menu.isOpen ? activeId : undefined}
           aria-autocomplete="list"
           autoComplete="off"
           spellCheck={false}
           placeholder="main"
           value={value}
           disabled={disabled}
-          onFocus={showAll}
-          onBlur={() => setAsked(false)}
-          onKeyDown={press}
-          onChange={event => {
-            onChange(event.target.value)
-            setFiltering(true)
-            setActive(0)
-            setAsked(true)
-          }}
+          onFocus={menu.showAll}
+          onBlur={menu.close}
+          onKeyDown={menu.onKeyDown}
+          onChange={event => menu.type(event.target.value)}
           trailing={
             loading ? (
               <Icon icon={LoaderCircle} className={styles.spin} />
@@ -115,12 +72,7 @@ export function BranchPicker(props: BranchPickerProps) {
                 onMouseDown={event => {
                   // The focus stays in the field.
                   event.preventDefault()
-                  if (open) {
-                    setAsked(false)
-                  } else {
-                    field.current?.querySelector('input')?.focus()
-                    showAll()
-                  }
+                  toggleMenu()
                 }}
               >
                 <Icon icon={ChevronDown} />
@@ -132,18 +84,8 @@ export function BranchPicker(props: BranchPickerProps) {
       {error && !invalid && !branches && (
         <p className={styles.hint}>Couldn’t list the branches ({error}). Type the name.</p>
       )}
-      {open && (
-        <BranchList
-          id={id}
-          anchor={field}
-          shown={shown}
-          total={options.length}
-          value={value}
-          active={active}
-          defaultBranch={defaultBranch}
-          onActive={setActive}
-          onPick={pick}
-        />
+      {menu.isOpen && (
+        <BranchList id={id} anchor={field} menu={menu} value={value} defaultBranch={defaultBranch} />
       )}
     </Field>
   )
@@ -151,32 +93,21 @@ export function BranchPicker(props: BranchPickerProps) {
 
 interface BranchListProps {
   id: string
+  /** The field that the list stands at. */
   anchor: RefObject<HTMLElement | null>
-  shown: readonly string[]
-  total: number
+  menu: ReturnType<typeof useBranchMenu>
   value: string
-  active: number
   defaultBranch: string | null
-  onActive: (index: number) => void
-  onPick: (branch: string) => void
 }
 
-function BranchList({
-  id,
-  anchor,
-  shown,
-  total,
-  value,
-  active,
-  defaultBranch,
-  onActive,
-  onPick,
-}: BranchListProps) {
+function BranchList({ id, anchor, menu, value, defaultBranch }: BranchListProps) {
+  const { rows, matchCount, activeIndex } = menu
   const list = useRef<HTMLDivElement>(null)
   const style = usePlacement(anchor)
   useEffect(() => {
-    list.current?.querySelector(`[data-index="${active}"]`)?.scrollIntoView({ block: 'nearest' })
-  }, [active])
+    list.current?.querySelector(`[data-index="${activeIndex}"]`)?.scrollIntoView({ block: 'nearest' })
+  }, [activeIndex])
+
   return (
     // biome-ignore lint/a11y/noStaticElementInteractions: only keeps the focus where it is
     <div
@@ -186,7 +117,7 @@ function BranchList({
       onMouseDown={event => event.preventDefault()}
     >
       <div id={id} role="listbox" aria-label="Branches">
-        {shown.map((branch, index) => (
+        {rows.map((branch, index) => (
           // biome-ignore lint/a11y: the field has the focus and takes the keys
           <div
             key={branch}
@@ -194,9 +125,9 @@ function BranchList({
             role="option"
             aria-selected={branch === value}
             data-index={index}
-            className={cx(styles.branch, index === active && styles.active)}
-            onMouseMove={() => onActive(index)}
-            onClick={() => onPick(branch)}
+            className={cx(styles.branch, index === activeIndex && styles.active)}
+            onMouseMove={() => menu.setActiveIndex(index)}
+            onClick={() => menu.pick(branch)}
           >
             <Icon icon={Check} size={13} className={branch === value ? styles.chosen : styles.unchosen} />
             <span className={styles.branchName}>{branch}</span>
@@ -204,28 +135,30 @@ function BranchList({
           </div>
         ))}
       </div>
-      {shown.length === 0 && <p className={styles.rest}>No branch matches “{value.trim()}”.</p>}
-      {total > shown.length && (
+      {rows.length === 0 && <p className={styles.rest}>No branch matches “{value.trim()}”.</p>}
+      {matchCount > rows.length && (
         <p className={styles.rest}>
-          Showing {shown.length} of {total} — type to narrow.
+          Showing {rows.length} of {matchCount} — type to narrow.
         </p>
       )}
     </div>
   )
 }
 
-/** Follows the field wherever the dialog or the window moves it. */
+/** Where the list stands. It follows its field wherever the dialog or the window moves that. */
 function usePlacement(anchor: RefObject<HTMLElement | null>) {
   const [placement, setPlacement] = useState<ReturnType<typeof placeList>>()
   useLayoutEffect(() => {
     const place = () =>
       anchor.current && setPlacement(placeList(anchor.current.getBoundingClientRect(), window.innerHeight))
     place()
+
+    // Scrolling doesn't bubble, so the window hears of a scrolled dialog only while the event is on its way down.
     window.addEventListener('resize', place)
-    window.addEventListener('scroll', place, true)
+    window.addEventListener('scroll', place, { capture: true })
     return () => {
       window.removeEventListener('resize', place)
-      window.removeEventListener('scroll', place, true)
+      window.removeEventListener('scroll', place, { capture: true })
     }
   }, [anchor])
   return placement

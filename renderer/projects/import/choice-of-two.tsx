@@ -1,4 +1,4 @@
-/** Two ways to go on, side by side. */
+/** Two options side by side, of which one is chosen. */
 import { useId } from 'react'
 import { RadioCard } from '../../ui/kit'
 import styles from './import.module.css'

@@ -15,50 +15,44 @@ interface ConnectPanelProps {
 
 export function ConnectPanel({ provider, label, onConnected }: ConnectPanelProps) {
   const { step, error, connect } = useConnection(provider, onConnected)
-  const code = step === 'starting' ? null : step
+  const isStarting = step === 'starting'
+  const code = isStarting ? null : step
+
+  // GitHub is connected through an OAuth app of the user's, whose client ID has to be known first.
   const { app, reload } = useGitHubApp()
-  const [changing, setChanging] = useState(false)
-  const asksApp = provider === 'github' && app !== null && (changing || !app.clientId)
-  const canChange = provider === 'github' && app?.clientId && !app.fixed
+  const [isChangingApp, setChangingApp] = useState(false)
+  const needsApp = provider === 'github' && app !== null && (isChangingApp || !app.clientId)
+  const canChangeApp = provider === 'github' && Boolean(app?.clientId) && !app?.fixed
+
   return (
     <section className={styles.connect}>
       <h3 className={styles.connectTitle}>Connect {label}</h3>
-      {!asksApp && (
+      {!needsApp && (
         <p className={styles.text}>
           Authorize Plovin in your browser — no password or token to paste. It asks for read and write access
           to all your repositories and their workflows, and to see your organizations. You can revoke it
           anytime.
         </p>
       )}
-      {code ? (
-        <>
-          <p className={styles.text}>
-            Enter this code at{' '}
-            <a href={code.verificationUri} target="_blank" rel="noreferrer" className={styles.link}>
-              {code.verificationUri.replace(/^\w+:\/\//, '')}
-            </a>{' '}
-            (opened in your browser):
-          </p>
-          <code className={styles.code}>{code.userCode}</code>
-          <Loading>Waiting for you to authorize…</Loading>
-        </>
-      ) : asksApp ? (
+      {code && <CodeToEnter {...code} />}
+      {!code && needsApp && (
         <GitHubAppForm
           app={app}
           onSaved={() => {
-            setChanging(false)
+            setChangingApp(false)
             reload()
             void connect()
           }}
-          onCancel={changing ? () => setChanging(false) : undefined}
+          onCancel={isChangingApp ? () => setChangingApp(false) : undefined}
         />
-      ) : (
+      )}
+      {!code && !needsApp && (
         <div className={styles.connectButtons}>
-          <Button variant="primary" loading={step === 'starting'} onClick={connect}>
-            {step === 'starting' ? 'Starting…' : `Authorize ${label}`}
+          <Button variant="primary" loading={isStarting} onClick={connect}>
+            {isStarting ? 'Starting…' : `Authorize ${label}`}
           </Button>
-          {canChange && (
-            <Button variant="ghost" disabled={step === 'starting'} onClick={() => setChanging(true)}>
+          {canChangeApp && (
+            <Button variant="ghost" disabled={isStarting} onClick={() => setChangingApp(true)}>
               Change client ID
             </Button>
           )}
@@ -74,43 +68,57 @@ interface DeviceCode {
   verificationUri: string
 }
 
+const CodeToEnter = ({ userCode, verificationUri }: DeviceCode) => (
+  <>
+    <p className={styles.text}>
+      Enter this code at{' '}
+      <a href={verificationUri} target="_blank" rel="noreferrer" className={styles.link}>
+        {verificationUri.replace(/^\w+:\/\//, '')}
+      </a>{' '}
+      (opened in your browser):
+    </p>
+    <code className={styles.code}>{userCode}</code>
+    <Loading>Waiting for you to authorize…</Loading>
+  </>
+)
+
 const FAILURE = 'Couldn’t connect. Try again.'
 
-/** Who leaves the panel has changed their mind: nothing goes on waiting for the code. */
+/** Connects the provider. When the user leaves the panel before that is done, it is canceled. */
 function useConnection(provider: Provider, onConnected: () => void) {
+  // Null before the start, and the code while the user has to enter it.
   const [step, setStep] = useState<null | 'starting' | DeviceCode>(null)
   const [error, setError] = useState<string | null>(null)
-  const waiting = useRef(false)
+  const isConnecting = useRef(false)
 
-  useEffect(
-    () => () => {
-      if (waiting.current) cancel(provider)
-      waiting.current = false
-    },
-    [provider],
-  )
+  useEffect(() => {
+    return () => {
+      if (isConnecting.current) cancel(provider)
+      isConnecting.current = false
+    }
+  }, [provider])
 
-  function end(failure?: string) {
-    waiting.current = false
+  function finish(failure?: string) {
+    isConnecting.current = false
     setStep(null)
     if (failure) setError(failure)
     else onConnected()
   }
 
   async function connect() {
-    waiting.current = true
+    isConnecting.current = true
     setStep('starting')
     setError(null)
     const started = await ask(() => window.plovin!.mcp.startConnect(provider), FAILURE)
-    // What has begun only now wasn't there yet to be canceled.
-    if (!waiting.current) return cancel(provider)
-    if (!started.ok) return end(started.error.message)
-    if (started.data.reused) return end()
+    // The user has left meanwhile. What was canceled then hadn't begun yet.
+    if (!isConnecting.current) return cancel(provider)
+    if (!started.ok) return finish(started.error.message)
+    if (started.data.reused) return finish()
 
     setStep(started.data)
     const finished = await ask(() => window.plovin!.mcp.finishConnect(provider), FAILURE)
     if (finished.ok) notifyIntegrationsChanged()
-    if (waiting.current) end(finished.ok ? undefined : finished.error.message)
+    if (isConnecting.current) finish(finished.ok ? undefined : finished.error.message)
   }
 
   return { step, error, connect }

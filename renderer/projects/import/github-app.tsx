@@ -7,7 +7,7 @@ import { OS } from '../../ui/format'
 import { Button, TextEntry } from '../../ui/kit'
 import styles from './github-app.module.css'
 
-/** Null until it is known. */
+/** `app` is null until it is loaded. */
 export const useGitHubApp = (): { app: GitHubApp | null; reload: () => void } => {
   const { data: app, reload } = useApi('repos.githubApp', () => window.plovin!.repos.githubApp())
   return { app, reload }
@@ -15,7 +15,7 @@ export const useGitHubApp = (): { app: GitHubApp | null; reload: () => void } =>
 
 interface GitHubAppFormProps {
   app: GitHubApp
-  /** The app is kept, and counts at once. */
+  /** The client ID is saved, and used from now on. */
   onSaved: () => void
   onCancel?: () => void
 }

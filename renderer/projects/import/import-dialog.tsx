@@ -1,24 +1,17 @@
 /** Makes a project from a repository that exists already: which one, on which branch, and how the pipeline begins. */
 import { Link2 } from 'lucide-react'
-import { useState } from 'react'
-import { parseGitUrl } from '../../../common/repositories'
-import type { GitHubRepository } from '../../../main/git/github/repositories'
 import type { Project } from '../../../main/session/records'
-import { useApi } from '../../ui/data'
 import { Button, Dialog, Field, InlineAlert, Input, SegmentedControl } from '../../ui/kit'
-import { usePublishedTemplates } from '../new-project/template-choice'
-import { useRepositoryPipelineFile } from '../pipeline-file'
 import { StageNeeds, useStageNeeds } from '../stage-needs'
-import { orderBranches } from './branch-list'
 import { BranchPicker } from './branch-picker'
 import { ChoiceOfTwo } from './choice-of-two'
 import styles from './import.module.css'
-import { importProject, type StartFrom } from './import-project'
+import { type ImportForm, useImportForm } from './import-form'
+import type { StartFrom } from './import-project'
 import { NotListed } from './not-listed'
-import { PipelineChoice, type PipelineFrom } from './pipeline-choice'
+import { PipelineChoice } from './pipeline-choice'
 import { ProviderRepositories, useProviders } from './provider-repositories'
-import { deriveNameFromUrl, deriveProjectName } from './repository-names'
-import { SOURCES, type Source } from './sources'
+import { SOURCES } from './sources'
 
 const START_OPTIONS = [
   {
@@ -34,7 +27,7 @@ const START_OPTIONS = [
 ]
 
 interface ImportRepositoryDialogProps {
-  /** Those that the workspace's projects use. */
+  /** The repositories that the workspace's projects use. */
   existingRepos?: readonly string[]
   onClose: () => void
   onImported: (project: Project, startFrom: StartFrom) => void
@@ -45,181 +38,129 @@ export function ImportRepositoryDialog({
   onClose,
   onImported,
 }: ImportRepositoryDialogProps) {
-  const providers = useProviders()
-  const templates = usePublishedTemplates()
-  const template = templates.templates[0] ?? null
+  const form = useImportForm(onImported)
+  const { source, repository, template, templates, importedProject, isSubmitting, isLocked } = form
+  const needs = useStageNeeds(template)
 
-  const [source, setSource] = useState<Source>('github')
-  const [repository, setRepository] = useState<GitHubRepository | null>(null)
-  const [gitUrl, setGitUrl] = useState('')
-  const [branch, setBranch] = useState('')
-  /** Null while the name follows the repository. */
-  const [typedName, setTypedName] = useState<string | null>(null)
-  const [startFrom, setStartFrom] = useState<StartFrom>('analyze')
-  const [pipelineFrom, setPipelineFrom] = useState<PipelineFrom>('file')
-  const [submitting, setSubmitting] = useState(false)
-  const [error, setError] = useState<string | null>(null)
-  /** The project is there, but not as it was asked for. */
-  const [imported, setImported] = useState<Project | null>(null)
-
-  const byUrl = source === 'giturl'
-  const address = parseGitUrl(gitUrl)
-  const projectName =
-    typedName ?? (byUrl ? deriveNameFromUrl(gitUrl) : deriveProjectName(repository?.name ?? ''))
-  const branches = useBranches(source, repository)
-  const invalidBranch = Boolean(branch.trim()) && branches.names?.includes(branch.trim()) === false
-  const pipeline = useRepositoryPipelineFile(
-    source === 'github' && repository && !invalidBranch ? repository.name : null,
-    branch,
-  )
-  const locked = submitting || imported !== null
-  const canImport =
-    Boolean(projectName.trim()) &&
-    templates.known &&
-    !invalidBranch &&
-    !pipeline.loading &&
-    (byUrl ? address !== null : repository !== null)
-
-  function changeSource(next: Source) {
-    setSource(next)
-    setRepository(null)
-    setBranch('')
-    setError(null)
-  }
-  function choose(next: GitHubRepository) {
-    setRepository(next)
-    setBranch(next.defaultBranch || 'main')
-    setPipelineFrom('file')
-    setError(null)
-  }
-  const close = () => (imported ? onImported(imported, startFrom) : onClose())
-
-  async function submit() {
-    if (!canImport || locked) return
-    setSubmitting(true)
-    setError(null)
-    const { file } = pipeline
-    const outcome = await importProject({
-      name: projectName.trim(),
-      repository: (byUrl ? address : repository)!,
-      branch: branch.trim(),
-      startFrom,
-      template,
-      pipelineFile: file?.status === 'valid' && pipelineFrom === 'file' ? file.content : null,
-    })
-    // After a success nothing can be pressed until the dialog's owner takes it away.
-    if (outcome.project && !outcome.error) return onImported(outcome.project, startFrom)
-    setSubmitting(false)
-    setError(outcome.error)
-    setImported(outcome.project)
-  }
+  // A project that was made with a failure at the end is opened once the user has read about that.
+  const close = () => (importedProject ? onImported(importedProject, form.startFrom) : onClose())
 
   return (
     <Dialog
       width={640}
       title="Import repository"
       subtitle="Plovin reads the codebase and rebuilds the spec before the pipeline resumes."
-      busy={submitting}
+      busy={isSubmitting}
       onClose={close}
       footerNote="Read-only until you approve the first push"
       footer={
-        imported ? (
+        importedProject ? (
           <Button variant="primary" onClick={close}>
             Close
           </Button>
         ) : (
           <>
-            <Button disabled={submitting} onClick={onClose}>
+            <Button disabled={isSubmitting} onClick={onClose}>
               Cancel
             </Button>
-            <Button variant="primary" loading={submitting} disabled={!canImport} onClick={submit}>
-              {submitting ? 'Importing…' : 'Import repository'}
+            <Button variant="primary" loading={isSubmitting} disabled={!form.canImport} onClick={form.submit}>
+              {isSubmitting ? 'Importing…' : 'Import repository'}
             </Button>
           </>
         )
       }
     >
       <div className={styles.form}>
-        <StageNeeds needs={useStageNeeds(template)} onLeave={onClose} />
+        <StageNeeds needs={needs} onLeave={onClose} />
         <div className={styles.choice}>
           <span className={styles.label}>Source</span>
-          <SegmentedControl label="Source" options={SOURCES} value={source} onChange={changeSource} />
+          <SegmentedControl label="Source" options={SOURCES} value={source} onChange={form.changeSource} />
         </div>
-        {byUrl ? (
-          <Field
-            label="Repository URL"
-            error={gitUrl.trim() && !address && 'Use an HTTPS or SSH Git URL that ends in owner/repository.'}
-          >
-            <Input
-              mono
-              autoFocus
-              icon={Link2}
-              spellCheck={false}
-              placeholder="https://github.com/acme/field-ops.git"
-              value={gitUrl}
-              disabled={locked}
-              onChange={event => setGitUrl(event.target.value)}
-            />
-            {(address || !gitUrl.trim()) && (
-              <p className={styles.hint}>Any HTTPS or SSH Git URL Plovin can reach from this machine.</p>
-            )}
-          </Field>
-        ) : (
-          <ProviderRepositories
-            providers={providers}
-            provider={source}
-            selected={repository}
-            used={existingRepos}
-            disabled={locked}
-            onSelect={choose}
-          />
-        )}
+        <RepositoryChoice form={form} existingRepos={existingRepos} />
         <div className={styles.two}>
           <BranchPicker
-            value={branch}
-            onChange={setBranch}
-            branches={branches.names}
+            value={form.branch}
+            onChange={form.setBranch}
+            branches={form.branches.names}
             defaultBranch={repository?.defaultBranch ?? null}
-            loading={branches.loading}
-            error={branches.error}
+            loading={form.branches.loading}
+            error={form.branches.error}
             repository={repository?.name ?? null}
-            invalid={invalidBranch}
-            disabled={locked || (!byUrl && !repository)}
+            invalid={form.isBranchInvalid}
+            disabled={isLocked || (!form.isByUrl && !repository)}
           />
-          <Field label="Project name" hint={byUrl ? 'From URL' : 'From repo name'}>
+          <Field label="Project name" hint={form.isByUrl ? 'From URL' : 'From repo name'}>
             <Input
               placeholder="Field Ops App"
-              value={projectName}
-              disabled={submitting}
-              onChange={event => setTypedName(event.target.value)}
+              value={form.projectName}
+              disabled={isSubmitting}
+              onChange={event => form.setTypedName(event.target.value)}
             />
           </Field>
         </div>
         {source === 'github' && repository && (
           <PipelineChoice
-            {...pipeline}
+            {...form.pipeline}
             template={template}
-            value={pipelineFrom}
-            onChange={setPipelineFrom}
-            disabled={locked}
+            value={form.pipelineFrom}
+            onChange={form.setPipelineFrom}
+            disabled={isLocked}
           />
         )}
-        <ChoiceOfTwo label="Start from" options={START_OPTIONS} value={startFrom} onChange={setStartFrom} />
-        {!templates.known && templates.error && (
+        <ChoiceOfTwo
+          label="Start from"
+          options={START_OPTIONS}
+          value={form.startFrom}
+          onChange={form.setStartFrom}
+        />
+        {!templates.isKnown && templates.error && (
           <NotListed error={templates.error} onRetry={templates.reload} />
         )}
-        {error && <InlineAlert tone="danger">{error}</InlineAlert>}
+        {form.error && <InlineAlert tone="danger">{form.error}</InlineAlert>}
       </div>
     </Dialog>
   )
 }
 
-/** Those of the chosen repository; null while they aren't known. */
-function useBranches(source: Source, repository: GitHubRepository | null) {
-  const { data, loading, error } = useApi(
-    'mcp.listBranches',
-    repository && (() => window.plovin!.mcp.listBranches(source, repository.name)),
-    [source, repository?.name],
+interface RepositoryChoiceProps {
+  form: ImportForm
+  existingRepos: readonly string[]
+}
+
+/** The list of a provider's repositories, or the field for a repository's URL. */
+function RepositoryChoice({ form, existingRepos }: RepositoryChoiceProps) {
+  const providers = useProviders()
+  const { source, gitUrl, address, isLocked } = form
+  if (source !== 'giturl') {
+    return (
+      <ProviderRepositories
+        providers={providers}
+        provider={source}
+        selected={form.repository}
+        usedRepositories={existingRepos}
+        disabled={isLocked}
+        onSelect={form.chooseRepository}
+      />
+    )
+  }
+  return (
+    <Field
+      label="Repository URL"
+      error={gitUrl.trim() && !address && 'Use an HTTPS or SSH Git URL that ends in owner/repository.'}
+    >
+      <Input
+        mono
+        autoFocus
+        icon={Link2}
+        spellCheck={false}
+        placeholder="https://github.com/acme/field-ops.git"
+        value={gitUrl}
+        disabled={isLocked}
+        onChange={event => form.setGitUrl(event.target.value)}
+      />
+      {(address || !gitUrl.trim()) && (
+        <p className={styles.hint}>Any HTTPS or SSH Git URL Plovin can reach from this machine.</p>
+      )}
+    </Field>
   )
-  return { names: repository && data && !error ? orderBranches(data, repository) : null, loading, error }
 }

@@ -1,4 +1,4 @@
-/** Makes the project, and sets its branch where the service takes it for another. */
+/** The steps of an import: making the project, and then setting its branch, since the service assumes "main". */
 import type { Result } from '../../../main/core/result'
 import type { GitHubRepository } from '../../../main/git/github/repositories'
 import type { NewProjectInput, PipelineTemplate, Project } from '../../../main/session/records'
@@ -8,16 +8,16 @@ export type StartFrom = 'analyze' | 'stage01'
 
 interface ImportChoices {
   name: string
-  /** As a provider lists it; by its address alone it has neither an id nor a description. */
+  /** A repository that is given by its address has neither an id nor a description. */
   repository: Pick<GitHubRepository, 'name' | 'url'> & Partial<Pick<GitHubRepository, 'id' | 'description'>>
   branch: string
   startFrom: StartFrom
   template: PipelineTemplate | null
-  /** The repository's own pipeline, when the project takes it over. */
+  /** The content of the repository's own pipeline file. Null when the project gets the template's pipeline. */
   pipelineFile: string | null
 }
 
-/** The project may be there although something went wrong. */
+/** With both, the project was made, but its branch couldn't be set. */
 interface ImportOutcome {
   project: Project | null
   error: string | null
@@ -25,31 +25,29 @@ interface ImportOutcome {
 
 export async function importProject(choices: ImportChoices): Promise<ImportOutcome> {
   const created = await createImported(choices)
-  return created.ok
-    ? takeToBranch(created.data, choices.branch)
-    : { project: null, error: created.error.message }
+  if (!created.ok) return { project: null, error: created.error.message }
+  return takeToBranch(created.data, choices.branch)
 }
 
-/** The first half of an import. */
+/** The first step of an import: makes the project. */
 export const createImported = (choices: ImportChoices) =>
   ask(() => window.plovin!.pipeline.createProject(inputOf(choices)), 'Couldn’t import the repository.')
 
-/** The second half, which can be tried again by itself. */
+/** The second step of an import: sets the project's branch. It can be tried again by itself. */
 export async function takeToBranch(project: Project, branch: string): Promise<ImportOutcome> {
   const updated = await putOnBranch(project, branch)
-  return updated.ok
-    ? { project: updated.data, error: null }
-    : {
-        project,
-        error: `${project.name} was imported, but its branch couldn’t be set to ${branch}: ${updated.error.message}`,
-      }
+  if (updated.ok) return { project: updated.data, error: null }
+  return {
+    project,
+    error: `${project.name} was imported, but its branch couldn’t be set to ${branch}: ${updated.error.message}`,
+  }
 }
 
-/** The service takes every new project for one on "main". */
-export const putOnBranch = async (project: Project, branch: string): Promise<Result<Project>> =>
-  !branch || branch === project.facts.branch
-    ? { ok: true, data: project }
-    : ask(() => window.plovin!.pipeline.updateProject(project.id, { branch }), 'Plovin got no answer.')
+/** Every new project is on "main" for the service, so any other branch has to be set afterwards. */
+export async function putOnBranch(project: Project, branch: string): Promise<Result<Project>> {
+  if (!branch || branch === project.facts.branch) return { ok: true, data: project }
+  return ask(() => window.plovin!.pipeline.updateProject(project.id, { branch }), 'Plovin got no answer.')
+}
 
 function inputOf({ name, repository, startFrom, template, pipelineFile }: ImportChoices): NewProjectInput {
   const description = repository.description?.trim()

@@ -1,4 +1,4 @@
-/** A list that couldn't be loaded, and another try. */
+/** Stands in place of a list that couldn't be loaded, with a button to try again. */
 import { Button, InlineAlert } from '../../ui/kit'
 
 export const NotListed = ({ error, onRetry }: { error: string; onRetry: () => void }) => (

@@ -40,7 +40,9 @@ export function PipelineChoice({ file, loading, template, value, onChange, disab
     return <RepositoryFileProblems file={file} fallback={fallbackNote(template?.name ?? null)} />
   }
   if (file?.status !== 'valid') return null
-  const left = file.warnings.length
+
+  const summary = repositoryFileSummary(file)
+  const omittedCount = file.warnings.length
   return (
     <ChoiceOfTwo
       label="Pipeline"
@@ -51,7 +53,7 @@ export function PipelineChoice({ file, loading, template, value, onChange, disab
         {
           value: 'file',
           title: FROM_REPOSITORY_TITLE,
-          description: `${repositoryFileSummary(file)}${left ? ` · ${counted(left, 'thing')} left out` : ''}`,
+          description: omittedCount ? `${summary} · ${counted(omittedCount, 'thing')} left out` : summary,
         },
         {
           value: 'template',

@@ -7,7 +7,7 @@ import { counted, relativeTime } from '../../ui/format'
 import { Badge, Field, Icon, Loading, SearchInput } from '../../ui/kit'
 import styles from './import.module.css'
 import { NotListed } from './not-listed'
-import { matchesQuery, sameRepository } from './repository-names'
+import { isSameRepository, matchesQuery } from './repository-names'
 import type { Provider } from './sources'
 
 /** The most rows that a list shows at once; searching finds the rest. */
@@ -18,10 +18,10 @@ export interface RepositoryPickerProps {
   selected: GitHubRepository | null
   onSelect: (repository: GitHubRepository) => void
   /** Repositories that the workspace's projects use. */
-  used: readonly string[]
-  /** Used ones are there to be seen, and can't be picked. */
+  usedRepositories: readonly string[]
+  /** Whether repositories that are used already can only be seen, and not picked. */
   onlyNew?: boolean
-  /** Where the repositories are, when nothing around the list says so. */
+  /** The provider's name, when nothing around the list says it. */
   from?: string
   disabled: boolean
 }
@@ -30,7 +30,7 @@ export function RepositoryPicker({
   provider,
   selected,
   onSelect,
-  used,
+  usedRepositories,
   onlyNew = false,
   from,
   disabled,
@@ -41,69 +41,94 @@ export function RepositoryPicker({
     [provider],
   )
   const [query, setQuery] = useState('')
-  const searched = useDeferredValue(query.trim())
+  const searchedText = useDeferredValue(query.trim())
   const matches = useMemo(
-    () => (data ?? []).filter(repository => matchesQuery(repository, searched)),
-    [data, searched],
+    () => (data ?? []).filter(repository => matchesQuery(repository, searchedText)),
+    [data, searchedText],
   )
-  const shown = matches.slice(0, MAX_ROWS)
-  const isUsed = ({ name }: GitHubRepository) => used.some(other => sameRepository(other, name))
-  /** Tab reaches one of the rows; the arrows reach the others. */
-  const tabStop =
-    shown.find(({ id }) => id === selected?.id) ?? shown.find(repository => !onlyNew || !isUsed(repository))
+
+  const count = data && counted(data.length, 'repository', 'repositories')
+  const countHint = count && from ? `${count} from ${from}` : count
   return (
-    <Field
-      label="Repository"
-      hint={
-        loading
-          ? 'Loading…'
-          : data && `${counted(data.length, 'repository', 'repositories')}${from ? ` from ${from}` : ''}`
-      }
-    >
+    <Field label="Repository" hint={loading ? 'Loading…' : countHint}>
       <SearchInput
-        ref={goOnHere}
+        ref={focusIfNothingHas}
         label="Search repositories"
         value={query}
         disabled={disabled}
-        count={searched && !loading ? counted(matches.length, 'match', 'matches') : undefined}
+        count={searchedText && !loading ? counted(matches.length, 'match', 'matches') : undefined}
         onQuery={setQuery}
       />
-      {loading ? (
-        <Loading className={styles.quiet}>Loading repositories…</Loading>
-      ) : error && !data ? (
-        <NotListed error={error} onRetry={reload} />
-      ) : shown.length ? (
-        <ul aria-label="Repositories" className={styles.repositories} onKeyDown={walkRows}>
-          {shown.map(repository => (
-            <li key={repository.id}>
-              <RepoRow
-                repository={repository}
-                selected={repository.id === selected?.id}
-                used={isUsed(repository)}
-                onlyNew={onlyNew}
-                tabStop={repository === tabStop}
-                disabled={disabled}
-                onSelect={() => onSelect(repository)}
-              />
-            </li>
-          ))}
-          {matches.length > shown.length && (
-            <li className={styles.rest}>
-              Showing {shown.length} of {matches.length} — refine the search to find the rest.
-            </li>
-          )}
-        </ul>
-      ) : (
-        <p className={styles.quiet}>
-          {searched ? `No repositories match “${searched}”.` : 'No repositories found.'}
-        </p>
+      {loading && <Loading className={styles.quiet}>Loading repositories…</Loading>}
+      {!loading && error && !data && <NotListed error={error} onRetry={reload} />}
+      {!loading && (data || !error) && (
+        <RepositoryList
+          matches={matches}
+          searchedText={searchedText}
+          selected={selected}
+          onSelect={onSelect}
+          usedRepositories={usedRepositories}
+          onlyNew={onlyNew}
+          disabled={disabled}
+        />
       )}
     </Field>
   )
 }
 
-/** When the provider has just been connected, the focus was on what is gone now. */
-function goOnHere(field: HTMLInputElement | null) {
+interface RepositoryListProps extends Omit<RepositoryPickerProps, 'provider' | 'from'> {
+  matches: readonly GitHubRepository[]
+  searchedText: string
+}
+
+function RepositoryList({
+  matches,
+  searchedText,
+  selected,
+  onSelect,
+  usedRepositories,
+  onlyNew = false,
+  disabled,
+}: RepositoryListProps) {
+  if (!matches.length) {
+    return (
+      <p className={styles.quiet}>
+        {searchedText ? `No repositories match “${searchedText}”.` : 'No repositories found.'}
+      </p>
+    )
+  }
+
+  const rows = matches.slice(0, MAX_ROWS)
+  const isUsed = ({ name }: GitHubRepository) => usedRepositories.some(other => isSameRepository(other, name))
+  // The Tab key reaches one row. From there, the arrow keys reach the others.
+  const tabStop =
+    rows.find(({ id }) => id === selected?.id) ?? rows.find(repository => !onlyNew || !isUsed(repository))
+  return (
+    <ul aria-label="Repositories" className={styles.repositories} onKeyDown={walkRows}>
+      {rows.map(repository => (
+        <li key={repository.id}>
+          <RepoRow
+            repository={repository}
+            selected={repository.id === selected?.id}
+            isUsed={isUsed(repository)}
+            onlyNew={onlyNew}
+            isTabStop={repository === tabStop}
+            disabled={disabled}
+            onSelect={() => onSelect(repository)}
+          />
+        </li>
+      ))}
+      {matches.length > rows.length && (
+        <li className={styles.rest}>
+          Showing {rows.length} of {matches.length} — refine the search to find the rest.
+        </li>
+      )}
+    </ul>
+  )
+}
+
+/** Connecting the provider has taken away the button that had the focus. The search goes on with it. */
+function focusIfNothingHas(field: HTMLInputElement | null) {
   if (document.activeElement === document.body) field?.focus()
 }
 
@@ -112,6 +137,7 @@ const STEP: Partial<Record<string, 'nextElementSibling' | 'previousElementSiblin
   ArrowUp: 'previousElementSibling',
 }
 
+/** Moves the focus to the next or previous row that isn't disabled. */
 function walkRows(event: KeyboardEvent<HTMLElement>) {
   const step = STEP[event.key]
   if (!step) return
@@ -124,22 +150,23 @@ function walkRows(event: KeyboardEvent<HTMLElement>) {
 interface RepoRowProps {
   repository: GitHubRepository
   selected: boolean
-  used: boolean
+  isUsed: boolean
   onlyNew: boolean
-  tabStop: boolean
+  isTabStop: boolean
   disabled: boolean
   onSelect: () => void
 }
 
-function RepoRow({ repository, selected, used, onlyNew, tabStop, disabled, onSelect }: RepoRowProps) {
+function RepoRow({ repository, selected, isUsed, onlyNew, isTabStop, disabled, onSelect }: RepoRowProps) {
   const { name, description, language, lastPushedAt } = repository
-  const isTaken = used && onlyNew
-  const pushed = lastPushedAt && relativeTime(lastPushedAt)
+  const isTaken = isUsed && onlyNew
+  const pushTime = lastPushedAt && relativeTime(lastPushedAt)
+  const updated = pushTime && onlyNew ? `updated ${pushTime}` : pushTime
   return (
     <button
       type="button"
       aria-pressed={selected}
-      tabIndex={tabStop ? 0 : -1}
+      tabIndex={isTabStop ? 0 : -1}
       disabled={disabled || isTaken}
       className={styles.repository}
       onClick={onSelect}
@@ -155,7 +182,7 @@ function RepoRow({ repository, selected, used, onlyNew, tabStop, disabled, onSel
               <Icon icon={Lock} size={12} />
             </span>
           )}
-          {used && !onlyNew && <Badge variant="imported" />}
+          {isUsed && !onlyNew && <Badge variant="imported" />}
         </span>
         {description && (
           <span title={description} className={styles.repositoryDescription}>
@@ -164,9 +191,7 @@ function RepoRow({ repository, selected, used, onlyNew, tabStop, disabled, onSel
         )}
       </span>
       <span className={styles.repositoryFacts}>
-        {isTaken
-          ? 'Already a project'
-          : [language, pushed && (onlyNew ? `updated ${pushed}` : pushed)].filter(Boolean).join(' · ')}
+        {isTaken ? 'Already a project' : [language, updated].filter(Boolean).join(' · ')}
       </span>
     </button>
   )

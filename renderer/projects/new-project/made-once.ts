@@ -1,72 +1,78 @@
 /**
- * Makes a project, and never a second one: its answer can be lost on the way although the project is there, or the
- * application ends before it comes. So what has begun is kept, and the workspace's projects are looked at after a failure
- * and before the next try: one that has got this repository since is it.
+ * Makes a project, and never a second one. The project can be there although its answer was lost, or although the
+ * application ended before the answer came. So each attempt is noted, and after a failure and before the next attempt the
+ * workspace's projects are searched: one that has got the same repository since the attempt began is the one it made.
  */
 
 import type { Result } from '../../../main/core/result'
 import type { CreatedRepository } from '../../../main/git/github/repositories'
 import type { PipelineTemplate, Project } from '../../../main/session/records'
 import { ask, useApi, useDraft } from '../../ui/data'
-import { sameRepository } from '../import/repository-names'
+import { isSameRepository } from '../import/repository-names'
 
-interface Begun {
+/** What is noted of an attempt until its project is there. It outlives the application. */
+interface Attempt {
+  /** "owner/name" */
   repository: string
-  /** The repository, if it was made for the project: its name counts as taken since. */
+  /** The repository, if it was created for the project. Since then, GitHub says that its name is taken. */
   home: CreatedRepository | null
-  /** What it was to be. With anything else it would be another project. */
+  /** The project's name, premise and template, as JSON. With others it would be another project. */
   asked: string
-  /** The projects that were there before it, by their ids. */
+  /** The ids of the projects that there were before. */
   before: readonly string[]
 }
 
 const listProjects = () => window.plovin!.pipeline.listProjects()
 
 export function useMadeOnce({ name, premise, template }: Product) {
-  const asked = JSON.stringify([name, premise, template?.id])
+  const productKey = JSON.stringify([name, premise, template?.id])
   const projects = useApi('projects.list', listProjects)
-  const [begun, setBegun] = useDraft<Begun | null>('new-project:begun', null)
-  const earlier = (repository: string) =>
-    begun && sameRepository(begun.repository, repository) ? begun : null
+  const [lastAttempt, setLastAttempt] = useDraft<Attempt | null>('new-project:begun', null)
+  const attemptWith = (repository: string) =>
+    lastAttempt && isSameRepository(lastAttempt.repository, repository) ? lastAttempt : null
 
-  async function before(): Promise<Result<readonly { id: string }[]>> {
-    return projects.data
-      ? { ok: true, data: projects.data }
-      : ask(listProjects, 'Couldn’t load the projects.')
+  async function currentProjects(): Promise<Result<readonly { id: string }[]>> {
+    if (projects.data) return { ok: true, data: projects.data }
+    return ask(listProjects, 'Couldn’t load the projects.')
   }
 
   return {
-    /** Those that the workspace's projects use. */
+    /** The repositories that the workspace's projects use. */
     repositories: (projects.data ?? []).flatMap(({ repository }) => repository ?? []),
-    /** Whether a project with this repository is somebody else's. */
-    isTaken: (repository: string) => earlier(repository)?.asked !== asked,
-    /** What an earlier try has made for the same project. */
+    /** Whether a project with this repository would be another one than the user is making. */
+    isTaken: (repository: string) => attemptWith(repository)?.asked !== productKey,
+    /** The repository that an earlier attempt has created for the same project. */
     homeOf(repository: string): CreatedRepository | null {
-      const last = earlier(repository)
-      return last?.asked === asked ? last.home : null
+      const attempt = attemptWith(repository)
+      return attempt?.asked === productKey ? attempt.home : null
     },
-    /** What an earlier try has made there; null when that is surely nothing. */
-    async found(repository: string): Promise<Result<Project> | null> {
-      const last = earlier(repository)
-      const there = last && (await projectOf(last))
-      return there?.ok && last?.asked !== asked ? ANOTHER : there
+    /** The project that an earlier attempt has made with this repository. Null when there is surely none. */
+    async findProject(repository: string): Promise<Result<Project> | null> {
+      const attempt = attemptWith(repository)
+      if (!attempt) return null
+      const project = await projectOf(attempt)
+      return project?.ok && attempt.asked !== productKey ? ANOTHER : project
     },
     async create(
       repository: string,
       home: CreatedRepository | null,
       create: () => Promise<Result<Project>>,
     ): Promise<Result<Project>> {
-      const last = earlier(repository)
-      const known = last ? null : await before()
-      if (known?.ok === false) return known
-      const next = { repository, home, asked, before: last?.before ?? known!.data.map(({ id }) => id) }
-      setBegun(next)
+      let before = attemptWith(repository)?.before
+      if (!before) {
+        const listed = await currentProjects()
+        if (!listed.ok) return listed
+        before = listed.data.map(({ id }) => id)
+      }
+      const attempt = { repository, home, asked: productKey, before }
+      setLastAttempt(attempt)
+
       const created = await create()
       if (created.ok) return created
-      const late = await projectOf(next)
-      return late?.ok ? late : created
+      const foundProject = await projectOf(attempt)
+      return foundProject?.ok ? foundProject : created
     },
-    forget: () => setBegun(null),
+    forget: () => setLastAttempt(null),
   }
 }
 
@@ -77,19 +83,20 @@ const ANOTHER = {
   error: { code: 'taken', message: 'An earlier try has made another one there. It is among your projects.' },
 } as const
 
-/** Null when there is surely none. */
-async function projectOf({ repository, before }: Begun): Promise<Result<Project> | null> {
+/** The project that the attempt has made. Null when there is surely none. */
+async function projectOf({ repository, before }: Attempt): Promise<Result<Project> | null> {
   const listed = await ask(listProjects, 'Couldn’t load the projects.')
   if (!listed.ok) return listed
-  const card = listed.data.find(
-    card => sameRepository(card.repository ?? '', repository) && !before.includes(card.id),
+  const newCard = listed.data.find(
+    card => isSameRepository(card.repository ?? '', repository) && !before.includes(card.id),
   )
-  return card ? ask(() => window.plovin!.pipeline.getProject(card.id), 'Couldn’t open the project.') : null
+  if (!newCard) return null
+  return ask(() => window.plovin!.pipeline.getProject(newCard.id), 'Couldn’t open the project.')
 }
 
 export interface Product {
   name: string
   premise: string
-  /** Null: the standard one of a service that keeps no templates. */
+  /** Null for an earlier service, which keeps no templates: the project gets the standard pipeline. */
   template: Pick<PipelineTemplate, 'id'> | null
 }

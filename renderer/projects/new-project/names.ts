@@ -1,9 +1,12 @@
-const LONGEST = 100
+/** How a new repository is called. */
 
-/** A repository's name from the project's: "Field Ops App" gets "field-ops-app". Letters with an accent only separate. */
+/** GitHub takes no longer names. */
+const MAX_LENGTH = 100
+
+/** "Field Ops App" → "field-ops-app". Whatever isn't a plain letter or digit, accented letters too, becomes a hyphen. */
 export const slugify = (projectName: string) =>
   projectName
     .toLowerCase()
     .replace(/[^a-z0-9]+/g, '-')
-    .slice(0, LONGEST)
+    .slice(0, MAX_LENGTH)
     .replace(/^-|-$/g, '') || 'untitled'

@@ -16,7 +16,7 @@ const PREMISE_REQUIRED =
   'Write the premise: one or two sentences about the product. The pipeline starts from it.'
 
 interface NewProjectDialogProps {
-  /** Those that the workspace's projects use. */
+  /** The repositories that the workspace's projects use. */
   existingRepos?: readonly string[]
   onClose: () => void
   onCreated: (project: Project) => void
@@ -25,38 +25,41 @@ interface NewProjectDialogProps {
 export function NewProjectDialog({ existingRepos = [], onClose, onCreated }: NewProjectDialogProps) {
   const [projectName, setProjectName] = useDraft('new-project:name', '')
   const [premise, setPremise] = useDraft('new-project:premise', '')
-  const [touched, setTouched] = useState(false)
+  // A missing premise is only complained about once the user has left its field.
+  const [hasLeftPremise, setLeftPremise] = useState(false)
   const [submitting, setSubmitting] = useState(false)
   const [error, setError] = useState<string | null>(null)
+
   const choice = useTemplateChoice()
   const product = { name: projectName.trim(), premise: premise.trim(), template: choice.selected }
-  const made = useMadeOnce(product)
-  const repository = useNewRepository(projectName, existingRepos, made)
+  const madeOnce = useMadeOnce(product)
+  const repository = useNewRepository(projectName, existingRepos, madeOnce)
+  const canCreate = Boolean(product.name && product.premise) && repository.available && choice.isKnown
 
   const needs = useStageNeeds(choice.selected)
-  const isReady = !needs.some(({ stages }) => stages.includes(1))
-  const fromPremise = (choice.selected?.stages[0]?.kind ?? 'premise') === 'premise'
-  const canCreate = Boolean(product.name && product.premise) && repository.available && choice.known
+  const canStageOneStart = !needs.some(({ stages }) => stages.includes(1))
+  const beginsWithPremise = (choice.selected?.stages[0]?.kind ?? 'premise') === 'premise'
 
   async function submit() {
     if (!canCreate || submitting) return
     setSubmitting(true)
     setError(null)
-    const started = await startProduct(repository, product, made)
-    if (started === null || typeof started === 'string') {
+    const projectOrError = await startProduct(repository, product, madeOnce)
+    if (projectOrError === null || typeof projectOrError === 'string') {
       setSubmitting(false)
-      return setError(started)
+      return setError(projectOrError)
     }
+
     setProjectName('')
     setPremise('')
     // After a success nothing can be pressed until the dialog's owner takes it away.
-    onCreated(started)
+    onCreated(projectOrError)
   }
 
   return (
     <Dialog
       title="New project"
-      subtitle={`Stage 01 ${fromPremise && isReady ? 'starts' : 'opens'} as soon as the project is created.`}
+      subtitle={`Stage 01 ${beginsWithPremise && canStageOneStart ? 'starts' : 'opens'} as soon as the project is created.`}
       busy={submitting}
       onClose={onClose}
       onSubmit={submit}
@@ -83,11 +86,11 @@ export function NewProjectDialog({ existingRepos = [], onClose, onCreated }: New
         <Field
           label="Premise"
           hint={
-            fromPremise
+            beginsWithPremise
               ? 'One or two sentences. Stage 01 expands this into SPEC.md.'
               : 'One or two sentences. The stages read it to know the product.'
           }
-          error={touched && !product.premise && PREMISE_REQUIRED}
+          error={hasLeftPremise && !product.premise && PREMISE_REQUIRED}
         >
           <Textarea
             rows={3}
@@ -95,7 +98,7 @@ export function NewProjectDialog({ existingRepos = [], onClose, onCreated }: New
             value={premise}
             disabled={submitting}
             className={styles.premise}
-            onBlur={() => setTouched(true)}
+            onBlur={() => setLeftPremise(true)}
             onChange={event => setPremise(event.target.value)}
           />
         </Field>

@@ -2,36 +2,39 @@
 import { useState } from 'react'
 import type { ReposStatus } from '../../../main/git/repositories/records'
 import { useApi, useConnectivity, useDraft, useSettled } from '../../ui/data'
-import { sameRepository } from '../import/repository-names'
+import { isSameRepository } from '../import/repository-names'
 import type { MadeOnce } from './made-once'
 import { slugify } from './names'
 
-/** A name is asked for when the user has stopped typing. */
+/** GitHub is asked about a name when the user has stopped typing for so long. */
 const CHECK_DELAY_MS = 450
-/** While GitHub can’t be asked. */
+/** After a failure, GitHub is asked again. */
 const AGAIN_MS = 5000
 
 const TAKEN = 'A project already uses this repository. Choose another name or open that project.'
 
-export function useNewRepository(projectName: string, existingRepos: readonly string[], made: MadeOnce) {
+export function useNewRepository(projectName: string, existingRepos: readonly string[], madeOnce: MadeOnce) {
   const { data: status, loading, refreshing } = useApi('repos.status', () => window.plovin!.repos.status())
-  const [picked, setPicked] = useState<string | null>(null)
-  const [typed, setTyped] = useDraft<string | null>('new-project:repository', null)
+  const [pickedOwner, setPickedOwner] = useState<string | null>(null)
+  // Null while the name follows the project's.
+  const [typedName, setTypedName] = useDraft<string | null>('new-project:repository', null)
   const [isPrivate, setPrivate] = useState(true)
   const [refusal, setRefusal] = useState<string | null>(null)
 
   const owners = ownersOf(status)
-  const owner = owners.find(each => each === picked) ?? defaultOwner(status, owners)
-  const name = (typed ?? (projectName.trim() && slugify(projectName))).trim()
+  const owner = owners.find(login => login === pickedOwner) ?? defaultOwner(status, owners)
+  const name = (typedName ?? (projectName.trim() && slugify(projectName))).trim()
   const fullName = owner && name && `${owner}/${name}`
+
+  const isInUse = madeOnce.isTaken(fullName) && existingRepos.some(other => isSameRepository(other, fullName))
   const check = useNameCheck(owner, name)
-  const isMade = made.homeOf(fullName) !== null
-  const taken =
-    made.isTaken(fullName) && existingRepos.some(other => sameRepository(other, fullName)) ? TAKEN : null
+  // GitHub says that the name is taken when an earlier attempt has created the repository already.
+  const isFree = madeOnce.homeOf(fullName) !== null || Boolean(check?.available)
+  const nameProblem = isFree ? null : (check?.reason ?? null)
 
   return {
     status,
-    /** After GitHub was connected, the user isn't asked to do it again while the connection is checked. */
+    /** Also while a new connection to GitHub is checked: the user isn't asked to connect it again meanwhile. */
     loading: loading || (refreshing && !status?.github.valid),
     owners,
     owner,
@@ -39,25 +42,25 @@ export function useNewRepository(projectName: string, existingRepos: readonly st
     fullName,
     isPrivate,
     setPrivate,
-    available: isMade || (!taken && Boolean(check?.available)),
-    error: refusal ?? taken ?? (isMade || check?.available ? null : (check?.reason ?? null)),
-    setOwner(next: string) {
-      setPicked(next)
+    available: isFree && !isInUse,
+    error: refusal ?? (isInUse ? TAKEN : nameProblem),
+    setOwner(newOwner: string) {
+      setPickedOwner(newOwner)
       setRefusal(null)
     },
-    setName(next: string) {
-      setTyped(next.replace(/\s+/g, '-'))
+    setName(newName: string) {
+      setTypedName(newName.replace(/\s+/g, '-'))
       setRefusal(null)
     },
-    forget: () => setTyped(null),
-    /** Why GitHub didn't make it, until something about it changes. */
+    forget: () => setTypedName(null),
+    /** Shows why GitHub didn't create the repository, until the user changes its owner or name. */
     setRefusal,
   }
 }
 
 export type NewRepository = ReturnType<typeof useNewRepository>
 
-/** The user first, then their organisations; nobody while GitHub doesn't let us in. */
+/** Who the repository can belong to: the user, or one of their organisations. Empty while GitHub isn't connected. */
 const ownersOf = (status: ReposStatus | null) => {
   const { valid, login, orgs } = status?.github ?? {}
   return valid && login ? [login, ...(orgs ?? [])] : []
@@ -65,10 +68,10 @@ const ownersOf = (status: ReposStatus | null) => {
 
 function defaultOwner(status: ReposStatus | null, owners: readonly string[]) {
   const { provider, owner } = status?.defaults ?? {}
-  return (provider === 'github' && owners.find(each => each === owner)) || (owners[0] ?? '')
+  return (provider === 'github' && owners.find(login => login === owner)) || (owners[0] ?? '')
 }
 
-/** What GitHub says of the name, as soon as it is known. There are owners only while GitHub lets us in. */
+/** Whether GitHub would take the name, and if not, why. Null until it has answered. */
 function useNameCheck(owner: string, name: string) {
   const { online } = useConnectivity()
   const isSettled = useSettled(`${owner}/${name}`, CHECK_DELAY_MS)
@@ -77,7 +80,7 @@ function useNameCheck(owner: string, name: string) {
     'repos.checkName',
     isAsked && (() => window.plovin!.repos.checkName(owner, name)),
     [owner, name],
-    { keep: false, everyMs: known => (known ? null : AGAIN_MS) },
+    { keep: false, everyMs: answer => (answer ? null : AGAIN_MS) },
   )
   return error === null ? data : { available: false, reason: error }
 }

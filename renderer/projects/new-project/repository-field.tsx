@@ -12,7 +12,7 @@ const GitHubMark = toolIconComponent('github')
 interface RepositoryFieldProps {
   repository: NewRepository
   disabled: boolean
-  /** The dialog makes way for another screen. */
+  /** Closes the dialog, since the user goes to another screen. */
   onLeave: () => void
 }
 
@@ -24,7 +24,7 @@ export function RepositoryField({ repository, disabled, onLeave }: RepositoryFie
         {loading ? (
           <Loading>Checking your repository providers…</Loading>
         ) : (
-          <ConnectFirst again={status?.github.connected} onLeave={onLeave} />
+          <ConnectFirst needsReconnect={status?.github.connected} onLeave={onLeave} />
         )}
       </Section>
     )
@@ -39,11 +39,11 @@ export function RepositoryField({ repository, disabled, onLeave }: RepositoryFie
 }
 
 interface NewRepositoryFieldProps extends Pick<RepositoryFieldProps, 'repository' | 'disabled'> {
-  /** What will be done, once there is a name for it. */
+  /** Says what will be created. Shown once the repository has a name that will do. */
   note?: string
 }
 
-/** For who has connected GitHub. */
+/** The field itself. It needs a connection to GitHub. */
 export function NewRepositoryField({ repository, disabled, note }: NewRepositoryFieldProps) {
   const { owners, owner, name, fullName, isPrivate, available, error } = repository
   return (
@@ -72,8 +72,8 @@ export function NewRepositoryField({ repository, disabled, note }: NewRepository
           className={styles.owner}
           onChange={event => repository.setOwner(event.target.value)}
         >
-          {owners.map(each => (
-            <option key={each}>{each}</option>
+          {owners.map(login => (
+            <option key={login}>{login}</option>
           ))}
         </Select>
         <span aria-hidden className={styles.slash}>
@@ -101,7 +101,7 @@ export function NewRepositoryField({ repository, disabled, note }: NewRepository
   )
 }
 
-function ConnectFirst({ again, onLeave }: { again?: boolean; onLeave: () => void }) {
+function ConnectFirst({ needsReconnect, onLeave }: { needsReconnect?: boolean; onLeave: () => void }) {
   const navigate = useNavigate()
   return (
     <InlineAlert
@@ -118,7 +118,8 @@ function ConnectFirst({ again, onLeave }: { again?: boolean; onLeave: () => void
         </Button>
       }
     >
-      {again ? 'GitHub needs to be connected again' : 'Connect GitHub'} so Plovin can create the repository.
+      {needsReconnect ? 'GitHub needs to be connected again' : 'Connect GitHub'} so Plovin can create the
+      repository.
     </InlineAlert>
   )
 }

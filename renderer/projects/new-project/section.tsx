@@ -1,4 +1,4 @@
-/** A part of the form that holds more than one control, or none yet. */
+/** A labelled part of the form, for what isn't a single field: several controls, or a note. */
 import type { ReactNode } from 'react'
 import styles from './new-project.module.css'
 

@@ -7,37 +7,46 @@ import { putOnBranch } from '../import/import-project'
 import type { MadeOnce, Product } from './made-once'
 import type { NewRepository } from './new-repository'
 
-/** Gives the project, or why there is none; null when that is said of the repository. */
+/** Answers the project, or why there is none. Null when the repository's field says why. */
 export async function startProduct(
   repository: NewRepository,
   product: Product,
-  made: MadeOnce,
+  madeOnce: MadeOnce,
 ): Promise<Project | string | null> {
   repository.setRefusal(null)
-  const finished = (project: Project, branch: string) => {
-    made.forget()
+  const finish = async (project: Project, branch: string) => {
+    madeOnce.forget()
     repository.forget()
     // Git finds the branch by itself: a failure here only leaves the wrong name on the screen.
-    return putOnBranch(project, branch).then(placed => (placed.ok ? placed.data : project))
+    const updated = await putOnBranch(project, branch)
+    return updated.ok ? updated.data : project
   }
-  const there = await made.found(repository.fullName)
-  if (there?.ok === false) return there.error.message
-  if (there) return finished(there.data, made.homeOf(repository.fullName)?.defaultBranch ?? '')
-  // What an earlier try has made is found again there, unless it was deleted since.
+
+  const earlierProject = await madeOnce.findProject(repository.fullName)
+  if (earlierProject?.ok === false) return earlierProject.error.message
+  if (earlierProject) {
+    return finish(earlierProject.data, madeOnce.homeOf(repository.fullName)?.defaultBranch ?? '')
+  }
+
+  // When an earlier attempt has created the repository, this answers that one, unless it was deleted since.
   const home = await createHome(repository, product.premise)
   if (!home.ok) {
     repository.setRefusal(home.error.message)
     return null
   }
+
   const { fullName, defaultBranch } = home.data
-  const project = await made.create(fullName, home.data, () => createProjectIn(home.data, product))
-  if (project.ok) return finished(project.data, defaultBranch)
+  const project = await madeOnce.create(fullName, home.data, () => createProjectIn(home.data, product))
+  if (project.ok) return finish(project.data, defaultBranch)
+
   const { code, message } = project.error
-  return code === 'network_error' || code === 'internal_error'
-    ? `${message} The project may be there already: create it once more to go on.`
-    : `${fullName} was created on GitHub, but the project wasn’t: ${message} Import the repository instead.`
+  if (code === 'network_error' || code === 'internal_error') {
+    return `${message} The project may be there already: create it once more to go on.`
+  }
+  return `${fullName} was created on GitHub, but the project wasn’t: ${message} Import the repository instead.`
 }
 
+/** Creates the repository in which the product will live. */
 const createHome = (
   { owner, name, isPrivate }: Pick<NewRepository, 'owner' | 'name' | 'isPrivate'>,
   premise: string,

@@ -9,24 +9,28 @@ import { NotListed } from '../import/not-listed'
 import styles from './new-project.module.css'
 import { Section } from './section'
 
-/** Those that a project can be made from, the default first. Without any, projects get the built-in pipeline. */
+/**
+ * The templates that a project can be made from, the workspace's default first. Without any, projects get the built-in
+ * pipeline.
+ */
 export function usePublishedTemplates() {
   const { data, error, errorCode, reload } = useApi('templates.list', () => window.plovin!.templates.list())
   const published = (data ?? []).filter(template => template.status === 'published')
   return {
     templates: published.toSorted((a, b) => Number(b.isDefault) - Number(a.isDefault)),
-    /** Until then nobody knows which pipeline the workspace wants. */
-    known: data !== null || errorCode === 'templates_unsupported',
+    /** Whether the templates are loaded. Before, no project can be made: the workspace may have a default. */
+    isKnown: data !== null || errorCode === 'templates_unsupported',
     error,
     reload,
   }
 }
 
 export function useTemplateChoice() {
-  const { templates, ...listed } = usePublishedTemplates()
-  const [picked, setPicked] = useState<string | null>(null)
-  const selected = templates.find(({ id }) => id === picked) ?? templates[0] ?? null
-  return { ...listed, templates, selected, pick: ({ id }: PipelineTemplate) => setPicked(id) }
+  const published = usePublishedTemplates()
+  const { templates } = published
+  const [pickedId, setPickedId] = useState<string | null>(null)
+  const selected = templates.find(({ id }) => id === pickedId) ?? templates[0] ?? null
+  return { ...published, selected, pick: ({ id }: PipelineTemplate) => setPickedId(id) }
 }
 
 export const BUILT_IN_CHOICE = 'Standard MVP · 10 stages'
@@ -38,7 +42,7 @@ interface TemplateChoiceProps extends ReturnType<typeof useTemplateChoice> {
 
 export function TemplateChoice({
   templates,
-  known,
+  isKnown,
   error,
   reload,
   selected,
@@ -63,13 +67,9 @@ export function TemplateChoice({
         </Button>
       }
     >
-      {!known ? (
-        error ? (
-          <NotListed error={error} onRetry={reload} />
-        ) : (
-          <Loading>Loading templates…</Loading>
-        )
-      ) : (
+      {!isKnown &&
+        (error ? <NotListed error={error} onRetry={reload} /> : <Loading>Loading templates…</Loading>)}
+      {isKnown && (
         <div role="radiogroup" aria-label="Pipeline template" className={styles.templates}>
           {templates.map(template => (
             <RadioCard

@@ -4,7 +4,7 @@ import type { PipelineFileState } from '../../../main/pipeline/pipeline-file/rec
 import type { Project } from '../../../main/session/records'
 import { useAction } from '../../ui/data'
 
-/** What was reviewed isn't what is there now. */
+/** Codes of errors which say that the file or the project has changed since the user has looked at the changes. */
 const STALE_FILE_CODES: ReadonlySet<string> = new Set([
   'pipeline_file_changed',
   'template_sync_blocked',
@@ -12,6 +12,7 @@ const STALE_FILE_CODES: ReadonlySet<string> = new Set([
   'validation_failed',
 ])
 
+/** `refresh` compares the file with the project again. Both actions answer whether they were carried out. */
 export function useFileActions(
   project: Project,
   state: PipelineFileState,
@@ -22,6 +23,7 @@ export function useFileActions(
   return {
     busy,
     error,
+    /** Gives the project the pipeline of the file. */
     async apply() {
       const digest = state.file?.digest
       if (!digest) return false
@@ -34,7 +36,7 @@ export function useFileActions(
       else if (STALE_FILE_CODES.has(result.error.code)) refresh()
       return result.ok
     },
-    /** Only while the file is still the one that the user saw. */
+    /** Overwrites the file with the project's pipeline, unless it has changed since the user saw it. */
     async keep() {
       const result = await run(
         'keep',

@@ -16,17 +16,28 @@ import { type FileNotice, fileNotice, planLine } from './words'
 interface PipelineFileCardProps {
   project: Project
   state: PipelineFileState | null
-  /** The project has taken over the file. */
+  /** Has to load the project again, since it has taken over the file. */
   onChanged: () => void
+  /** Compares the file with the project again. */
   refresh: () => void
 }
 
-export function PipelineFileCard({ state, refresh, ...rest }: PipelineFileCardProps) {
+export function PipelineFileCard({ project, state, onChanged, refresh }: PipelineFileCardProps) {
   const { online } = useConnectivity()
   const notice = fileNotice(state)
   if (!state || state.unsupported) return null
   if (state.waitsAt && !state.busy) return <WaitingNote state={state} />
-  if (notice) return <FileNoticeCard {...rest} state={state} notice={notice} refresh={refresh} />
+  if (notice) {
+    return (
+      <FileNoticeCard
+        project={project}
+        state={state}
+        notice={notice}
+        onChanged={onChanged}
+        refresh={refresh}
+      />
+    )
+  }
   if (state.error && online) {
     return (
       <InlineAlert
@@ -69,37 +80,39 @@ interface FileNoticeCardProps extends PipelineFileCardProps {
 function FileNoticeCard({ project, state, notice, onChanged, refresh }: FileNoticeCardProps) {
   const [open, setOpen] = useState(false)
   const actions = useFileActions(project, state, onChanged, refresh)
-  const invalid = notice.kind === 'invalid'
-  const plan = invalid ? null : state.plan
+  const isInvalid = notice.kind === 'invalid'
+  const plan = isInvalid ? null : state.plan
+  // Whatever the main process does with the file by itself, as when it writes it after a change of the project.
+  const isSyncing = Boolean(state.busy && !actions.busy)
   return (
     <NoticeCard
-      tone={invalid ? 'danger' : 'warning'}
+      tone={isInvalid ? 'danger' : 'warning'}
       label="Pipeline file"
       icon={FileWarning}
       title={notice.title}
       description={notice.description}
       actions={
         <>
-          {!invalid && (
+          {!isInvalid && (
             <Button size="sm" icon={FileDiff} disabled={!plan} onClick={() => setOpen(true)}>
               Review changes
             </Button>
           )}
           <StageActionsGuard>
             <OnlineButton
-              variant={invalid ? 'secondary' : 'ghost'}
+              variant={isInvalid ? 'secondary' : 'ghost'}
               size="sm"
               loading={actions.busy === 'keep'}
-              disabled={actions.busy === 'apply' || Boolean(state.busy && !actions.busy)}
+              disabled={actions.busy === 'apply' || isSyncing}
               onClick={actions.keep}
             >
-              {invalid ? 'Overwrite with Plovin’s pipeline' : 'Keep Plovin’s pipeline'}
+              {isInvalid ? 'Overwrite with Plovin’s pipeline' : 'Keep Plovin’s pipeline'}
             </OnlineButton>
           </StageActionsGuard>
         </>
       }
     >
-      {invalid && <IssueList label="Problems in the file" issues={state.file?.issues ?? []} />}
+      {isInvalid && <IssueList label="Problems in the file" issues={state.file?.issues ?? []} />}
       {plan && <NoticeHint note={planLine(plan)} />}
       <NoticeHint blocked={plan?.blocked[0]?.reason} />
       {actions.error && !open && <InlineAlert tone="danger">{actions.error}</InlineAlert>}

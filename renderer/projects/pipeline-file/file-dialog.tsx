@@ -1,4 +1,4 @@
-/** What applying the pipeline file would change in the project, before it does. */
+/** Shows what applying the pipeline file would change in the project, and applies or overwrites it. */
 import { FileWarning } from 'lucide-react'
 import { PIPELINE_FILE_PATH } from '../../../common/pipelines'
 import type { PipelineFileState } from '../../../main/pipeline/pipeline-file/records'
@@ -22,13 +22,15 @@ interface PipelineFileDialogProps {
 export function PipelineFileDialog({ project, state, plan, actions, onClose }: PipelineFileDialogProps) {
   const { online } = useConnectivity()
   const { busy, error } = actions
-  const detached = detachNote(project)
-  /** Something else is being done to the file. */
-  const syncing = Boolean(state.busy && !busy)
-  const disabledReason = applyDisabledReason(online, plan, syncing || busy === 'keep')
-  const closing = (act: () => Promise<boolean>) => async () => {
-    if (await act()) onClose()
+  // Whatever the main process does with the file by itself, as when it writes it after a change of the project.
+  const isSyncing = Boolean(state.busy && !busy)
+  const disabledReason = applyDisabledReason(online, plan, isSyncing || busy === 'keep')
+  const templateNote = detachNote(project)
+
+  const closeAfter = (action: () => Promise<boolean>) => async () => {
+    if (await action()) onClose()
   }
+
   return (
     <Dialog
       size="lg"
@@ -47,8 +49,8 @@ export function PipelineFileDialog({ project, state, plan, actions, onClose }: P
           <StageActionsGuard>
             <OnlineButton
               loading={busy === 'keep'}
-              disabled={syncing || busy === 'apply'}
-              onClick={closing(actions.keep)}
+              disabled={isSyncing || busy === 'apply'}
+              onClick={closeAfter(actions.keep)}
             >
               Keep Plovin’s pipeline
             </OnlineButton>
@@ -57,7 +59,7 @@ export function PipelineFileDialog({ project, state, plan, actions, onClose }: P
               loading={busy === 'apply'}
               disabled={Boolean(disabledReason)}
               title={disabledReason}
-              onClick={closing(actions.apply)}
+              onClick={closeAfter(actions.apply)}
             >
               {applyLabel(plan)}
             </Button>
@@ -73,7 +75,7 @@ export function PipelineFileDialog({ project, state, plan, actions, onClose }: P
           </InlineAlert>
         )}
         <BlockedAlert title="The file can’t be applied yet." blocked={plan.blocked} />
-        {detached && <p className={styles.text}>{detached}</p>}
+        {templateNote && <p className={styles.text}>{templateNote}</p>}
         {error && <InlineAlert tone="danger">{error}</InlineAlert>}
         {plan.changes.length > 0 ? (
           <StageChanges changes={plan.changes} stages={project.stages} />

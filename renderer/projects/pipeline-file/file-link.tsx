@@ -1,4 +1,4 @@
-/** The pipeline file where a project's facts name it. */
+/** The link to the pipeline file among the facts about a project. */
 import { PIPELINE_FILE_PATH } from '../../../common/pipelines'
 import type { PipelineFileState } from '../../../main/pipeline/pipeline-file/records'
 import { SkeletonBar, SkeletonBlock } from '../../ui/kit'

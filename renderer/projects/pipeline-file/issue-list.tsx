@@ -1,4 +1,4 @@
-/** The first problems of a pipeline file, as they are told wherever one can't be read. */
+/** Lists the first problems of a pipeline file that can't be read. */
 import type { FileIssue } from '../../../main/session/records'
 import styles from './pipeline-file.module.css'
 import { shownIssues } from './words'

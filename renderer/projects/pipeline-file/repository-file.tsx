@@ -6,7 +6,7 @@ import { InlineAlert } from '../../ui/kit'
 import { IssueList } from './issue-list'
 import styles from './pipeline-file.module.css'
 
-/** Who goes through a list of repositories doesn't have every one of them read. */
+/** The file is only read when a repository stays chosen for so long, and not while the user walks through the list. */
 const REPOSITORY_FILE_DELAY_MS = 300
 
 /** The repository as "owner/name". Without a branch, its default one is read. */
@@ -24,7 +24,7 @@ export function useRepositoryPipelineFile(repository: string | null, branch: str
 
 interface RepositoryFileProblemsProps {
   file: Extract<RepositoryPipelineFile, { status: 'invalid' }>
-  /** What happens instead. */
+  /** Says which pipeline the project gets instead. */
   fallback: string
 }
 

@@ -10,7 +10,7 @@ export interface PipelineFile {
   refresh: () => void
 }
 
-/** Changes with whatever the file would say of the project. */
+/** A text that changes when anything of the project does that its pipeline file would contain. */
 const pipelineKey = (project: Project) =>
   JSON.stringify([
     project.id,
@@ -35,15 +35,15 @@ export function usePipelineFile(project: Project | null): PipelineFile {
   const { pipeline } = window.plovin!
   const file: Loaded<PipelineFileState> = useApi(
     'pipeline.pipelineFileState',
-    // Once something is known, only a fresh comparison says something new.
+    // The second argument asks for a new comparison. At first, the result of the last one will do.
     id && (() => pipeline.pipelineFileState(id, file.data !== null)),
     [id],
     {
       asOf: project ? pipelineKey(project) : undefined,
       keep: false,
-      follow: take =>
-        pipeline.onPipelineFile(next => {
-          if (next.projectId === id) take(next)
+      follow: onNews =>
+        pipeline.onPipelineFile(newState => {
+          if (newState.projectId === id) onNews(newState)
         }),
     },
   )

@@ -1,4 +1,4 @@
-/** What is said about the pipeline file of a repository, in a project and before there is one. */
+/** The texts about a repository's pipeline file, in a project and where one is made from the repository. */
 import { PIPELINE_FILE_PATH } from '../../../common/pipelines'
 import type { PipelineFileState, RepositoryPipelineFile } from '../../../main/pipeline/pipeline-file/records'
 import type { ChangePlan, FileIssue, Project } from '../../../main/session/records'
@@ -8,7 +8,9 @@ import { restartNumbers, stageCounts, stageRange, visibleChanges } from '../chan
 
 export const FROM_REPOSITORY_TITLE = `From the repository (${PIPELINE_FILE_PATH})`
 
-const where = ({ base }: Pick<PipelineFileState, 'base'>) => PIPELINE_FILE_PATH + (base ? ` on ${base}` : '')
+/** ".vask/pipeline.yaml on main" */
+const fileLocation = ({ base }: Pick<PipelineFileState, 'base'>) =>
+  PIPELINE_FILE_PATH + (base ? ` on ${base}` : '')
 
 export interface FileNotice {
   kind: 'file_changed' | 'conflict' | 'invalid'
@@ -16,23 +18,24 @@ export interface FileNotice {
   description: string
 }
 
-/** What the user has to decide about the file; null when there is nothing. */
+/** Tells the user what they have to decide about the file. Null when there is nothing to decide. */
 export function fileNotice(state: PipelineFileState | null): FileNotice | null {
   if (!state || state.unsupported) return null
-  const file = where(state)
+  const file = fileLocation(state)
   switch (state.status) {
     case 'file_changed':
-      return state.synced
-        ? {
-            kind: state.status,
-            title: 'Pipeline file changed',
-            description: `Someone edited ${file}. Review the changes before Plovin applies them to this project.`,
-          }
-        : {
-            kind: state.status,
-            title: 'Pipeline file in the repository',
-            description: `The repository has its own pipeline in ${file}. Review it before Plovin applies it to this project.`,
-          }
+      if (!state.synced) {
+        return {
+          kind: state.status,
+          title: 'Pipeline file in the repository',
+          description: `The repository has its own pipeline in ${file}. Review it before Plovin applies it to this project.`,
+        }
+      }
+      return {
+        kind: state.status,
+        title: 'Pipeline file changed',
+        description: `Someone edited ${file}. Review the changes before Plovin applies them to this project.`,
+      }
     case 'conflict':
       return {
         kind: state.status,
@@ -51,7 +54,7 @@ export function fileNotice(state: PipelineFileState | null): FileNotice | null {
 }
 
 const issueLine = ({ field, line, issue }: FileIssue) =>
-  `${field}${line == null ? '' : ` (line ${line})`}: ${issue}`
+  line == null ? `${field}: ${issue}` : `${field} (line ${line}): ${issue}`
 
 const MOST_ISSUES = 3
 
@@ -62,19 +65,21 @@ export const shownIssues = (issues: readonly FileIssue[]) => ({
 
 /** "2 stages change; 03–06 would start over." */
 export function planLine(plan: ChangePlan): string {
-  const changes = visibleChanges(plan).length
-  const change = changes
-    ? counted(changes, 'stage changes', 'stages change')
-    : plan.changes.length
-      ? 'The stages move'
-      : 'The stages stay as they are'
+  const change = changeWords(plan)
   return plan.restarts.length ? `${change}; ${stageRange(plan.restarts)} would start over.` : `${change}.`
 }
 
-/** The project has left its template for the file. */
+function changeWords(plan: ChangePlan): string {
+  const changeCount = visibleChanges(plan).length
+  if (changeCount) return counted(changeCount, 'stage changes', 'stages change')
+  return plan.changes.length ? 'The stages move' : 'The stages stay as they are'
+}
+
+/** Whether the project follows the repository's file in place of a template. */
 export const fromFile = ({ templateId, pipelineFile }: Project) =>
   !templateId && pipelineFile?.source === 'repository'
 
+/** With these, there is a file in the repository. */
 const PRESENT: ReadonlySet<PipelineFileState['status']> = new Set([
   'in_sync',
   'project_changed',
@@ -83,24 +88,26 @@ const PRESENT: ReadonlySet<PipelineFileState['status']> = new Set([
   'invalid',
 ])
 
+/** Whether the pipeline is also kept as a file in the repository. */
 export const isVersioned = (project: Project, state: PipelineFileState | null) =>
   !state?.unsupported && (project.pipelineFile !== null || PRESENT.has(state?.status ?? null))
 
 export const versionedTitle = (state: PipelineFileState | null) =>
-  `The pipeline is versioned in the repository, in ${where(state ?? { base: null })}. Plovin keeps the file in sync and shows edits made to it before applying them.`
+  `The pipeline is versioned in the repository, in ${fileLocation(state ?? { base: null })}. Plovin keeps the file in sync and shows edits made to it before applying them.`
 
 // ── Applying the file ────────────────────────────────────────────────────────────────────────────────────────────
 
 /** "Standard MVP v4 → .vask/pipeline.yaml" */
 export function fileStep(plan: ChangePlan, project: Project): string {
-  const before = fromFile(project)
-    ? { name: null, version: null }
-    : {
-        name: plan.previousTemplate?.name ?? project.templateName,
-        version: plan.previousTemplate?.version ?? plan.fromVersion ?? project.templateVersion,
-      }
-  const version = before.version ? ` v${before.version}` : ''
-  return `${before.name || 'Current pipeline'}${version} → ${PIPELINE_FILE_PATH}`
+  return `${currentPipeline(plan, project)} → ${PIPELINE_FILE_PATH}`
+}
+
+function currentPipeline(plan: ChangePlan, project: Project): string {
+  if (fromFile(project)) return 'Current pipeline'
+  const name = plan.previousTemplate?.name ?? project.templateName
+  const version = plan.previousTemplate?.version ?? plan.fromVersion ?? project.templateVersion
+  const label = name || 'Current pipeline'
+  return version ? `${label} v${version}` : label
 }
 
 export const reviewSubtitle = (plan: ChangePlan, project: Project, base: string | null) =>
@@ -119,11 +126,11 @@ export function applyDisabledReason(
   return plan ? plan.blocked[0]?.reason : 'Review the changes first'
 }
 
-/** Applying the file is the end of following a template. */
-export const detachNote = ({ templateId, templateName }: Project) =>
-  templateId
-    ? `The project stops following ${templateName || 'its template'}: from now on its pipeline is ${PIPELINE_FILE_PATH}. “Change pipeline” moves it to a template again.`
-    : null
+/** Says that the project stops following its template when the file is applied. Null when it follows none. */
+export function detachNote({ templateId, templateName }: Project): string | null {
+  if (!templateId) return null
+  return `The project stops following ${templateName || 'its template'}: from now on its pipeline is ${PIPELINE_FILE_PATH}. “Change pipeline” moves it to a template again.`
+}
 
 // ── Before there is a project ────────────────────────────────────────────────────────────────────────────────────
 
@@ -132,5 +139,8 @@ type ValidFile = Extract<RepositoryPipelineFile, { status: 'valid' }>
 export const repositoryFileSummary = ({ name, kind, stageCount }: ValidFile) =>
   `${name} · ${kind === 'loop' ? 'Loop' : 'Linear'} · ${counted(stageCount, 'stage')}`
 
-export const fallbackNote = (templateName: string | null) =>
-  `The project uses ${templateName ? `the ${templateName} template` : 'the workspace’s default template'}. Fix the file and Plovin shows it as a change to review.`
+/** Says which template a project gets when the repository's file can't be used. */
+export function fallbackNote(templateName: string | null): string {
+  const template = templateName ? `the ${templateName} template` : 'the workspace’s default template'
+  return `The project uses ${template}. Fix the file and Plovin shows it as a change to review.`
+}
