@@ -18,7 +18,7 @@ export function showNotes(
  * The same turn, which shows the lines before the first thing that the agent does. A turn that can't even begin shows none: they would
  * name an agent that does nothing.
  */
-export function notedOnceItRuns<Turn extends Pick<TurnOptions, 'onBlock' | 'onEvent'>>(
+export function withNotesOnceItRuns<Turn extends Pick<TurnOptions, 'onBlock' | 'onEvent'>>(
   lines: readonly (string | null | undefined)[],
   turn: Turn,
   onBegun?: () => void,

@@ -17,7 +17,7 @@ import { continueOnHarness } from './limits/fallback'
 import { isHarnessLimited, rememberHarnessLimit } from './limits/memory'
 import { noteSignIn } from './limits/signed-out'
 import { neighbours, type Teammate } from './neighbours'
-import { notedOnceItRuns } from './notes'
+import { withNotesOnceItRuns } from './notes'
 import { runOpenCodeTurn } from './opencode/run'
 import { AGENT_PRODUCT, type LimitedProduct } from './products'
 import {
@@ -110,7 +110,7 @@ async function turnOnAgent(turnOptions: AgentTurnOptions): Promise<AgentTurnResu
   const startedAt = Date.now()
   const userMessages: string[] = []
   let hasUsedTools = false
-  const withNotes = notedOnceItRuns([choice.reason, ...notes], turn)
+  const withNotes = withNotesOnceItRuns([choice.reason, ...notes], turn)
   const watched: typeof turn = {
     ...withNotes,
     onSay: notingMessages(turn.onSay, userMessages),

@@ -1,5 +1,5 @@
-// How the tools stand on this computer, for everybody who asks who can do something. It starts no program, but for one that
-// has said that it is signed out.
+// Tells which tools can be used on this computer: whether they are connected, installed, signed in and below their usage limits.
+// This is asked often, so it starts no program, except for one that was signed out before.
 
 import { existsSync } from 'node:fs'
 import { join } from 'node:path'
@@ -20,10 +20,10 @@ import { vaskCommandFile } from './program/vask-commands'
 
 const PROGRAMS = { claude_code: 'claude', opencode: 'opencode', gemini: 'gemini', chatgpt: 'codex' } as const
 
-/** The gateway may take long to say that it is away. Until it is known, nobody waits for what it has. */
+/** The gateway takes long to answer when it is down. Nobody waits longer than this for the list of its models. */
 const MODELS_WAIT_MS = 1500
 
-/** All that an agent is chosen by: connections, programs, sign-ins and usage limits. */
+/** The facts by which an agent is chosen: connections, installed programs, sign-ins and usage limits. */
 export async function agentsHere(env: Env): Promise<ToolsHere> {
   const [statuses, ...programs] = await Promise.all([
     workspaceStatuses(),
@@ -45,7 +45,7 @@ export async function agentsHere(env: Env): Promise<ToolsHere> {
   }
 }
 
-/** Null when the service doesn't say. No turn is held up by that. */
+/** How the workspace's integrations are connected, by tool. Null when the service doesn't answer. Turns begin all the same then. */
 export async function workspaceStatuses(): Promise<ReadonlyMap<string, IntegrationStatus> | null> {
   const answer = (await call('GET', '/integrations')) as Result<IntegrationRecord[]>
   if (!answer.ok || !Array.isArray(answer.data)) return null
@@ -54,28 +54,29 @@ export async function workspaceStatuses(): Promise<ReadonlyMap<string, Integrati
 
 /** More than `agentsHere`: also what tells whether a whole stage can be done here, as design tools and models for pictures. */
 export async function toolsHere(env: Env): Promise<ToolsHere> {
-  await soon(lookForSignIns(env))
+  await ifSoon(askForNewSignIns(env))
   const platform = platformModels()
-  const [agents, worksIn, pen, hasFigma, gateway, openCode] = await Promise.all([
+  const [agents, worksIn, penDevPath, figmaPath, gateway, openCode] = await Promise.all([
     agentsHere(env),
     agentsWithVask(env),
     findApp(penDev),
     findApp(figma),
-    soon(platform),
-    soon(openCodeChats(platform)),
+    ifSoon(platform),
+    ifSoon(openCodeChats(platform)),
   ])
-  const here = new Map(agents)
-  const add = (toolId: string, more: Partial<ToolHere>) => here.set(toolId, { ...here.get(toolId)!, ...more })
-  add('vask', { worksIn })
-  add('pen_dev', { installed: pen !== null })
-  add('figma', { installed: hasFigma !== null })
-  if (gateway) add('plovin_platform', { models: gateway })
-  if (openCode !== undefined) add('opencode', { models: { chat: openCode } })
-  return here
+  const tools = new Map(agents)
+  const addFacts = (toolId: string, more: Partial<ToolHere>) =>
+    tools.set(toolId, { ...tools.get(toolId)!, ...more })
+  addFacts('vask', { worksIn })
+  addFacts('pen_dev', { installed: penDevPath !== null })
+  addFacts('figma', { installed: figmaPath !== null })
+  if (gateway) addFacts('plovin_platform', { models: gateway })
+  if (openCode !== undefined) addFacts('opencode', { models: { chat: openCode } })
+  return tools
 }
 
 /** Agents that have said that they are signed out are asked again: somebody may have signed in to them in a terminal. */
-const lookForSignIns = (env: Env) =>
+const askForNewSignIns = (env: Env) =>
   Promise.all(
     Object.keys(PROGRAMS)
       .filter(isSignedOut)
@@ -85,24 +86,27 @@ const lookForSignIns = (env: Env) =>
       }),
   )
 
-/** Undefined when the answer takes too long. */
-const soon = <T>(answer: Promise<T>): Promise<T | undefined> =>
+/** The answer, or undefined when it takes too long. */
+const ifSoon = <T>(answer: Promise<T>): Promise<T | undefined> =>
   Promise.race([answer, wait(MODELS_WAIT_MS, undefined, { ref: false })])
 
 /** The VASK commands that a conversation about a premise begins with. */
-const COMMANDS = ['start', 'spec']
+const PREMISE_COMMANDS = ['start', 'spec']
 
 /** The agents that have the VASK commands. OpenCode is given them by the `vask` program when a stage begins. */
 async function agentsWithVask(env: Env): Promise<AgentEngine[]> {
-  const [program, ...files] = await Promise.all([which('vask', env), ...COMMANDS.map(vaskCommandFile)])
+  const [program, ...files] = await Promise.all([
+    which('vask', env),
+    ...PREMISE_COMMANDS.map(vaskCommandFile),
+  ])
   const isInOpenCode = (name: string) => existsSync(join(opencodeFolder(env), 'commands', `vask-${name}.md`))
   return [
     ...(files.every(Boolean) ? (['claude_code', 'gemini'] as const) : []),
-    ...(program || COMMANDS.every(isInOpenCode) ? (['opencode'] as const) : []),
+    ...(program || PREMISE_COMMANDS.every(isInOpenCode) ? (['opencode'] as const) : []),
   ]
 }
 
-/** Only what is certain: a gateway that can't be asked now may answer when it is needed. */
+/** Undefined when the gateway can't be asked now: it may answer when it is needed. */
 async function platformModels(): Promise<ToolHere['models']> {
   const { effective, refusal } = await models()
   if (refusal) return { chat: false, images: false }
@@ -111,7 +115,7 @@ async function platformModels(): Promise<ToolHere['models']> {
   return { chat: effective !== null, images: catalog.data.some(({ id }) => IMAGE_MODELS.includes(id)) }
 }
 
-/** Whether OpenCode has a model to chat with, on whichever provider. Undefined: nobody knows. */
+/** Whether OpenCode has a model to chat with, on any of its providers. Undefined when nobody can tell now. */
 async function openCodeChats(platform: ReturnType<typeof platformModels>): Promise<boolean | undefined> {
   const chats = await Promise.all(
     providerPlan().order.map(async provider =>

@@ -1,4 +1,4 @@
-// The services of a compose file, for those who write the code that it runs.
+// Reads which services a compose file has. Agents are told, because the code that they write runs as one of them.
 
 import { parseDocument } from 'yaml'
 import type { ComposeService } from '../../../common/deployments'
@@ -13,16 +13,16 @@ interface Definition {
   expose?: unknown
 }
 
-/** "${REGISTRY:-docker.io}/web" without its variable set. */
-const DEFAULTS = /\$\{\w+:?-([^{}]*)\}/g
+/** "${REGISTRY:-docker.io}/web" reads as "docker.io/web". */
+const VARIABLE_WITH_DEFAULT = /\$\{\w+:?-([^{}]*)\}/g
 
-/** "build: !reset null" */
-const TAKEN_OUT = /!reset\b.*/g
+/** With "build: !reset null" a compose file takes out what another one has set. */
+const RESET_VALUE = /!reset\b.*/g
 
-/** As the file says it, without Compose: it may be half written, and Docker may be missing. */
+/** Reads the text itself rather than asking Docker Compose: the file may be half written, and Docker may be missing. */
 export function composeServices(text: string): ComposeService[] {
   const services = Object.entries<Definition | null>(
-    servicesIn(text.replace(DEFAULTS, '$1').replace(TAKEN_OUT, '')),
+    servicesIn(text.replace(VARIABLE_WITH_DEFAULT, '$1').replace(RESET_VALUE, '')),
   )
   return services.slice(0, MOST_SERVICES).map(([name, service]) => ({
     name,
@@ -46,7 +46,10 @@ const listOf = (value: unknown) => (Array.isArray(value) ? value.filter(entry =>
 
 type PublishedPort = string | number | { target?: number | string }
 
-/** Inside the container: "${PORT:-8080}:3000" has 3000. */
+/** "127.0.0.1:8080:3000/tcp" publishes port 3000 of the container. */
+const CONTAINER_PORT = /(?:^|:)(\d+)(?:-\d+)?(?:\/\w+)?$/
+
+/** The ports on which a service listens inside its container. */
 export const servicePorts = ({
   ports = [],
   expose = [],
@@ -55,16 +58,17 @@ export const servicePorts = ({
   expose?: (string | number)[]
 }): number[] => {
   const targets = ports.map(port =>
-    typeof port === 'object' ? port.target : /(?:^|:)(\d+)(?:-\d+)?(?:\/\w+)?$/.exec(String(port))?.[1],
+    typeof port === 'object' ? port.target : CONTAINER_PORT.exec(String(port))?.[1],
   )
-  const all = [...targets, ...expose.map(port => /^\d+/.exec(String(port))?.[0])].map(Number)
-  return [...new Set(all)].filter(port => port >= 1 && port <= 65_535)
+  const exposed = expose.map(port => /^\d+/.exec(String(port))?.[0])
+  const allPorts = [...targets, ...exposed].map(Number)
+  return [...new Set(allPorts)].filter(port => port >= 1 && port <= 65_535)
 }
 
 const DATA_STORE =
   /(?:^|\/)(?:postgres|postgis|mysql|mariadb|mongo|redis|valkey|rabbitmq|elasticsearch|opensearch|memcached|minio|kafka|zookeeper|mailhog|mailpit)(?:[:@]|$)/
 
-/** The one that people would open in their browser. */
+/** The service that people would probably open in their browser: one that is built here, rather than a database. */
 export function suggestedService(services: readonly ComposeService[]): ComposeService | null {
   const isStore = ({ image }: ComposeService) => DATA_STORE.test(image?.toLowerCase() ?? '')
   return (

@@ -7,7 +7,7 @@ export interface BriefFacts {
   testing: TestingFacts | null
   /** Null without a stage that deploys to the test environment. */
   deploy: DeployFacts | null
-  /** Production is the product's container alone. */
+  /** Production runs the product's container alone, without the other services of a compose file. */
   releasesContainer: boolean
   repo: RepoFacts
 }
@@ -21,7 +21,7 @@ export interface TestingFacts {
 
 export interface DeployFacts {
   route: DeployRoute
-  /** The user has set the deployment up; else what follows is only suggested. */
+  /** Whether the user has set the deployment up. Otherwise the fields below are only suggestions. */
   configured: boolean
   hostname: string | null
   https: boolean
@@ -29,16 +29,16 @@ export interface DeployFacts {
   dockerfile: string
   compose: { file: string; service: string } | null
   smokePaths: readonly string[]
-  /** Names only. */
+  /** The names of the environment variables. Their values may be secret. */
   variables: readonly string[]
-  /** Those that the application has filled in itself. */
+  /** Those of `variables` whose values the application has filled in itself. */
   derived: readonly string[]
   /** "linux/amd64" */
   platform: string | null
   /** "deploy@test.example.com" */
   host: string | null
   buildOn: 'host' | 'local'
-  /** Fixed ones. */
+  /** Ports of the host that the user has fixed for ports of the container. */
   ports: readonly { host: number; container: number }[]
   extraHosts: readonly string[]
 }

@@ -9,21 +9,25 @@ import { settingsFile } from '../../core/settings-file'
 import { neighbours } from '../neighbours'
 
 const COMMAND = "docker version --format '{{.Server.Os}}/{{.Server.Arch}}'"
-const ASK_MS = 15_000
-const SILENCE_MS = 10 * 60_000
+const TIME_LIMIT_MS = 15_000
 
-/** When a host has failed to answer. */
+/** A host that hasn't answered is left alone for so long. */
+const ASK_AGAIN_AFTER_MS = 10 * 60_000
+
+/** When a host has last failed to answer, by its label. */
 const failedAt = new Map<string, number>()
 
-const file = settingsFile<Fields>('stage08/host-platform.json')
+const platformsFile = settingsFile<Fields>('stage08/host-platform.json')
 
 /** "linux/amd64"; null when the host doesn't tell. */
 export async function hostPlatform(host: SshHost, env: Env): Promise<string | null> {
   const label = hostLabel(host)
-  const remembered = textOf(file.read()[label])
+  const remembered = textOf(platformsFile.read()[label])
   if (remembered) return remembered
-  if (Date.now() - (failedAt.get(label) ?? Number.NEGATIVE_INFINITY) < SILENCE_MS) return null
-  const { code, stdout } = await neighbours().ssh(host, COMMAND, env, { timeoutMs: ASK_MS })
+
+  if (Date.now() - (failedAt.get(label) ?? Number.NEGATIVE_INFINITY) < ASK_AGAIN_AFTER_MS) return null
+
+  const { code, stdout } = await neighbours().ssh(host, COMMAND, env, { timeoutMs: TIME_LIMIT_MS })
   const platform = lastLine(stdout)
   if (code !== 0 || !/^linux\/[\w-]+$/.test(platform)) {
     failedAt.set(label, Date.now())
@@ -35,9 +39,9 @@ export async function hostPlatform(host: SshHost, env: Env): Promise<string | nu
 
 export function rememberHostPlatform(host: SshHost, platform: string): void {
   const label = hostLabel(host)
-  if (file.read()[label] === platform) return
+  if (platformsFile.read()[label] === platform) return
   try {
-    file.change({ [label]: platform })
+    platformsFile.change({ [label]: platform })
   } catch {
     // The host is asked again next time.
   }

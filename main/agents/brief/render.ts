@@ -1,5 +1,6 @@
 // Writes the brief: what the pipeline will do with an agent's work, and what that asks of the code.
 
+import type { ComposeService } from '../../../common/deployments'
 import { someOf } from '../../../common/texts'
 import { siteOrigin } from '../../core/config'
 import { OS } from '../../core/platform'
@@ -11,21 +12,29 @@ export type BriefPurpose = Exclude<TurnPurpose, 'spec'>
 
 export function renderBrief(facts: BriefFacts, purpose: BriefPurpose): string {
   const { testing, deploy } = facts
-  const containers = deploy !== null || testing?.quick === false
-  const hosted = deploy !== null && deploy.route !== 'docker'
+  const audience = audienceOf(facts)
   const checks = deploy ? 'these stages' : 'these checks'
-  const what = containers && !hosted ? ', the Dockerfile' : ''
+  const dockerfile = audience === 'container' ? ', the Dockerfile' : ''
   return [
     '# The pipeline your work goes through',
-    `After the phase is merged, Plovin runs it through ${checks} with nobody in between. Write the code${what} and the configuration so each passes the first time. This is Plovin’s own setup: don’t add CI files for it.`,
+    `After the phase is merged, Plovin runs it through ${checks} with nobody in between. Write the code${dockerfile} and the configuration so each passes the first time. This is Plovin’s own setup: don’t add CI files for it.`,
     ...(testing ? [testingSection(testing, dockerfileOf(facts))] : []),
     ...(deploy ? [deploySection(deploy)] : []),
-    ...(containers ? [rulesSection(facts), repoSection(facts.repo)] : []),
-    CLOSINGS[purpose][containers ? (hosted ? 'hosted' : 'container') : 'checks'],
+    ...(audience === 'checks' ? [] : [rulesSection(facts), repoSection(facts.repo)]),
+    CLOSINGS[purpose][audience],
   ].join('\n\n')
 }
 
-const CLOSINGS: Record<BriefPurpose, Record<'container' | 'hosted' | 'checks', string>> = {
+/** What the code is written for: a container, a hosting service that builds it, or only checks that never start it. */
+type Audience = 'container' | 'hosted' | 'checks'
+
+function audienceOf({ testing, deploy }: BriefFacts): Audience {
+  if (deploy) return deploy.route === 'docker' ? 'container' : 'hosted'
+  return testing?.quick === false ? 'container' : 'checks'
+}
+
+/** The brief's last paragraph, by what the agent is about to do. */
+const CLOSINGS: Record<BriefPurpose, Record<Audience, string>> = {
   plan: {
     container:
       'When you plan this phase: if it ships something that runs and the repository lacks what this pipeline needs (the Dockerfile and .dockerignore, .env.example entries, a health route, start-up migrations, the compose services the features use), put it in a task (area: infra), and copy the points above that a task depends on into its "Notas técnicas".',
@@ -86,7 +95,7 @@ const SECTIONS: Record<DeployFacts['route'], (deploy: DeployFacts) => string[]> 
       : '- Address: the preview deployment’s own *.vercel.app URL (it changes with each deployment): never hard-code it.',
     '- Build: Vercel builds the merged commit’s tracked files (no .env, node_modules or build output travel) with the framework preset it detects from package.json, running the "build" script. No Dockerfile is used, and no long-running server process: server code runs as Vercel Functions.',
     smokeTest(deploy),
-    `- Variables: set in Plovin, never in the repository; Plovin sets them on the Vercel project as Preview variables before each deployment.${setNow(deploy)}`,
+    `- Variables: set in Plovin, never in the repository; Plovin sets them on the Vercel project as Preview variables before each deployment.${variablesSetNow(deploy)}`,
   ],
   github_actions: deploy => [
     '## Stage 08 · Deploy to the test environment (GitHub Actions)',
@@ -109,12 +118,13 @@ const SECTIONS: Record<DeployFacts['route'], (deploy: DeployFacts) => string[]> 
 
 const deploySection = (deploy: DeployFacts): string => SECTIONS[deploy.route](deploy).join('\n')
 
-const smokeTest = ({ smokePaths }: DeployFacts, allowed = '') =>
-  `- Smoke test: ${smokePaths.map(path => `\`GET ${path}\``).join(', ')} must end in 2xx after redirects${allowed}; then the home page opens in a headless browser and must render without errors.`
+const smokeTest = ({ smokePaths }: DeployFacts, remark = '') =>
+  `- Smoke test: ${smokePaths.map(path => `\`GET ${path}\``).join(', ')} must end in 2xx after redirects${remark}; then the home page opens in a headless browser and must render without errors.`
 
+/** How many names of variables the brief lists at most. */
 const MOST_NAMES = 40
 
-const setNow = ({ variables }: DeployFacts) =>
+const variablesSetNow = ({ variables }: DeployFacts) =>
   variables.length ? ` Set now: ${someOf(variables, MOST_NAMES)}.` : ' None are set yet.'
 
 const portOf = ({ containerPort }: DeployFacts) => containerPort ?? '<the port the Dockerfile EXPOSEs>'
@@ -130,7 +140,7 @@ function addressLine({ hostname, https, configured }: DeployFacts): string {
   return `- Address: ${siteOrigin(https, hostname)}${suggested}.${proxy}`
 }
 
-const TRACKED =
+const FROM_TRACKED_FILES =
   'from `git archive` of the merged commit — tracked files only (no .env, node_modules, build output or other untracked files).'
 
 function buildLine(deploy: DeployFacts): string {
@@ -138,13 +148,13 @@ function buildLine(deploy: DeployFacts): string {
   const where = buildPlace(deploy)
   if (compose) {
     const target = platform ?? 'the test host’s platform (usually linux/amd64)'
-    return `- Build: \`docker compose -f ${compose.file} build\` ${where}, for ${target}, ${TRACKED} The variables below are there for \`\${VAR}\` interpolation, so \`build.args: { NAME: \${NAME} }\` works.`
+    return `- Build: \`docker compose -f ${compose.file} build\` ${where}, for ${target}, ${FROM_TRACKED_FILES} The variables below are there for \`\${VAR}\` interpolation, so \`build.args: { NAME: \${NAME} }\` works.`
   }
-  return `- Build: \`docker build --platform ${platform ?? 'linux/amd64'} -f ${dockerfile} .\` ${where}, ${TRACKED} No build args.`
+  return `- Build: \`docker build --platform ${platform ?? 'linux/amd64'} -f ${dockerfile} .\` ${where}, ${FROM_TRACKED_FILES} No build args.`
 }
 
 function buildPlace({ buildOn, platform, host }: DeployFacts): string {
-  if (buildOn === 'host') return `natively on the test host${host ? ` (${host})` : ''}`
+  if (buildOn === 'host') return host ? `natively on the test host (${host})` : 'natively on the test host'
   const native = process.arch === 'arm64' ? 'arm64' : 'amd64'
   const emulated = platform && !platform.endsWith(native) ? ` (under emulation on its ${native} CPU)` : ''
   const target = platform ?? 'the test host’s platform (usually linux/amd64)'
@@ -174,23 +184,29 @@ function runLine(deploy: DeployFacts): string {
 function variablesLine(deploy: DeployFacts): string {
   const { derived } = deploy
   const filled = derived.length ? ` Plovin filled ${someOf(derived, MOST_NAMES)} itself.` : ''
-  return `- Variables: set in Plovin, never in the repository.${setNow(deploy)}${filled} Plovin reads .env.example (and the compose file’s \`\${VAR}\`s) and fills what it can — the public URL and host names, CORS/CSRF origins, PORT, NODE_ENV-like settings, generated secrets (…_SECRET, APP_KEY…), connection URLs to the compose services — and asks the user for the rest (provider keys, passwords).`
+  return `- Variables: set in Plovin, never in the repository.${variablesSetNow(deploy)}${filled} Plovin reads .env.example (and the compose file’s \`\${VAR}\`s) and fills what it can — the public URL and host names, CORS/CSRF origins, PORT, NODE_ENV-like settings, generated secrets (…_SECRET, APP_KEY…), connection URLs to the compose services — and asks the user for the rest (provider keys, passwords).`
 }
 
 // ── Repository ───────────────────────────────────────────────────────────────────────────────────────────────────
 
 function repoSection({ dockerfile, exposed, compose, envExample, dockerignore }: RepoFacts): string {
-  const container = dockerfile
-    ? `${dockerfile} (${exposed ? `EXPOSE ${exposed}` : 'no EXPOSE'})${dockerignore ? '' : ' · no .dockerignore'}`
-    : 'none yet'
-  const services = compose?.services.map(({ name, build, image, ports }) => {
-    const origin = build ? ' [built here]' : image ? ` [${image}]` : ''
-    return `${name}${origin}${ports.length ? ` :${ports.join(',')}` : ''}`
-  })
+  const port = exposed ? `EXPOSE ${exposed}` : 'no EXPOSE'
+  const ignoreFile = dockerignore ? '' : ' · no .dockerignore'
   return [
     '## The repository now',
-    `- Dockerfile: ${container}`,
-    `- Compose file: ${compose ? `${compose.file}${services?.length ? ` (services: ${services.join(', ')})` : ''}` : 'none'}`,
+    `- Dockerfile: ${dockerfile ? `${dockerfile} (${port})${ignoreFile}` : 'none yet'}`,
+    `- Compose file: ${compose ? composeSummary(compose) : 'none'}`,
     `- .env.example: ${envExample ? `${envExample.file} (${envExample.keys.length} variables)` : 'none yet'}`,
   ].join('\n')
+}
+
+/** "compose.yaml (services: web [built here] :3000, db [postgres:16])" */
+function composeSummary({ file, services }: NonNullable<RepoFacts['compose']>): string {
+  return services.length ? `${file} (services: ${services.map(serviceSummary).join(', ')})` : file
+}
+
+function serviceSummary({ name, build, image, ports }: ComposeService): string {
+  const portList = ports.length ? ` :${ports.join(',')}` : ''
+  if (build) return `${name} [built here]${portList}`
+  return image ? `${name} [${image}]${portList}` : `${name}${portList}`
 }

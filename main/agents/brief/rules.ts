@@ -14,8 +14,8 @@ const HOSTED_RULES = [
 ]
 
 export function rulesSection(facts: BriefFacts): string {
-  const hosted = facts.deploy && facts.deploy.route !== 'docker'
-  const rules = hosted ? HOSTED_RULES : containerRules(facts)
+  const isHosted = facts.deploy && facts.deploy.route !== 'docker'
+  const rules = isHosted ? HOSTED_RULES : containerRules(facts)
   return ['## What that asks of the code', ...rules.map((rule, at) => `${at + 1}. ${rule}`)].join('\n')
 }
 

@@ -8,67 +8,73 @@ import type { TurnOptions } from '../turn'
 import { DEFAULT_TOOLS } from '../turn'
 import { permissionSettings } from './permissions'
 
-const SPOKEN = ['--output-format', 'stream-json', '--verbose', '--permission-mode', 'acceptEdits']
-const LIVE = ['--input-format', 'stream-json', '--replay-user-messages']
-
-/** Without this, a conversation that goes on keeps the instructions that it began with. Older programs always listen. */
-const NEW_INSTRUCTIONS = '--system-prompt-snapshot'
-
-export const knowsNoSnapshot = (said: string): boolean =>
-  said.includes(`unknown option '${NEW_INSTRUCTIONS}'`)
+const OUTPUT_ARGS = ['--output-format', 'stream-json', '--verbose', '--permission-mode', 'acceptEdits']
+const LIVE_INPUT_ARGS = ['--input-format', 'stream-json', '--replay-user-messages']
 
 /**
- * The repository's own settings could run programs and send the user's account to any server, so that they don't count.
- * The instructions in it still do: CLAUDE.md is read because the folder is named once more.
+ * Set to "off", it lets a conversation that goes on follow new instructions rather than those that it began with. Older versions
+ * of Claude Code don't know the option, and always follow the new ones.
  */
-const OWN_SETTINGS = ['--setting-sources', 'user']
+const SNAPSHOT_OPTION = '--system-prompt-snapshot'
+
+export const rejectsSnapshotOption = (output: string): boolean =>
+  output.includes(`unknown option '${SNAPSHOT_OPTION}'`)
+
+/** The repository's own settings don't count: they could run programs and send the user's account to any server. */
+const ONLY_USER_SETTINGS = ['--setting-sources', 'user']
+
+/** The repository's CLAUDE.md does count. Without its settings, it is read only where `--add-dir` names the folder once more. */
 export const READ_INSTRUCTIONS = { CLAUDE_CODE_ADDITIONAL_DIRECTORIES_CLAUDE_MD: '1' }
 
-/** These settings stand above the user's own. */
+/** Settings for this turn, which stand above the user's own: what the agent mustn't touch, and who answers its questions. */
 async function settingsOf(options: ClaudeOptions, folder: string): Promise<object> {
   const { linksOut = [], settings } = options
-  const within = (path: string) => `./${path.replace(/[\\*?[\]!#]/g, '\\$&')}`
-  const closed = linksOut.map(within).flatMap(path => [path, `${path}/**`])
-  const { hooks, deny: asked } = await permissionSettings(options, folder)
+  const inCheckout = (path: string) => `./${path.replace(/[\\*?[\]!#]/g, '\\$&')}`
+  const outsidePaths = linksOut.map(inCheckout).flatMap(path => [path, `${path}/**`])
+  const { hooks, deny: deniedCommands } = await permissionSettings(options, folder)
   const deny = [
-    ...asked,
-    ...['.git', '.git/**', '**/.git', '**/.git/**', ...closed].map(path => `Edit(${path})`),
-    ...closed.map(path => `Read(${path})`),
+    ...deniedCommands,
+    ...['.git', '.git/**', '**/.git', '**/.git/**', ...outsidePaths].map(path => `Edit(${path})`),
+    ...outsidePaths.map(path => `Read(${path})`),
   ]
   return { ...settings, permissions: { deny }, hooks }
 }
 
-export async function claudeArgs(options: ClaudeOptions, folder: string, isOld: boolean): Promise<string[]> {
+export async function claudeArgs(
+  options: ClaudeOptions,
+  folder: string,
+  lacksSnapshotOption: boolean,
+): Promise<string[]> {
   const { model, tools = DEFAULT_TOOLS, mcpConfig, appendSystemPrompt: prompt, sessionId, onSay } = options
-  const write = async (name: string, text: string) => {
+  const writeSecret = async (name: string, text: string) => {
     const file = join(folder, name)
     await writeFile(file, text, { mode: 0o600 })
     return file
   }
-  const rules = (flag: string, list: readonly string[] = []) => (list.length ? [flag, list.join(',')] : [])
+  const ruleArgs = (flag: string, list: readonly string[] = []) => (list.length ? [flag, list.join(',')] : [])
   return [
     '-p',
-    ...SPOKEN,
-    ...OWN_SETTINGS,
+    ...OUTPUT_ARGS,
+    ...ONLY_USER_SETTINGS,
     '--add-dir',
     options.cwd,
     '--settings',
-    await write('settings.json', JSON.stringify(await settingsOf(options, folder))),
+    await writeSecret('settings.json', JSON.stringify(await settingsOf(options, folder))),
     ...(model ? ['--model', model] : []),
     '--tools',
     tools,
-    ...(mcpConfig ? ['--mcp-config', await write('mcp.json', mcpConfig)] : []),
+    ...(mcpConfig ? ['--mcp-config', await writeSecret('mcp.json', mcpConfig)] : []),
     '--strict-mcp-config',
-    ...rules('--allowedTools', options.allowedTools),
-    ...rules('--disallowedTools', options.disallowedTools),
-    ...(prompt ? ['--append-system-prompt-file', await write('system-prompt.md', prompt)] : []),
-    ...(prompt && sessionId && !isOld ? [NEW_INSTRUCTIONS, 'off'] : []),
+    ...ruleArgs('--allowedTools', options.allowedTools),
+    ...ruleArgs('--disallowedTools', options.disallowedTools),
+    ...(prompt ? ['--append-system-prompt-file', await writeSecret('system-prompt.md', prompt)] : []),
+    ...(prompt && sessionId && !lacksSnapshotOption ? [SNAPSHOT_OPTION, 'off'] : []),
     ...(sessionId ? ['--resume', sessionId] : []),
-    ...(onSay ? LIVE : []),
+    ...(onSay ? LIVE_INPUT_ARGS : []),
   ]
 }
 
 export interface ClaudeOptions extends TurnOptions {
-  /** The platform's, in place of the user's own account. They stand above the user's settings. */
+  /** Set for a turn on the platform's models: variables that lead there in place of the user's own account. */
   settings?: { env: Env }
 }

@@ -7,39 +7,45 @@ import { LINGER_MS } from '../program/run-agent'
 /** No command may run longer before Claude Code puts it into the background. */
 const BACKGROUND_MS = 10 * 60_000
 
-/** Whatever else it says, of limits or of its own state, is no work. */
+/** Whether the event shows that the agent works. Other events tell of usage limits or of the program's own state. */
 const isWork = ({ type, subtype }: Fields): boolean =>
   type === 'assistant' || type === 'user' || (type === 'system' && subtype === 'init')
 
+/** Ends the program after that time, unless it says something before. */
 type Finished = (afterMs?: number) => void
 
 export function followBackground(onWait?: (line: string) => void) {
-  let running: string[] = []
-  /** Once its turn has ended: when the program has to. */
+  let runningTasks: string[] = []
+  /** When the program will be ended, as a time in milliseconds. Null while the agent works. */
   let endsBy: number | null = null
+
   const endsWithin = (ms: number, finished: Finished) => {
     endsBy = Date.now() + ms
     finished(ms)
   }
+
   return {
-    /** Takes each event: is Claude Code at work? */
+    /** Has to hear every event. Answers whether it shows the agent at work. */
     take(event: Fields, finished: Finished): boolean {
       if (isWork(event)) {
         endsBy = null
         return true
       }
-      const changed = event.subtype === 'background_tasks_changed'
-      if (changed) {
-        running = listOf(event.tasks).map(task => textOf(fieldsOf(task).description) ?? 'a command')
+      const hasNewList = event.subtype === 'background_tasks_changed'
+      if (hasNewList) {
+        runningTasks = listOf(event.tasks).map(task => textOf(fieldsOf(task).description) ?? 'a command')
       }
       if (endsBy !== null) {
-        endsWithin(changed && !running.length ? LINGER_MS : Math.max(0, endsBy - Date.now()), finished)
+        const remainingMs = Math.max(0, endsBy - Date.now())
+        endsWithin(hasNewList && !runningTasks.length ? LINGER_MS : remainingMs, finished)
       }
       return false
     },
-    ended(finished: Finished): void {
-      endsWithin(running.length ? BACKGROUND_MS : LINGER_MS, finished)
-      if (running.length) onWait?.(`Waiting for what still runs in the background: ${running.join(', ')}`)
+    noteTurnEnd(finished: Finished): void {
+      endsWithin(runningTasks.length ? BACKGROUND_MS : LINGER_MS, finished)
+      if (runningTasks.length) {
+        onWait?.(`Waiting for what still runs in the background: ${runningTasks.join(', ')}`)
+      }
     },
     hasEnded: () => endsBy !== null,
   }

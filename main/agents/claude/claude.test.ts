@@ -93,7 +93,7 @@ test('gives what runs in the background ten minutes, whatever is told meanwhile'
   const background = followBackground()
   background.take({ ...changed, tasks }, finished)
   expect(finished).not.toHaveBeenCalled()
-  background.ended(finished)
+  background.noteTurnEnd(finished)
   vi.setSystemTime(60_000)
   background.take({ type: 'system', subtype: 'task_progress' }, finished)
   background.take({ type: 'rate_limit_event' }, finished)

@@ -5,7 +5,7 @@ import { type Fields, numberOf } from '../../../common/json'
 import { type Failure, inIntegrations, newFailure } from '../../core/result'
 import { reasonAlone, waitText } from '../../integrations'
 import { isExternalAgentLimit } from '../limits/messages'
-import { KEY_REFUSED, saidFailure } from '../program/endings'
+import { failureInWords, KEY_REFUSED } from '../program/endings'
 
 const SIGNED_OUT = newFailure(
   'signed_out',
@@ -25,23 +25,25 @@ const MINUTE_MS = 60_000
 /** Whose account the turn runs on. */
 export type Account = 'own' | 'platform'
 
-/** A refused platform key is told as it is: it may only be an old one. */
-export function explainClaudeError(said: string, account: Account, tries: number): Failure {
-  if (account === 'own' && ASKS_FOR_LOGIN.test(said)) return SIGNED_OUT
-  if (KNOWS_NO_SESSION.test(said)) return newFailure('session_gone', said)
-  const isRefused = account === 'platform' && REFUSES_KEY.test(said)
-  const known = isRefused ? newFailure('refused', said) : saidFailure(said)
-  // When a limit ends stands there, too.
-  if (!tries || isExternalAgentLimit(said)) return known
-  const reason = reasonAlone(said).replace(/^API Error: /, '')
-  return { ...known, message: `Claude Code got no answer from its model in ${tries + 1} tries: ${reason}` }
+/** `tries` counts how often Claude Code has asked its model again in vain. */
+export function explainClaudeError(message: string, account: Account, tries: number): Failure {
+  if (account === 'own' && ASKS_FOR_LOGIN.test(message)) return SIGNED_OUT
+  if (KNOWS_NO_SESSION.test(message)) return newFailure('session_gone', message)
+  // The caller tries again with a new key when it gets this code.
+  const isRefused = account === 'platform' && REFUSES_KEY.test(message)
+  const failure = isRefused ? newFailure('refused', message) : failureInWords(message)
+  // The message of a usage limit stays whole, because others read in it when the limit ends.
+  if (!tries || isExternalAgentLimit(message)) return failure
+  const reason = reasonAlone(message).replace(/^API Error: /, '')
+  return { ...failure, message: `Claude Code got no answer from its model in ${tries + 1} tries: ${reason}` }
 }
 
-/** For the event with which Claude Code tells that it will ask its model again. */
+/** For the event with which Claude Code tells that it will ask its model again: "No answer from the model (529). Asking again …" */
 export const waitLine = ({ attempt, max_retries, retry_delay_ms, error_status }: Fields): string => {
   const status = numberOf(error_status)
+  const reason = status ? ` (${status})` : ''
   const wait = waitText(Math.max(1000, numberOf(retry_delay_ms)))
-  return `No answer from the model${status ? ` (${status})` : ''}. Asking again in ${wait}, ${numberOf(attempt)} of ${numberOf(max_retries)}…`
+  return `No answer from the model${reason}. Asking again in ${wait}, ${numberOf(attempt)} of ${numberOf(max_retries)}…`
 }
 
 /** Why it isn't worth waiting for the next try; null when it is. */
@@ -56,6 +58,6 @@ export function whyHopeless(
     return tries > 1 ? SIGNED_OUT : null
   }
   if (error_status !== 429 || account === 'platform') return null
-  // A limit on the requests of a minute passes meanwhile; any other is for another agent.
+  // A limit on the requests of one minute is over by the next try. With any other limit, another agent has to take over.
   return tries > 2 || numberOf(retry_delay_ms) > MINUTE_MS ? RATE_LIMITED : null
 }

@@ -1,15 +1,16 @@
 // The messages that a user sends to Claude Code while it works. Its input stays open until it has read all of them.
 
+/** After an answer, Claude Code may begin with a message that it hasn't read yet. When it stays silent for so long, it won't. */
 const QUIET_MS = 30_000
 
 interface LiveInput {
   open(write: (text: string) => void, close: () => void): void
-  /** Claude Code has read one of the messages. */
-  read(): void
-  /** Something happens: the agent is still busy. */
-  stir(): void
-  /** The agent has answered. `finished` is called when nothing is left for it to do. */
-  answered(failed: boolean, finished: () => void): void
+  /** To call when Claude Code has read one of the messages. */
+  noteRead(): void
+  /** To call when something happens that shows the agent at work. */
+  noteActivity(): void
+  /** To call when the agent has answered. `finished` is called once it has read every message, or won't read any more. */
+  noteAnswer(failed: boolean, finished: () => void): void
   close(): void
 }
 
@@ -20,7 +21,8 @@ export function liveInput(
   let input: { write: (text: string) => void; close: () => void } | null = null
   let messagesSent = 0
   let messagesRead = 0
-  let quiet: NodeJS.Timeout | undefined
+  let quietTimer: NodeJS.Timeout | undefined
+
   const say = (text: string) => {
     if (!input) return false
     messagesSent++
@@ -28,28 +30,29 @@ export function liveInput(
     return true
   }
   const close = () => {
-    clearTimeout(quiet)
+    clearTimeout(quietTimer)
     if (!input) return
     const { close: end } = input
     input = null
     end()
     onSay(null)
   }
+
   return {
     open(write, end) {
       input = { write, close: end }
       say(prompt)
       onSay(say)
     },
-    read: () => void messagesRead++,
-    stir: () => clearTimeout(quiet),
-    answered(failed, finished) {
+    noteRead: () => void messagesRead++,
+    noteActivity: () => clearTimeout(quietTimer),
+    noteAnswer(failed, finished) {
       const end = () => {
         close()
         finished()
       }
       if (failed || !messagesRead || messagesRead >= messagesSent) end()
-      else quiet = setTimeout(end, QUIET_MS).unref()
+      else quietTimer = setTimeout(end, QUIET_MS).unref()
     },
     close,
   }

@@ -10,25 +10,26 @@ import { shellQuoted } from '../../core/process'
 import { commandPrefixes, parseRules } from '../program/rules'
 import type { TurnOptions } from '../turn'
 
+/** What the stage allows its agent. */
 interface Limits {
   checkout: string
-  /** Where it may write. */
-  writes: string
-  /** Tools that it may use for whatever it likes, and MCP servers. */
+  /** The agent may write files in this folder alone. */
+  writeFolder: string
+  /** Tools and MCP servers that the agent may use without further conditions. */
   tools: string[]
-  /** How the commands begin that it may run. */
+  /** How the commands begin that the agent may run. An empty text stands for any command. */
   commands: string[]
 }
 
 /**
- * Runs by itself, once for each question. What is denied never comes here. Where the user wants to be asked about every
- * command, Claude Code doesn't say which of them it would have asked about anyway: those that delete folders as a whole, and
- * those that go on unseen.
+ * The program that answers Claude Code's questions. It runs by itself, once for each question, so it can't use any other code of
+ * ours. What is denied never gets here. RISKY is for users who want to be asked about every command: their questions include
+ * those that Claude Code asks everybody, about commands that delete whole folders or go on in the background. These stay refused.
  */
-const answer = (limits: Limits) => `
+const hookProgram = (limits: Limits) => `
 const { readFileSync, realpathSync } = require('node:fs')
 const { basename, dirname, join, relative, resolve, isAbsolute } = require('node:path')
-const { checkout, writes, tools, commands } = ${JSON.stringify(limits)}
+const { checkout, writeFolder, tools, commands } = ${JSON.stringify(limits)}
 const real = path => {
   try { return realpathSync(path) } catch { return join(real(dirname(path)), basename(path)) }
 }
@@ -42,7 +43,7 @@ const mayRun = command => commands.some(start =>
 const { tool_name: tool, tool_input: input } = JSON.parse(readFileSync(0, 'utf8'))
 const path = input.file_path ?? input.notebook_path ?? input.path ?? checkout
 const isAllowed =
-  /^(?:Write|Edit|MultiEdit|NotebookEdit)$/.test(tool) ? within(writes, path).way
+  /^(?:Write|Edit|MultiEdit|NotebookEdit)$/.test(tool) ? within(writeFolder, path).way
   : /^(?:Read|Glob|Grep)$/.test(tool) ? within(checkout, path)
   : tool === 'Bash' ? mayRun(input.command)
   : tools.some(name => tool === name || tool.startsWith(\`\${name}__\`))
@@ -53,37 +54,37 @@ if (isAllowed) console.log(JSON.stringify({
 
 const ANY_COMMAND = ''
 
-/** "Bash", "Bash(*)": not a certain command. */
-const isWhole = (rule: string) => /^Bash(?:\((?::?\*)?\))?$/.test(rule)
+/** Whether the rule is for every command, as "Bash" and "Bash(*)" are. */
+const isAnyCommand = (rule: string) => /^Bash(?:\((?::?\*)?\))?$/.test(rule)
 
-/** The commands that the user's own settings have them asked about. */
-async function askedCommands(env: Env): Promise<string[]> {
+/** The rules in the user's own settings that have Claude Code ask before it runs a command, as "Bash(git push:*)". */
+async function commandRulesToAskAbout(env: Env): Promise<string[]> {
   const folder = env.CLAUDE_CONFIG_DIR || join(env.HOME || homedir(), '.claude')
   const settings = objectIn((await readFile(join(folder, 'settings.json'), 'utf8').catch(() => '')).trim())
   const asked = listOf(fieldsOf(settings?.permissions).ask).map(String)
   return asked.filter(rule => /^Bash\b/.test(rule))
 }
 
-/** An agent that may run any command may write any file of the checkout; others write documents. */
+/** An agent that may run any command may write any file of the checkout. Others may only write documents, below .vask. */
 export async function permissionSettings(
   { cwd, env, allowedTools = [] }: Pick<TurnOptions, 'cwd' | 'env' | 'allowedTools'>,
   folder: string,
 ): Promise<{ hooks: object; deny: string[] }> {
-  const asked = await askedCommands(env)
-  const builds = allowedTools.includes('Bash')
-  const commands = builds ? [ANY_COMMAND] : commandPrefixes(parseRules(allowedTools))
+  const askRules = await commandRulesToAskAbout(env)
+  const mayRunAnything = allowedTools.includes('Bash')
+  const commands = mayRunAnything ? [ANY_COMMAND] : commandPrefixes(parseRules(allowedTools))
   const limits: Limits = {
     checkout: cwd,
-    writes: builds ? cwd : join(cwd, '.vask'),
+    writeFolder: mayRunAnything ? cwd : join(cwd, '.vask'),
     tools: allowedTools.filter(name => name !== 'Bash'),
-    commands: asked.some(isWhole) ? commands : [],
+    commands: askRules.some(isAnyCommand) ? commands : [],
   }
   const program = join(folder, 'answer.cjs')
-  await writeFile(program, answer(limits), { mode: 0o600 })
+  await writeFile(program, hookProgram(limits), { mode: 0o600 })
   const command = [process.execPath, program].map(shellQuoted).join(' ')
   return {
     hooks: { PermissionRequest: [{ matcher: '*', hooks: [{ type: 'command', command, timeout: 30 }] }] },
-    // A certain command is one that they don't want to be run without them.
-    deny: asked.filter(rule => !isWhole(rule)),
+    // Nobody is there to be asked, so commands that the user has singled out aren't run at all.
+    deny: askRules.filter(rule => !isAnyCommand(rule)),
   }
 }

@@ -25,7 +25,7 @@ const MODEL_VARIABLES = [
   ),
 ]
 
-/** Blank is unset. */
+/** Claude Code takes a blank variable for one that isn't set. */
 const platformEnv = (token: string, model: string): Env => ({
   ...Object.fromEntries(OTHER_PROVIDERS.map(name => [name, ''])),
   ANTHROPIC_BASE_URL: anthropicOrigin(),
@@ -40,7 +40,7 @@ export async function runClaudePlovinTurn(options: TurnOptions): Promise<TurnRes
   if (effective && !effective.ok) return failedTurn(effective.error, { sessionId })
   const model = options.model ?? effective!.data.model
 
-  /** A refused key may be an old one: it is fetched again, once. */
+  /** When the key is refused, it may only be an old one. So the turn is tried once more, with a key that is fetched anew. */
   const attempt = async (refresh: boolean): Promise<TurnResult> => {
     const key = await gatewayKey({ refresh })
     if (!key.ok) return failedTurn(key.error, { sessionId })

@@ -6,7 +6,7 @@ import { which } from '../../core/process'
 import { type Failure, newFailure } from '../../core/result'
 import { inTemporaryFolder } from '../../core/temporary-folder'
 import { cleanEnv } from '../../integrations'
-import { exitFailure, killedFailure, notInstalled, timedOutFailure, timeLimit } from '../program/endings'
+import { exitFailure, killedFailure, notInstalled, timedOutFailure, turnTimeLimit } from '../program/endings'
 import { withoutOutsideFiles } from '../program/mentions'
 import { type EndedAgent, runAgent } from '../program/run-agent'
 import { firstLineOf, joinTexts, toolBlock, usageOf } from '../program/turn-text'
@@ -21,7 +21,7 @@ import {
   type TurnUsage,
 } from '../turn'
 import type { ClaudeOptions } from './arguments'
-import { claudeArgs, knowsNoSnapshot, READ_INSTRUCTIONS } from './arguments'
+import { claudeArgs, READ_INSTRUCTIONS, rejectsSnapshotOption } from './arguments'
 import { followBackground } from './background'
 import { type Account, explainClaudeError, waitLine, whyHopeless } from './errors'
 import { liveInput } from './live-input'
@@ -37,12 +37,16 @@ export async function runClaudeTurn(options: ClaudeOptions): Promise<TurnResult>
   }
   return inTemporaryFolder('claude', async folder => {
     let turn: ClaudeOptions = { ...options, env }
-    let isOld = false
+    let lacksSnapshotOption = false
     for (;;) {
-      const { ended, result } = await attempt(bin, turn, folder, isOld)
-      if (!isOld && knowsNoSnapshot(ended.said)) isOld = true
-      else if (turn.sessionId && turn.anew && result.code === 'session_gone') turn = beginAnew(turn)
-      else return result
+      const { ended, result } = await attempt(bin, turn, folder, lacksSnapshotOption)
+      if (!lacksSnapshotOption && rejectsSnapshotOption(ended.otherOutput)) {
+        lacksSnapshotOption = true
+      } else if (turn.sessionId && turn.anew && result.code === 'session_gone') {
+        turn = beginAnew(turn)
+      } else {
+        return result
+      }
     }
   })
 }
@@ -51,13 +55,15 @@ export async function runClaudeTurn(options: ClaudeOptions): Promise<TurnResult>
 const withoutOwnCommands = (text: string): string =>
   text.startsWith('/') && !vaskPrompt(text) ? ` ${text}` : text
 
-async function attempt(bin: string, options: ClaudeOptions, folder: string, isOld: boolean) {
+async function attempt(bin: string, options: ClaudeOptions, folder: string, lacksSnapshotOption: boolean) {
   const { cwd, env, signal, onSay } = options
-  const plain = (text: string) => withoutOwnCommands(withoutOutsideFiles('claude', text, options.linksOut))
-  const prompt = plain(options.prompt)
-  const args = await claudeArgs(options, folder, isOld)
-  const timeoutMs = timeLimit(options.timeoutMs)
-  const live = onSay ? liveInput(prompt, say => onSay(say && (text => say(plain(text))))) : null
+  const safeText = (text: string) => withoutOwnCommands(withoutOutsideFiles('claude', text, options.linksOut))
+  const prompt = safeText(options.prompt)
+  const args = await claudeArgs(options, folder, lacksSnapshotOption)
+  const timeoutMs = turnTimeLimit(options.timeoutMs)
+  const live = onSay ? liveInput(prompt, say => onSay(say && (text => say(safeText(text))))) : null
+
+  /** Ends the program when it isn't worth waiting for. */
   const stop = new AbortController()
   const turn = claudeStream(options, live, stop)
   const started = performance.now()
@@ -76,7 +82,7 @@ async function attempt(bin: string, options: ClaudeOptions, folder: string, isOl
   }
 }
 
-/** What Claude Code says itself, in the agent's place: its errors, which the turn ends with. */
+/** Whether Claude Code itself speaks in the agent's place. So it tells its errors, which the turn's result has as well. */
 const isOwnWords = (event: Fields): boolean => fieldsOf(event.message).model === '<synthetic>'
 
 function claudeStream(
@@ -86,45 +92,47 @@ function claudeStream(
 ) {
   const account: Account = settings ? 'platform' : 'own'
   const texts: string[] = []
-  let session = sessionId
+  let currentSessionId = sessionId
   let model: string | null = null
-  let final: Fields | null = null
-  /** Since the model has last answered. */
+  let finalEvent: Fields | null = null
+  /** How often Claude Code has asked its model again since the last answer. */
   let tries = 0
-  let hopeless: Failure | null = null
+  let hopelessFailure: Failure | null = null
   let costUsd = 0
   let usage: TurnUsage | null = null
   const background = followBackground(onWait)
 
   function take(event: Fields, finished: (afterMs?: number) => void): void {
-    if (background.take(event, finished)) live?.stir()
+    if (background.take(event, finished)) live?.noteActivity()
     if (isOwnWords(event)) return
     onEvent?.(event as TurnEvent)
+
     if (event.type === 'system' && event.subtype === 'api_retry') {
       tries = numberOf(event.attempt)
-      hopeless ??= whyHopeless(event, account)
-      if (hopeless) stop.abort()
+      hopelessFailure ??= whyHopeless(event, account)
+      if (hopelessFailure) stop.abort()
       else onWait?.(waitLine(event))
     }
-    if (event.type === 'user' && event.isReplay === true) live?.read()
+    if (event.type === 'user' && event.isReplay === true) live?.noteRead()
     if (event.type === 'system' && event.subtype === 'init') {
-      session = textOf(event.session_id) ?? session
+      currentSessionId = textOf(event.session_id) ?? currentSessionId
       model = textOf(event.model)
     }
     if (event.type === 'assistant') {
       tries = 0
       for (const item of contentOf(event)) show(item, !!event.parent_tool_use_id)
     }
+
     if (event.type !== 'result') return
-    final = event
+    finalEvent = event
     costUsd = costAfter(event, costUsd)
     usage = sumOf(usage, usageOf(fieldsOf(event.usage)))
-    const ended = () => background.ended(finished)
-    if (live) live.answered(event.is_error === true, ended)
+    const ended = () => background.noteTurnEnd(finished)
+    if (live) live.noteAnswer(event.is_error === true, ended)
     else ended()
   }
 
-  /** What a helper says is for the agent that has sent it, not for the user. */
+  /** A helper is another agent that this one has sent. What it says is for that agent, not for the user. */
   function show(item: Fields, byHelper: boolean): void {
     const text = item.type === 'text' && !byHelper ? textOf(item.text)?.trim() : null
     if (text) {
@@ -132,22 +140,23 @@ function claudeStream(
       onBlock?.({ kind: 'text', text })
     }
     if (item.type === 'tool_use') {
-      onBlock?.(toolBlock(textOf(item.name) ?? 'Tool', fieldsOf(item.input), cwd, false))
+      const name = textOf(item.name) ?? 'Tool'
+      onBlock?.(toolBlock(name, fieldsOf(item.input), cwd, { withCommand: false }))
     }
   }
 
   function result(ended: EndedAgent, timeoutMs: number, durationMs: number): TurnResult {
-    // The turn's time was over while only something in the background went on.
+    // When the turn's time is over after the agent has answered, only something in the background went on. That is no failure.
     const wasWaiting = background.hasEnded()
-    const gaveUp = hopeless !== null && !signal?.aborted
+    const gaveUp = hopelessFailure !== null && !signal?.aborted
     const failed = gaveUp
-      ? hopeless
-      : failureOf(wasWaiting ? { ...ended, timedOut: false } : ended, timeoutMs, final, said =>
+      ? hopelessFailure
+      : failureOf(wasWaiting ? { ...ended, timedOut: false } : ended, timeoutMs, finalEvent, said =>
           explainClaudeError(said, account, tries),
         )
     return {
       ...endedWith(failed),
-      sessionId: textOf(final?.session_id) ?? session,
+      sessionId: textOf(finalEvent?.session_id) ?? currentSessionId,
       model,
       text: joinTexts(texts),
       costUsd,
@@ -160,25 +169,28 @@ function claudeStream(
   return { take, result }
 }
 
-/** Each result tells of its own part of the turn. */
-const sumOf = (one: TurnUsage | null, other: TurnUsage | null): TurnUsage | null =>
-  one && other
-    ? {
-        inputTokens: one.inputTokens + other.inputTokens,
-        outputTokens: one.outputTokens + other.outputTokens,
-        cacheReadTokens: one.cacheReadTokens + other.cacheReadTokens,
-      }
-    : (one ?? other)
+/** A turn can have several results, each of which counts only what was used since the one before. */
+function sumOf(total: TurnUsage | null, added: TurnUsage | null): TurnUsage | null {
+  if (!total || !added) return total ?? added
+  return {
+    inputTokens: total.inputTokens + added.inputTokens,
+    outputTokens: total.outputTokens + added.outputTokens,
+    cacheReadTokens: total.cacheReadTokens + added.cacheReadTokens,
+  }
+}
 
-/** `total_cost_usd` counts the whole conversation, also what earlier turns of it have cost. */
+/**
+ * What the turn has cost, with this result. `total_cost_usd` includes earlier turns of the conversation, so it is only for
+ * versions of Claude Code that don't tell the cost since the last result.
+ */
 function costAfter(
   { model_usage_since_last_result: models, total_cost_usd }: Fields,
-  before: number,
+  costBefore: number,
 ): number {
   if (!models) return numberOf(total_cost_usd)
   return Object.values(fieldsOf(models)).reduce<number>(
     (sum, model) => sum + numberOf(fieldsOf(model).costUSD),
-    before,
+    costBefore,
   )
 }
 
@@ -187,15 +199,16 @@ const contentOf = (event: Fields): Fields[] => listOf(fieldsOf(event.message).co
 function failureOf(
   ended: EndedAgent,
   timeoutMs: number,
-  final: Fields | null,
-  explain: (said: string) => Failure,
+  finalEvent: Fields | null,
+  explain: (message: string) => Failure,
 ): Failure | null {
   if (ended.aborted) return STOPPED
   if (ended.timedOut) return timedOutFailure(PRODUCT, timeoutMs)
-  if (final) {
-    if (final.is_error !== true && !textOf(final.subtype)?.startsWith('error')) return null
-    const said = firstLineOf(final.result, firstLineOf(listOf(final.errors)[0], ''))
-    return said ? explain(said) : newFailure('error', `${PRODUCT} reported an error.`)
+  if (finalEvent) {
+    if (finalEvent.is_error !== true && !textOf(finalEvent.subtype)?.startsWith('error')) return null
+    const firstError = firstLineOf(listOf(finalEvent.errors)[0], '')
+    const message = firstLineOf(finalEvent.result, firstError)
+    return message ? explain(message) : newFailure('error', `${PRODUCT} reported an error.`)
   }
   if (ended.exitSignal) return killedFailure(PRODUCT, ended.exitSignal)
   return exitFailure(PRODUCT, ended)

@@ -17,19 +17,22 @@ export async function codexSignedIn(bin: string, env: Env): Promise<boolean> {
   return /logged in using/i.test(`${stderr}\n${stdout}`)
 }
 
-/** The user's configuration, in front of the first table and then table by table. */
-async function configuration(env: Env): Promise<string[]> {
+/** The user's configuration file, split at its tables. The first text is what stands in front of them. */
+async function configTables(env: Env): Promise<string[]> {
   const file = join(env.CODEX_HOME || join(homedir(), '.codex'), 'config.toml')
   return (await readFile(file, 'utf8').catch(() => '')).split(/^\s*\[/m)
 }
 
 export async function configuredModel(env: Env): Promise<string | null> {
-  const [top = ''] = await configuration(env)
+  const [top = ''] = await configTables(env)
   return /^\s*model\s*=\s*"([^"]*)"/m.exec(top)?.[1] || null
 }
 
-/** As the user has connected it: under the name that the settings page gives it, by its own program, or where it listens. */
-function isOwnServer(table: string): boolean {
+/**
+ * Whether a table connects Codex to this application's own MCP server. It may have the name that the settings page proposes, start
+ * the bridge program, or lead to the address where the server listens.
+ */
+function isPlovinServer(table: string): boolean {
   const { port = DEFAULT_MCP_PREFS.port } = settingsFile<{ port: number }>('mcp-server.json').read()
   const [, address] = /^\s*url\s*=\s*["'](.+?)["']/m.exec(table) ?? []
   return (
@@ -42,10 +45,10 @@ function isOwnServer(table: string): boolean {
  * The user's Codex may drive the application from outside. An agent that the application itself has started must not: it would
  * give work to agents, and read what its stage has nothing to do with.
  */
-export async function withoutOwnServer(env: Env): Promise<string[]> {
-  const [, ...tables] = await configuration(env)
+export async function withoutPlovinServer(env: Env): Promise<string[]> {
+  const [, ...tables] = await configTables(env)
   return tables.flatMap(table => {
     const [, name] = /^mcp_servers\."?([\w-]+)"?\]/.exec(table) ?? []
-    return name && isOwnServer(table) ? ['--config', `mcp_servers.${name}.enabled=false`] : []
+    return name && isPlovinServer(table) ? ['--config', `mcp_servers.${name}.enabled=false`] : []
   })
 }

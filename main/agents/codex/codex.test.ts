@@ -2,7 +2,7 @@ import { mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { testAgents } from '../for-tests'
-import { codexSignedIn, configuredModel, withoutOwnServer } from './account'
+import { codexSignedIn, configuredModel, withoutPlovinServer } from './account'
 import { runCodexTurn } from './run'
 
 const lost = { type: 'error', message: 'Reconnecting... 1/5 (connection closed)' }
@@ -54,7 +54,7 @@ test('reads the user’s own settings', async () => {
   expect(await configuredModel(agents.env)).toBe('gpt-6')
   write('[profiles.x]\nmodel = "other"\n')
   expect(await configuredModel(agents.env)).toBe(null)
-  expect(await withoutOwnServer(agents.env)).toEqual([])
+  expect(await withoutPlovinServer(agents.env)).toEqual([])
   write(`[mcp_servers.plovin-sdlc]
 url = "http://127.0.0.1:47821/mcp"
 [mcp_servers.figma]
@@ -68,7 +68,7 @@ args = ["mcp-bridge"]
 [mcp_servers.work]
 url = "http://localhost:47821/mcp"
 `)
-  expect(await withoutOwnServer(agents.env)).toEqual([
+  expect(await withoutPlovinServer(agents.env)).toEqual([
     '--config',
     'mcp_servers.plovin-sdlc.enabled=false',
     '--config',

@@ -11,13 +11,13 @@ import { used } from '../../integrations'
 import { gatewayUrl } from '../../session'
 import {
   CODEX_LIMIT_MS,
-  explainEnd,
+  failureInWords,
   killedFailure,
   notInstalled,
-  saidFailure,
+  reasonOfEnd,
   timedOutFailure,
 } from '../program/endings'
-import { instructionsOut } from '../program/instructions'
+import { outsideInstructions } from '../program/instructions'
 import { type EndedAgent, runAgent } from '../program/run-agent'
 import { firstLineOf, joinTexts, withinCheckout } from '../program/turn-text'
 import {
@@ -29,18 +29,18 @@ import {
   type TurnResult,
   type TurnUsage,
 } from '../turn'
-import { codexAvailable, configuredModel, withoutOwnServer } from './account'
+import { codexAvailable, configuredModel, withoutPlovinServer } from './account'
 
 const PRODUCT = 'ChatGPT'
 const LONGEST_COMMAND = 160
 const UNEXPLAINED = `${PRODUCT} reported an error.`
 
 /** Writes stay inside the working folder; reading elsewhere is allowed. */
-const SAFE = ['--skip-git-repo-check', '--ephemeral', '--sandbox', 'workspace-write']
+const SANDBOX_ARGS = ['--skip-git-repo-check', '--ephemeral', '--sandbox', 'workspace-write']
 
 interface CodexTurnOptions
   extends Pick<TurnOptions, 'cwd' | 'prompt' | 'env' | 'signal' | 'onBlock' | 'timeoutMs'> {
-  /** On a model of the platform, with the key to its gateway. */
+  /** Set for a turn on a model of the platform. The token is the key to its gateway. */
   plovin?: { model: string; token: string }
 }
 
@@ -51,11 +51,11 @@ export async function runCodexTurn(options: CodexTurnOptions): Promise<TurnResul
     return failedTurn(notInstalled(message, 'chatgpt'))
   }
   const { plovin } = options
-  if (!plovin) return turn(bin, options, await configuredModel(options.env))
+  if (!plovin) return runProgram(bin, options, await configuredModel(options.env))
   return inTemporaryFolder('codex', async home => {
     await writeFile(join(home, 'config.toml'), plovinConfig(plovin.model), { mode: 0o600 })
     const env = { ...options.env, CODEX_HOME: home, PLOVIN_API_TOKEN: plovin.token }
-    return turn(bin, { ...options, env }, `${PRODUCT} · ${plovin.model}`)
+    return runProgram(bin, { ...options, env }, `${PRODUCT} · ${plovin.model}`)
   })
 }
 
@@ -73,11 +73,12 @@ wire_api = "responses"
 exclude = ["PLOVIN_API_TOKEN"]
 `
 
-async function turn(bin: string, options: CodexTurnOptions, model: string | null): Promise<TurnResult> {
+async function runProgram(bin: string, options: CodexTurnOptions, model: string | null): Promise<TurnResult> {
   const { cwd, prompt, env, signal, plovin, timeoutMs = CODEX_LIMIT_MS } = options
   const stream = codexStream(options)
   const started = performance.now()
-  const leadOut = instructionsOut(cwd, await linksOut(cwd, env))
+
+  const linkedInstructions = outsideInstructions(cwd, await linksOut(cwd, env))
   const ended = await runAgent(
     bin,
     [
@@ -85,17 +86,18 @@ async function turn(bin: string, options: CodexTurnOptions, model: string | null
       '--json',
       '--color',
       'never',
-      ...SAFE,
+      ...SANDBOX_ARGS,
       '-C',
       cwd,
       ...(plovin ? ['--model', plovin.model] : []),
-      ...(await withoutOwnServer(env)),
+      ...(await withoutPlovinServer(env)),
       // An AGENTS.md that links out of the checkout must not be read. With a limit of 0 bytes Codex reads none.
-      ...(leadOut ? ['--config', 'project_doc_max_bytes=0'] : []),
+      ...(linkedInstructions ? ['--config', 'project_doc_max_bytes=0'] : []),
       '-',
     ],
     { cwd, env, signal, timeoutMs, input: prompt, onEvent: stream.take },
   )
+
   const result = stream.result(ended, timeoutMs)
   if (result.ok) used(plovin ? 'plovin_platform' : 'chatgpt')
   return { ...result, model, durationMs: Math.round(performance.now() - started) }
@@ -108,7 +110,7 @@ function codexStream({ cwd, onBlock, plovin }: CodexTurnOptions) {
   let completed = false
   let error: string | null = null
 
-  const take: Record<string, (event: Fields, item: Fields, finished: () => void) => void> = {
+  const handlers: Record<string, (event: Fields, item: Fields, finished: () => void) => void> = {
     'thread.started'(event) {
       sessionId = textOf(event.thread_id)
     },
@@ -131,7 +133,7 @@ function codexStream({ cwd, onBlock, plovin }: CodexTurnOptions) {
       error = firstLineOf(fieldsOf(event.error).message, UNEXPLAINED)
       finished()
     },
-    // Also while it reconnects, after which the turn may still complete.
+    // Codex also tells an error while it reconnects. The turn may still complete after that.
     error(event) {
       error ??= firstLineOf(event.message, UNEXPLAINED)
     },
@@ -139,7 +141,7 @@ function codexStream({ cwd, onBlock, plovin }: CodexTurnOptions) {
 
   return {
     take: (event: Fields, finished: () => void) =>
-      take[textOf(event.type) ?? '']?.(event, fieldsOf(event.item), finished),
+      handlers[textOf(event.type) ?? '']?.(event, fieldsOf(event.item), finished),
     result(ended: EndedAgent, timeoutMs: number): Omit<TurnResult, 'model' | 'durationMs'> {
       return {
         ...endedWith(failureOf(ended, timeoutMs, completed, error, !plovin)),
@@ -157,24 +159,24 @@ function failureOf(
   timeoutMs: number,
   completed: boolean,
   error: string | null,
-  isOwn: boolean,
+  isOwnAccount: boolean,
 ): Failure | null {
   if (ended.aborted) return STOPPED
   if (ended.timedOut) return timedOutFailure(PRODUCT, timeoutMs)
   if (completed) return null
   if (!error && ended.exitSignal) return killedFailure(PRODUCT, ended.exitSignal)
-  const said = error ?? explainEnd(ended)
-  return isOwn && REFUSES_ACCOUNT.test(said) ? signedOut(said) : saidFailure(said)
+  const reason = error ?? reasonOfEnd(ended)
+  return isOwnAccount && REFUSES_ACCOUNT.test(reason) ? signedOut(reason) : failureInWords(reason)
 }
 
-/** Also an API key that isn’t valid. */
+/** How Codex words that the account is signed out, or that its API key isn't valid. */
 const REFUSES_ACCOUNT =
   /\b401\b|unauthorized|not logged in|log ?in again|(?:incorrect|invalid) api key|refresh token/i
 
-const signedOut = (said: string): Failure =>
+const signedOut = (reason: string): Failure =>
   newFailure(
     'signed_out',
-    `ChatGPT isn’t signed in (or its sign-in expired). Sign in again in Integrations › ChatGPT. (${said})`,
+    `ChatGPT isn’t signed in (or its sign-in expired). Sign in again in Integrations › ChatGPT. (${reason})`,
     inIntegrations('chatgpt'),
   )
 
@@ -187,12 +189,13 @@ function codexUsage(usage: Fields): TurnUsage {
   }
 }
 
-const IN_SHELL = /^\S*\/(?:ba|z|da|k|fi)?sh -l?c (['"])([\s\S]*)\1$/
+/** Codex runs every command through a shell: "/bin/bash -lc 'npm test'". People are only shown what is in the quotes. */
+const SHELL_WRAPPER = /^\S*\/(?:ba|z|da|k|fi)?sh -l?c (['"])([\s\S]*)\1$/
 
 function toolBlock(item: Fields, cwd: string): TurnBlock | null {
   const name = textOf(item.type) ?? ''
   if (name === 'command_execution' && typeof item.command === 'string') {
-    const script = withinCheckout(IN_SHELL.exec(item.command)?.[2] ?? item.command, cwd)
+    const script = withinCheckout(SHELL_WRAPPER.exec(item.command)?.[2] ?? item.command, cwd)
     return { kind: 'tool', name, summary: `$ ${firstLineOf(script, '').slice(0, LONGEST_COMMAND)}` }
   }
   if (name === 'file_change' && Array.isArray(item.changes)) {

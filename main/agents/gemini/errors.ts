@@ -2,19 +2,20 @@
 
 import { fieldsOf, objectIn, textOf } from '../../../common/json'
 import { type Failure, inIntegrations, newFailure } from '../../core/result'
-import { saidFailure } from '../program/endings'
+import { failureInWords } from '../program/endings'
 import { firstLineOf } from '../program/turn-text'
 
+/** The exit code with which Gemini CLI ends when it can't sign in. */
 const SIGNED_OUT_CODE = 41
 const SIGNED_OUT =
   /Please set an Auth method|Manual authorization is required|FatalAuthenticationError|Failed to authenticate|invalid_grant|Authentication cancelled|Authentication timed out/i
 
 const KEY_REFUSED = /API[ _]key (?:not valid|not found|expired|is invalid)|API_KEY_INVALID/i
 
-/** All that it says of a connection that drops. */
-const LOST = /\bfetch failed\b|^terminated$/
+/** Gemini CLI says nothing but this when its connection drops. */
+const CONNECTION_LOST = /\bfetch failed\b|^terminated$/
 
-const LAYERS = 4
+const MOST_LAYERS = 4
 const LONGEST_REASON = 160
 const LONGEST_ERROR = 300
 
@@ -39,14 +40,17 @@ export function explainGeminiError(message: string, code: number | null): Failur
     return newFailure('refused', words, inIntegrations('gemini'))
   }
   if (!line) return newFailure('error', GEMINI_FAILED)
-  const lost = LOST.exec(line)
-  if (lost) return newFailure('error', `Gemini CLI lost the connection to its model: ${lost[0]}`)
-  return saidFailure(line.length > LONGEST_ERROR ? `${line.slice(0, LONGEST_ERROR - 3)}…` : line)
+  const lostConnection = CONNECTION_LOST.exec(line)
+  if (lostConnection) {
+    return newFailure('error', `Gemini CLI lost the connection to its model: ${lostConnection[0]}`)
+  }
+  return failureInWords(line.length > LONGEST_ERROR ? `${line.slice(0, LONGEST_ERROR - 3)}…` : line)
 }
 
+/** The message in the middle of all the JSON: `[API Error: {"error": {"message": "Quota exceeded"}}]` has "Quota exceeded". */
 function innermost(message: string): string {
   let text = message.trim().replace(/^\[API Error:\s*([\s\S]*)\]$/, '$1')
-  for (let layer = 0; layer < LAYERS; layer++) {
+  for (let layer = 0; layer < MOST_LAYERS; layer++) {
     const json = text.slice(text.indexOf('{'), text.lastIndexOf('}') + 1)
     const inner = textOf(fieldsOf(objectIn(json)?.error).message)
     if (!inner) break

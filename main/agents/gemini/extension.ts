@@ -1,4 +1,5 @@
-// Gemini CLI takes MCP servers from extensions alone: the ones of a turn are in an extension that lives as long as it.
+// Gemini CLI takes MCP servers only from its settings and extensions. So each turn has an extension with its servers, which is
+// removed when the turn ends.
 
 import { randomUUID } from 'node:crypto'
 import { mkdir, readdir, rm, stat, writeFile } from 'node:fs/promises'
@@ -8,7 +9,8 @@ import { geminiFolder } from '../../integrations'
 import type { McpServer } from '../program/mcp-servers'
 import { geminiServer } from './policy'
 
-const PREFIX = 'plovin-turn-'
+const EXTENSION_PREFIX = 'plovin-turn-'
+/** No turn takes so long, so an older extension is left over from one that couldn't remove it. */
 const STALE_MS = 24 * 60 * 60_000
 
 interface TurnExtension {
@@ -20,7 +22,8 @@ export async function writeExtension(env: Env, servers: Record<string, McpServer
   const extensions = join(geminiFolder(env), 'extensions')
   await mkdir(extensions, { recursive: true, mode: 0o700 })
   await removeStale(extensions)
-  const name = PREFIX + randomUUID().slice(0, 8)
+
+  const name = EXTENSION_PREFIX + randomUUID().slice(0, 8)
   const folder = join(extensions, name)
   const remove = () => rm(folder, { recursive: true, force: true }).catch(() => {})
   const extension = {
@@ -28,9 +31,10 @@ export async function writeExtension(env: Env, servers: Record<string, McpServer
     version: '1.0.0',
     description: 'Plovin: the MCP servers of one headless stage turn (removed when the turn ends).',
     mcpServers: Object.fromEntries(
-      Object.entries(servers).map(([server, settings]) => [geminiServer(server), describe(settings)]),
+      Object.entries(servers).map(([server, settings]) => [geminiServer(server), extensionServer(settings)]),
     ),
   }
+
   try {
     await mkdir(folder, { mode: 0o700 })
     const text = `${JSON.stringify(extension, null, 2)}\n`
@@ -42,7 +46,7 @@ export async function writeExtension(env: Env, servers: Record<string, McpServer
   return { name, remove }
 }
 
-function describe(server: McpServer): object {
+function extensionServer(server: McpServer): object {
   if (server.type === 'http') {
     const { url, headers } = server
     return { httpUrl: url, ...(headers && { headers }) }
@@ -51,15 +55,15 @@ function describe(server: McpServer): object {
   return { command, args, ...(env && { env }) }
 }
 
-/** Folders of turns that ended with the whole computer. */
+/** Removes what is left of turns that the computer's end has cut short. */
 async function removeStale(extensions: string): Promise<void> {
   for (const name of await readdir(extensions)) {
-    if (!name.startsWith(PREFIX)) continue
+    if (!name.startsWith(EXTENSION_PREFIX)) continue
     const folder = join(extensions, name)
-    const changed = await stat(folder).then(
-      found => found.mtimeMs,
+    const changedAt = await stat(folder).then(
+      stats => stats.mtimeMs,
       () => Date.now(),
     )
-    if (changed < Date.now() - STALE_MS) await rm(folder, { recursive: true, force: true }).catch(() => {})
+    if (changedAt < Date.now() - STALE_MS) await rm(folder, { recursive: true, force: true }).catch(() => {})
   }
 }

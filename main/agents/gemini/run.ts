@@ -9,13 +9,13 @@ import { inTemporaryFolder } from '../../core/temporary-folder'
 import { readGeminiAuth, vaskFolder } from '../../integrations'
 import {
   exitFailure,
-  explainEnd,
   killedFailure,
   notInstalled,
+  reasonOfEnd,
   timedOutFailure,
-  timeLimit,
+  turnTimeLimit,
 } from '../program/endings'
-import { refusedInstructions } from '../program/instructions'
+import { refuseOutsideInstructions } from '../program/instructions'
 import { mcpServers } from '../program/mcp-servers'
 import { withoutOutsideFiles } from '../program/mentions'
 import { type EndedAgent, runAgent } from '../program/run-agent'
@@ -24,7 +24,7 @@ import { beginAnew, endedWith, failedTurn, STOPPED, type TurnOptions, type TurnR
 import { withoutEnvFiles } from './env-files'
 import { explainGeminiError, isSignedOut } from './errors'
 import { writeExtension } from './extension'
-import { geminiPolicy, geminiServer, hasWholeShell, keepsSteps } from './policy'
+import { geminiPolicy, geminiServer, mayKeepSteps, mayRunAnyCommand } from './policy'
 import { expandVaskCommand, geminiPrompt } from './prompt'
 import { stepsServer } from './steps-server'
 import { geminiStream } from './stream'
@@ -34,7 +34,7 @@ const PRODUCT = 'Gemini CLI'
 const STALE_SESSION_CODE = 42
 const STALE_SESSION = /Error resuming session|Invalid session identifier|session .* not found/i
 
-/** The rules would not hold: anything could be allowed, or nothing. */
+/** Gemini CLI couldn't read the policy file. It would go on without its rules, so that anything could be allowed, or nothing. */
 class PolicyRefused extends Error {}
 
 const geminiAvailable = (env: Env): Promise<string | null> => which('gemini', env)
@@ -46,27 +46,29 @@ export async function runGeminiTurn(options: TurnOptions): Promise<TurnResult> {
     const message = `${PRODUCT} isn’t installed on ${OS.thisDevice}. Set up Gemini in Integrations.`
     return failedTurn(notInstalled(message, 'gemini'), { sessionId })
   }
-  const refused = refusedInstructions(PRODUCT, options)
+  const refused = refuseOutsideInstructions(PRODUCT, options)
   if (refused) return refused
+
   const command = await expandVaskCommand(options.prompt)
   if (command && 'missing' in command) return failedTurn(command.missing, { sessionId })
-  const bundle = command && vaskFolder()
+  const vaskBundle = command && vaskFolder()
   const prompt = withoutOutsideFiles('gemini', command?.prompt ?? options.prompt, options.linksOut)
 
-  const { stale, result } = await inTemporaryFolder('gemini', async folder => {
+  const { isSessionGone, result } = await inTemporaryFolder('gemini', async folder => {
     const servers = {
       ...mcpServers(options.mcpConfig),
-      ...(keepsSteps(options) && (await stepsServer(folder))),
+      ...(mayKeepSteps(options) && (await stepsServer(folder))),
     }
     const names = Object.keys(servers)
     const policy = join(folder, 'policy.toml')
     await writeFile(policy, geminiPolicy(options, names), { mode: 0o600 })
     const extension = names.length ? await writeExtension(options.env, servers) : null
+
     const { source } = await readGeminiAuth(options.env)
     const program: GeminiProgram = {
       bin,
-      input: geminiPrompt({ ...options, prompt }, names, bundle),
-      names,
+      input: geminiPrompt({ ...options, prompt }, names, vaskBundle),
+      serverNames: names,
       env: {
         ...(await withoutEnvFiles(options.env, options.cwd)),
         NO_BROWSER: 'true',
@@ -78,19 +80,20 @@ export async function runGeminiTurn(options: TurnOptions): Promise<TurnResult> {
         '--output-format',
         'stream-json',
         '--skip-trust',
-        // An agent that may run any command is refused "rm -rf" and "ln -s" otherwise. The policy holds all the same.
+        // In the default mode Gemini CLI refuses "rm -rf" and "ln -s" even to an agent that may run any command. The policy holds
+        // in both modes.
         '--approval-mode',
-        hasWholeShell(options) ? 'yolo' : 'default',
+        mayRunAnyCommand(options) ? 'yolo' : 'default',
         '--policy',
         policy,
         '--extensions',
         extension?.name ?? 'none',
-        // Gemini CLI takes one name from each flag, and starts no other server.
+        // Gemini CLI starts only the servers that are named here, and reads one name from each flag.
         ...(names.length ? names.map(geminiServer) : ['plovin-none']).flatMap(name => [
           '--allowed-mcp-server-names',
           name,
         ]),
-        ...(bundle ? ['--include-directories', bundle] : []),
+        ...(vaskBundle ? ['--include-directories', vaskBundle] : []),
       ],
     }
     try {
@@ -99,7 +102,7 @@ export async function runGeminiTurn(options: TurnOptions): Promise<TurnResult> {
       await extension?.remove()
     }
   })
-  if (!stale) return result
+  if (!isSessionGone) return result
   console.log(`[plovin] Gemini session ${sessionId} can’t be resumed — starting a new one.`)
   return runGeminiTurn(beginAnew(options))
 }
@@ -109,22 +112,23 @@ interface GeminiProgram {
   args: string[]
   env: Env
   input: string
-  /** The names of the MCP servers. */
-  names: string[]
+  /** The names of the turn's MCP servers, as the stages know them. */
+  serverNames: string[]
 }
 
 interface Attempt {
   result: TurnResult
-  /** The session to go on with is not there any more. */
-  stale: boolean
+  /** Whether the conversation to go on with isn't there any more. */
+  isSessionGone: boolean
 }
 
 async function attempt(options: TurnOptions, program: GeminiProgram): Promise<Attempt> {
   const { cwd, signal, sessionId } = options
-  const timeoutMs = timeLimit(options.timeoutMs)
-  const stream = geminiStream(options, program.names)
+  const timeoutMs = turnTimeLimit(options.timeoutMs)
+  const stream = geminiStream(options, program.serverNames)
   const started = performance.now()
-  const result = (failure: Failure | null): TurnResult => {
+
+  const resultWith = (failure: Failure | null): TurnResult => {
     stream.end()
     const { sessionId: session, model, texts, usage } = stream.turn
     return {
@@ -137,6 +141,7 @@ async function attempt(options: TurnOptions, program: GeminiProgram): Promise<At
       ...(usage && { usage }),
     }
   }
+
   try {
     const ended = await runAgent(
       program.bin,
@@ -153,16 +158,19 @@ async function attempt(options: TurnOptions, program: GeminiProgram): Promise<At
         },
       },
     )
-    const isRefused = ended.code === STALE_SESSION_CODE && STALE_SESSION.test(ended.said)
+    const isSessionRefused = ended.code === STALE_SESSION_CODE && STALE_SESSION.test(ended.otherOutput)
     return {
-      result: result(failureOf(ended, timeoutMs, stream.turn)),
-      stale: !!sessionId && isRefused && !stream.turn.done,
+      result: resultWith(failureOf(ended, timeoutMs, stream.turn)),
+      isSessionGone: !!sessionId && isSessionRefused && !stream.turn.done,
     }
   } catch (error) {
     if (!(error instanceof PolicyRefused)) throw error
     const reason = `${PRODUCT} couldn’t load the stage’s tool rules, so Plovin stopped the turn (${error.message}).`
     const message = `${reason} Update ${PRODUCT} in Integrations.`
-    return { result: result(newFailure('error', message, inIntegrations('gemini'))), stale: false }
+    return {
+      result: resultWith(newFailure('error', message, inIntegrations('gemini'))),
+      isSessionGone: false,
+    }
   }
 }
 
@@ -177,7 +185,7 @@ function failureOf(
   if (exitSignal) return killedFailure(PRODUCT, exitSignal)
   if (turn.error) return explainGeminiError(turn.error, code)
   if (turn.done && !code) return null
-  const reason = explainEnd(ended)
+  const reason = reasonOfEnd(ended)
   if (isSignedOut(reason, code)) return explainGeminiError(reason, code)
   if (ended.spawnError || code) return exitFailure(PRODUCT, ended)
   return newFailure('error', `${PRODUCT} ended without finishing its turn.`)

@@ -8,13 +8,13 @@ import type { McpServer } from '../program/mcp-servers'
 const NAME = 'steps'
 const TOOL = 'write_todos'
 
-/** As Gemini CLI calls it. It takes what Claude Code's TodoWrite takes. */
+/** The tool's name in Gemini CLI. It takes the same arguments as Claude Code's TodoWrite. */
 export const STEPS_TOOL = `mcp_plovin-${NAME}_${TOOL}`
 
 const text = { type: 'string' }
 const status = { enum: ['pending', 'in_progress', 'completed'] }
 const todo = { type: 'object', properties: { content: text, status }, required: ['content', 'status'] }
-const OFFER = {
+const TOOL_DESCRIPTION = {
   name: TOOL,
   description: 'Shows the steps of your work to the user. Send the whole list each time.',
   inputSchema: {
@@ -24,14 +24,14 @@ const OFFER = {
   },
 }
 
-/** The turn itself hears of every call, so the server has nothing to keep. */
+/** The server's program. It keeps nothing, because whoever follows the turn reads the steps from the calls themselves. */
 const PROGRAM = `
 const answers = {
   initialize: ({ protocolVersion }) => ({
     protocolVersion, capabilities: { tools: {} }, serverInfo: { name: '${NAME}', version: '1.0.0' },
   }),
   ping: () => ({}),
-  'tools/list': () => ({ tools: [${JSON.stringify(OFFER)}] }),
+  'tools/list': () => ({ tools: [${JSON.stringify(TOOL_DESCRIPTION)}] }),
   'tools/call': () => ({ content: [{ type: 'text', text: 'The user sees them.' }] }),
 }
 require('node:readline').createInterface({ input: process.stdin }).on('line', line => {
@@ -43,11 +43,12 @@ require('node:readline').createInterface({ input: process.stdin }).on('line', li
 })
 `
 
-/** `folder` is the turn's own. */
+/** Writes the server into the turn's temporary folder, and answers how to start it. */
 export async function stepsServer(folder: string): Promise<Record<string, McpServer>> {
   const program = join(folder, 'steps.cjs')
   await writeFile(program, PROGRAM, { mode: 0o600 })
   return { [NAME]: { type: 'stdio', command: process.execPath, args: [program] } }
 }
 
+/** The rule that allows the tool, in the form in which the stages write theirs. */
 export const STEPS_RULE = `mcp__${NAME}__${TOOL}`

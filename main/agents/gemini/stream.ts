@@ -9,7 +9,7 @@ import { GEMINI_FAILED } from './errors'
 import { geminiServer } from './policy'
 import { STEPS_TOOL } from './steps-server'
 
-const CLAUDE_NAME: Readonly<Record<string, string>> = {
+const CLAUDE_NAMES: Readonly<Record<string, string>> = {
   read_file: 'Read',
   read_many_files: 'Read',
   list_directory: 'LS',
@@ -36,16 +36,18 @@ export function geminiStream({ cwd, onBlock, onEvent }: Listeners, servers: read
     error: null as string | null,
     done: false,
   }
-  const tools = new Map<string, string>()
-  let pending = ''
-  let segment = 0
+
+  const toolNamesById = new Map<string, string>()
+  let pendingText = ''
+  let messageCount = 0
+  /** The last error that Gemini CLI has told on the way. The turn may succeed all the same. */
   let warning: string | null = null
 
-  const messageId = () => `${turn.sessionId ?? 'gemini'}:${segment++}`
+  const messageId = () => `${turn.sessionId ?? 'gemini'}:${messageCount++}`
 
-  function flush(): void {
-    const text = pending.trim()
-    pending = ''
+  function showPendingText(): void {
+    const text = pendingText.trim()
+    pendingText = ''
     if (!text) return
     turn.texts.push(text)
     onBlock?.({ kind: 'text', text })
@@ -53,8 +55,8 @@ export function geminiStream({ cwd, onBlock, onEvent }: Listeners, servers: read
   }
 
   function claudeName(tool: string): string {
-    const own = CLAUDE_NAME[tool]
-    if (own) return own
+    const builtInName = CLAUDE_NAMES[tool]
+    if (builtInName) return builtInName
     for (const server of servers) {
       const prefix = `mcp_${geminiServer(server)}_`
       if (tool.startsWith(prefix)) return `mcp__${server}__${tool.slice(prefix.length)}`
@@ -70,15 +72,15 @@ export function geminiStream({ cwd, onBlock, onEvent }: Listeners, servers: read
       onEvent?.(initEvent(turn.sessionId, turn.model))
     },
     message(event) {
-      if (event.role === 'assistant') pending += textOf(event.content) ?? ''
+      if (event.role === 'assistant') pendingText += textOf(event.content) ?? ''
     },
     tool_use(event) {
-      flush()
+      showPendingText()
       const tool = textOf(event.tool_name) ?? 'tool'
       const name = claudeName(tool)
-      const id = textOf(event.tool_id) ?? `${tool}:${segment}`
+      const id = textOf(event.tool_id) ?? `${tool}:${messageCount}`
       const input = claudeInput(tool, fieldsOf(event.parameters))
-      tools.set(id, name)
+      toolNamesById.set(id, name)
       onBlock?.(toolBlock(name, input, cwd))
       onEvent?.(toolUseEvent(messageId(), { id, name, input }))
     },
@@ -88,14 +90,14 @@ export function geminiStream({ cwd, onBlock, onEvent }: Listeners, servers: read
       const output = failed
         ? (textOf(fieldsOf(event.error).message) ?? 'failed')
         : (textOf(event.output) ?? '')
-      onEvent?.(toolResultEvent({ id, name: tools.get(id) ?? '' }, output, failed))
+      onEvent?.(toolResultEvent({ id, name: toolNamesById.get(id) ?? '' }, output, failed))
     },
     error(event) {
       warning = textOf(event.message)
       if (warning) onBlock?.({ kind: 'tool', name: 'Gemini', summary: warning })
     },
     result(event, finished) {
-      flush()
+      showPendingText()
       turn.done = true
       const stats = fieldsOf(event.stats)
       const model = busiestModel(fieldsOf(stats.models))
@@ -123,11 +125,12 @@ export function geminiStream({ cwd, onBlock, onEvent }: Listeners, servers: read
   return {
     turn,
     take: (event: Fields, finished: () => void) => handlers[textOf(event.type) ?? '']?.(event, finished),
-    /** What was said until the program ended, also when it was cut short. */
-    end: flush,
+    /** To call when the program has ended: shows the text that nothing has followed. */
+    end: showPendingText,
   }
 }
 
+/** The arguments of a tool under the names that Claude Code has for them. */
 function claudeInput(tool: string, input: Fields): Fields {
   if (tool === 'write_todos') {
     const todos = listOf(input.todos)
@@ -139,11 +142,12 @@ function claudeInput(tool: string, input: Fields): Fields {
       }))
     return { ...input, todos }
   }
+  // Gemini CLI has no argument for the address: it stands somewhere in the prompt.
   const url = tool === 'web_fetch' && /https?:\/\/[^\s"'<>)]+/.exec(textOf(input.prompt) ?? '')?.[0]
   return { ...input, ...(url && { url }), ...(input.dir_path !== undefined && { path: input.dir_path }) }
 }
 
-/** A turn may use several: a small one decides which of the others answers. */
+/** The model that has used the most tokens. A turn has several, as a small one first decides which of the others answers. */
 function busiestModel(models: Fields): string | null {
   const tokens = (name: string) => numberOf(fieldsOf(models[name]).total_tokens)
   return Object.keys(models).sort((one, other) => tokens(other) - tokens(one))[0] ?? null

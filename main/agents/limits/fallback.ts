@@ -15,7 +15,7 @@ import { withCause } from '../cause'
 import { runClaudePlovinTurn } from '../claude/platform'
 import { runCodexTurn } from '../codex/run'
 import { neighbours } from '../neighbours'
-import { notedOnceItRuns } from '../notes'
+import { withNotesOnceItRuns } from '../notes'
 import { openCodeAvailable, runOpenCodeTurn } from '../opencode/run'
 import type { LimitedProduct } from '../products'
 import {
@@ -58,7 +58,7 @@ export async function continueOnHarness(
 
   onTakeOver?.(choice)
   console.warn(`[plovin] ${choice.reason}`)
-  const withNotes = notedOnceItRuns([choice.reason, ...notes], turn, () => {
+  const withNotes = withNotesOnceItRuns([choice.reason, ...notes], turn, () => {
     if (!remembered) announceHarnessFallback(insteadOf, via, model)
   })
   const run = () => {

@@ -1,28 +1,34 @@
 // The design file that is open in Figma, for agents to read.
 
+import type { ConnectorStatus } from '../../../common/connections'
 import { OS } from '../../core/platform'
 import { fail } from '../../core/result'
-import { figma as app, appStatus } from '../../integrations'
+import { appStatus, figma as figmaApp } from '../../integrations'
 import { mcpTools, type Offered, offer } from './offer'
 
-/** Whether the tool of Figma's server changes nothing. */
+/** Whether a tool of Figma's MCP server only reads the design. */
 export const readsFigma = (tool: string): boolean => tool.startsWith('get_') || tool === 'whoami'
 
+function whyUnavailable(
+  { app, error, authorized }: ConnectorStatus,
+  readTools: readonly string[],
+): string | null {
+  if (!app?.installed) return `Figma isn’t installed on ${OS.thisDevice}`
+  if (error !== null) return error
+  if (!app.running) return 'Figma isn’t open'
+  if (!authorized) return 'Figma’s desktop MCP server is off (Dev Mode → “Enable desktop MCP server”)'
+  return readTools.length ? null : 'Figma’s MCP server has no read tools'
+}
+
 export async function figma(): Offered {
-  const { app: found, error, authorized, serverUrl, tools } = await appStatus(app)
-  const names = tools.map(({ name }) => name)
+  const status = await appStatus(figmaApp)
+  const names = status.tools.map(({ name }) => name)
   const readTools = names.filter(readsFigma)
-  const reason = !found?.installed
-    ? `Figma isn’t installed on ${OS.thisDevice}`
-    : (error ??
-      (!found.running
-        ? 'Figma isn’t open'
-        : !authorized
-          ? 'Figma’s desktop MCP server is off (Dev Mode → “Enable desktop MCP server”)'
-          : !readTools.length && 'Figma’s MCP server has no read tools'))
+  const reason = whyUnavailable(status, readTools)
   if (reason) return fail('not_available', reason)
+
   return offer('figma', 'Figma', {
-    server: { type: 'http', url: serverUrl },
+    server: { type: 'http', url: status.serverUrl },
     allowed: mcpTools('figma', readTools),
     blocked: mcpTools(
       'figma',

@@ -1,4 +1,5 @@
-// The user's own notes, for agents to read. They reach them through a relay that lets nothing else pass and keeps the key.
+// Offers the user's own notes in Obsidian to agents, to read. Agents reach them through a relay, which lets only the reading tools
+// pass and doesn't show the key to the vault.
 
 import { fail } from '../../core/result'
 import { neighbours } from '../neighbours'
@@ -23,6 +24,7 @@ export async function obsidian({ defer }: Pick<OfferContext, 'defer'>): Offered 
     const reason = 'its MCP server has none of the read tools Plovin knows (update Local REST API with MCP)'
     return fail('no_read_tools', reason)
   }
+
   const relay = await neighbours().startRelay({
     upstream: vault.mcpUrl,
     headers: { authorization: `Bearer ${vault.key}` },
@@ -31,6 +33,7 @@ export async function obsidian({ defer }: Pick<OfferContext, 'defer'>): Offered 
     reason: 'the vault is read-only for the pipeline.',
   })
   defer(() => relay.close())
+
   const name = vault.name ? ` “${vault.name}”` : ''
   const exports = vault.export.enabled
     ? ` Plovin copies the stage’s documents into the vault itself (${vault.export.folder}/) once they’re saved.`

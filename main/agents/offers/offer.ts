@@ -11,7 +11,7 @@ export interface IntegrationOffer {
   toolId: string
   name: string
   server: McpServer
-  /** Names of tools, as the lists of a turn have them. */
+  /** Names of tools as in the options of a turn: "mcp__figma__get_screenshot". */
   allowed: readonly string[]
   blocked: readonly string[]
   instructions: string
@@ -23,13 +23,13 @@ export interface OfferContext {
   cwd: string
   env: Env
   purpose: TurnPurpose
-  /** A folder of the turn's own. */
+  /** A temporary folder for this turn alone. It is created by the first call. */
   scratch(): Promise<string>
-  /** Done when the turn is over. */
+  /** Has `cleanUp` called when the turn is over. */
   defer(cleanUp: () => unknown): void
 }
 
-/** A failure's message is a reason, without a full stop. */
+/** A failure's message goes on after "Figma left out: ", so it has no full stop. */
 export type Offered = Promise<Result<IntegrationOffer>>
 
 export const mcpTools = (server: string, tools: readonly string[]): string[] =>

@@ -1,4 +1,4 @@
-// The approved screen design, for agents to read in Pen.dev.
+// Offers the approved screen design to agents, which read it in Pen.dev.
 
 import { existsSync } from 'node:fs'
 import { join } from 'node:path'
@@ -20,12 +20,14 @@ export async function penDev({ project, cwd, purpose, scratch }: OfferContext): 
   const app = await findApp(pen)
   const server = app && (await serverPath(pen.server, app))
   if (!server) return fail('not_installed', `Pen.dev isn’t installed on ${OS.thisDevice}`)
+
   const running = await isRunning(pen.app.process[OS.family])
   if (purpose === 'plan' || !running) {
     const opened = await openInPen(document, { background: true })
     if (!opened.ok) return fail('not_opened', opened.message)
     if (!running) await noteDesign(cwd, 'opened')
   }
+
   return offer('pen_dev', 'Pen.dev', {
     server: { type: 'stdio', command: server, args: pen.server.args },
     allowed: mcpTools('pen_dev', ['execute', 'read_skill']),
@@ -38,7 +40,7 @@ export async function penDev({ project, cwd, purpose, scratch }: OfferContext): 
   })
 }
 
-/** Opens a document in Pen.dev; in the background the window in front stays there. */
+/** Opens a document in Pen.dev. With `background`, the window that the user works in stays in front. */
 export async function openInPen(document: string, { background = false } = {}): Promise<Outcome> {
   const path = OS.family === 'mac' ? null : await findApp(pen)
   const launch = { bundleId: pen.bundleId, path, files: [document], background }
@@ -47,7 +49,7 @@ export async function openInPen(document: string, { background = false } = {}): 
   return { ok: false, message: firstLine(redact(stderr), redact(stdout)) || 'Couldn’t open Pen.dev.' }
 }
 
-/** The first line of every script: it fails a call that would land in another document than the project's. */
+/** The first line of every script for Pen.dev. It makes the call fail when another project's document is open there. */
 export const penGuardLine = (projectId: string) =>
   `if (GetVariables().variables?.["plovin-project"]?.value !== ${JSON.stringify(projectId)}) throw new Error("PLOVIN_WRONG_DOCUMENT");`
 

@@ -1,44 +1,47 @@
-// Which version of a checkout's design Pen.dev has in memory, as far as it was opened from here. Pen.dev outlives this
-// application, and never hears of what others have pushed meanwhile.
+// Remembers which version of a design Pen.dev shows, if this application has opened it there. Pen.dev goes on when this
+// application ends, and it doesn't notice when the file changes because others have pushed.
 
 import { settingsFile } from '../../core/settings-file'
 import { fileVersion } from '../../git'
 
 const DESIGN = '.vask/design/design.pen'
 
-/** By the names that git gives to contents. */
+/** Versions are named by the ids of git's blobs. */
 interface ShownDesign {
-  /** What the branch had when it was opened. */
+  /** The version that was committed when the design was opened. */
   opened?: string | null
-  /** What was last written from what it shows, to be committed. */
+  /** The version that was last saved from Pen.dev, to be committed. */
   written?: string | null
-  /** Another document has taken the file's place since it was opened. */
+  /** Whether another document has taken the file's place since it was opened. */
   replaced?: boolean
 }
 
-/** By checkout. */
-const file = settingsFile<Record<string, ShownDesign>>('pen-dev.json')
+/** The key is the folder of the checkout. */
+const shownDesigns = settingsFile<Record<string, ShownDesign>>('pen-dev.json')
 
-/** Null: it was never opened from here. */
-export const shownDesign = (checkout: string): ShownDesign | null => file.read()[checkout] ?? null
+/** Null when this application has never opened the checkout's design. */
+export const shownDesign = (checkout: string): ShownDesign | null => shownDesigns.read()[checkout] ?? null
 
-/** What is done with the file, right afterwards; "kept" right before it is committed as it was saved by hand. */
+/**
+ * To call right after something was done with the design's file. Only "kept" is noted before: the user has saved the file by hand,
+ * and it is about to be committed as it is.
+ */
 export async function noteDesign(
   checkout: string,
-  what: 'opened' | 'written' | 'replaced' | 'kept',
+  event: 'opened' | 'written' | 'replaced' | 'kept',
 ): Promise<void> {
   const { committed, here } = await fileVersion(checkout, DESIGN)
-  const known = shownDesign(checkout)
-  const changes: Record<typeof what, ShownDesign> = {
+  const shownBefore = shownDesign(checkout)
+  const changes: Record<typeof event, ShownDesign> = {
     opened: { opened: committed },
     written: { opened: committed, written: here },
-    replaced: { ...known, replaced: true },
-    // The saved file is still what is shown, or what that began with.
-    kept: { ...known, written: here },
+    replaced: { ...shownBefore, replaced: true },
+    // What the user has saved is still what Pen.dev shows, or an earlier state of it.
+    kept: { ...shownBefore, written: here },
   }
-  const design = changes[what]
+  const design = changes[event]
   try {
-    file.change({ [checkout]: design })
+    shownDesigns.change({ [checkout]: design })
   } catch (error) {
     console.error('[plovin] What Pen.dev shows can’t be noted:', error)
   }

@@ -18,6 +18,7 @@ import { playwright } from './playwright'
 
 interface Provider {
   name: string
+  /** The kinds of turns that the integration is of use for. */
   purposes: readonly TurnPurpose[]
   offer(context: OfferContext): Offered
 }
@@ -37,9 +38,11 @@ type TurnParts = Pick<
 >
 
 export interface IntegrationKit {
+  /** In which tools the agent can read the design. */
   design: { pen: boolean; figma: boolean }
+  /** Adds the integrations to the options of a turn. */
   apply<Options extends TurnParts>(options: Options): Options
-  /** After the turn, whatever became of it. */
+  /** To call after the turn, however it has ended. */
   dispose(): Promise<void>
 }
 
@@ -60,12 +63,13 @@ interface IntegrationsRequest {
 
 export async function stageIntegrations(request: IntegrationsRequest): Promise<IntegrationKit> {
   const { project, cwd, env, purpose } = request
-  const { scratch, defer, dispose } = belongings()
-  const wanted = wantedTools(request, await importedFrom(cwd))
-  const statuses = wanted.length ? await workspaceStatuses() : null
+  const { scratch, defer, dispose } = turnResources()
+  const wantedToolIds = wantedTools(request, await importedFrom(cwd))
+  const statuses = wantedToolIds.length ? await workspaceStatuses() : null
   const offers: IntegrationOffer[] = []
   const skipped: string[] = []
-  for (const toolId of wanted) {
+
+  for (const toolId of wantedToolIds) {
     const { name, offer } = PROVIDERS[toolId]!
     const skip = (reason: string) => skipped.push(`${name} left out: ${reason}.`)
     if (statuses && !isConnected(statuses.get(toolId) ?? 'disconnected')) {
@@ -80,6 +84,7 @@ export async function stageIntegrations(request: IntegrationsRequest): Promise<I
       skip((error as Error).message)
     }
   }
+
   const isOn = (toolId: string) => offers.some(each => each.toolId === toolId)
   return {
     design: { pen: isOn('pen_dev'), figma: isOn('figma') },
@@ -90,18 +95,18 @@ export async function stageIntegrations(request: IntegrationsRequest): Promise<I
 
 function wantedTools(
   { project, stage, purpose }: IntegrationsRequest,
-  imported: 'pen_dev' | 'figma' | null,
+  importedFromTool: 'pen_dev' | 'figma' | null,
 ): string[] {
-  const designed = project.stages
+  const designToolsBefore = project.stages
     .filter(({ number }) => number < stage.number)
     .flatMap(({ tools }) => tools.filter(tool => DESIGN_TOOLS.includes(tool)))
-  const tools = [...stage.tools, ...designed, ...(imported ? [imported] : [])]
+  const tools = [...stage.tools, ...designToolsBefore, ...(importedFromTool ? [importedFromTool] : [])]
   return [...new Set(tools)].filter(
     tool => Object.hasOwn(PROVIDERS, tool) && PROVIDERS[tool]!.purposes.includes(purpose),
   )
 }
 
-/** The design tool that the project's design was imported from. */
+/** The design tool that the project's design was imported from. Null when it was made here. */
 export async function importedFrom(cwd: string): Promise<'pen_dev' | 'figma' | null> {
   const source = await readInside(cwd, '.vask/design/source.json').catch(() => null)
   const tool = textOf(objectIn(source?.trim() ?? '')?.toolId)
@@ -111,30 +116,31 @@ export async function importedFrom(cwd: string): Promise<'pen_dev' | 'figma' | n
 const notesOf = (offers: readonly IntegrationOffer[]): string[] =>
   offers.length ? [`Integrations for this turn: ${offers.map(({ name }) => name).join(', ')}.`] : []
 
+/** Adds the offered MCP servers to those that the options have already. */
 function withOffers<Options extends TurnParts>(
   options: Options,
   offers: readonly IntegrationOffer[],
   notes: readonly string[],
 ): Options {
-  const noted = notes.length ? { ...options, notes: [...(options.notes ?? []), ...notes] } : options
-  if (!offers.length) return noted
-  const added = Object.fromEntries(offers.map(({ toolId, server }) => [toolId, server]))
-  const given = objectIn(options.mcpConfig?.trim() ?? '')?.mcpServers
+  const withNotes = notes.length ? { ...options, notes: [...(options.notes ?? []), ...notes] } : options
+  if (!offers.length) return withNotes
+  const offeredServers = Object.fromEntries(offers.map(({ toolId, server }) => [toolId, server]))
+  const configuredServers = objectIn(options.mcpConfig?.trim() ?? '')?.mcpServers
   const instructions = [
     'Integrations Plovin connected for this stage, as MCP servers:',
     ...offers.map(offer => offer.instructions),
   ]
   return {
-    ...noted,
-    mcpConfig: JSON.stringify({ mcpServers: { ...fieldsOf(given), ...added } }),
+    ...withNotes,
+    mcpConfig: JSON.stringify({ mcpServers: { ...fieldsOf(configuredServers), ...offeredServers } }),
     allowedTools: [...(options.allowedTools ?? []), ...offers.flatMap(({ allowed }) => allowed)],
     disallowedTools: [...(options.disallowedTools ?? []), ...offers.flatMap(({ blocked }) => blocked)],
     appendSystemPrompt: [options.appendSystemPrompt, instructions.join('\n\n')].filter(Boolean).join('\n\n'),
   }
 }
 
-/** What the offers of one turn leave behind. */
-function belongings() {
+/** Keeps what the integrations of one turn have started or written, and cleans it up afterwards. */
+function turnResources() {
   const cleanUps: (() => unknown)[] = []
   let folder: Promise<string> | null = null
   return {
@@ -145,9 +151,9 @@ function belongings() {
     defer: (cleanUp: () => unknown) => void cleanUps.push(cleanUp),
     async dispose() {
       await Promise.allSettled(cleanUps.splice(0).map(async cleanUp => cleanUp()))
-      const made = await folder?.catch(() => null)
+      const createdFolder = await folder?.catch(() => null)
       folder = null
-      if (made) await rm(made, { recursive: true, force: true }).catch(() => {})
+      if (createdFolder) await rm(createdFolder, { recursive: true, force: true }).catch(() => {})
     },
   }
 }

@@ -1,5 +1,5 @@
-// The configuration of one OpenCode turn: the stage's rules for Claude Code, and the models that it runs on. Keys to those
-// are named here and stand in the environment.
+// Writes the configuration of one OpenCode turn. The stage's rules are written for Claude Code and translated here. Keys to the
+// models stand in the environment: the configuration only names the variables.
 
 import type { ModelProvider } from '../../../common/connections'
 import { TOOL_NAMES } from '../../../common/tools'
@@ -15,6 +15,7 @@ export type ModelSpec =
   | { provider: 'plovin_platform'; model: string; pricing: ModelPricing | null }
   | { provider: 'ollama'; model: string; target: OllamaTurnTarget }
 
+/** The name of each provider within the configuration. */
 const PROVIDER_KEY: Readonly<Record<ModelProvider, string>> = {
   plovin_platform: 'plovin',
   ollama: 'ollama',
@@ -25,8 +26,8 @@ export const KEY_VARIABLE: Readonly<Record<ModelProvider, string>> = {
   ollama: 'PLOVIN_OLLAMA_API_KEY',
 }
 
-/** Null: there is nothing like it. */
-const TOOLS: Readonly<Record<string, string | null>> = {
+/** Claude Code's tools and what OpenCode calls them. Null where it has nothing like it. */
+const OPENCODE_TOOLS: Readonly<Record<string, string | null>> = {
   Read: 'read',
   Write: 'write',
   Edit: 'edit',
@@ -70,7 +71,7 @@ export function configFor(options: TurnOptions, spec: ModelSpec, instructionsPat
 }
 
 const enabledTools = (list: string): string[] => [
-  ...new Set(listedTools(list, TOOLS).flatMap(name => TOOLS[name] ?? [])),
+  ...new Set(listedTools(list, OPENCODE_TOOLS).flatMap(name => OPENCODE_TOOLS[name] ?? [])),
 ]
 
 function toolSwitches(options: TurnOptions, servers: readonly string[]): Record<string, boolean> {
@@ -84,7 +85,7 @@ function toolSwitches(options: TurnOptions, servers: readonly string[]): Record<
   }
   for (const rule of parseRules(options.disallowedTools)) {
     if (rule.kind === 'mcp') switches[`${rule.server}_${rule.tool ?? '*'}`] = false
-    const tool = rule.kind === 'tool' && rule.name !== 'Bash' && TOOLS[rule.name]
+    const tool = rule.kind === 'tool' && rule.name !== 'Bash' && OPENCODE_TOOLS[rule.name]
     if (tool) switches[tool] = false
   }
   return switches
@@ -92,31 +93,39 @@ function toolSwitches(options: TurnOptions, servers: readonly string[]): Record<
 
 function commandRules(options: TurnOptions): Record<string, 'allow' | 'deny'> {
   const allowed = parseRules(options.allowedTools)
-  const all = allowed.some(rule => rule.kind === 'tool' && rule.name === 'Bash')
-  const rules: Record<string, 'allow' | 'deny'> = { '*': all ? 'allow' : 'deny' }
-  // "gh*" would be "ghc" as well. With a blank before it the star stands for no arguments, too.
+  const mayRunAnyCommand = allowed.some(rule => rule.kind === 'tool' && rule.name === 'Bash')
+  const rules: Record<string, 'allow' | 'deny'> = { '*': mayRunAnyCommand ? 'allow' : 'deny' }
+  // "gh*" would allow "ghc" as well. "gh *" allows "gh" with and without arguments.
   for (const prefix of commandPrefixes(allowed)) rules[`${prefix} *`] = 'allow'
   for (const prefix of commandPrefixes(parseRules(options.disallowedTools))) rules[`${prefix} *`] = 'deny'
   return rules
 }
 
-/** What git runs stands in its folder. macOS takes these names for the same, and OpenCode doesn't. */
+/**
+ * Agents mustn't write into git's folder, because git runs programs that are named there. macOS takes all of these names for the
+ * same folder, while OpenCode tells them apart.
+ */
 const GIT_FOLDERS =
   OS.family === 'mac' ? ['.git', '.Git', '.gIt', '.giT', '.GIt', '.GiT', '.gIT', '.GIT'] : ['.git']
 
-/** OpenCode goes wherever a link leads, and searches through it for any pattern. The last rule that fits counts. */
+/**
+ * Keeps the file tools away from links that lead out of the checkout, since OpenCode follows them. Searching goes through all links,
+ * so it isn't allowed at all when there is one. Where several rules fit a path, the last one counts.
+ */
 function fileRules({ tools = DEFAULT_TOOLS, linksOut = [] }: TurnOptions) {
   const enabled = enabledTools(tools)
-  // For "~" and "$HOME" at the beginning it would take the home folder, and "?" is any sign.
-  const closed = linksOut.map(path => path.replace(/^[~$]/, '?')).flatMap(path => [path, `${path}/*`])
-  const git = GIT_FOLDERS.flatMap(name => [name, `${name}/*`, `*/${name}`, `*/${name}/*`])
-  const except = (paths: readonly string[]) => ({
+  // OpenCode would take "~" or "$HOME" at the beginning for the home folder. "?" stands for any character.
+  const outsidePaths = linksOut.map(path => path.replace(/^[~$]/, '?')).flatMap(path => [path, `${path}/*`])
+  const gitPaths = GIT_FOLDERS.flatMap(name => [name, `${name}/*`, `*/${name}`, `*/${name}/*`])
+  const allExcept = (paths: readonly string[]) => ({
     '*': 'allow',
     ...Object.fromEntries(paths.map(path => [path, 'deny'])),
   })
   return {
-    ...(enabled.includes('read') && { read: except(closed) }),
-    ...((enabled.includes('edit') || enabled.includes('write')) && { edit: except([...git, ...closed]) }),
+    ...(enabled.includes('read') && { read: allExcept(outsidePaths) }),
+    ...((enabled.includes('edit') || enabled.includes('write')) && {
+      edit: allExcept([...gitPaths, ...outsidePaths]),
+    }),
     ...(linksOut.length && { grep: 'deny', glob: 'deny' }),
   }
 }
@@ -138,7 +147,7 @@ function providerBlock(spec: ModelSpec): object {
       ? { baseURL: spec.target.baseURL, ...(spec.target.key && { apiKey }) }
       : { baseURL: gatewayUrl(), apiKey }
   const cost = costOf(spec)
-  const offered = {
+  const modelBlock = {
     name: model,
     ...(spec.provider === 'ollama' && { tool_call: true }),
     ...(cost && { cost }),
@@ -148,11 +157,12 @@ function providerBlock(spec: ModelSpec): object {
       npm: '@ai-sdk/openai-compatible',
       name: TOOL_NAMES[provider],
       options,
-      models: { [model]: offered },
+      models: { [model]: modelBlock },
     },
   }
 }
 
+/** Dollars for a million tokens, from which OpenCode counts what a turn costs. Null when the price isn't known. */
 function costOf(spec: ModelSpec): Record<string, number> | null {
   if (spec.provider === 'ollama') {
     return spec.target.local ? { input: 0, output: 0, cache_read: 0, cache_write: 0 } : null

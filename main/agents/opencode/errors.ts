@@ -11,43 +11,47 @@ const BROKEN_SESSION = /Unexpected server error|Session is busy|failed to decode
 const LOGGED_REASON = /ERROR|SQLiteError|no such column|ENOSPC|SQLITE_/i
 const LONGEST_REASON = 400
 
-/** The provider's answer as it came, behind what it says in words. */
+/** The provider's whole answer as JSON, which follows on the message in words: `Not found: {"error": …}` */
 const RAW_ANSWER = /:\s*\{[\s\S]*\}$/
 
+/** HTTP codes after which another provider may do better. */
 const PROVIDERS_FAULT = [401, 402, 403, 404, 429]
 
 export interface ExplainedError {
   failure: Failure
-  /** The platform doesn't know the key. */
+  /** Whether the platform has refused the key. */
   unauthorized: boolean
-  /** Another provider may do better. */
+  /** Whether another provider may do better. */
   providerFailure: boolean
-  /** Another session does better. */
+  /** Whether the session is broken, so that a new one would do better. */
   isBroken: boolean
 }
 
 export function explainError(error: Fields, provider: ModelProvider): ExplainedError {
   const data = fieldsOf(error.data)
   const status = typeof data.statusCode === 'number' ? data.statusCode : null
-  const said = (textOf(data.message) || textOf(error.message) || '').replace(
-    RAW_ANSWER,
-    status ? ` (${status})` : '',
-  )
-  const raw = said || textOf(error.name) || 'OpenCode reported an error.'
+  const message = textOf(data.message) || textOf(error.message) || ''
+  const explanation = message.replace(RAW_ANSWER, status ? ` (${status})` : '')
+  const detail = explanation || textOf(error.name) || 'OpenCode reported an error.'
   const refused = status === 401 || status === 403
-  const isDown = wordsMayPass(said, UNREACHABLE)
-  const message = wordsOf(raw, { status, refused, isDown, ref: textOf(data.ref) })[provider]
+  const isDown = wordsMayPass(explanation, UNREACHABLE)
+  const words = wordsOf(detail, { status, refused, isDown, ref: textOf(data.ref) })[provider]
+  const isServerError = status !== null && status >= 500 && status < 600
   return {
-    failure: newFailure(refused ? 'refused' : status === 429 ? 'quota' : 'error', message),
-    isBroken: isBrokenSession(message),
+    failure: newFailure(codeOf(status), words),
+    isBroken: isBrokenSession(words),
     unauthorized: provider === 'plovin_platform' && refused,
-    providerFailure:
-      isDown || (status !== null && (PROVIDERS_FAULT.includes(status) || (status >= 500 && status < 600))),
+    providerFailure: isDown || isServerError || (status !== null && PROVIDERS_FAULT.includes(status)),
   }
 }
 
+function codeOf(status: number | null): string {
+  if (status === 401 || status === 403) return 'refused'
+  return status === 429 ? 'quota' : 'error'
+}
+
 function wordsOf(
-  raw: string,
+  detail: string,
   error: { status: number | null; refused: boolean; isDown: boolean; ref: string | null },
 ): Record<ModelProvider, string> {
   const { status, refused, isDown, ref } = error
@@ -59,28 +63,28 @@ function wordsOf(
   }
   if (status === 429) {
     return {
-      ollama: `Ollama’s limit was reached: ${raw}`,
-      plovin_platform: `The Plovin Platform’s limit was reached: ${raw}`,
+      ollama: `Ollama’s limit was reached: ${detail}`,
+      plovin_platform: `The Plovin Platform’s limit was reached: ${detail}`,
     }
   }
   if (status === 404) {
     return {
-      ollama: `Ollama doesn’t have this model: ${raw}`,
-      plovin_platform: `The Plovin Platform doesn’t serve this model: ${raw}`,
+      ollama: `Ollama doesn’t have this model: ${detail}`,
+      plovin_platform: `The Plovin Platform doesn’t serve this model: ${detail}`,
     }
   }
   return {
-    ollama: isDown ? `Ollama didn’t answer: ${raw}` : raw,
-    plovin_platform: ref && isBrokenSession(raw) ? `${raw} (${ref})` : raw,
+    ollama: isDown ? `Ollama didn’t answer: ${detail}` : detail,
+    plovin_platform: ref && isBrokenSession(detail) ? `${detail} (${ref})` : detail,
   }
 }
 
-/** The session was held on another computer, or long ago. OpenCode ends before its first event then. */
-export const isSessionGone = (said: string): boolean => /^(?:Error: )?Session not found/im.test(said)
+/** When the session was held on another computer, or long ago, OpenCode only prints this, and ends before its first event. */
+export const isSessionGone = (output: string): boolean => /^(?:Error: )?Session not found/im.test(output)
 
 const isBrokenSession = (message: string): boolean => BROKEN_SESSION.test(message)
 
-/** A broken session doesn't say what is wrong with it; the log does. */
+/** The error of a broken session doesn't say what is wrong. OpenCode's log does, so the reason from there is added. */
 export const withLoggedReason = ({ failure, isBroken }: ExplainedError, reason: string | null): Failure =>
   reason && isBroken ? { ...failure, message: `${failure.message} — ${reason}` } : failure
 

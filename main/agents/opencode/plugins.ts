@@ -1,5 +1,5 @@
-// OpenCode starts the plugins that a repository brings, whatever it is told, and they are programs: with the keys of the
-// turn, on the user's computer. Until it can be kept from that, it doesn't work in such a repository.
+// Finds the OpenCode plugins that a repository brings. No option keeps OpenCode from starting them, and they are programs that
+// would run on the user's computer with the keys of the turn. So OpenCode doesn't work in such a repository at all.
 
 import { existsSync } from 'node:fs'
 import { readdir } from 'node:fs/promises'
@@ -9,7 +9,7 @@ import { readInside } from '../../git'
 const FOLDERS = ['.opencode/plugin', '.opencode/plugins']
 const SETTINGS = ['opencode.json', 'opencode.jsonc', '.opencode/opencode.json', '.opencode/opencode.jsonc']
 
-/** Where the first of them is named; null without any. */
+/** The first folder or settings file that brings a plugin: ".opencode/plugin". Null when there is none. */
 export async function repositoryPlugins(checkout: string): Promise<string | null> {
   for (const folder of FOLDERS) {
     const files = await readdir(join(checkout, folder)).catch(() => [])
@@ -18,7 +18,7 @@ export async function repositoryPlugins(checkout: string): Promise<string | null
   for (const file of SETTINGS) {
     if (!existsSync(join(checkout, file))) continue
     const text = await readInside(checkout, file).catch(() => null)
-    // The name may be written with escapes.
+    // "\u0070lugin" is "plugin" as well. A file that can't be read counts, too.
     if (text === null || /plugin|\\u/i.test(text)) return file
   }
   return null

@@ -14,7 +14,7 @@ import { inTemporaryFolder } from '../../core/temporary-folder'
 import { ensureOpenCodeCommands } from '../../integrations'
 import { effectiveModel, forgetGatewayKey, gatewayKey, modelPricing } from '../../session'
 import { openCodeModel } from '../products'
-import { exitFailure, killedFailure, timedOutFailure, timeLimit } from '../program/endings'
+import { exitFailure, killedFailure, timedOutFailure, turnTimeLimit } from '../program/endings'
 import { mcpServers } from '../program/mcp-servers'
 import { withoutOutsideFiles } from '../program/mentions'
 import { type EndedAgent, runAgent } from '../program/run-agent'
@@ -29,7 +29,7 @@ import { openCodeStream } from './stream'
 const PRODUCT = 'OpenCode'
 
 export interface ProviderResult extends TurnResult {
-  /** Another provider may take the turn over. */
+  /** Whether the provider is at fault, so that another one may take the turn over. */
   providerFailure: boolean
 }
 
@@ -46,7 +46,7 @@ export async function runOnProvider(
     const parts = [toolNote(provider), options.appendSystemPrompt].filter(Boolean)
     await writeFile(instructions, parts.join('\n\n'), { mode: 0o600 })
     const config = JSON.stringify(configFor(options, spec.data, instructions))
-    return runs(options, { bin, spec: spec.data, model, config, folder })
+    return runUntilUsable(options, { bin, spec: spec.data, model, config, folder })
   })
 }
 
@@ -67,59 +67,68 @@ const toolNote = (provider: ModelProvider) =>
   `You run as OpenCode on ${TOOL_NAMES[provider]} models, headless: no tool can ask the user, and nobody approves anything. Where the instructions below say how to ask, that reaches them. Where these instructions name Claude Code tools, use yours: Read → read, Write → write, Edit → edit, Glob → glob, Grep → grep, Bash → bash, WebFetch → webfetch, TodoWrite / TaskCreate / TaskUpdate → todowrite (send the whole list each time, with statuses), and MCP tools named mcp__<server>__<tool> → <server>_<tool>. WebSearch isn’t available. A tool or command that is denied stays denied: work without it.`
 
 interface Prompt {
+  /** The name of an OpenCode command: "vask-spec". The message then holds its arguments. Null for a plain prompt. */
   command: string | null
   message: string
 }
 
 /** A VASK command runs as a command of OpenCode's own, which may have to be installed first. */
 async function promptOf({ prompt, env, linksOut, onBlock }: TurnOptions): Promise<Result<Prompt>> {
-  const asked = vaskPrompt(prompt)
-  if (!asked) return ok({ command: null, message: prompt })
-  const command = `vask-${asked.command.replaceAll(':', '-')}`
+  const vaskCall = vaskPrompt(prompt)
+  if (!vaskCall) return ok({ command: null, message: prompt })
+  const command = `vask-${vaskCall.command.replaceAll(':', '-')}`
   const ready = await ensureOpenCodeCommands(env, [command])
   if (!ready.ok) return ready
   if (ready.data.installed) {
     onBlock?.({ kind: 'tool', name: 'vask', summary: 'Installed the VASK commands into OpenCode' })
   }
   // OpenCode runs what stands between !` and ` in a command's text, and this text is the user's.
-  const message = asked.args.trim().replaceAll('!`', '! `')
+  const message = vaskCall.args.trim().replaceAll('!`', '! `')
   return ok({ command, message: withoutOutsideFiles('opencode', message, linksOut) })
 }
 
 interface OpenCodeProgram {
   bin: string
   spec: ModelSpec
-  /** As people are shown it. */
+  /** The model's name as people are shown it. */
   model: string
+  /** The configuration as JSON. */
   config: string
-  /** For this turn alone. */
+  /** A temporary folder for this turn alone. */
   folder: string
 }
 
-async function runs(asked: TurnOptions, program: OpenCodeProgram): Promise<ProviderResult> {
+/** Runs the program, up to three times: a refused key is renewed once, and so is a session that OpenCode can't go on with. */
+async function runUntilUsable(firstOptions: TurnOptions, program: OpenCodeProgram): Promise<ProviderResult> {
   const { spec, model } = program
-  let options = asked
-  let refresh = false
-  let renewed = false
+  let options = firstOptions
+  let hasNewKey = false
+  let hasNewSession = false
   for (;;) {
     const { sessionId } = options
     const prompt = await promptOf(options)
     if (!prompt.ok) return { ...failedTurn(prompt.error, { sessionId, model }), providerFailure: false }
-    const key = await keyFor(spec, refresh)
+    const key = await keyFor(spec, hasNewKey)
     if (!key.ok) return { ...failedTurn(key.error, { sessionId, model }), providerFailure: true }
-    const { turn, ended, reason, result } = await run(options, { ...program, ...prompt.data }, key.data)
+    const { turn, ended, reason, result } = await runProgram(
+      options,
+      { ...program, ...prompt.data },
+      key.data,
+    )
+
     const mayRetry = !ended.aborted && !ended.timedOut
-    if (mayRetry && turn.error?.unauthorized && !turn.toolRan && !refresh) {
+    if (mayRetry && turn.error?.unauthorized && !turn.toolRan && !hasNewKey) {
       forgetGatewayKey()
-      refresh = true
+      hasNewKey = true
       continue
     }
-    const broken = turn.error?.isBroken ? turn.error : null
-    if (mayRetry && !renewed && (broken || (sessionId && isSessionGone(ended.said)))) {
+
+    const brokenSession = turn.error?.isBroken ? turn.error : null
+    if (mayRetry && !hasNewSession && (brokenSession || (sessionId && isSessionGone(ended.otherOutput)))) {
       const session = sessionId ?? 'new session'
-      const error = broken ? withLoggedReason(broken, reason).message : 'it is gone'
+      const error = brokenSession ? withLoggedReason(brokenSession, reason).message : 'it is gone'
       console.log(`[plovin] OpenCode ${session} is unusable (${error}) — starting a new one.`)
-      renewed = true
+      hasNewSession = true
       options = beginAnew(options)
       continue
     }
@@ -133,15 +142,16 @@ async function keyFor(spec: ModelSpec, refresh: boolean): Promise<Result<Env>> {
   return key.ok ? ok({ [KEY_VARIABLE.plovin_platform]: key.data }) : key
 }
 
-async function run(options: TurnOptions, program: OpenCodeProgram & Prompt, key: Env) {
+async function runProgram(options: TurnOptions, program: OpenCodeProgram & Prompt, key: Env) {
   const { cwd, sessionId, signal } = options
   const { bin, spec, model, command } = program
   const servers = Object.keys(mcpServers(options.mcpConfig))
   const stream = openCodeStream({ ...options, provider: spec.provider, model, servers })
   const { turn } = stream
-  const timeoutMs = timeLimit(options.timeoutMs)
+  const timeoutMs = turnTimeLimit(options.timeoutMs)
   const started = performance.now()
-  let reason: string | null = null
+  let loggedError: string | null = null
+
   const ended = await runAgent(
     bin,
     [
@@ -174,7 +184,7 @@ async function run(options: TurnOptions, program: OpenCodeProgram & Prompt, key:
       timeoutMs,
       onEvent: stream.take,
       onErrorLine(line) {
-        reason = loggedReason(line) ?? reason
+        loggedError = loggedReason(line) ?? loggedError
       },
     },
   )
@@ -183,7 +193,7 @@ async function run(options: TurnOptions, program: OpenCodeProgram & Prompt, key:
   const result = (): ProviderResult => {
     stream.end(ended.code !== 0)
     const usage = usageOf(turn.usage)
-    const failed = failureOf(ended, timeoutMs, turn, reason)
+    const failed = failureOf(ended, timeoutMs, turn, loggedError)
     const stopped = ended.aborted || ended.timedOut
     return {
       ...endedWith(failed),
@@ -197,7 +207,7 @@ async function run(options: TurnOptions, program: OpenCodeProgram & Prompt, key:
       providerFailure: failed !== null && !stopped && turn.error?.providerFailure === true,
     }
   }
-  return { turn, ended, reason: reason as string | null, result }
+  return { turn, ended, reason: loggedError as string | null, result }
 }
 
 const openCodeEnv = async (env: Env, folder: string): Promise<Env> => ({

@@ -10,7 +10,7 @@ import { which } from '../../core/process'
 import { newFailure } from '../../core/result'
 import { showNotes } from '../notes'
 import { notInstalled } from '../program/endings'
-import { refusedInstructions } from '../program/instructions'
+import { refuseOutsideInstructions } from '../program/instructions'
 import { failedTurn, type TurnOptions, type TurnResult } from '../turn'
 import { repositoryPlugins } from './plugins'
 import { type ProviderResult, runOnProvider } from './provider-turn'
@@ -28,26 +28,32 @@ export async function runOpenCodeTurn(options: TurnOptions): Promise<TurnResult>
     const message = `OpenCode can’t work here: it would run the plugins that the repository brings (${plugins}) on ${OS.thisDevice}. Take them out of the repository, or use another agent.`
     return failedTurn(newFailure('error', message), options)
   }
-  const refused = refusedInstructions('OpenCode', options)
+  const refused = refuseOutsideInstructions('OpenCode', options)
   if (refused) return refused
+
   const order: readonly ModelProvider[] = options.model ? ['plovin_platform'] : providerPlan().order
-  let first: TurnResult | null = null
-  for (const [at, provider] of order.entries()) {
+  let firstFailure: TurnResult | null = null
+  for (const [index, provider] of order.entries()) {
     const { providerFailure, ...result }: ProviderResult = await runOnProvider(bin, options, provider)
-    const next = order[at + 1]
-    const handsOver = !result.ok && providerFailure && !options.signal?.aborted && result.code !== 'canceled'
-    if (!handsOver || !next) return first && !result.ok ? bothFailed(first, result, provider) : result
-    first ??= result
-    const line = `${TOOL_NAMES[provider]} couldn’t run this turn (${result.error}) — continuing on ${TOOL_NAMES[next]}.`
+    const nextProvider = order[index + 1]
+    const wasStopped = options.signal?.aborted || result.code === 'canceled'
+    const mayHandOver = !result.ok && providerFailure && !wasStopped
+    if (!mayHandOver || !nextProvider) {
+      return firstFailure && !result.ok ? bothFailed(firstFailure, result, provider) : result
+    }
+
+    firstFailure ??= result
+    const line = `${TOOL_NAMES[provider]} couldn’t run this turn (${result.error}) — continuing on ${TOOL_NAMES[nextProvider]}.`
     console.log(`[plovin] ${line}`)
     showNotes([line], options)
   }
   return failedTurn(newFailure('error', 'No provider could run this OpenCode turn.'), options)
 }
 
-function bothFailed(first: TurnResult, last: TurnResult, provider: ModelProvider): TurnResult {
-  const durationMs = first.durationMs + last.durationMs
-  if (last.code === 'canceled') return { ...last, durationMs }
-  const error = `${first.error} — ${TOOL_NAMES[provider]} couldn’t take over: ${last.error}`
-  return { ...first, error, way: first.way ?? last.way, durationMs }
+/** The first failure counts, because it tells what the user has to mend. The last one is added to its message. */
+function bothFailed(firstFailure: TurnResult, lastResult: TurnResult, provider: ModelProvider): TurnResult {
+  const durationMs = firstFailure.durationMs + lastResult.durationMs
+  if (lastResult.code === 'canceled') return { ...lastResult, durationMs }
+  const error = `${firstFailure.error} — ${TOOL_NAMES[provider]} couldn’t take over: ${lastResult.error}`
+  return { ...firstFailure, error, way: firstFailure.way ?? lastResult.way, durationMs }
 }

@@ -1,4 +1,4 @@
-// Follows the events of one OpenCode run.
+// Follows the events that OpenCode prints during a turn, and tells them on as Claude Code would.
 
 import type { ModelProvider } from '../../../common/connections'
 import { type Fields, fieldsOf, listOf, numberOf, textOf } from '../../../common/json'
@@ -7,7 +7,7 @@ import { toolBlock } from '../program/turn-text'
 import type { TurnOptions } from '../turn'
 import { type ExplainedError, explainError } from './errors'
 
-const CLAUDE_NAME: Readonly<Record<string, string>> = {
+const CLAUDE_NAMES: Readonly<Record<string, string>> = {
   read: 'Read',
   write: 'Write',
   edit: 'Edit',
@@ -20,12 +20,12 @@ const CLAUDE_NAME: Readonly<Record<string, string>> = {
   skill: 'Skill',
 }
 
-/** Why a step has ended that another one follows. */
-const GOES_ON: ReadonlySet<unknown> = new Set(['tool-calls', 'unknown', undefined])
+/** OpenCode's reasons for the end of a step after which it goes on with another one. With any other reason, the turn is over. */
+const REASONS_TO_GO_ON: ReadonlySet<unknown> = new Set(['tool-calls', 'unknown', undefined])
 
 interface StreamOptions extends Pick<TurnOptions, 'cwd' | 'onBlock' | 'onEvent'> {
   provider: ModelProvider
-  /** As people are shown it. */
+  /** The model's name as people are shown it. */
   model: string
   servers: readonly string[]
 }
@@ -48,12 +48,12 @@ export function openCodeStream({ cwd, onBlock, onEvent, provider, model, servers
 
   function claudeName(tool: string): string {
     const server = servers.find(name => tool.startsWith(`${name}_`))
-    return server ? `mcp__${server}__${tool.slice(server.length + 1)}` : (CLAUDE_NAME[tool] ?? tool)
+    return server ? `mcp__${server}__${tool.slice(server.length + 1)}` : (CLAUDE_NAMES[tool] ?? tool)
   }
 
   const handlers: Record<
     string,
-    (told: { part: Fields; messageId: string | null; event: Fields; finished: () => void }) => void
+    (details: { part: Fields; messageId: string | null; event: Fields; finished: () => void }) => void
   > = {
     text({ part, messageId }) {
       const text = textOf(part.text)?.trim()
@@ -90,7 +90,7 @@ export function openCodeStream({ cwd, onBlock, onEvent, provider, model, servers
       turn.usage.cache_creation_input_tokens += usage.cache_creation_input_tokens
       turn.usage.cache_read_input_tokens += numberOf(cache.read)
       onEvent?.({ type: 'assistant', message: { id: `${messageId}:${textOf(part.id)}`, content: [], usage } })
-      if (!GOES_ON.has(part.reason)) finished()
+      if (!REASONS_TO_GO_ON.has(part.reason)) finished()
     },
     error({ event }) {
       turn.error = explainError(fieldsOf(event.error), provider)
@@ -106,7 +106,7 @@ export function openCodeStream({ cwd, onBlock, onEvent, provider, model, servers
       const part = fieldsOf(event.part)
       handlers[textOf(event.type) ?? '']?.({ part, messageId: textOf(part.messageID), event, finished })
     },
-    /** Tells the listener what the turn has come to. */
+    /** To call when the program has ended: tells the listener how the turn went. */
     end(failed: boolean): void {
       const { sessionId, usage, costUsd } = turn
       onEvent?.(resultEvent({ failed: failed || turn.error !== null, sessionId, usage, costUsd }))
@@ -114,10 +114,11 @@ export function openCodeStream({ cwd, onBlock, onEvent, provider, model, servers
   }
 }
 
+/** The arguments of a tool under the names that Claude Code has for them. */
 function claudeInput(tool: string, input: Fields): Fields {
   const renamed = Object.entries({ filePath: 'file_path', oldString: 'old_string', newString: 'new_string' })
     .filter(([name]) => name in input)
-    .map(([name, claude]) => [claude, input[name]])
+    .map(([name, nameInClaude]) => [nameInClaude, input[name]])
   const todos =
     tool === 'todowrite' &&
     Array.isArray(input.todos) &&

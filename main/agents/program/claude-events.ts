@@ -15,8 +15,8 @@ export const textEvent = (id: string | null, text: string): TurnEvent => ({
   message: { id, content: [{ type: 'text', text }] },
 })
 
-/** To whoever follows a turn whose answer is known already. */
-export function sayAgain(
+/** For a turn whose answer is known already, so that no agent runs: shows that answer to whoever follows the turn. */
+export function replayAnswer(
   { sessionId, model, text }: TurnResult,
   { onEvent, onBlock }: Pick<TurnOptions, 'onEvent' | 'onBlock'>,
 ): void {

@@ -1,5 +1,5 @@
-// Agents send the repository's instructions (AGENTS.md and the like) to the model before anybody has allowed them a tool.
-// As a link out of the checkout, such a file is one of the user's own.
+// Agents send the repository's instructions, as AGENTS.md, to their model at once, without asking for any tool. When such a file is
+// a link out of the checkout, that would give away a private file of the user's.
 
 import { existsSync } from 'node:fs'
 import { join } from 'node:path'
@@ -8,13 +8,13 @@ import { failedTurn, type TurnOptions, type TurnResult } from '../turn'
 
 const INSTRUCTIONS = /(?:^|\/)(?:AGENTS(?:\.override)?|CLAUDE|GEMINI)\.md$/i
 
-/** The first of them. One that leads nowhere gives nothing away. */
-export const instructionsOut = (checkout: string, linksOut: readonly string[] = []): string | undefined =>
+/** The first file of instructions that leads out of the checkout. A link to a file that doesn't exist gives nothing away. */
+export const outsideInstructions = (checkout: string, linksOut: readonly string[] = []): string | undefined =>
   linksOut.find(path => INSTRUCTIONS.test(path) && existsSync(join(checkout, path)))
 
-/** For agents that can't be kept from it; null when there is no such file. */
-export function refusedInstructions(product: string, options: TurnOptions): TurnResult | null {
-  const path = instructionsOut(options.cwd, options.linksOut)
+/** For agents that can't be kept from reading such a file: a failed turn. Null when there is none, and the agent can work. */
+export function refuseOutsideInstructions(product: string, options: TurnOptions): TurnResult | null {
+  const path = outsideInstructions(options.cwd, options.linksOut)
   if (!path) return null
   const message = `${product} can’t work here: ${path} is a link to a file outside the repository, and could be sent to its model. Take the link out, or use Claude Code.`
   return failedTurn(newFailure('error', message), options)

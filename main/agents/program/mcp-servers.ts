@@ -6,7 +6,7 @@ export type McpServer =
   | { type: 'http'; url: string; headers?: Record<string, string> }
   | { type: 'stdio'; command: string; args: string[]; env?: Record<string, string> }
 
-/** None when the text is no configuration. */
+/** Reads JSON with `mcpServers`. Any other text counts as a configuration without servers. */
 export function mcpServers(config: string | undefined): Record<string, McpServer> {
   const servers = fieldsOf(objectIn(config?.trim() ?? '')?.mcpServers)
   return Object.fromEntries(

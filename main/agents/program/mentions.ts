@@ -1,40 +1,44 @@
-// Agents take "@path" in what they are told for a file, and send it to the model without asking anybody. Texts of a prompt
-// come from other people and from the repository, so such a path must not lead out of the checkout.
+// Agents take "@path" in a prompt for a file, and send that file to the model without asking anybody. Parts of a prompt come from
+// other people and from the repository, so such a path must not lead out of the checkout.
 
-/** The path, and a quote that ends it. */
+/** Finds the path behind an "@", and a quote that ends it. */
 const PATH = /(?=["']?([^\s"'`]+)(["'](?=[\s,;:.)\]}>]|$))?)/.source
 
 /**
- * Where each program looks for a file, and what keeps it from doing so. An "@" elsewhere is code or an address. People see
- * the mark, because agents copy texts into files.
+ * `mention`: where the program takes an "@" for the beginning of a path. Elsewhere it is code or an e-mail address.
+ * `marked`: what to write in place of the "@" so that the program leaves it alone. It has to be readable, because agents copy texts
+ * into files.
+ * `leadsOut`: whether the program would read a file outside the checkout there.
  */
 const READERS = {
-  claude: { mention: new RegExp(`(?<=^|[\\s。、？！])@${PATH}`, 'gu'), marked: '\\@', outside: isOutside },
-  // Finds them within words and code, too, but keeps to the checkout but for some links.
-  gemini: { mention: new RegExp(`(?<!\\\\)@${PATH}`, 'gu'), marked: '\\@', outside: () => false },
-  // Only in the arguments of a command. The quote behind an import belongs to the name that it looks for.
+  claude: { mention: new RegExp(`(?<=^|[\\s。、？！])@${PATH}`, 'gu'), marked: '\\@', leadsOut: isOutside },
+  // Gemini CLI finds paths within words and code, too. It keeps to the checkout by itself, except for links that lead out of it.
+  gemini: { mention: new RegExp(`(?<!\\\\)@${PATH}`, 'gu'), marked: '\\@', leadsOut: () => false },
+  // OpenCode looks for paths only in the arguments of a command. It takes a closing quote for a part of the path, as in
+  // `from "@/db"`, and finds no such file.
   opencode: {
     mention: new RegExp(`(?<![\\w\`])@${PATH}`, 'gu'),
     marked: '@ ',
-    outside: (path: string, quote?: string) => isOutside(path) && !(quote && !/,|\.\./.test(path)),
+    leadsOut: (path: string, quote?: string) => isOutside(path) && !(quote && !/,|\.\./.test(path)),
   },
 }
 
-/** Paths within the checkout, packages ("@types/node") and names stay as they are. */
+/** Marks every "@" before a path that leads out of the checkout. Other paths, packages ("@types/node") and names stay as they are. */
 export function withoutOutsideFiles(
   reader: keyof typeof READERS,
   text: string,
   linksOut: readonly string[] = [],
 ): string {
-  const { mention, marked, outside } = READERS[reader]
-  const links = linksOut.map(beginning)
-  return text.replace(mention, (at, given: string, quote?: string) => {
-    const path = plain(given)
-    return outside(path, quote) || links.some(link => withoutSlashes(path).startsWith(link)) ? marked : at
+  const { mention, marked, leadsOut } = READERS[reader]
+  const links = linksOut.map(recognizableStart)
+  return text.replace(mention, (original, writtenPath: string, quote?: string) => {
+    const path = normalized(writtenPath)
+    const isLinkOut = links.some(link => withoutSlashes(path).startsWith(link))
+    return leadsOut(path, quote) || isLinkOut ? marked : original
   })
 }
 
-const plain = (path: string): string =>
+const normalized = (path: string): string =>
   path
     .normalize()
     .toLowerCase()
@@ -44,8 +48,9 @@ function isOutside(path: string): boolean {
   return /^(?:[~/\\$%]|[a-z]:|file:)/.test(path) || /(?:^|[\\/])\.\.(?:[\\/]|$)/.test(path)
 }
 
-/** As much of a link's name as the pattern takes from a text. */
-const beginning = (link: string): string => withoutSlashes(plain(link).split(/[\s"'`]/, 1)[0] ?? '')
+/** A link's name up to its first blank or quote: so much of it the pattern finds in a text. */
+const recognizableStart = (link: string): string =>
+  withoutSlashes(normalized(link).split(/[\s"'`]/, 1)[0] ?? '')
 
-/** Slashes divide folders, or keep a sign from meaning something. */
+/** A slash may divide folders, or only escape the next character. So paths are compared without any. */
 const withoutSlashes = (path: string): string => path.replace(/[\\/]/g, '')

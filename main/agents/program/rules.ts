@@ -1,4 +1,5 @@
-// Claude Code's lists of tools and rules, in which the stages say what their agents may do, read for the other agents.
+// The stages say what an agent may do in Claude Code's own form: "Bash(npm test:*)", "mcp__figma". This reads such rules, so that
+// they can be translated for the other agents.
 
 export type Rule =
   | { kind: 'tool'; name: string }
@@ -25,7 +26,7 @@ export const parseRules = (rules: readonly string[] = []): Rule[] => rules.map(p
 export const commandPrefixes = (rules: readonly Rule[]): string[] =>
   rules.flatMap(rule => (rule.kind === 'command' ? rule.prefix : []))
 
-/** The tools of a list that the table knows, in its order: "Task*" stands for all that begin so. */
+/** Those tools of a list ("Read,Bash,Task*") that are keys of the table. "Task*" stands for every key that begins with "Task". */
 export const listedTools = (list: string, table: Readonly<Record<string, unknown>>): string[] => [
   ...new Set(
     list

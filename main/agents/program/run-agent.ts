@@ -1,29 +1,29 @@
-// Runs the program of a coding agent for one turn: hands on the events that it prints, and sees to it that nothing of it
-// goes on afterwards, however it ended.
+// Runs the program of a coding agent for one turn and hands on the events that it prints. However the turn ends, no process that it
+// has started goes on afterwards.
 
 import { type Fields, objectIn } from '../../../common/json'
 import type { Env } from '../../core/platform'
 import { type ChildRunResult, type OutputStream, type RunOptions, redact, run } from '../../core/process'
 import { MARKS_AGENT } from '../../git'
 
-/** From the last event to the end of the program. */
+/** How long a program may take to end after the last event of its turn. */
 export const LINGER_MS = 30_000
 
-/** With this Claude Code says from time to time that it is still there. Nothing happens then. */
+/** An event that Claude Code prints from time to time only to show that it is still there. */
 const SIGN_OF_LIFE = 'keep_alive'
 
-/** A longer line is no event but a flood, and reading it would hold up everything else. */
+/** In characters. Parsing a longer line would hold up everything else, and no event is so long. */
 const LONGEST_EVENT = 2 ** 25
 
 const LINES_KEPT = 40
 const LONGEST_LINE = 1000
 
-/** Fields by which code tells events apart and finds things again. */
-const NAMES = /^(?:type|subtype|name|role|status|cwd|\w*path|\w*id)$/i
+/** Fields that the program decides by. Nothing in them is hidden, since they have to arrive unchanged. */
+const IDENTIFYING_FIELDS = /^(?:type|subtype|name|role|status|cwd|\w*path|\w*id)$/i
 
-/** People follow what agents do. */
+/** People watch what agents do, so secrets are hidden in every other text. */
 const withoutSecrets = (field: string, value: unknown) =>
-  typeof value === 'string' && !NAMES.test(field) ? redact(value) : value
+  typeof value === 'string' && !IDENTIFYING_FIELDS.test(field) ? redact(value) : value
 
 interface AgentProgram extends Pick<RunOptions, 'cwd' | 'input' | 'onStdin' | 'timeoutMs' | 'signal'> {
   env: Env
@@ -33,8 +33,8 @@ interface AgentProgram extends Pick<RunOptions, 'cwd' | 'input' | 'onStdin' | 't
 }
 
 export interface EndedAgent extends Omit<ChildRunResult, 'stdout' | 'stderr'> {
-  /** How the output begins that isn't events, errors first. */
-  said: string
+  /** The first lines of the output that are no events, with those of the error output in front. */
+  otherOutput: string
 }
 
 /** Rejects only with what a listener has thrown, once the program has ended. */
@@ -43,15 +43,16 @@ export async function runAgent(
   args: readonly string[],
   { env, signal, onEvent, onErrorLine, ...options }: AgentProgram,
 ): Promise<EndedAgent> {
-  const said: Record<OutputStream, string[]> = { stderr: [], stdout: [] }
+  const otherLines: Record<OutputStream, string[]> = { stderr: [], stdout: [] }
   const stop = new AbortController()
   let thrown: { error: unknown } | null = null
-  let lingers = false
-  let lingering: NodeJS.Timeout | undefined
+  let wasLingering = false
+  let lingerTimer: NodeJS.Timeout | undefined
+
   const finished = (afterMs = LINGER_MS) => {
-    clearTimeout(lingering)
-    lingering = setTimeout(() => {
-      lingers = true
+    clearTimeout(lingerTimer)
+    lingerTimer = setTimeout(() => {
+      wasLingering = true
       stop.abort()
     }, afterMs).unref()
   }
@@ -60,12 +61,12 @@ export async function runAgent(
     const event = stream === 'stdout' && line.length <= LONGEST_EVENT ? objectIn(line, withoutSecrets) : null
     if (event) {
       if (event.type === SIGN_OF_LIFE) return
-      clearTimeout(lingering)
+      clearTimeout(lingerTimer)
       onEvent(event, finished)
       return
     }
-    if (line.trim() && said[stream].length < LINES_KEPT) {
-      said[stream].push(redact(line).slice(0, LONGEST_LINE))
+    if (line.trim() && otherLines[stream].length < LINES_KEPT) {
+      otherLines[stream].push(redact(line).slice(0, LONGEST_LINE))
     }
     if (stream === 'stderr') onErrorLine?.(redact(line))
   }
@@ -87,14 +88,15 @@ export async function runAgent(
       }
     },
   })
-  clearTimeout(lingering)
+  clearTimeout(lingerTimer)
+
   const failure = thrown as { error: unknown } | null
   if (failure) throw failure.error
   const { stdout, stderr, ...ended } = result
   return {
     ...ended,
-    ...((lingers as boolean) && { code: 0, exitSignal: null }),
+    ...((wasLingering as boolean) && { code: 0, exitSignal: null }),
     aborted: ended.aborted && signal?.aborted === true,
-    said: [...said.stderr, ...said.stdout].join('\n'),
+    otherOutput: [...otherLines.stderr, ...otherLines.stdout].join('\n'),
   }
 }

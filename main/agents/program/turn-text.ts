@@ -6,7 +6,10 @@ import { type Fields, numberOf, textOf } from '../../../common/json'
 import { firstNonEmpty } from '../../core/process'
 import type { TurnBlock, TurnUsage } from '../turn'
 
-/** A path as people know it: without the folder of the checkout. Where a link leads there, agents name what is behind it. */
+/**
+ * A path as people know it: without the folder of the checkout. Agents may name that folder by its real path, when `cwd` is a link
+ * to it.
+ */
 export function withinCheckout(path: string, cwd: string): string {
   const isIn = (folder: string) => path.startsWith(folder) && /^[\\/]./.test(path.slice(folder.length))
   if (isIn(cwd)) return path.slice(cwd.length + 1)
@@ -19,25 +22,25 @@ export const joinTexts = (texts: readonly string[]): string => texts.join('\n\n'
 export const firstLineOf = (text: unknown, fallback: string): string =>
   firstNonEmpty(textOf(text))?.trim() ?? fallback
 
-/** What a call of a tool did, in a line: "Edit src/app.ts", "WebSearch “tides”". */
-export function toolBlock(name: string, input: Fields, cwd: string, withCommand = true): TurnBlock {
+/** What a call of a tool did, in a line: "Edit src/app.ts", "WebSearch “tides”", `withCommand` also "Bash npm test". */
+export function toolBlock(name: string, input: Fields, cwd: string, { withCommand = true } = {}): TurnBlock {
   const path = textOf(input.file_path)
   const query = textOf(input.query)
-  const about =
+  const subject =
     (path && withinCheckout(path, cwd)) ||
     (withCommand && firstLineOf(input.command, '')) ||
     (query && `“${query}”`) ||
     textOf(input.url) ||
     textOf(input.pattern)
-  return { kind: 'tool', name, summary: about ? `${name} ${about}` : name, input }
+  return { kind: 'tool', name, summary: subject ? `${name} ${subject}` : name, input }
 }
 
-/** For a usage as Claude Code reports it. Null when it says nothing. */
+/** Reads the tokens that Claude Code reports. Null when all counts are zero: then nothing was reported. */
 export function usageOf(usage: Fields): TurnUsage | null {
-  const read = {
+  const counts = {
     inputTokens: numberOf(usage.input_tokens) + numberOf(usage.cache_creation_input_tokens),
     outputTokens: numberOf(usage.output_tokens),
     cacheReadTokens: numberOf(usage.cache_read_input_tokens),
   }
-  return Object.values(read).some(count => count !== 0) ? read : null
+  return Object.values(counts).some(count => count !== 0) ? counts : null
 }

@@ -11,13 +11,13 @@ interface VaskPrompt {
   args: string
 }
 
-/** For a prompt that is nothing but a command. */
+/** Reads a prompt such as "/vask:plan:phase 2". Null when it is no VASK command. */
 export function vaskPrompt(prompt: string): VaskPrompt | null {
   const [, command, args = ''] = /^\/vask:([\w:-]+)(?:\s+([\s\S]*))?$/.exec(prompt.trim()) ?? []
   return command ? { command, args } : null
 }
 
-/** Where the command is installed for Claude Code: the first file that has a text. */
+/** The command as it is installed for Claude Code. Null when there is no such file, or only an empty one. */
 export async function vaskCommandFile(command: string): Promise<{ file: string; text: string } | null> {
   // Windows allows no colon in a file's name.
   const names = [`vask:${command}.md`, `vask-${command.replaceAll(':', '-')}.md`]
@@ -33,7 +33,7 @@ export async function vaskCommandFile(command: string): Promise<{ file: string; 
   return null
 }
 
-/** What the command tells the agent, its arguments filled in. */
+/** What the command tells the agent: its file without the header, and with the arguments filled in. */
 export const commandText = (file: string, args: string): string =>
   file
     .replace(/^\uFEFF?---\r?\n[\s\S]*?\r?\n---[^\S\n]*(?:\r?\n|$)/, '')

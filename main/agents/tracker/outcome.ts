@@ -1,11 +1,11 @@
-// The line of a command's output that tells how it went.
+// Finds the line of a command's output that tells how it went: "42 passed", "error TS2304: …".
 
 const LINES_READ = 12
-/** More than those lines take; an output may have millions of characters. */
+/** In characters: more than the last lines take. The whole output may have millions. */
 const END_READ = 20_000
 
-const COUNTED = /\d+\s+(?:passed|failed|passing|failing|tests?|errors?|warnings?|problems?)\b/i
-const TELLING = /[✓✔✗✖]|error|fail|warning|success|done|built|compiled|no problems|no errors|no issues/i
+const COUNTS_RESULTS = /\d+\s+(?:passed|failed|passing|failing|tests?|errors?|warnings?|problems?)\b/i
+const TELLS_RESULT = /[✓✔✗✖]|error|fail|warning|success|done|built|compiled|no problems|no errors|no issues/i
 
 export function outcomeLine(output: string): string | null {
   const lines = output
@@ -13,6 +13,6 @@ export function outcomeLine(output: string): string | null {
     .split('\n')
     .map(line => line.trim())
     .filter(Boolean)
-  const line = lines.slice(-LINES_READ).findLast(each => COUNTED.test(each) || TELLING.test(each))
+  const line = lines.slice(-LINES_READ).findLast(each => COUNTS_RESULTS.test(each) || TELLS_RESULT.test(each))
   return (line ?? lines.at(-1))?.replace(/^[✓✔✗✖]\s*/, '') ?? null
 }

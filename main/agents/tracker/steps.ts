@@ -4,21 +4,21 @@ import type { StepStatus } from '../../../common/agent-lines'
 import { type Fields, fieldsOf, listOf, textOf } from '../../../common/json'
 
 export interface TurnStep {
-  /** Null until the agent's tool has told it. */
+  /** The id that the agent's tool gives the step. Null until its answer has come. */
   id: string | null
   label: string
   status: StepStatus
 }
 
-const STATUS: Readonly<Record<string, StepStatus>> = {
+const STATUS_OF: Readonly<Record<string, StepStatus>> = {
   in_progress: 'active',
   completed: 'done',
   pending: 'pending',
 }
 
-const NAME = ['TodoWrite', 'TaskCreate', 'TaskUpdate', 'TaskList', 'TaskGet', 'TaskStop']
+const TASK_TOOLS = ['TodoWrite', 'TaskCreate', 'TaskUpdate', 'TaskList', 'TaskGet', 'TaskStop']
 
-export const isTaskTool = (name: string): boolean => NAME.includes(name)
+export const isTaskTool = (name: string): boolean => TASK_TOOLS.includes(name)
 
 const labelOf = (...texts: unknown[]) =>
   texts
@@ -29,10 +29,10 @@ const labelOf = (...texts: unknown[]) =>
 export const stepsOfTodos = (todos: unknown): TurnStep[] =>
   listOf(todos)
     .map(fieldsOf)
-    .map(({ content, activeForm, status }, at) => ({
-      id: String(at + 1),
+    .map(({ content, activeForm, status }, index) => ({
+      id: String(index + 1),
       label: labelOf(content, activeForm),
-      status: STATUS[textOf(status) ?? ''] ?? 'pending',
+      status: STATUS_OF[textOf(status) ?? ''] ?? 'pending',
     }))
 
 export const newStep = ({ subject, description }: Fields): TurnStep => ({
@@ -41,18 +41,18 @@ export const newStep = ({ subject, description }: Fields): TurnStep => ({
   status: 'pending',
 })
 
-/** False when the agent means a step that isn't there. */
+/** Changes a step as the agent asks. False when there is no such step. */
 export function updateStep(steps: TurnStep[], { taskId, status, subject }: Fields): boolean {
   const id = String(taskId)
   const step = steps.find(each => each.id === id) ?? steps[Number(id) - 1]
   if (!step) return false
   if (status === 'deleted') steps.splice(steps.indexOf(step), 1)
-  step.status = STATUS[textOf(status) ?? ''] ?? step.status
+  step.status = STATUS_OF[textOf(status) ?? ''] ?? step.status
   step.label = textOf(subject)?.trim() || step.label
   return true
 }
 
-/** What the tool has answered to the creation of a step. */
+/** Reads the id of a new step from the tool's answer, which may be JSON or a sentence: "Created task #3". */
 export function createdId(answer: unknown, text: string): string | null {
   const { id } = fieldsOf(fieldsOf(answer).task)
   if (typeof id === 'string' || typeof id === 'number') return String(id)

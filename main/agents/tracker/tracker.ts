@@ -1,5 +1,5 @@
-// What a stage's screen shows of a turn while it runs: a small terminal, the agent's steps, the files that it writes. It
-// stays small however long the turn is.
+// Keeps what a stage's screen shows of a turn while it runs: the last lines of a small terminal, the agent's steps, and the files
+// that it reads and writes.
 
 import type { StepChip, TrackerLine } from '../../../common/agent-lines'
 import { type Fields, fieldsOf, listOf, numberOf, textOf } from '../../../common/json'
@@ -11,33 +11,38 @@ import { createdId, isTaskTool, newStep, stepsOfTodos, type TurnStep, updateStep
 
 const LINES_KEPT = 400
 const LONGEST_LINE = 160
+/** In characters, of a step's name. */
 const LONGEST_CHIP = 48
+/** How many lines the terminal shows of one text or change. Of files that were read together, it names as many. */
 const LINES_SHOWN = 3
 
-/** Instructions to the application, which shows what came of them itself. */
-const FOR_PLOVIN = /^(?:COMMIT|BLOCKED|QUESTION):/i
-const DATA = /^```(?:json|plovin)[\s\S]*?(?:^```$|(?![\s\S]))/gm
+/** Lines with which the agent instructs this application. The screen shows what came of them, so the terminal leaves them out. */
+const INSTRUCTION_TO_PLOVIN = /^(?:COMMIT|BLOCKED|QUESTION):/i
+/** A block of data for this application, also when its end is missing. */
+const DATA_BLOCK = /^```(?:json|plovin)[\s\S]*?(?:^```$|(?![\s\S]))/gm
 
-/** One for each turn. Feed it every event. */
+/** Each turn has a tracker of its own, which has to be fed every event. */
 export class TurnTracker {
   readonly lines: TrackerLine[]
-  /** Written in this turn, relative to the checkout. */
+  /** The files that were written in this turn, as paths within the checkout. */
   readonly files = new Set<string>()
-  /** The same, of those that were read. */
+  /** The files that were read in this turn, as paths within the checkout. */
   readonly filesRead = new Set<string>()
-  /** Who has counted these may set them back to zero. */
+  /** The tokens that were used since somebody has last set this field to zero. */
   tokens = 0
   model: string | null = null
   steps: TurnStep[] = []
-  /** Set here, cleared by whoever shows the steps. */
+  /** Whether `steps` has changed since whoever shows the steps has last set this to false. */
   stepsChanged = false
 
   private readonly cwd: string
-  private readonly tokensOf = new Map<string, number>()
-  /** The tools whose calls have no result yet. */
-  private readonly tools = new Map<string, string>()
-  private readonly created = new Map<string, TurnStep>()
-  private reads: { line: TrackerLine; paths: string[] } | null = null
+  private readonly tokensByMessage = new Map<string, number>()
+  /** The names of the tools whose calls have no result yet, by the id of the call. */
+  private readonly runningTools = new Map<string, string>()
+  /** Steps that wait for the id that the agent's tool will give them, by the id of the call. */
+  private readonly createdSteps = new Map<string, TurnStep>()
+  /** The last line, when it names files that were read: the next one goes into the same line. */
+  private readGroup: { line: TrackerLine; paths: string[] } | null = null
   private unsent: TrackerLine[] = []
 
   /** `earlier` is the terminal of a conversation that this turn goes on with. */
@@ -54,13 +59,13 @@ export class TurnTracker {
         if (event.subtype === 'init') this.model = textOf(event.model) ?? this.model
         return false
       case 'assistant':
-        this.count(message)
+        this.countTokens(message)
         if (!event.parent_tool_use_id) {
           for (const item of listOf(message.content)) this.show(fieldsOf(item))
         }
         return true
       case 'user':
-        return !event.parent_tool_use_id && this.results(event, listOf(message.content).map(fieldsOf))
+        return !event.parent_tool_use_id && this.showResults(event, listOf(message.content).map(fieldsOf))
       case 'result':
         this.tokens = Math.max(this.tokens, tokensIn(event.usage))
         return true
@@ -69,13 +74,13 @@ export class TurnTracker {
     }
   }
 
-  /** A line of the application's own. */
+  /** Adds a line that the application itself says. */
   info(text: string): void {
     this.push('info', text)
   }
 
   /** The lines that are new since the last call. */
-  drain(): TrackerLine[] {
+  takeNewLines(): TrackerLine[] {
     const lines = this.unsent
     this.unsent = []
     return lines
@@ -95,34 +100,38 @@ export class TurnTracker {
 
   private push(kind: TrackerLine['kind'], text: string): TrackerLine {
     const line = { kind, text: shortened(text, LONGEST_LINE) }
-    this.reads = null
+    this.readGroup = null
     this.lines.push(line)
     this.unsent.push(line)
     if (this.lines.length > LINES_KEPT) this.lines.shift()
     return line
   }
 
-  /** A message comes in several events, each with the count so far. */
-  private count({ id, usage }: Fields): void {
+  /** A message comes in several events, each with the message's count so far, so only the difference is added. */
+  private countTokens({ id, usage }: Fields): void {
     if (typeof id !== 'string') return
     const tokens = tokensIn(usage)
-    const known = this.tokensOf.get(id) ?? 0
-    if (tokens <= known) return
-    this.tokens += tokens - known
-    this.tokensOf.set(id, tokens)
+    const countedTokens = this.tokensByMessage.get(id) ?? 0
+    if (tokens <= countedTokens) return
+    this.tokens += tokens - countedTokens
+    this.tokensByMessage.set(id, tokens)
   }
 
   private show(item: Fields): void {
     const text = item.type === 'text' ? textOf(item.text) : null
     if (text) {
-      const lines = linesOf(text.replace(DATA, ''), LINES_SHOWN, line => !FOR_PLOVIN.test(line))
+      const lines = linesOf(
+        text.replace(DATA_BLOCK, ''),
+        LINES_SHOWN,
+        line => !INSTRUCTION_TO_PLOVIN.test(line),
+      )
       for (const line of lines) this.push('text', line)
     }
     if (item.type !== 'tool_use') return
     const name = textOf(item.name) ?? 'Tool'
     const id = textOf(item.id) ?? ''
     const input = fieldsOf(item.input)
-    this.tools.set(id, name)
+    this.runningTools.set(id, name)
     if (isTaskTool(name)) this.taskTool(name, id, input)
     else this.toolLine(name, input)
   }
@@ -148,17 +157,17 @@ export class TurnTracker {
     }
   }
 
-  /** Files that are read one after the other share a line, until somebody has got it. */
+  /** Files that are read one after the other share a line. A line that was sent to the screen already can't change any more. */
   private readLine(path: string): void {
-    const { reads } = this
-    if (!reads || this.lines.at(-1) !== reads.line || this.unsent.at(-1) !== reads.line) {
-      this.reads = { line: this.push('tool', `● Read ${path}`), paths: [path] }
+    const { readGroup } = this
+    if (!readGroup || this.lines.at(-1) !== readGroup.line || this.unsent.at(-1) !== readGroup.line) {
+      this.readGroup = { line: this.push('tool', `● Read ${path}`), paths: [path] }
       return
     }
-    reads.paths.push(path)
-    const { length } = reads.paths
-    const shown = reads.paths.slice(0, LINES_SHOWN).join(', ') + (length > LINES_SHOWN ? '…' : '')
-    reads.line.text = shortened(`● Read ${shown} (${length} files)`, LONGEST_LINE)
+    readGroup.paths.push(path)
+    const { length } = readGroup.paths
+    const shownPaths = readGroup.paths.slice(0, LINES_SHOWN).join(', ') + (length > LINES_SHOWN ? '…' : '')
+    readGroup.line.text = shortened(`● Read ${shownPaths} (${length} files)`, LONGEST_LINE)
   }
 
   private taskTool(name: string, id: string, input: Fields): void {
@@ -166,27 +175,27 @@ export class TurnTracker {
     if (name === 'TaskCreate') {
       const step = newStep(input)
       this.steps.push(step)
-      this.created.set(id, step)
+      this.createdSteps.set(id, step)
     }
     if (name === 'TaskUpdate' && !updateStep(this.steps, input)) return
     this.stepsChanged = true
   }
 
-  private results(event: TurnEvent, items: readonly Fields[]): boolean {
-    let shown = false
+  private showResults(event: TurnEvent, items: readonly Fields[]): boolean {
+    let hasNewLine = false
     for (const { type, tool_use_id, content, is_error } of items) {
       const id = textOf(tool_use_id) ?? ''
-      const name = type === 'tool_result' ? this.tools.get(id) : undefined
+      const name = type === 'tool_result' ? this.runningTools.get(id) : undefined
       if (!name) continue
-      this.tools.delete(id)
+      this.runningTools.delete(id)
       const line = this.resultLine(name, id, event.tool_use_result, {
         text: resultText(content),
         failed: is_error === true,
       })
       if (line) this.push(line.kind, line.text)
-      shown ||= line !== null
+      hasNewLine ||= line !== null
     }
-    return shown
+    return hasNewLine
   }
 
   private resultLine(
@@ -196,9 +205,9 @@ export class TurnTracker {
     { text, failed }: { text: string; failed: boolean },
   ): TrackerLine | null {
     if (isTaskTool(name)) {
-      const step = this.created.get(id)
+      const step = this.createdSteps.get(id)
       if (step) step.id = createdId(answer, text)
-      this.created.delete(id)
+      this.createdSteps.delete(id)
       return null
     }
     if (name === 'Bash') {
@@ -215,12 +224,12 @@ export class TurnTracker {
   }
 }
 
-/** The first lines that are not blank, trimmed. */
-function linesOf(text: string, count: number, counts: (line: string) => boolean = () => true): string[] {
+/** The first `count` lines that aren't blank and that `isWanted` accepts. */
+function linesOf(text: string, count: number, isWanted: (line: string) => boolean = () => true): string[] {
   const lines: string[] = []
   for (const [found] of text.matchAll(/\S[^\r\n]*/g)) {
     const line = found.trimEnd()
-    if (counts(line) && lines.push(line) === count) break
+    if (isWanted(line) && lines.push(line) === count) break
   }
   return lines
 }

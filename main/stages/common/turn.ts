@@ -10,8 +10,8 @@ import {
   endedWith,
   type IntegrationKit,
   NO_INTEGRATIONS,
+  replayAnswer,
   runAgentTurn,
-  sayAgain,
   stageIntegrations,
   type TurnBlock,
   type TurnEvent,
@@ -223,7 +223,7 @@ export async function askAgent(
     const askUnlessPaid = () =>
       askOnce(record, wholeQuestion, runTurn, {
         tree: mayChangeFiles ? tree : null,
-        onPaidAnswer: paidAnswer => sayAgain(paidAnswer, options),
+        onPaidAnswer: paidAnswer => replayAnswer(paidAnswer, options),
       })
 
     let answer: AgentTurnResult | null = null

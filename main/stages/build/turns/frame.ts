@@ -44,7 +44,7 @@ export async function withTerminal<T>(
   record.focusLines = []
   const write = () => {
     if (isLost(signal)) return
-    store.log(record, run, line.terminal(key, tracker.drain()))
+    store.log(record, run, line.terminal(key, tracker.takeNewLines()))
     tell?.(tracker)
   }
   const timer = setInterval(write, WRITE_EVERY_MS).unref()

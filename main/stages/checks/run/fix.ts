@@ -189,7 +189,7 @@ async function takeTurn(
 
   const tracker = new TurnTracker(tree.path)
   const showNewLines = () => {
-    const lines = tracker.drain()
+    const lines = tracker.takeNewLines()
     for (const { kind, text } of lines) add(text, LEVEL_OF[kind])
     const lastToolUse = lines.findLast(({ kind }) => kind === 'tool')
     if (lastToolUse) drive.say(`${record.agentName} · ${lastToolUse.text.replace(/^● /, '')}`)

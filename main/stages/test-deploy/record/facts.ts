@@ -1,7 +1,7 @@
 // Finds out about a project and its tools what the setup's dialog shows and suggests. Facts from this computer are there at
 // once. Docker, Vercel and GitHub take longer: until they answer, their last answers count.
 
-import { exposedPort, suggestedHost } from '../../../agents'
+import { exposedPort, suggestedHostname } from '../../../agents'
 import { hostLabel, readProxyLogin, readTestHost } from '../../../connectors'
 import { getShellEnv, which } from '../../../core/process'
 import type { Result } from '../../../core/result'
@@ -61,7 +61,7 @@ export async function readFacts(record: Stage08Memory): Promise<void> {
     playwright: playwright !== null,
     dockerfile: file === null ? null : dockerfile,
     exposedPort: exposedPort(file ?? ''),
-    suggestedHostname: suggestedHost(project, login?.url),
+    suggestedHostname: suggestedHostname(project, login?.url),
     autoHostPorts: portPair(project.id),
     vercel:
       route === 'vercel'

@@ -173,7 +173,7 @@ async function takeTurn(
   const tracker = new TurnTracker(repo.root)
   const sight = new Sight()
   const showNewLines = () => {
-    for (const { kind, text } of tracker.drain()) log(text, LEVEL_OF[kind])
+    for (const { kind, text } of tracker.takeNewLines()) log(text, LEVEL_OF[kind])
   }
   const showProgress = () => {
     const { size } = tracker.filesRead
