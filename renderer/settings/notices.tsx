@@ -1,11 +1,11 @@
-/** What a settings page says about the last thing that was done there. */
+/** What settings pages show after an operation, and while their data is missing. */
 import { RefreshCw, TriangleAlert } from 'lucide-react'
 import { Button, Icon, InlineAlert, Loading, reveal } from '../ui/kit'
 import styles from './page.module.css'
 
 interface NoticeProps {
   tone: 'danger' | 'success'
-  /** None: nothing is said. */
+  /** Null: there is no notice. */
   text: string | null
   onDismiss: () => void
 }
@@ -19,12 +19,11 @@ export const Notice = ({ tone, text, onDismiss }: NoticeProps) =>
 
 interface MissingProps {
   loading: boolean
-  /** What is said while it is on its way, and when it didn't come. */
   words: { loading: string; failed: string }
   onRetry: () => void
 }
 
-/** In place of what a page shows, until it is there. */
+/** Stands in the place of data that is still loading, or that couldn't be loaded. */
 export const Missing = ({ loading, words, onRetry }: MissingProps) => (
   <div className={styles.missing}>
     {loading ? (

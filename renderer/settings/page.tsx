@@ -1,4 +1,4 @@
-/** What every settings page is made with: its frame, and the way for its main buttons into the top bar. */
+/** The frame of every settings page, and the way for its main buttons into the top bar. */
 import type { ReactNode } from 'react'
 import { createPortal } from 'react-dom'
 import { useOutletContext } from 'react-router'
@@ -6,15 +6,14 @@ import { PageHeader } from '../ui/kit'
 import styles from './page.module.css'
 
 export interface SettingsOutlet {
-  /** Null until the top bar is there. */
+  /** The element in the top bar that takes a page's buttons. Null until the bar is drawn. */
   actionsSlot: HTMLElement | null
 }
 
-const useSettingsActionsSlot = () => useOutletContext<SettingsOutlet>().actionsSlot
-
+/** Draws a page's main buttons in the top bar. */
 export function SettingsActions({ children }: { children: ReactNode }) {
-  const slot = useSettingsActionsSlot()
-  return slot && createPortal(children, slot)
+  const { actionsSlot } = useOutletContext<SettingsOutlet>()
+  return actionsSlot && createPortal(children, actionsSlot)
 }
 
 interface SettingsPageProps {

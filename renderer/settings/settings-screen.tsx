@@ -1,4 +1,4 @@
-/** The frame of every settings page: the column of pages, and the top bar that takes each page's buttons. */
+/** The frame around all settings pages: the list of pages on the left, and the top bar with the open page's buttons. */
 import { Bell, BookOpen, Building2, Cable, Cpu, GitBranch, KeyRound, LifeBuoy } from 'lucide-react'
 import { useState } from 'react'
 import { Outlet } from 'react-router'
@@ -56,35 +56,37 @@ const openDocs = () => {
   window.plovin!.openDocs().catch(() => {})
 }
 
+/** Below the list of pages: the application's version, and whether there is a newer one. */
 function Version() {
   const version = useApi('app.info', plain(window.plovin!.getAppInfo), [], { keep: false }).data?.version
   const updates = useUpdates()
   const { show } = useUpdateDialog()
 
   if (!version) return <div className={styles.product}>Arbenza</div>
-  const number = <code>v{version}</code>
+
+  const versionNumber = <code>v{version}</code>
   return (
     <>
       <div className={styles.product}>Arbenza</div>
       {updateAvailable(updates) ? (
         <button type="button" className={styles.update} onClick={show}>
-          {number}
+          {versionNumber}
           <StatusDot tone="accent" pulse="notice" />
           <span className={styles.updateWord}>Update</span>
         </button>
       ) : (
-        number
+        versionNumber
       )}
       <UpdateCheck updates={updates} />
     </>
   )
 }
 
-/** Whoever wants to know now needn’t wait for the next check of the day. */
+/** Lets the user check for updates now. By itself, the application does so once a day. */
 function UpdateCheck({ updates }: { updates: UpdateSnapshot }) {
-  const [asked, setAsked] = useState(false)
+  const [hasAsked, setHasAsked] = useState(false)
   const { enabled, disabledReason, canInstall, check } = updates
-  // A checkout is updated with git, and says nothing of it here.
+  // `canInstall` is false for the application run from its source code, which is updated with git.
   if (!enabled) return canInstall && disabledReason && <p>Updates are off: {disabledReason}</p>
   if (updateAvailable(updates)) return null
   const outcome = check.status === 'failed' ? check.error?.message : 'This is the newest version.'
@@ -95,7 +97,7 @@ function UpdateCheck({ updates }: { updates: UpdateSnapshot }) {
         className={styles.update}
         disabled={check.status === 'checking'}
         onClick={() => {
-          setAsked(true)
+          setHasAsked(true)
           window.plovin!.updates.check().catch(() => {})
         }}
       >
@@ -103,7 +105,7 @@ function UpdateCheck({ updates }: { updates: UpdateSnapshot }) {
           {check.status === 'checking' ? 'Checking for updates…' : 'Check for updates'}
         </span>
       </button>
-      {asked && check.status !== 'checking' && <p role="status">{outcome}</p>}
+      {hasAsked && check.status !== 'checking' && <p role="status">{outcome}</p>}
     </>
   )
 }

@@ -1,4 +1,4 @@
-/** Something that can be on or off, in a list of such rows on a settings page. */
+/** A setting that can be on or off, as a row in a list of such settings. */
 import type { ReactNode } from 'react'
 import { Icon, type KitIcon, Switch } from '../ui/kit'
 import styles from './switch-row.module.css'

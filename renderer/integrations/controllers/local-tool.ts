@@ -2,14 +2,14 @@
 import type { InstallMethod, ProbeResult, ToolStatus } from '../../../main/integrations/tool-adapter'
 import { ask } from '../../ui/data'
 import { OS } from '../../ui/format'
-import { testOutcome, useToolOperations } from './operations'
+import { type ToolOptions, testOutcome, useToolOperations } from './operations'
 
 /** In characters. So much of a program's answer is quoted when its test prompt has failed. */
 const MAX_REPLY_LENGTH = 160
 
 export type LocalToolController = ReturnType<typeof useLocalTool>
 
-export function useLocalTool(toolId: string, enabled: boolean, onChanged: () => void) {
+export function useLocalTool({ toolId, enabled, onChanged }: ToolOptions) {
   const { integrations } = window.plovin!
   const { showStatus, changeState, run, ...tool } = useToolOperations<
     ToolStatus,

@@ -2,7 +2,7 @@
 import { useEffect, useRef } from 'react'
 import type { ConnectorStatus } from '../../../common/connections'
 import { ask } from '../../ui/data'
-import { testOutcome, useToolOperations } from './operations'
+import { type ToolOptions, testOutcome, useToolOperations } from './operations'
 
 /** An application that was opened is asked 14 times, which gives it 21 seconds to come up. */
 const OPEN_POLL_MS = 1500
@@ -17,7 +17,7 @@ function hasComeUp({ authorized, kind, app, ollama, obsidian }: ConnectorStatus)
   return authorized || isAnswering === true
 }
 
-export function useMcpTool(toolId: string, enabled: boolean, onChanged: () => void) {
+export function useMcpTool({ toolId, enabled, onChanged }: ToolOptions) {
   const { integrations } = window.plovin!
   const { showStatus, changeState, run, ...tool } = useToolOperations<
     ConnectorStatus,

@@ -17,10 +17,15 @@ interface ToolState<Operation extends string> {
   notice: { ok: boolean; text: string } | null
 }
 
-interface ToolReader<Status, Operation> {
+export interface ToolOptions {
   toolId: string
   /** False for a tool that is set up in the other way: its status isn't asked for. */
   enabled: boolean
+  /** Called when the workspace may know something new of the tool. */
+  onChanged: () => void
+}
+
+interface ToolReader<Status, Operation> extends Pick<ToolOptions, 'toolId' | 'enabled'> {
   read: () => Promise<Result<Status>>
   /** The error to show when the status can't be read at all. */
   noAnswerText: string

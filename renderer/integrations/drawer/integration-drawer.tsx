@@ -43,8 +43,8 @@ export function IntegrationDrawer({ row, onClose, onChanged }: IntegrationDrawer
   const stages = stagesProse(row.stagesUsed)
 
   // Only the one that fits the tool's setup asks for a status; the other stays empty.
-  const local = useLocalTool(toolId, setup === 'cli', onChanged)
-  const mcp = useMcpTool(toolId, setup === 'mcp', onChanged)
+  const local = useLocalTool({ toolId, enabled: setup === 'cli', onChanged })
+  const mcp = useMcpTool({ toolId, enabled: setup === 'mcp', onChanged })
   const tool = setup === 'mcp' ? mcp : local
   const session = useTerminal(toolId)
 

@@ -1,4 +1,4 @@
-/** What a user pastes into the settings of other programs, so that they find the application's MCP server. */
+/** The texts that users paste into the settings of other programs, so that these find the application's MCP server. */
 import type { McpServerStatus } from '../../../main/mcp-support/records'
 
 export interface ClientConfig {
@@ -7,28 +7,32 @@ export interface ClientConfig {
   text: string
 }
 
-const NAME = 'plovin-sdlc'
+const SERVER_NAME = 'plovin-sdlc'
 
-const json = (server: object) => JSON.stringify({ mcpServers: { [NAME]: server } }, null, 2)
+const jsonConfig = (server: object) => JSON.stringify({ mcpServers: { [SERVER_NAME]: server } }, null, 2)
 
-/** None while the server doesn't run. */
+/** Empty while the server doesn't run: then there is no address to connect to. */
 export function clientConfigs({ url, token, stdio }: McpServerStatus): ClientConfig[] {
   if (!url || !token) return []
   const bearer = `Bearer ${token}`
   return [
-    { id: 'cursor', label: 'Cursor (mcp.json)', text: json({ url, headers: { Authorization: bearer } }) },
+    {
+      id: 'cursor',
+      label: 'Cursor (mcp.json)',
+      text: jsonConfig({ url, headers: { Authorization: bearer } }),
+    },
     {
       id: 'claude',
       label: 'Claude Code',
-      text: `claude mcp add --transport http ${NAME} ${url} --header "Authorization: ${bearer}"`,
+      text: `claude mcp add --transport http ${SERVER_NAME} ${url} --header "Authorization: ${bearer}"`,
     },
     {
       id: 'codex',
       label: 'Codex (config.toml)',
-      text: `[mcp_servers.${NAME}]\nurl = "${url}"\nhttp_headers = { Authorization = "${bearer}" }`,
+      text: `[mcp_servers.${SERVER_NAME}]\nurl = "${url}"\nhttp_headers = { Authorization = "${bearer}" }`,
     },
     ...(stdio
-      ? [{ id: 'stdio', label: 'Stdio bridge (clients that cannot use HTTP)', text: json(stdio) }]
+      ? [{ id: 'stdio', label: 'Stdio bridge (clients that cannot use HTTP)', text: jsonConfig(stdio) }]
       : []),
   ]
 }

@@ -1,4 +1,4 @@
-/** Lets other programs on this computer work with the user's projects: whether, on which port, with what token, and which did. */
+/** The settings of the application's MCP server, through which other programs on this computer work with projects. */
 import { Check, Copy, KeyRound, RefreshCw } from 'lucide-react'
 import { useState } from 'react'
 import { DEFAULT_MCP_PREFS } from '../../../main/core/bridge/mcp-server'
@@ -10,121 +10,23 @@ import { SettingsPage } from '../page'
 import { SwitchRow, SwitchRows } from '../switch-row'
 import { type ClientConfig, clientConfigs } from './clients'
 import styles from './mcp-server.module.css'
-import { useMcpServer } from './use-mcp-server'
+import { type McpServer, useMcpServer } from './use-mcp-server'
 
 export function McpServerSettingsScreen() {
-  const { status, activity, busy, notice, dismiss, set, renewToken } = useMcpServer()
-  const { copiedId, copy } = useCopiedOne()
-  const { running, url, token } = status
-  const configs = clientConfigs(status)
-  const disabled = busy !== null
-  const problem = useKeychainProblem()
+  const server = useMcpServer()
+  const { status, activity, notice, dismiss } = server
+  const clipboard = useLastCopied()
   return (
     <SettingsPage
       title="MCP server"
       subtitle="Let Cursor, Claude Code, Codex and other tools on this computer talk to Plovin. Approving a stage still needs you in the app."
     >
       <div>
-        <SettingsSection
-          title="Listener"
-          description="Only 127.0.0.1. Off by default. The app must stay open."
-        >
-          <div className={styles.stack}>
-            <SwitchRows>
-              <SwitchRow
-                title="Listen on this computer"
-                description={
-                  running && url
-                    ? `Listening at ${url}`
-                    : status.enabled
-                      ? 'On, but not listening. Try another port.'
-                      : 'External tools connect here while the app is open.'
-                }
-                on={status.enabled}
-                disabled={disabled}
-                onChange={enabled => set({ enabled })}
-              />
-              <SwitchRow
-                title="Allow approvals from MCP"
-                description="Each approval still opens a dialog in Plovin. Off: tools can read and start work, but cannot approve a gate."
-                on={status.allowApprovals}
-                disabled={disabled}
-                onChange={allowApprovals => set({ allowApprovals })}
-              />
-            </SwitchRows>
-            <PortField
-              stored={status.port}
-              current={status.listenPort ?? status.port}
-              disabled={disabled}
-              onChange={port => set({ port })}
-            />
-          </div>
-        </SettingsSection>
-        {running && token && (
-          <SettingsSection
-            title="Token"
-            description="Clients send this as a Bearer token. It never leaves this computer."
-          >
-            <div className={styles.stack}>
-              {problem && (
-                <InlineAlert tone="warning" icon={KeyRound}>
-                  Each start of Plovin makes a new token, and clients with this one are refused then:{' '}
-                  {problem} to keep it. The stdio bridge finds the new one by itself.
-                </InlineAlert>
-              )}
-              <Field label="Bearer token">
-                <Input
-                  mono
-                  readOnly
-                  value={token}
-                  trailing={
-                    <Button
-                      variant="ghost"
-                      size="sm"
-                      icon={copiedId === 'token' ? Check : Copy}
-                      aria-label="Copy token"
-                      title={copiedId === 'token' ? 'Copied' : 'Copy'}
-                      onClick={() => copy('token', token)}
-                    />
-                  }
-                />
-              </Field>
-              <Button
-                icon={RefreshCw}
-                loading={busy === 'token'}
-                disabled={disabled && busy !== 'token'}
-                onClick={renewToken}
-                className={styles.renew}
-              >
-                Regenerate token
-              </Button>
-            </div>
-          </SettingsSection>
+        <ListenerSection server={server} />
+        {status.running && status.token && (
+          <TokenSection server={server} token={status.token} clipboard={clipboard} />
         )}
-        <SettingsSection
-          title="Connect a client"
-          description={
-            configs.length
-              ? 'Paste into the client’s MCP config. The app has to be open.'
-              : status.enabled
-                ? undefined
-                : 'Turn the listener on to copy a config.'
-          }
-        >
-          <div className={styles.stack}>
-            {configs.map(config => (
-              <Snippet
-                key={config.id}
-                {...config}
-                copied={copiedId === config.id}
-                onCopy={() => copy(config.id, config.text)}
-              />
-            ))}
-            {!configs.length && (
-              <p className={styles.none}>No client can connect until the server is listening.</p>
-            )}
-          </div>
-        </SettingsSection>
+        <ClientsSection server={server} clipboard={clipboard} />
         <SettingsSection
           title="Recent activity"
           description="The last tools/call on this computer. Arguments are not stored."
@@ -141,32 +43,59 @@ export function McpServerSettingsScreen() {
   )
 }
 
-/** Where several things can be copied, only the last says that it was. */
-function useCopiedOne() {
-  const [last, setLast] = useState<string | null>(null)
-  const { copied, copy } = useCopied()
-  return {
-    copiedId: copied ? last : null,
-    copy(id: string, text: string) {
-      setLast(id)
-      void copy(text)
-    },
-  }
+function ListenerSection({ server: { status, busy, set } }: { server: McpServer }) {
+  const isBusy = busy !== null
+  return (
+    <SettingsSection title="Listener" description="Only 127.0.0.1. Off by default. The app must stay open.">
+      <div className={styles.stack}>
+        <SwitchRows>
+          <SwitchRow
+            title="Listen on this computer"
+            description={listenerText(status)}
+            on={status.enabled}
+            disabled={isBusy}
+            onChange={enabled => set({ enabled })}
+          />
+          <SwitchRow
+            title="Allow approvals from MCP"
+            description="Each approval still opens a dialog in Plovin. Off: tools can read and start work, but cannot approve a gate."
+            on={status.allowApprovals}
+            disabled={isBusy}
+            onChange={allowApprovals => set({ allowApprovals })}
+          />
+        </SwitchRows>
+        <PortField
+          savedPort={status.port}
+          currentPort={status.listenPort ?? status.port}
+          disabled={isBusy}
+          onChange={port => set({ port })}
+        />
+      </div>
+    </SettingsSection>
+  )
+}
+
+function listenerText({ running, url, enabled }: McpServer['status']): string {
+  if (running && url) return `Listening at ${url}`
+  if (enabled) return 'On, but not listening. Try another port.'
+  return 'External tools connect here while the app is open.'
 }
 
 interface PortFieldProps {
-  stored: number
-  current: number
+  savedPort: number
+  /** Another one than the saved port, if the server had to take the next free one. */
+  currentPort: number
   disabled: boolean
   onChange: (port: number) => Promise<unknown>
 }
 
-/** What was typed counts once the field is left. */
-function PortField({ stored, current, disabled, onChange }: PortFieldProps) {
+/** Saves what was typed when the user leaves the field. */
+function PortField({ savedPort, currentPort, disabled, onChange }: PortFieldProps) {
   const [typed, setTyped] = useState<string | null>(null)
   async function save() {
-    const port = Number(typed ?? stored)
-    if (Number.isInteger(port) && port >= 1 && port <= 65_535 && port !== stored) await onChange(port)
+    const port = Number(typed ?? savedPort)
+    const isPort = Number.isInteger(port) && port >= 1 && port <= 65_535
+    if (isPort && port !== savedPort) await onChange(port)
     setTyped(null)
   }
   return (
@@ -174,7 +103,7 @@ function PortField({ stored, current, disabled, onChange }: PortFieldProps) {
       <Input
         mono
         inputMode="numeric"
-        value={typed ?? current}
+        value={typed ?? currentPort}
         disabled={disabled}
         onChange={event => setTyped(event.target.value)}
         onBlur={save}
@@ -182,6 +111,99 @@ function PortField({ stored, current, disabled, onChange }: PortFieldProps) {
       />
     </Field>
   )
+}
+
+interface TokenSectionProps {
+  server: McpServer
+  token: string
+  clipboard: Clipboard
+}
+
+function TokenSection({ server: { busy, renewToken }, token, clipboard }: TokenSectionProps) {
+  const keychainProblem = useKeychainProblem()
+  const isCopied = clipboard.copiedId === 'token'
+  return (
+    <SettingsSection
+      title="Token"
+      description="Clients send this as a Bearer token. It never leaves this computer."
+    >
+      <div className={styles.stack}>
+        {keychainProblem && (
+          <InlineAlert tone="warning" icon={KeyRound}>
+            Each start of Plovin makes a new token, and clients with this one are refused then:{' '}
+            {keychainProblem} to keep it. The stdio bridge finds the new one by itself.
+          </InlineAlert>
+        )}
+        <Field label="Bearer token">
+          <Input
+            mono
+            readOnly
+            value={token}
+            trailing={
+              <Button
+                variant="ghost"
+                size="sm"
+                icon={isCopied ? Check : Copy}
+                aria-label="Copy token"
+                title={isCopied ? 'Copied' : 'Copy'}
+                onClick={() => clipboard.copy('token', token)}
+              />
+            }
+          />
+        </Field>
+        <Button
+          icon={RefreshCw}
+          loading={busy === 'token'}
+          disabled={busy !== null && busy !== 'token'}
+          onClick={renewToken}
+          className={styles.renew}
+        >
+          Regenerate token
+        </Button>
+      </div>
+    </SettingsSection>
+  )
+}
+
+function ClientsSection({ server: { status }, clipboard }: { server: McpServer; clipboard: Clipboard }) {
+  const configs = clientConfigs(status)
+  return (
+    <SettingsSection title="Connect a client" description={clientsText(configs.length > 0, status.enabled)}>
+      <div className={styles.stack}>
+        {configs.map(config => (
+          <Snippet
+            key={config.id}
+            {...config}
+            copied={clipboard.copiedId === config.id}
+            onCopy={() => clipboard.copy(config.id, config.text)}
+          />
+        ))}
+        {!configs.length && (
+          <p className={styles.none}>No client can connect until the server is listening.</p>
+        )}
+      </div>
+    </SettingsSection>
+  )
+}
+
+function clientsText(hasConfigs: boolean, isEnabled: boolean) {
+  if (hasConfigs) return 'Paste into the client’s MCP config. The app has to be open.'
+  return isEnabled ? undefined : 'Turn the listener on to copy a config.'
+}
+
+type Clipboard = ReturnType<typeof useLastCopied>
+
+/** The page has several copy buttons. Only the one that was used last says “Copied”. */
+function useLastCopied() {
+  const [lastId, setLastId] = useState<string | null>(null)
+  const { copied, copy } = useCopied()
+  return {
+    copiedId: copied ? lastId : null,
+    copy(id: string, text: string) {
+      setLastId(id)
+      void copy(text)
+    },
+  }
 }
 
 interface SnippetProps extends Omit<ClientConfig, 'id'> {

@@ -1,14 +1,16 @@
-/** The application's own MCP server as the page sees it: how it stands, what the user changes, and its latest calls. */
+/** The state of the application's own MCP server and its latest calls, and what the user can change about it. */
 import { useState } from 'react'
 import { DEFAULT_MCP_PREFS } from '../../../main/core/bridge/mcp-server'
 import type { Result } from '../../../main/core/result'
 import type { McpServerPrefs, McpServerStatus } from '../../../main/mcp-support/records'
 import { ask, plain, useApi } from '../../ui/data'
 
+/** How often the latest calls are read again. */
 const ACTIVITY_MS = 4000
 const NOT_LISTENING = 'The server is on but not listening. Try another port.'
 const NEW_TOKEN = 'New token. Update the clients that were already connected.'
 
+/** Shown until the main process has answered. */
 const UNKNOWN: McpServerStatus = {
   ...DEFAULT_MCP_PREFS,
   running: false,
@@ -23,19 +25,23 @@ interface McpNotice {
   text: string
 }
 
+export type McpServer = ReturnType<typeof useMcpServer>
+
 export function useMcpServer() {
   const server = window.plovin!.mcpServer
   const [notice, setNotice] = useState<McpNotice | null>(null)
   const [busy, setBusy] = useState<'settings' | 'token' | null>(null)
 
-  const warn = (answer: McpServerStatus) => {
+  /** Shows a notice if the server should run but doesn't. Answers the status as it is. */
+  const warnIfSilent = (answer: McpServerStatus) => {
     if (answer.enabled && !answer.running) setNotice({ tone: 'danger', text: NOT_LISTENING })
     return answer
   }
-  // The server's token isn’t for the disk.
+
+  // Not kept on disk: the status has the server's token.
   const { data: status, set } = useApi(
     'mcpServer.status',
-    plain(() => server.status().then(warn)),
+    plain(() => server.status().then(warnIfSilent)),
     [],
     { keep: false },
   )
@@ -45,17 +51,17 @@ export function useMcpServer() {
   })
 
   async function change(
-    what: 'settings' | 'token',
+    operation: 'settings' | 'token',
     request: () => Promise<Result<McpServerStatus>>,
-    words: string,
+    failure: string,
   ) {
-    setBusy(what)
+    setBusy(operation)
     setNotice(null)
-    const answer = await ask(request, words)
+    const answer = await ask(request, failure)
     if (answer.ok) {
-      set(warn(answer.data))
+      set(warnIfSilent(answer.data))
     } else {
-      // What was asked for is stored all the same, and what ran before may have stopped.
+      // The new settings are saved even so, and the server that ran with the old ones may have stopped.
       await server.status().then(set, () => {})
       setNotice({ tone: 'danger', text: answer.error.message })
     }
@@ -72,8 +78,8 @@ export function useMcpServer() {
     set: (patch: Partial<McpServerPrefs>) =>
       change('settings', () => server.set(patch), 'Couldn’t start the MCP server on this computer.'),
     async renewToken() {
-      const renewed = await change('token', () => server.regenerateToken(), 'Couldn’t rotate the token.')
-      if (renewed) setNotice({ tone: 'success', text: NEW_TOKEN })
+      const isRenewed = await change('token', () => server.regenerateToken(), 'Couldn’t rotate the token.')
+      if (isRenewed) setNotice({ tone: 'success', text: NEW_TOKEN })
     },
   }
 }

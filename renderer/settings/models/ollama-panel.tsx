@@ -1,4 +1,4 @@
-/** The Ollama server: where it is, what it lacks, and which of its models OpenCode runs on. */
+/** The card of the Ollama server: its address, what it still needs, and the model that OpenCode runs on. */
 import { Server } from 'lucide-react'
 import { useState } from 'react'
 import type { ConnectorStatus, OllamaAccess } from '../../../common/connections'
@@ -17,15 +17,15 @@ interface OllamaPanelProps {
   app: ConnectorStatus['app']
   access: OllamaAccess
   status: IntegrationStatus
-  /** The tool's `configure` also tells the workspace. */
   tool: McpToolController
 }
 
 export function OllamaPanel({ app, access, status, tool }: OllamaPanelProps) {
-  const [editing, setEditing] = useState(false)
+  const [isEditing, setIsEditing] = useState(false)
   const { url, saved, local, reachable, models } = access
-  const busy = tool.busy !== null
-  const close = () => setEditing(false)
+  const callsTools = models.some(({ toolUse }) => toolUse)
+  const isUnreachable = !saved && !reachable && !tool.checking
+  const close = () => setIsEditing(false)
   async function connect() {
     if (saved || (await tool.configure({ url }))) void tool.test()
   }
@@ -33,8 +33,13 @@ export function OllamaPanel({ app, access, status, tool }: OllamaPanelProps) {
     <div className={styles.card}>
       <ProviderHeader provider="ollama" icon={Server} status={status} detail={detailOf(access)} />
       <BreakableText text={url} />
-      {editing || (!saved && !reachable && !tool.checking) ? (
-        <OllamaServerForm access={access} tool={tool} onClose={editing ? close : undefined} onSaved={close} />
+      {isEditing || isUnreachable ? (
+        <OllamaServerForm
+          access={access}
+          tool={tool}
+          onClose={isEditing ? close : undefined}
+          onSaved={close}
+        />
       ) : (
         <div className={styles.actions}>
           <OllamaNextAction
@@ -45,24 +50,29 @@ export function OllamaPanel({ app, access, status, tool }: OllamaPanelProps) {
             tool={tool}
             onConnect={connect}
           />
-          <ChangeLink tool={tool} icon={Server} onClick={() => setEditing(true)}>
+          <ChangeLink tool={tool} icon={Server} onClick={() => setIsEditing(true)}>
             {local ? 'Use another server' : 'Change the server or its key'}
           </ChangeLink>
         </div>
       )}
-      {reachable && !models.some(({ toolUse }) => toolUse) && (
+      {reachable && !callsTools && (
         <Note tone="warning">
           No model on this server calls tools. In a terminal: <code>{PULL_HINT}</code>, then check again.
         </Note>
       )}
-      {reachable && saved && models.some(({ toolUse }) => toolUse) && (
-        <OllamaModelPicker access={access} disabled={busy} onChoose={model => tool.configure({ model })} />
+      {reachable && saved && callsTools && (
+        <OllamaModelPicker
+          access={access}
+          disabled={tool.busy !== null}
+          onChoose={model => tool.configure({ model })}
+        />
       )}
       {reachable && <ContextNote access={access} />}
     </div>
   )
 }
 
+/** "Ollama 0.12.6 · on this Mac" */
 function detailOf({ reachable, version, local, key, error }: OllamaAccess) {
   if (!reachable) return error ?? 'Not answering'
   const place = local ? `on ${OS.thisDevice}` : 'remote server'

@@ -1,4 +1,4 @@
-/** The head of a provider's card: how the workspace knows it, and the way to all that can be set up of it. */
+/** The top of a provider's card: its name and state, and a button to its whole setup under Integrations. */
 import { ExternalLink } from 'lucide-react'
 import { useNavigate } from 'react-router'
 import type { ModelProvider } from '../../../common/connections'

@@ -1,4 +1,4 @@
-/** What OpenCode runs on, before anything that could change it. */
+/** The banner at the top of the page, which says what OpenCode runs on at the moment. */
 import { Bot, TriangleAlert } from 'lucide-react'
 import { Icon, Pill } from '../../ui/kit'
 import styles from './models.module.css'
@@ -11,7 +11,7 @@ const CREDITS = {
 } as const
 
 export function SummaryBanner({ summary }: { summary: OpencodeSummary }) {
-  const { provider, model, title, detail, credits, fallback, standIn } = summary
+  const { provider, model, title, detail, credits, fallback, isStandIn } = summary
   return (
     <section aria-label="What OpenCode runs on" className={styles.summary}>
       <span data-tone={provider ? 'accent' : 'warning'} className={styles.sign}>
@@ -20,7 +20,7 @@ export function SummaryBanner({ summary }: { summary: OpencodeSummary }) {
       <div className={styles.words}>
         <div className={styles.head}>
           <h2 className={styles.title}>{title}</h2>
-          {standIn && <Pill tone="warning">Fallback in use</Pill>}
+          {isStandIn && <Pill tone="warning">Fallback in use</Pill>}
           {credits && <Pill tone={CREDITS[credits].tone}>{CREDITS[credits].label}</Pill>}
           <Pill tone="outline">{fallback}</Pill>
         </div>

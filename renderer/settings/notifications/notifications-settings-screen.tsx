@@ -1,4 +1,4 @@
-/** What the user wants to be told on this computer. Each switch counts at once. */
+/** Which notifications the user gets on this computer. Each switch is saved at once. */
 import { useRef } from 'react'
 import { DEFAULT_NOTIFICATION_PREFS } from '../../../main/core/bridge/notifications'
 import type { NotificationPref, NotificationPrefs } from '../../../main/team/records'
@@ -10,7 +10,7 @@ import { SwitchRow, SwitchRows } from '../switch-row'
 import { SECTIONS } from './sections'
 
 export function NotificationsSettingsScreen() {
-  const [prefs, set] = usePrefs()
+  const [prefs, setPref] = usePrefs()
   return (
     <SettingsPage
       title="Notifications"
@@ -21,7 +21,7 @@ export function NotificationsSettingsScreen() {
           <SettingsSection key={title} title={title} description={description}>
             <SwitchRows>
               {rows.map(({ key, ...row }) => (
-                <SwitchRow key={key} {...row} on={prefs[key]} onChange={on => set(key, on)} />
+                <SwitchRow key={key} {...row} on={prefs[key]} onChange={on => setPref(key, on)} />
               ))}
             </SwitchRows>
           </SettingsSection>
@@ -31,20 +31,21 @@ export function NotificationsSettingsScreen() {
   )
 }
 
-/** Without an answer the defaults show, and what was flipped stays flipped. */
+/** Until the main process answers, the defaults are shown. A switch shows its new position before it is saved. */
 function usePrefs() {
   const { notifications } = window.plovin!
   const { data, set } = useApi<NotificationPrefs>('notifications.prefs', plain(notifications.prefs))
-  /** An answer that was on its way when the user flipped a switch knows nothing of it. */
-  const flips = useRef(0)
+  /** Counts the changes. Only the answer to the last one is shown: earlier ones don't have it yet. */
+  const changes = useRef(0)
 
-  const flip = (key: NotificationPref, on: boolean) => {
-    const own = ++flips.current
-    set(shown => ({ ...(shown ?? DEFAULT_NOTIFICATION_PREFS), [key]: on }))
+  const setPref = (key: NotificationPref, on: boolean) => {
+    changes.current += 1
+    const change = changes.current
+    set(last => ({ ...(last ?? DEFAULT_NOTIFICATION_PREFS), [key]: on }))
     notifications.setPrefs({ [key]: on }).then(
-      stored => own === flips.current && set(stored),
+      savedPrefs => change === changes.current && set(savedPrefs),
       () => {},
     )
   }
-  return [data ?? DEFAULT_NOTIFICATION_PREFS, flip] as const
+  return [data ?? DEFAULT_NOTIFICATION_PREFS, setPref] as const
 }

@@ -1,4 +1,4 @@
-/** Connects another provider from the top bar. */
+/** The menu in the top bar that connects another repository provider. */
 import { Plus, SquareTerminal } from 'lucide-react'
 import type { ReposStatus } from '../../../main/git/repositories/records'
 import { MenuButton, MenuItem } from '../../ui/kit'
@@ -13,22 +13,22 @@ interface AddProviderProps {
 }
 
 export function AddProvider({ status, repos, onSsh }: AddProviderProps) {
-  const github = Boolean(status?.github.valid)
-  const ssh = Boolean(status?.ssh.configured)
+  const hasGithub = Boolean(status?.github.valid)
+  const hasSshServer = Boolean(status?.ssh.configured)
   return (
     <MenuButton variant="primary" icon={Plus} label="Add provider" align="right">
       <MenuItem
         icon={GitHubIcon}
         label="GitHub"
-        aside={github && 'Connected'}
-        disabled={!status || github || repos.busy !== null}
+        aside={hasGithub && 'Connected'}
+        disabled={!status || hasGithub || repos.busy !== null}
         onClick={repos.connectGithub}
       />
       <MenuItem
         icon={SquareTerminal}
         label="Custom (SSH)"
-        aside={ssh && 'Set up'}
-        disabled={!status || ssh}
+        aside={hasSshServer && 'Set up'}
+        disabled={!status || hasSshServer}
         onClick={onSsh}
       />
       {SOON.map(({ name, icon }) => (

@@ -1,4 +1,4 @@
-/** The folder on this machine that new projects are cloned into. */
+/** Lets the user choose the folder on this computer that new projects are cloned into. */
 import { Folder } from 'lucide-react'
 import { useState } from 'react'
 import type { CloneFolder, ReposStatus } from '../../../main/git/repositories/records'
@@ -43,6 +43,7 @@ interface CloneFolderInputProps {
   onChoose: () => void
 }
 
+/** Only the folder and its button: the onboarding asks for it, too. */
 export const CloneFolderInput = ({ folder, busy, disabled, onChoose }: CloneFolderInputProps) => (
   <div className={styles.folder}>
     <Icon icon={Folder} className={styles.folderIcon} />

@@ -1,4 +1,4 @@
-/** What a new or imported project starts with: its provider, the names of its branches, its pull requests. */
+/** The form for the defaults of new and imported projects: provider, branch names and pull requests. */
 import { Check, SquareTerminal } from 'lucide-react'
 import { type FormEvent, type ReactNode, useState } from 'react'
 import type { RepositoryDefaults } from '../../../main/git/checkout-types'
@@ -8,6 +8,7 @@ import { GitHubIcon } from './github-row'
 import styles from './repositories.module.css'
 import type { Repos } from './use-repos'
 
+/** Shows the user what a pattern for branch names makes of a stage. */
 const PREVIEW_STAGE = { stage: '06', slug: 'mvp-implementation' }
 
 type Behaviour = 'draftPullRequests' | 'requireGreenChecks' | 'deleteBranchAfterMerge'
@@ -31,23 +32,24 @@ const BEHAVIOUR: { field: Behaviour; title: string; note: string }[] = [
 ]
 
 export function DefaultsForm({ status, repos }: { status: ReposStatus; repos: Repos }) {
-  const stored = JSON.stringify(status.defaults)
-  // What was typed counts for as long as the defaults that it changes are the stored ones.
-  const [edited, setEdited] = useState<{ from: string; values: RepositoryDefaults } | null>(null)
-  const [saved, setSaved] = useState(false)
-  const values = edited?.from === stored ? edited.values : status.defaults
-  const dirty = JSON.stringify(values) !== stored
+  const savedDefaults = JSON.stringify(status.defaults)
+  // Changes are dropped when other defaults are saved meanwhile: `basedOn` has those that the user saw while changing them.
+  const [edited, setEdited] = useState<{ basedOn: string; values: RepositoryDefaults } | null>(null)
+  const [isSaved, setIsSaved] = useState(false)
+  const values = edited?.basedOn === savedDefaults ? edited.values : status.defaults
+  const hasChanges = JSON.stringify(values) !== savedDefaults
 
   function change(changed: Partial<RepositoryDefaults>) {
-    setEdited({ from: stored, values: { ...values, ...changed } })
-    setSaved(false)
+    setEdited({ basedOn: savedDefaults, values: { ...values, ...changed } })
+    setIsSaved(false)
   }
 
   async function submit(event: FormEvent) {
     event.preventDefault()
-    if (!dirty || repos.busy !== null || !(await repos.saveDefaults(values))) return
+    if (!hasChanges || repos.busy !== null) return
+    if (!(await repos.saveDefaults(values))) return
     setEdited(null)
-    setSaved(true)
+    setIsSaved(true)
   }
 
   return (
@@ -94,12 +96,12 @@ export function DefaultsForm({ status, repos }: { status: ReposStatus; repos: Re
           variant="primary"
           icon={Check}
           loading={repos.busy === 'defaults'}
-          disabled={!dirty}
+          disabled={!hasChanges}
         >
           Save defaults
         </Button>
         <span role="status" className={styles.saved}>
-          {saved && !dirty && 'Saved'}
+          {isSaved && !hasChanges && 'Saved'}
         </span>
       </div>
     </form>
@@ -115,11 +117,11 @@ interface ProviderChoiceProps {
   onChange: (changed: Partial<RepositoryDefaults>) => void
 }
 
-/** A choice is the provider and the owner there: "github:halden", "ssh:". */
+/** The value of each choice is the provider and the owner there: "github:halden", or "ssh:" for the user's own server. */
 function ProviderChoice({ status, values, onChange }: ProviderChoiceProps) {
   const choices = choicesOf(status)
-  const { provider, owner, cloneProtocol } = values
-  const current = provider === null ? '' : `${provider}:${provider === 'github' ? (owner ?? '') : ''}`
+  const { provider, cloneProtocol } = values
+  const current = choiceOf(values)
 
   function choose(choice: string) {
     const [kind] = choice.split(':', 1)
@@ -147,6 +149,11 @@ function ProviderChoice({ status, values, onChange }: ProviderChoiceProps) {
       </Select>
     </Field>
   )
+}
+
+function choiceOf({ provider, owner }: RepositoryDefaults): string {
+  if (provider === null) return ''
+  return provider === 'github' ? `github:${owner ?? ''}` : `${provider}:`
 }
 
 function choicesOf({ github, ssh }: ReposStatus) {

@@ -1,4 +1,4 @@
-/** The public key that the user's git server has to know. */
+/** Shows the public key that the user adds to their git server. */
 import { Check, Copy } from 'lucide-react'
 import { useRef } from 'react'
 import { useCopied } from '../../ui/data'
@@ -11,10 +11,13 @@ interface DeployKeyProps {
 }
 
 export function DeployKey({ publicKey, fingerprint }: DeployKeyProps) {
-  const text = useRef<HTMLElement>(null)
+  const keyText = useRef<HTMLElement>(null)
   const { copied, copy } = useCopied()
   async function copyKey() {
-    if (publicKey && !(await copy(publicKey))) getSelection()?.selectAllChildren(text.current!)
+    if (!publicKey) return
+    const isCopied = await copy(publicKey)
+    // Then the user can copy it from the keyboard.
+    if (!isCopied) getSelection()?.selectAllChildren(keyText.current!)
   }
   return (
     <div className={styles.panel}>
@@ -25,7 +28,7 @@ export function DeployKey({ publicKey, fingerprint }: DeployKeyProps) {
         </Button>
       </div>
       {publicKey ? (
-        <code ref={text} className={styles.key}>
+        <code ref={keyText} className={styles.key}>
           {publicKey}
         </code>
       ) : (

@@ -1,4 +1,4 @@
-/** GitHub in the list of providers: signing in with a code, what it gives access to, and signing out. */
+/** GitHub in the list of repository providers: connecting it, what it gives access to, and disconnecting it. */
 import { Plug, Settings2, Unplug } from 'lucide-react'
 import { type ReactNode, useState } from 'react'
 import type { GitHubStatus } from '../../../common/connections'
@@ -81,9 +81,10 @@ export const ConnectGithub = ({ status, repos }: GithubProps) => (
   </>
 )
 
-/** Until it ends, it has the place under the row, and the row has no buttons. */
+/** While it is so, the sign-in stands under the row, and the row has no buttons. */
 export const isSigningIn = ({ askedApp, busy }: Repos) => askedApp !== null || busy === 'github_connect'
 
+/** First the form for the user's OAuth app, if there is none yet; then the code to enter on GitHub. */
 export const GithubSignIn = ({ repos }: { repos: Repos }) =>
   repos.askedApp ? (
     <div className={styles.panel}>
@@ -118,7 +119,7 @@ export const DisconnectGithub = ({ status, repos, onClose }: GithubProps & { onC
 )
 
 function GithubManage({ status: { login, name, scopes, orgs, manageUrl } }: { status: GitHubStatus }) {
-  const pills: ReactNode = scopes.map(scope => (
+  const scopePills: ReactNode = scopes.map(scope => (
     <Pill key={scope} size="sm" mono>
       {scope}
     </Pill>
@@ -130,7 +131,7 @@ function GithubManage({ status: { login, name, scopes, orgs, manageUrl } }: { st
           { key: 'Account', value: [`@${login}`, name].filter(Boolean).join(' · ') },
           {
             key: 'Scopes',
-            value: scopes.length > 0 ? <span className={styles.scopes}>{pills}</span> : 'none reported',
+            value: scopes.length > 0 ? <span className={styles.scopes}>{scopePills}</span> : 'none reported',
           },
           { key: 'Organizations', value: orgs.join(', ') || 'none visible' },
         ]}

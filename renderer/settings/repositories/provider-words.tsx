@@ -1,4 +1,4 @@
-/** What is said of each provider, in the settings and, in one line, in the welcome. */
+/** The texts about each repository provider, for the settings and for the onboarding. */
 import { Cloud, GitBranch } from 'lucide-react'
 import type { ReactNode } from 'react'
 import type { GitHubStatus } from '../../../common/connections'
@@ -9,10 +9,11 @@ import { Badge } from '../../ui/kit'
 import type { RowProps } from './row'
 
 interface ProviderWords extends Pick<RowProps, 'pill' | 'line' | 'meta' | 'metaTone'> {
-  /** All of it, where there is one line. */
+  /** Says everything in one line, for the onboarding. */
   short: ReactNode
 }
 
+/** The providers that can't be connected yet. */
 export const SOON = [
   {
     name: 'GitLab',
@@ -36,25 +37,28 @@ export const SOON = [
   },
 ]
 
-const joined = (...parts: (string | false | null)[]) => parts.filter(Boolean).join(' · ')
+const inOneLine = (...parts: (string | false | null)[]) => parts.filter(Boolean).join(' · ')
 
-/** `untilQuit`: why the sign-in won't outlive the application. */
+/** `untilQuit` says why the user is only signed in until the application quits. Null: they stay signed in. */
 export function githubWords(status: GitHubStatus, untilQuit: string | null): ProviderWords {
   const { valid, connected, login, name, repoCount, orgs, connectedAt, error } = status
+
   if (valid) {
     const problem = error ?? untilQuit
+    const fullLogin = name ? `${login} (${name})` : login
     const repositories = repoCount !== null && counted(repoCount, 'repository', 'repositories')
     const organizations = orgs.length > 0 ? `orgs: ${orgs.join(', ')}` : 'no organizations visible'
     return {
       pill: error ? 'attention' : <Badge variant="connected" />,
-      line: `Signed in as @${login}${name ? ` (${name})` : ''} · OAuth App`,
+      line: `Signed in as @${fullLogin} · OAuth App`,
       meta:
         problem ??
-        joined(repositories, organizations, connectedAt && `connected ${relativeTime(connectedAt)}`),
+        inOneLine(repositories, organizations, connectedAt && `connected ${relativeTime(connectedAt)}`),
       ...(problem && { metaTone: 'warning' }),
-      short: problem ?? joined(`@${login}`, counted(orgs.length, 'organization'), repositories),
+      short: problem ?? inOneLine(`@${login}`, counted(orgs.length, 'organization'), repositories),
     }
   }
+
   if (connected) {
     const problem = error ?? 'The stored sign-in can’t be used.'
     return {
@@ -65,6 +69,7 @@ export function githubWords(status: GitHubStatus, untilQuit: string | null): Pro
       short: error ?? `${problem} Connect again.`,
     }
   }
+
   const use = 'Repositories, organizations and pull requests'
   return { pill: <Badge variant="not_connected" />, line: 'Not connected', meta: use, short: use }
 }
@@ -85,7 +90,9 @@ export function sshWords({
       short: 'Any Git remote, using an SSH key from this device',
     }
   }
-  const line = <code>{`${user}@${host}${port ? `:${port}` : ''}`}</code>
+
+  const address = port ? `${user}@${host}:${port}` : `${user}@${host}`
+  const line = <code>{address}</code>
   if (!lastTest) {
     return {
       pill: 'unverified',
@@ -94,19 +101,19 @@ export function sshWords({
       short: line,
     }
   }
-  const { ok, at, message } = lastTest
-  const meta = `${ok ? 'Authenticated' : 'Failed'} ${relativeTime(at)} · ${message}`
-  return ok
-    ? { pill: <Badge variant="connected" />, line, meta, short: line }
-    : {
-        pill: 'attention',
-        line,
-        meta,
-        metaTone: 'warning',
-        short: (
-          <>
-            {line} · {message}
-          </>
-        ),
-      }
+
+  const { ok, at: testedAt, message } = lastTest
+  const meta = `${ok ? 'Authenticated' : 'Failed'} ${relativeTime(testedAt)} · ${message}`
+  if (ok) return { pill: <Badge variant="connected" />, line, meta, short: line }
+  return {
+    pill: 'attention',
+    line,
+    meta,
+    metaTone: 'warning',
+    short: (
+      <>
+        {line} · {message}
+      </>
+    ),
+  }
 }

@@ -1,4 +1,4 @@
-/** Where the pipeline clones from and opens pull requests, and how new projects begin there. */
+/** The repository providers that the pipeline works with, and the defaults for new projects. */
 import { useState } from 'react'
 import { OS } from '../../ui/format'
 import { SettingsSection } from '../../ui/kit'
@@ -17,14 +17,14 @@ import { useRepos } from './use-repos'
 export function RepositoryProvidersScreen() {
   const repos = useRepos()
   const { status, loading, error, clearError } = repos
-  const [sshOpen, setSshOpen] = useState(false)
+  const [isSshFormOpen, setIsSshFormOpen] = useState(false)
   return (
     <SettingsPage
       title="Repository providers"
       subtitle="Where the pipeline clones from and opens pull requests. Each person connects their own account, once on each computer."
     >
       <SettingsActions>
-        <AddProvider status={status} repos={repos} onSsh={() => setSshOpen(true)} />
+        <AddProvider status={status} repos={repos} onSsh={() => setIsSshFormOpen(true)} />
       </SettingsActions>
       <Notice tone="danger" text={error} onDismiss={clearError} />
       <div>
@@ -38,7 +38,12 @@ export function RepositoryProvidersScreen() {
               {SOON.map(provider => (
                 <Row key={provider.name} {...provider} pill="soon" actions={<ConnectSoon />} />
               ))}
-              <SshRow status={status.ssh} repos={repos} open={sshOpen} onOpen={setSshOpen} />
+              <SshRow
+                status={status.ssh}
+                repos={repos}
+                formOpen={isSshFormOpen}
+                onFormOpen={setIsSshFormOpen}
+              />
             </ul>
           ) : (
             <Missing

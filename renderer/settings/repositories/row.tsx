@@ -1,4 +1,4 @@
-/** A provider in the list: what it is, how it stands, what can be done, and under it what was opened. */
+/** A provider in the list: its state, its buttons, and below them the panels that the user has opened. */
 import { CircleDashed, Clock, Plug, TriangleAlert } from 'lucide-react'
 import type { ReactElement, ReactNode } from 'react'
 import { Button, cx, Icon, type KitIcon, StatusPill, type StatusTone } from '../../ui/kit'
@@ -18,9 +18,9 @@ export interface RowProps {
   meta?: ReactNode
   metaTone?: 'muted' | 'warning'
   actions?: ReactNode
-  /** What the row shows is connected and works. */
+  /** Whether the provider is connected and works. */
   active?: boolean
-  /** The panels under it. */
+  /** The open panels. */
   children?: ReactNode
 }
 
@@ -52,7 +52,6 @@ export function Row({ icon, name, pill, line, meta, metaTone, actions, active, c
   )
 }
 
-/** How a provider stands. */
 export const ProviderPill = ({ pill }: Pick<RowProps, 'pill'>) =>
   typeof pill === 'string' ? <StatusPill {...PILL[pill]} /> : pill
 

@@ -1,4 +1,4 @@
-/** Where the user's own git server is. */
+/** The form for the address of the user's own git server. */
 import { KeyRound } from 'lucide-react'
 import { type FormEvent, useState } from 'react'
 import { OS } from '../../ui/format'
@@ -10,7 +10,7 @@ export function SshForm({ repos, onCancel }: { repos: Repos; onCancel: () => voi
   const [host, setHost] = useState('')
   const [user, setUser] = useState('git')
   const [port, setPort] = useState('')
-  const saving = repos.busy === 'ssh_setup'
+  const isSaving = repos.busy === 'ssh_setup'
 
   function submit(event: FormEvent) {
     event.preventDefault()
@@ -56,10 +56,10 @@ export function SshForm({ repos, onCancel }: { repos: Repos; onCancel: () => voi
         git uses only that key (never your ~/.ssh).
       </p>
       <div className={styles.buttons}>
-        <Button type="submit" variant="primary" icon={KeyRound} loading={saving} disabled={!host.trim()}>
+        <Button type="submit" variant="primary" icon={KeyRound} loading={isSaving} disabled={!host.trim()}>
           Generate deploy key
         </Button>
-        <Button variant="ghost" disabled={saving} onClick={onCancel}>
+        <Button variant="ghost" disabled={isSaving} onClick={onCancel}>
           Cancel
         </Button>
       </div>

@@ -1,4 +1,4 @@
-/** The user's own git server in the list of providers, reached over SSH with a key that Plovin makes. */
+/** The user's own git server in the list of repository providers. It is reached over SSH, with a key made for it. */
 import { Activity, KeyRound, Plug, SquareTerminal, Trash2, Unplug } from 'lucide-react'
 import { useState } from 'react'
 import type { GitSshStatus } from '../../../main/git/repositories/records'
@@ -13,16 +13,17 @@ import type { Repos } from './use-repos'
 interface SshRowProps {
   status: GitSshStatus
   repos: Repos
-  /** The form for a new server is. */
-  open: boolean
-  onOpen: (open: boolean) => void
+  /** Whether the form for a new server is open. */
+  formOpen: boolean
+  onFormOpen: (isOpen: boolean) => void
 }
 
-export function SshRow({ status, repos, open, onOpen }: SshRowProps) {
+export function SshRow({ status, repos, formOpen, onFormOpen }: SshRowProps) {
   const [panel, setPanel] = useState<'key' | 'remove' | null>(null)
   const { busy } = repos
   const { configured, lastTest } = status
-  const showKey = configured && (panel === 'key' || (!lastTest && panel !== 'remove'))
+  // The key is also shown until the server was tested: the user still has to add it there.
+  const showsKey = configured && (panel === 'key' || (!lastTest && panel !== 'remove'))
 
   const actions = configured ? (
     <>
@@ -30,7 +31,7 @@ export function SshRow({ status, repos, open, onOpen }: SshRowProps) {
       <Button
         size="sm"
         icon={KeyRound}
-        aria-expanded={showKey}
+        aria-expanded={showsKey}
         onClick={() => setPanel(panel === 'key' ? null : 'key')}
       >
         Deploy key
@@ -40,8 +41,8 @@ export function SshRow({ status, repos, open, onOpen }: SshRowProps) {
       </Button>
     </>
   ) : (
-    !open && (
-      <Button size="sm" icon={Plug} disabled={busy !== null} onClick={() => onOpen(true)}>
+    !formOpen && (
+      <Button size="sm" icon={Plug} disabled={busy !== null} onClick={() => onFormOpen(true)}>
         Connect
       </Button>
     )
@@ -55,10 +56,10 @@ export function SshRow({ status, repos, open, onOpen }: SshRowProps) {
       actions={actions}
       {...sshWords(status)}
     >
-      {!configured && open && <SshForm repos={repos} onCancel={() => onOpen(false)} />}
-      {showKey && <DeployKey publicKey={status.publicKey} fingerprint={status.fingerprint} />}
+      {!configured && formOpen && <SshForm repos={repos} onCancel={() => onFormOpen(false)} />}
+      {showsKey && <DeployKey publicKey={status.publicKey} fingerprint={status.fingerprint} />}
       {panel === 'remove' && (
-        <RemoveServer repos={repos} onClose={() => setPanel(null)} onRemoved={() => onOpen(false)} />
+        <RemoveServer repos={repos} onClose={() => setPanel(null)} onRemoved={() => onFormOpen(false)} />
       )}
     </Row>
   )

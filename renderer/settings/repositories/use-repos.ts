@@ -1,4 +1,4 @@
-/** The places that repositories come from, and everything that can be changed about them. */
+/** The repository providers and the defaults for new projects, and everything that the user can change about them. */
 import { useRef, useState } from 'react'
 import type { Result } from '../../../main/core/result'
 import type { RepositoryDefaults } from '../../../main/git/checkout-types'
@@ -33,49 +33,93 @@ export function useRepos() {
   })
   const [busy, setBusy] = useState<ReposOperation | null>(null)
   const [error, setError] = useState<string | null>(null)
-  const [device, setDevice] = useState<StartedConnection | null>(null)
-  const { app, reload: reloadApp } = useGitHubApp()
-  const [askingApp, setAskingApp] = useState(false)
-  const canceled = useRef(false)
 
   const clearError = () => {
     setError(null)
     loaded.clearError()
   }
 
-  function apply(changed: Partial<ReposStatus>) {
-    if (loaded.data) loaded.set(last => ({ ...last!, ...changed }))
+  /** Shows what an operation has changed, and reads the whole status again. */
+  function applyChange(change: Partial<ReposStatus>) {
+    if (loaded.data) loaded.set(last => ({ ...last!, ...change }))
     loaded.reload()
   }
 
+  /** Answers whether the operation went well. `changeOf` takes the new part of the status out of its answer. */
   async function run<T>(
     operation: ReposOperation,
     request: () => Promise<Result<T>>,
-    changed: (answer: T) => Partial<ReposStatus>,
+    changeOf: (answer: T) => Partial<ReposStatus>,
   ): Promise<boolean> {
     setBusy(operation)
     clearError()
     const result = await ask(request, NO_ANSWER_FROM_APP)
     setBusy(null)
-    if (result.ok) apply(changed(result.data))
+    if (result.ok) applyChange(changeOf(result.data))
     else setError(result.error.message)
     return result.ok
   }
-  const whole = (answer: ReposStatus) => answer
-  /** GitHub is one of the workspace’s tools too. */
-  const told = (changed: boolean) => {
-    if (changed) notifyIntegrationsChanged()
-    return changed
-  }
+  /** For operations that answer with the whole status. */
+  const runForStatus = (operation: ReposOperation, request: () => Promise<Result<ReposStatus>>) =>
+    run(operation, request, status => status)
+
+  const github = useGithubConnection(runForStatus)
   const { repos, pickDirectory } = window.plovin!
+  return {
+    status: loaded.data,
+    loading: loaded.loading,
+    busy,
+    error: error ?? loaded.error,
+    reload: loaded.reload,
+    clearError,
+    ...github,
+    setupSsh: (server: SshSetup) => runForStatus('ssh_setup', () => repos.sshSetup(server)),
+    testSsh: () => runForStatus('ssh_test', repos.sshTest),
+    removeSsh: () => runForStatus('ssh_remove', repos.sshRemove),
+    saveDefaults: (defaults: RepositoryDefaults) =>
+      run(
+        'defaults',
+        () => repos.saveDefaults(defaults),
+        savedDefaults => ({ defaults: savedDefaults }),
+      ),
+    /** Answers why the chosen folder can't be used, or null. */
+    async chooseCloneFolder(): Promise<string | null> {
+      const path = await pickDirectory().catch(() => undefined)
+      if (path === undefined) return NO_DIALOG
+      // The user has closed the dialog without a choice.
+      if (path === null) return null
+
+      setBusy('clone_folder')
+      const result = await ask(() => repos.setCloneRoot(path), NO_ANSWER_FROM_APP)
+      setBusy(null)
+      if (!result.ok) return result.error.message
+      applyChange({ cloneFolder: result.data })
+      return null
+    },
+  }
+}
+
+type RunForStatus = (
+  operation: ReposOperation,
+  request: () => Promise<Result<ReposStatus>>,
+) => Promise<boolean>
+
+/** Connects GitHub through the user's own OAuth app, which is asked for first if there is none yet. */
+function useGithubConnection(run: RunForStatus) {
+  const { repos } = window.plovin!
+  const [device, setDevice] = useState<StartedConnection | null>(null)
+  const { app, reload: reloadApp } = useGitHubApp()
+  const [isAskingForApp, setIsAskingForApp] = useState(false)
+  const wasCanceled = useRef(false)
 
   async function signIn(): Promise<Result<ReposStatus>> {
-    canceled.current = false
+    wasCanceled.current = false
     const started = await repos.githubStartConnect()
     if (!started.ok) return started
     if (started.data.reused) return repos.status()
-    // A cancel before this found nothing that it could end.
-    if (canceled.current) await repos.githubCancelConnect()
+
+    // When the user has cancelled before this moment, there was nothing yet that could be ended.
+    if (wasCanceled.current) await repos.githubCancelConnect()
     else setDevice(started.data)
     try {
       return await repos.githubFinishConnect()
@@ -84,56 +128,35 @@ export function useRepos() {
     }
   }
 
-  const connect = () => run('github_connect', signIn, whole).then(told)
+  /** Runs an operation that also changes GitHub's state under Integrations. */
+  async function runAndNotify(operation: ReposOperation, request: () => Promise<Result<ReposStatus>>) {
+    const isDone = await run(operation, request)
+    if (isDone) notifyIntegrationsChanged()
+    return isDone
+  }
+  const connect = () => runAndNotify('github_connect', signIn)
 
   return {
-    status: loaded.data,
-    loading: loaded.loading,
-    busy,
-    error: error ?? loaded.error,
-    /** What to type on GitHub, while that is waited for. */
+    /** The code that the user has to enter on GitHub, while the application waits for that. */
     device,
-    reload: loaded.reload,
-    clearError,
-    /** The OAuth app, while the user is asked for it. */
-    askedApp: askingApp ? app : null,
-    /** One that was typed can be typed anew, until it has served. */
-    changeGithubApp: app?.clientId && !app.fixed ? () => setAskingApp(true) : null,
-    closeGithubApp: () => setAskingApp(false),
+    /** The OAuth app whose form is open. Null while it is closed. */
+    askedApp: isAskingForApp ? app : null,
+    /** Opens the form for another OAuth app. Null if there is none to change, or if it can't be changed. */
+    changeGithubApp: app?.clientId && !app.fixed ? () => setIsAskingForApp(true) : null,
+    closeGithubApp: () => setIsAskingForApp(false),
     connectGithub() {
-      if (app && !app.clientId) return setAskingApp(true)
-      return void connect()
+      if (app && !app.clientId) setIsAskingForApp(true)
+      else void connect()
     },
     githubAppSaved() {
-      setAskingApp(false)
+      setIsAskingForApp(false)
       reloadApp()
       void connect()
     },
     async cancelGithub() {
-      canceled.current = true
+      wasCanceled.current = true
       await repos.githubCancelConnect().catch(() => {})
     },
-    disconnectGithub: () => run('github_disconnect', repos.githubDisconnect, whole).then(told),
-    setupSsh: (server: SshSetup) => run('ssh_setup', () => repos.sshSetup(server), whole),
-    testSsh: () => run('ssh_test', repos.sshTest, whole),
-    removeSsh: () => run('ssh_remove', repos.sshRemove, whole),
-    saveDefaults: (defaults: RepositoryDefaults) =>
-      run(
-        'defaults',
-        () => repos.saveDefaults(defaults),
-        saved => ({ defaults: saved }),
-      ),
-    /** Null, or why the chosen folder can't be used. */
-    async chooseCloneFolder(): Promise<string | null> {
-      const path = await pickDirectory().catch(() => undefined)
-      if (path === undefined) return NO_DIALOG
-      if (path === null) return null
-      setBusy('clone_folder')
-      const result = await ask(() => repos.setCloneRoot(path), NO_ANSWER_FROM_APP)
-      setBusy(null)
-      if (!result.ok) return result.error.message
-      apply({ cloneFolder: result.data })
-      return null
-    },
+    disconnectGithub: () => runAndNotify('github_disconnect', repos.githubDisconnect),
   }
 }

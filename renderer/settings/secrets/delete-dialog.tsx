@@ -1,4 +1,4 @@
-/** Asks before a secret is gone for every stage that reads it. */
+/** Asks before a secret is deleted, and says which stages lose it. */
 import { Trash2 } from 'lucide-react'
 import { useState } from 'react'
 import { stagesCell } from '../../integrations/catalog'
@@ -8,7 +8,7 @@ import type { SecretDialogProps } from './rotate-dialog'
 export function DeleteDialog({ vault, secret, onClose }: SecretDialogProps) {
   const { id, name, scope, projectName, stages } = secret
   const [error, setError] = useState<string | null>(null)
-  const busy = vault.busy === 'remove'
+  const isDeleting = vault.busy === 'remove'
   const where = scope === 'workspace' ? 'every project' : (projectName ?? 'its project')
 
   async function remove() {
@@ -23,7 +23,7 @@ export function DeleteDialog({ vault, secret, onClose }: SecretDialogProps) {
       title={`Delete ${name}?`}
       confirm="Delete secret"
       confirmIcon={Trash2}
-      busy={busy}
+      busy={isDeleting}
       error={error}
       onClose={onClose}
       onConfirm={remove}

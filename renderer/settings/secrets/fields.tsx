@@ -1,4 +1,4 @@
-/** What both dialogs ask for: a value that isn't shown, and the stages that read it. */
+/** The fields that the dialogs for new secrets and new values share. */
 import type { KeyboardEvent } from 'react'
 import { MOST_SECRET_STAGES } from '../../../common/limits'
 import { pad2 } from '../../ui/format'
@@ -15,7 +15,7 @@ interface ValueFieldProps {
   disabled: boolean
 }
 
-/** Keeps the line breaks of a pasted key, which a password box would drop. */
+/** The field for a secret's value. A password field would drop the line breaks of a pasted key. */
 export const ValueField = ({ label, onChange, ...box }: ValueFieldProps) => (
   <Field label={label} hint="Write-only">
     <Textarea
@@ -43,6 +43,10 @@ interface StagePickerProps {
   disabled: boolean
 }
 
+/** The stages with one added or removed, in their order. */
+const withStage = (stages: number[], changed: number, isPicked: boolean) =>
+  STAGES.filter(stage => (stage === changed ? isPicked : stages.includes(stage)))
+
 export const StagePicker = ({ value, onChange, disabled }: StagePickerProps) => (
   <fieldset disabled={disabled}>
     <legend className={styles.legend}>Read by stages</legend>
@@ -53,9 +57,7 @@ export const StagePicker = ({ value, onChange, disabled }: StagePickerProps) => 
           label={`Stage ${pad2(stage)}`}
           checked={value.includes(stage)}
           disabled={disabled}
-          onChange={({ target }) =>
-            onChange(STAGES.filter(each => (each === stage ? target.checked : value.includes(each))))
-          }
+          onChange={event => onChange(withStage(value, stage, event.target.checked))}
         />
       ))}
     </div>

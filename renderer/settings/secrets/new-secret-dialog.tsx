@@ -1,4 +1,4 @@
-/** Takes a new secret: its name, its value, and who reads it. */
+/** Asks for a new secret: its name, its value, and which stages get it. */
 import { Building2, Folder, KeyRound, Lock } from 'lucide-react'
 import { type ChangeEvent, useState } from 'react'
 import type { SecretView } from '../../../main/core/bridge/vault'
@@ -21,15 +21,16 @@ export function NewSecretDialog({ vault, onClose }: { vault: Vault; onClose: () 
   const [name, setName] = useState('')
   const [value, setValue] = useState('')
   const [scope, setScope] = useState<Scope>('workspace')
-  const [picked, setPicked] = useState<string | null>(null)
+  const [pickedProjectId, setPickedProjectId] = useState<string | null>(null)
   const [stages, setStages] = useState<number[]>([])
   const [error, setError] = useState<string | null>(null)
-  const busy = vault.busy === 'create'
-  const projectId = scope === 'project' ? (picked ?? projects[0]?.id ?? null) : null
-  const complete = name && value && stages.length > 0 && (scope === 'workspace' || projectId)
+
+  const isSaving = vault.busy === 'create'
+  const projectId = scope === 'project' ? (pickedProjectId ?? projects[0]?.id ?? null) : null
+  const isComplete = name && value && stages.length > 0 && (scope === 'workspace' || projectId)
 
   async function submit() {
-    if (!complete || vault.busy !== null) return
+    if (!isComplete || vault.busy !== null) return
     const failure = await vault.create({ name, value, scope, projectId, stages })
     setError(failure)
     if (failure === null) onClose()
@@ -40,12 +41,12 @@ export function NewSecretDialog({ vault, onClose }: { vault: Vault; onClose: () 
       title="New secret"
       icon={KeyRound}
       subtitle={`Encrypted on ${OS.thisDevice} with your Plovin key. It can be rotated, never read back.`}
-      busy={busy}
+      busy={isSaving}
       unsaved={value !== ''}
       onClose={onClose}
       onSubmit={submit}
       footer={
-        <FormButtons busy={busy} onCancel={onClose} icon={Lock} disabled={!complete}>
+        <FormButtons busy={isSaving} onCancel={onClose} icon={Lock} disabled={!isComplete}>
           Encrypt and save
         </FormButtons>
       }
@@ -57,9 +58,9 @@ export function NewSecretDialog({ vault, onClose }: { vault: Vault; onClose: () 
             spellCheck={false}
             autoComplete="off"
             placeholder="STRIPE_SECRET_KEY"
-            disabled={busy}
+            disabled={isSaving}
             value={name}
-            onChange={event => setName(asVariable(event))}
+            onChange={event => setName(toVariableName(event))}
           />
         </Field>
         <ValueField
@@ -67,24 +68,28 @@ export function NewSecretDialog({ vault, onClose }: { vault: Vault; onClose: () 
           placeholder="Paste the value"
           value={value}
           onChange={setValue}
-          disabled={busy}
+          disabled={isSaving}
         />
         <div role="radiogroup" aria-label="Scope" className={styles.scopes}>
           <span className={styles.legend}>Scope</span>
-          {SCOPES.map(({ scope: each, ...card }) => (
+          {SCOPES.map(({ scope: offeredScope, ...card }) => (
             <RadioCard
-              key={each}
+              key={offeredScope}
               {...card}
               name="scope"
-              checked={scope === each}
-              disabled={busy || (each === 'project' && projects.length === 0)}
-              onChange={() => setScope(each)}
+              checked={scope === offeredScope}
+              disabled={isSaving || (offeredScope === 'project' && projects.length === 0)}
+              onChange={() => setScope(offeredScope)}
             />
           ))}
         </div>
         {scope === 'project' && (
           <Field label="Project">
-            <Select value={projectId ?? ''} disabled={busy} onChange={event => setPicked(event.target.value)}>
+            <Select
+              value={projectId ?? ''}
+              disabled={isSaving}
+              onChange={event => setPickedProjectId(event.target.value)}
+            >
               {projects.map(project => (
                 <option key={project.id} value={project.id}>
                   {project.name}
@@ -93,15 +98,15 @@ export function NewSecretDialog({ vault, onClose }: { vault: Vault; onClose: () 
             </Select>
           </Field>
         )}
-        <StagePicker value={stages} onChange={setStages} disabled={busy} />
+        <StagePicker value={stages} onChange={setStages} disabled={isSaving} />
         {error && <InlineAlert tone="danger">{error}</InlineAlert>}
       </div>
     </Dialog>
   )
 }
 
-/** Written into the box itself, so that the cursor stays where it is. */
-function asVariable({ target }: ChangeEvent<HTMLInputElement>) {
+/** Turns what was typed into the name of an environment variable. Writing it into the field itself keeps the cursor's place. */
+function toVariableName({ target }: ChangeEvent<HTMLInputElement>) {
   const { selectionStart } = target
   target.value = target.value.toUpperCase().replace(/[^A-Z0-9_]/g, '_')
   target.setSelectionRange(selectionStart, selectionStart)

@@ -1,4 +1,4 @@
-/** Gives a secret a new value. */
+/** Asks for a secret's new value, and lets the user change which stages get it. */
 import { Lock, RefreshCw } from 'lucide-react'
 import { useState } from 'react'
 import type { SecretView } from '../../../main/core/bridge/vault'
@@ -17,13 +17,14 @@ export function RotateDialog({ vault, secret, onClose }: SecretDialogProps) {
   const [value, setValue] = useState('')
   const [stages, setStages] = useState(secret.stages)
   const [error, setError] = useState<string | null>(null)
-  const busy = vault.busy === 'rotate'
-  const complete = value && stages.length > 0
+
+  const isSaving = vault.busy === 'rotate'
+  const isComplete = value && stages.length > 0
 
   async function submit() {
-    if (!complete || vault.busy !== null) return
-    const moved = stages.join() !== secret.stages.join()
-    const failure = await vault.rotate(secret.id, secret.name, { value, ...(moved && { stages }) })
+    if (!isComplete || vault.busy !== null) return
+    const hasOtherStages = stages.join() !== secret.stages.join()
+    const failure = await vault.rotate(secret.id, secret.name, { value, ...(hasOtherStages && { stages }) })
     setError(failure)
     if (failure === null) onClose()
   }
@@ -33,12 +34,12 @@ export function RotateDialog({ vault, secret, onClose }: SecretDialogProps) {
       title={`Rotate ${secret.name}`}
       icon={RefreshCw}
       subtitle="The new value replaces the current one in every stage that reads it. Runs already in flight keep the old one."
-      busy={busy}
+      busy={isSaving}
       unsaved={value !== ''}
       onClose={onClose}
       onSubmit={submit}
       footer={
-        <FormButtons busy={busy} onCancel={onClose} icon={Lock} disabled={!complete}>
+        <FormButtons busy={isSaving} onCancel={onClose} icon={Lock} disabled={!isComplete}>
           Rotate
         </FormButtons>
       }
@@ -49,9 +50,9 @@ export function RotateDialog({ vault, secret, onClose }: SecretDialogProps) {
           placeholder="Paste the new value"
           value={value}
           onChange={setValue}
-          disabled={busy}
+          disabled={isSaving}
         />
-        <StagePicker value={stages} onChange={setStages} disabled={busy} />
+        <StagePicker value={stages} onChange={setStages} disabled={isSaving} />
         {error && <InlineAlert tone="danger">{error}</InlineAlert>}
       </div>
     </Dialog>

@@ -1,4 +1,4 @@
-/** The secrets, with everything about them but their values. */
+/** The table of secrets: everything about them except their values. */
 import { Building2, Folder, KeyRound, RefreshCw, Trash2, TriangleAlert } from 'lucide-react'
 import type { SecretView, VaultState } from '../../../main/core/bridge/vault'
 import { shortAgo, stagesCell } from '../../integrations/catalog'
@@ -7,13 +7,13 @@ import { Button, cx, Icon, type KitIcon, Pill, Table, TBody, TD, TH, THead, TR }
 import { isOverdue } from './ages'
 import styles from './secrets.module.css'
 
-interface Actions {
+interface SecretActions {
   canManage: boolean
   onRotate: (secret: SecretView) => void
   onDelete: (secret: SecretView) => void
 }
 
-interface SecretsTableProps extends Actions {
+interface SecretsTableProps extends SecretActions {
   secrets: SecretView[]
   state: VaultState
 }
@@ -51,10 +51,10 @@ export const SecretsTable = ({ secrets, state, ...actions }: SecretsTableProps) 
   </Table>
 )
 
-interface SecretRowProps extends Actions {
+interface SecretRowProps extends SecretActions {
   secret: SecretView
   overdue: boolean
-  /** Why no new value can be sealed. */
+  /** Why no new value can be encrypted at the moment. Null: it can. */
   keyError: string | null
 }
 
@@ -127,7 +127,7 @@ interface IconActionProps {
   label: string
   icon: KitIcon
   tone?: 'warning'
-  /** Why it can’t be done. */
+  /** Why the user can’t do it. Null: they can. */
   obstacle: string | null
   onClick: () => void
 }
@@ -145,7 +145,7 @@ const IconAction = ({ label, tone, obstacle, ...button }: IconActionProps) => (
   />
 )
 
-/** "Ines M."; an address or a single name stays whole. */
+/** "Ines M." for "Ines Moreau". An e-mail address or a single name stays whole. */
 function shortName(name: string) {
   const words = name.trim().split(/\s+/)
   return words.length < 2 || name.includes('@') ? name : `${words[0]} ${words.at(-1)![0]}.`

@@ -1,4 +1,4 @@
-/** The secrets that stages get as environment variables. Values go in, and never come out again. */
+/** The vault of secrets, which stages get as environment variables. Their values can be replaced, but never read. */
 import { Info, KeyRound, Plus } from 'lucide-react'
 import { useState } from 'react'
 import type { SecretView } from '../../../main/core/bridge/vault'
@@ -15,7 +15,7 @@ import { useVault } from './use-vault'
 import { VaultCard } from './vault-card'
 
 type Filter = 'all' | SecretView['scope']
-type Asking = { what: 'new' } | { what: 'rotate' | 'delete'; secret: SecretView }
+type OpenDialog = { kind: 'new' } | { kind: 'rotate' | 'delete'; secret: SecretView }
 
 const FILTERS: { value: Filter; label: string }[] = [
   { value: 'all', label: 'All' },
@@ -27,18 +27,17 @@ export function SecretsVaultScreen() {
   const vault = useVault()
   const { state, loading, error, notice, clearError, clearNotice } = vault
   const [filter, setFilter] = useState<Filter>('all')
-  const [asking, setAsking] = useState<Asking | null>(null)
-  const close = () => setAsking(null)
+  const [dialog, setDialog] = useState<OpenDialog | null>(null)
+  const close = () => setDialog(null)
 
   const canManage = state?.canManage ?? false
-  const within = (scope: Filter) =>
+  const secretsWithin = (scope: Filter) =>
     (state?.secrets ?? []).filter(secret => scope === 'all' || secret.scope === scope)
-  const isEmpty = state?.secrets.length === 0
-  const newSecret = {
+  const newSecretButton = {
     icon: Plus,
     children: 'New secret',
     disabled: !canManage || state?.keyError != null,
-    onClick: () => setAsking({ what: 'new' }),
+    onClick: () => setDialog({ kind: 'new' }),
   }
 
   return (
@@ -52,7 +51,7 @@ export function SecretsVaultScreen() {
           onChange={setFilter}
           options={FILTERS.map(option => ({
             ...option,
-            count: state ? within(option.value).length : undefined,
+            count: state ? secretsWithin(option.value).length : undefined,
           }))}
         />
       }
@@ -61,7 +60,7 @@ export function SecretsVaultScreen() {
         <Button
           variant="primary"
           title={state && !canManage ? 'Only admins add secrets.' : undefined}
-          {...newSecret}
+          {...newSecretButton}
         />
       </SettingsActions>
       <Notice tone="danger" text={error} onDismiss={clearError} />
@@ -82,29 +81,23 @@ export function SecretsVaultScreen() {
         </InlineAlert>
       )}
 
-      {!state ? (
-        <Missing
-          loading={loading}
-          words={{ loading: 'Opening the vault…', failed: 'Couldn’t load the vault.' }}
-          onRetry={vault.reload}
-        />
-      ) : (
+      {state ? (
         <>
           <VaultCard state={state} vault={vault} />
-          {isEmpty ? (
+          {state.secrets.length === 0 ? (
             <EmptyState
               icon={KeyRound}
               title="No secrets yet"
               description={`Add the tokens and keys your stages need. Each value is encrypted on ${OS.thisDevice} before it leaves it, and is never shown again.`}
-              actions={canManage && <Button {...newSecret} />}
+              actions={canManage && <Button {...newSecretButton} />}
             />
           ) : (
             <SecretsTable
-              secrets={within(filter)}
+              secrets={secretsWithin(filter)}
               state={state}
               canManage={canManage}
-              onRotate={secret => setAsking({ what: 'rotate', secret })}
-              onDelete={secret => setAsking({ what: 'delete', secret })}
+              onRotate={secret => setDialog({ kind: 'rotate', secret })}
+              onDelete={secret => setDialog({ kind: 'delete', secret })}
             />
           )}
           <p className={styles.remark}>
@@ -113,11 +106,17 @@ export function SecretsVaultScreen() {
             delete; product builders can only reference them.
           </p>
         </>
+      ) : (
+        <Missing
+          loading={loading}
+          words={{ loading: 'Opening the vault…', failed: 'Couldn’t load the vault.' }}
+          onRetry={vault.reload}
+        />
       )}
 
-      {asking?.what === 'new' && <NewSecretDialog vault={vault} onClose={close} />}
-      {asking?.what === 'rotate' && <RotateDialog vault={vault} secret={asking.secret} onClose={close} />}
-      {asking?.what === 'delete' && <DeleteDialog vault={vault} secret={asking.secret} onClose={close} />}
+      {dialog?.kind === 'new' && <NewSecretDialog vault={vault} onClose={close} />}
+      {dialog?.kind === 'rotate' && <RotateDialog vault={vault} secret={dialog.secret} onClose={close} />}
+      {dialog?.kind === 'delete' && <DeleteDialog vault={vault} secret={dialog.secret} onClose={close} />}
     </SettingsPage>
   )
 }

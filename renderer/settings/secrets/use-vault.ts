@@ -1,4 +1,4 @@
-/** The workspace's secrets, and what can be done with them. Nothing of it is kept on this side. */
+/** The workspace's secrets, and what the user can do with them. Nothing about them is kept on disk for the screens. */
 import { useState } from 'react'
 import type { VaultState } from '../../../main/core/bridge/vault'
 import type { Result } from '../../../main/core/result'
@@ -8,10 +8,10 @@ import { counted, OS } from '../../ui/format'
 
 export type Vault = ReturnType<typeof useVault>
 
-type Operation = 'create' | 'rotate' | 'remove' | 'master' | 'anew'
+type VaultOperation = 'create' | 'rotate' | 'remove' | 'master' | 'anew'
 
 export function useVault() {
-  const [busy, setBusy] = useState<Operation | null>(null)
+  const [busy, setBusy] = useState<VaultOperation | null>(null)
   const [error, setError] = useState<string | null>(null)
   const [notice, setNotice] = useState<string | null>(null)
   const loaded = useApi<VaultState>('vault.list', () => window.plovin!.vault.list(), [], {
@@ -19,11 +19,11 @@ export function useVault() {
     keep: false,
   })
 
-  /** Null, or why it failed. */
+  /** Answers why the operation failed, or null. `noticeOf` words the notice after it went well. */
   async function run(
-    operation: Operation,
+    operation: VaultOperation,
     request: () => Promise<Result<VaultState>>,
-    done: (answer: VaultState) => string,
+    noticeOf: (answer: VaultState) => string,
   ): Promise<string | null> {
     setBusy(operation)
     setError(null)
@@ -31,12 +31,12 @@ export function useVault() {
     const result = await ask(request, NO_ANSWER_FROM_APP)
     setBusy(null)
     if (!result.ok) {
-      // The change may have happened all the same, with an answer that was lost.
+      // The change may have been made even so, if only its answer was lost.
       loaded.look()
       return result.error.message
     }
     loaded.set(result.data)
-    setNotice(done(result.data))
+    setNotice(noticeOf(result.data))
     return null
   }
   const { vault } = window.plovin!
@@ -75,14 +75,14 @@ export function useVault() {
       setError(await run('anew', vault.beginAnew, () => BEGUN_ANEW))
     },
     async rotateMasterKey() {
-      setError(await run('master', vault.rotateMasterKey, ({ rotated = 0 }) => newKeys(rotated)))
+      setError(await run('master', vault.rotateMasterKey, ({ rotated = 0 }) => newKeysNotice(rotated)))
     },
   }
 }
 
 const BEGUN_ANEW = 'You have a new key. Rotate your secrets from before to give them their values again.'
 
-const newKeys = (rotated: number) =>
+const newKeysNotice = (rotated: number) =>
   rotated === 0
     ? 'You haven’t set any secret yet: there were no keys to renew.'
     : `New keys for ${counted(rotated, 'secret')} you set.`

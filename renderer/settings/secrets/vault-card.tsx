@@ -1,4 +1,4 @@
-/** How the vault stands: how it is sealed, how much is in it, and what is due for a new value. */
+/** The vault at a glance: how old its keys are, how many secrets it has, and how many need a new value. */
 import { Lock, RefreshCw } from 'lucide-react'
 import type { VaultState } from '../../../main/core/bridge/vault'
 import { counted } from '../../ui/format'
@@ -9,10 +9,10 @@ import type { Vault } from './use-vault'
 
 export function VaultCard({ state, vault }: { state: VaultState; vault: Vault }) {
   const { secrets, keyRotationDays, canManage } = state
-  const age = keyAge(secrets)
-  const overdue = secrets.filter(secret => isOverdue(secret, state)).length
-  const reading = new Set(secrets.flatMap(({ stages }) => stages)).size
-  const rotating = vault.busy === 'master'
+  const keyAgeInDays = keyAge(secrets)
+  const overdueCount = secrets.filter(secret => isOverdue(secret, state)).length
+  const readingStages = new Set(secrets.flatMap(({ stages }) => stages)).size
+  const isRotating = vault.busy === 'master'
   return (
     <section aria-label="Vault" className={styles.vault}>
       <span data-tone="success" className={styles.seal}>
@@ -23,24 +23,30 @@ export function VaultCard({ state, vault }: { state: VaultState; vault: Vault })
           Vault sealed · AES-256-GCM, keys held by the Plovin Platform
         </strong>
         <p className={styles.note}>
-          {age === null
+          {keyAgeInDays === null
             ? 'Each value gets its own key, encrypted with one derived from your Plovin key.'
-            : `Master key rotated ${age === 0 ? 'today' : `${counted(age, 'day')} ago`}. Next automatic rotation in ${counted(Math.max(0, keyRotationDays - age), 'day')}.`}
+            : rotationText(keyAgeInDays, keyRotationDays)}
         </p>
       </div>
       <Stat value={secrets.length} label={secrets.length === 1 ? 'secret' : 'secrets'} />
-      <Stat value={overdue} label="rotation overdue" tone={overdue > 0 ? 'warning' : undefined} />
-      <Stat value={reading} label={reading === 1 ? 'stage reading' : 'stages reading'} />
+      <Stat value={overdueCount} label="rotation overdue" tone={overdueCount > 0 ? 'warning' : undefined} />
+      <Stat value={readingStages} label={readingStages === 1 ? 'stage reading' : 'stages reading'} />
       <Button
         icon={RefreshCw}
-        loading={rotating}
-        disabled={!canManage || age === null || (vault.busy !== null && !rotating)}
+        loading={isRotating}
+        disabled={!canManage || keyAgeInDays === null || (vault.busy !== null && !isRotating)}
         onClick={vault.rotateMasterKey}
       >
         Rotate master key
       </Button>
     </section>
   )
+}
+
+function rotationText(keyAgeInDays: number, keyRotationDays: number): string {
+  const rotated = keyAgeInDays === 0 ? 'today' : `${counted(keyAgeInDays, 'day')} ago`
+  const remainingDays = Math.max(0, keyRotationDays - keyAgeInDays)
+  return `Master key rotated ${rotated}. Next automatic rotation in ${counted(remainingDays, 'day')}.`
 }
 
 const Stat = ({ value, label, tone }: { value: number; label: string; tone?: 'warning' }) => (

@@ -1,4 +1,4 @@
-/** What was looked at, so that the user can follow it. */
+/** The list of everything that support has looked at in this session. */
 import { Eye } from 'lucide-react'
 import type { SupportActivity } from '../../../main/mcp-support/records'
 import { clockTime, groupLabel, outcomeLabel } from '../../ui/data'
@@ -7,20 +7,23 @@ import styles from './support.module.css'
 
 const OUTCOME_TONE = { ok: 'neutral', error: 'danger', denied: 'warning' } as const
 
-export const ActivityList = ({ activity }: { activity: SupportActivity[] }) =>
-  activity.length === 0 ? (
-    <div className={styles.rows}>
-      <EmptyState
-        icon={Eye}
-        title="Nothing looked at yet"
-        description="Each thing Plovin support reads shows up here, newest first."
-      />
-    </div>
-  ) : (
+export function ActivityList({ activity }: { activity: SupportActivity[] }) {
+  if (activity.length === 0) {
+    return (
+      <div className={styles.rows}>
+        <EmptyState
+          icon={Eye}
+          title="Nothing looked at yet"
+          description="Each thing Plovin support reads shows up here, newest first."
+        />
+      </div>
+    )
+  }
+  return (
     <ul aria-label="Remote support activity" className={styles.rows}>
-      {activity.map((entry, at) => (
+      {activity.map((entry, index) => (
         // biome-ignore lint/suspicious/noArrayIndexKey: new ones come first, so only the distance from the end stays
-        <li key={activity.length - at} className={styles.look}>
+        <li key={activity.length - index} className={styles.look}>
           <time dateTime={entry.at} className={styles.time}>
             {clockTime(entry.at, true)}
           </time>
@@ -41,3 +44,4 @@ export const ActivityList = ({ activity }: { activity: SupportActivity[] }) =>
       ))}
     </ul>
   )
+}

@@ -1,4 +1,7 @@
-/** Picks the projects whose files support may read. The main process asks once more, and names the folders. */
+/**
+ * Lets the user pick the projects whose files support may read. The main process then asks once more in a window of its
+ * own, which names the folders.
+ */
 import { FolderLock } from 'lucide-react'
 import { useState } from 'react'
 import type { CodeCandidate } from '../../../main/mcp-support/records'
@@ -8,34 +11,36 @@ import styles from './support.module.css'
 import { BLOCKED_NOTE } from './words'
 
 interface AllowCodeDialogProps {
-  /** The ids of those that are shared already. */
-  shared: string[]
+  /** The ids of the projects that are shared already. */
+  sharedIds: string[]
   onFailure: (message: string) => void
   onClose: () => void
 }
 
-export function AllowCodeDialog({ shared, onFailure, onClose }: AllowCodeDialogProps) {
+export function AllowCodeDialog({ sharedIds, onFailure, onClose }: AllowCodeDialogProps) {
   const { data, loading, error } = useApi('remoteSupport.codeCandidates', remoteSupport.codeCandidates, [], {
     keep: false,
   })
-  const [picked, setPicked] = useState(new Set(shared))
-  const [saving, setSaving] = useState(false)
+  const [pickedIds, setPickedIds] = useState(new Set(sharedIds))
+  const [isSaving, setIsSaving] = useState(false)
 
   const projects = data ?? []
-  const chosen = projects.map(({ projectId }) => projectId).filter(id => picked.has(id))
+  // A shared project may be gone from this computer: only those in the list count.
+  const listedIds = projects.map(({ projectId }) => projectId)
+  const chosenIds = listedIds.filter(id => pickedIds.has(id))
 
   function pick(id: string, isPicked: boolean) {
-    const next = new Set(picked)
+    const next = new Set(pickedIds)
     if (isPicked) next.add(id)
     else next.delete(id)
-    setPicked(next)
+    setPickedIds(next)
   }
 
   async function allow() {
-    if (saving || chosen.length === 0) return
-    setSaving(true)
-    const answer = await remoteSupport.allowCode(chosen)
-    setSaving(false)
+    if (isSaving || chosenIds.length === 0) return
+    setIsSaving(true)
+    const answer = await remoteSupport.allowCode(chosenIds)
+    setIsSaving(false)
     if (answer.ok) onClose()
     else onFailure(answer.message)
   }
@@ -46,37 +51,35 @@ export function AllowCodeDialog({ shared, onFailure, onClose }: AllowCodeDialogP
       subtitle="Pick the projects Plovin support may read. You confirm once more in the next window."
       icon={FolderLock}
       iconTone="warning"
-      busy={saving}
+      busy={isSaving}
       onClose={onClose}
       onSubmit={allow}
-      footerNote={projects.length > 0 && `${chosen.length} of ${projects.length} selected`}
+      footerNote={projects.length > 0 && `${chosenIds.length} of ${projects.length} selected`}
       footer={
         <FormButtons
-          busy={saving}
+          busy={isSaving}
           onCancel={onClose}
           cancel={{ variant: 'ghost' }}
-          disabled={chosen.length === 0}
+          disabled={chosenIds.length === 0}
         >
           Allow files
         </FormButtons>
       }
     >
-      {error ? (
+      {error && (
         <InlineAlert tone="danger" title="Couldn’t list the projects">
           {error}
         </InlineAlert>
-      ) : loading ? (
+      )}
+      {!error && loading && (
         <SkeletonBlock label="Looking for projects on this computer">
           {[1, 2, 3].map(row => (
             <SkeletonBar key={row} className={styles.loadingRow} />
           ))}
         </SkeletonBlock>
-      ) : projects.length === 0 ? (
-        <p className={styles.text}>
-          No project has a checkout on this computer yet. Clone or import a project first.
-        </p>
-      ) : (
-        <Projects {...{ projects, picked, saving }} onPick={pick} />
+      )}
+      {!error && !loading && (
+        <Projects projects={projects} pickedIds={pickedIds} disabled={isSaving} onPick={pick} />
       )}
     </Dialog>
   )
@@ -84,25 +87,34 @@ export function AllowCodeDialog({ shared, onFailure, onClose }: AllowCodeDialogP
 
 interface ProjectsProps {
   projects: CodeCandidate[]
-  picked: ReadonlySet<string>
-  saving: boolean
+  pickedIds: ReadonlySet<string>
+  disabled: boolean
   onPick: (id: string, isPicked: boolean) => void
 }
 
-const Projects = ({ projects, picked, saving, onPick }: ProjectsProps) => (
-  <div className={styles.files}>
-    <div className={styles.choices}>
-      {projects.map(({ projectId, name, root }) => (
-        <Checkbox
-          key={projectId}
-          label={name}
-          description={root}
-          checked={picked.has(projectId)}
-          disabled={saving}
-          onChange={event => onPick(projectId, event.target.checked)}
-        />
-      ))}
+function Projects({ projects, pickedIds, disabled, onPick }: ProjectsProps) {
+  if (projects.length === 0) {
+    return (
+      <p className={styles.text}>
+        No project has a checkout on this computer yet. Clone or import a project first.
+      </p>
+    )
+  }
+  return (
+    <div className={styles.files}>
+      <div className={styles.choices}>
+        {projects.map(({ projectId, name, root }) => (
+          <Checkbox
+            key={projectId}
+            label={name}
+            description={root}
+            checked={pickedIds.has(projectId)}
+            disabled={disabled}
+            onChange={event => onPick(projectId, event.target.checked)}
+          />
+        ))}
+      </div>
+      <InlineAlert tone="warning">{BLOCKED_NOTE}</InlineAlert>
     </div>
-    <InlineAlert tone="warning">{BLOCKED_NOTE}</InlineAlert>
-  </div>
-)
+  )
+}

@@ -1,11 +1,13 @@
-/** The code that the user reads out, until somebody has connected with it. */
+/** Shows the code that the user reads out to support, until somebody has connected with it. */
 import { Check, Copy } from 'lucide-react'
 import { useCopied } from '../../ui/data'
 import { Button, SkeletonBar, StatusDot } from '../../ui/kit'
 import styles from './support.module.css'
 
 interface CodePanelProps {
+  /** Null until there is one. */
   code: string | null
+  /** When the session ends, in words. Null while that isn't known. */
   ends: string | null
   reconnecting: boolean
 }

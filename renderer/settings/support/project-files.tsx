@@ -1,4 +1,4 @@
-/** Whether support may read the files of projects, and of which. */
+/** Lets the user choose whether support may read project files, and of which projects. */
 import { Folder, FolderLock } from 'lucide-react'
 import { useState } from 'react'
 import type { RemoteSupportStatus } from '../../../main/mcp-support/records'
@@ -15,24 +15,24 @@ interface ProjectFilesPanelProps {
 
 export function ProjectFilesPanel({ status, onFailure }: ProjectFilesPanelProps) {
   const { phase, groups, codeProjects } = status
-  const live = isSessionLive(phase)
-  const [picking, setPicking] = useState(false)
-  const [revoking, setRevoking] = useState(false)
-  // The next session begins with nothing shared, and without a question that was about the last one.
-  if (picking && !live) setPicking(false)
+  const isLive = isSessionLive(phase)
+  const [isPicking, setIsPicking] = useState(false)
+  const [isRevoking, setIsRevoking] = useState(false)
+  // Closes the dialog when the session ends. Otherwise it would open by itself in the next one.
+  if (isPicking && !isLive) setIsPicking(false)
 
   async function revoke() {
-    if (revoking) return
-    setRevoking(true)
+    if (isRevoking) return
+    setIsRevoking(true)
     const answer = await remoteSupport.revokeCode()
-    setRevoking(false)
+    setIsRevoking(false)
     if (!answer.ok) onFailure(answer.message)
   }
 
-  const sharing = groups.code && codeProjects.length > 0
+  const isSharing = groups.code && codeProjects.length > 0
   return (
     <div className={styles.files}>
-      {sharing ? (
+      {isSharing ? (
         <>
           <InlineAlert tone="warning" title="Plovin support can read these projects’ files">
             {BLOCKED_NOTE}
@@ -49,10 +49,10 @@ export function ProjectFilesPanel({ status, onFailure }: ProjectFilesPanelProps)
             ))}
           </ul>
           <div className={styles.buttons}>
-            <Button loading={revoking} onClick={revoke}>
+            <Button loading={isRevoking} onClick={revoke}>
               Stop sharing files
             </Button>
-            <Button variant="ghost" disabled={!live || revoking} onClick={() => setPicking(true)}>
+            <Button variant="ghost" disabled={!isLive || isRevoking} onClick={() => setIsPicking(true)}>
               Change projects…
             </Button>
           </div>
@@ -64,18 +64,18 @@ export function ProjectFilesPanel({ status, onFailure }: ProjectFilesPanelProps)
             this computer. {BLOCKED_NOTE}
           </p>
           <div className={styles.buttons}>
-            <Button icon={FolderLock} disabled={!live} onClick={() => setPicking(true)}>
+            <Button icon={FolderLock} disabled={!isLive} onClick={() => setIsPicking(true)}>
               Allow project files…
             </Button>
-            {!live && <span className={styles.hint}>Turn on remote support first.</span>}
+            {!isLive && <span className={styles.hint}>Turn on remote support first.</span>}
           </div>
         </>
       )}
-      {picking && live && (
+      {isPicking && isLive && (
         <AllowCodeDialog
-          shared={codeProjects.map(({ projectId }) => projectId)}
+          sharedIds={codeProjects.map(({ projectId }) => projectId)}
           onFailure={onFailure}
-          onClose={() => setPicking(false)}
+          onClose={() => setIsPicking(false)}
         />
       )}
     </div>

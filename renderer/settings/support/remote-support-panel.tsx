@@ -1,4 +1,4 @@
-/** Switches a session on and off, and shows how it stands. */
+/** Switches a session with Plovin support on and off, and shows its state. */
 import { useState } from 'react'
 import type { RemoteSupportStatus } from '../../../main/mcp-support/records'
 import {
@@ -22,13 +22,13 @@ type Action = 'start' | 'stop' | 'screenshot'
 export function RemoteSupportPanel({ onFailure }: { onFailure: (message: string) => void }) {
   const { loaded, status } = useRemoteSupport()
   const [busy, setBusy] = useState<Action | null>(null)
-  // The switch answers at once, whatever the service needs.
-  const starting = busy === 'start' && !isSessionLive(status.phase)
-  const shown: RemoteSupportStatus = starting
+  // The switch shows the new session at once, before the service has answered.
+  const isStarting = busy === 'start' && !isSessionLive(status.phase)
+  const shownStatus: RemoteSupportStatus = isStarting
     ? { ...status, phase: 'connecting', lastError: null, endedReason: null }
     : status
-  const live = isSessionLive(shown.phase)
-  const now = useNow({ isRunning: live && shown.expiresAt !== null })
+  const isLive = isSessionLive(shownStatus.phase)
+  const now = useNow({ isRunning: isLive && shownStatus.expiresAt !== null })
 
   if (!loaded) {
     return (
@@ -52,16 +52,16 @@ export function RemoteSupportPanel({ onFailure }: { onFailure: (message: string)
     <SwitchRows>
       <SwitchRow
         title="Remote support"
-        description={sessionLine(shown, now)}
-        on={live}
+        description={sessionLine(shownStatus, now)}
+        on={isLive}
         disabled={busy !== null}
         onChange={on => (on ? act('start', remoteSupport.start) : stop())}
       />
-      {shown.phase !== 'off' && (
+      {shownStatus.phase !== 'off' && (
         <li className={styles.phase}>
           <PhaseView
-            status={shown}
-            ends={endsInLabel(shown.expiresAt, now)}
+            status={shownStatus}
+            ends={endsInLabel(shownStatus.expiresAt, now)}
             stopping={busy === 'stop'}
             disabled={busy !== null}
             onStop={stop}
@@ -70,8 +70,8 @@ export function RemoteSupportPanel({ onFailure }: { onFailure: (message: string)
       )}
       <SwitchRow
         title="Pictures of this window"
-        description={`Support can take a picture of this app’s window, never the rest of your screen.${live ? '' : ' Applies to the next session.'}`}
-        on={shown.groups.screenshot}
+        description={`Support can take a picture of this app’s window, never the rest of your screen.${isLive ? '' : ' Applies to the next session.'}`}
+        on={shownStatus.groups.screenshot}
         disabled={busy !== null}
         onChange={on => act('screenshot', () => remoteSupport.setScreenshot(on))}
       />
@@ -81,7 +81,7 @@ export function RemoteSupportPanel({ onFailure }: { onFailure: (message: string)
 
 interface PhaseViewProps {
   status: RemoteSupportStatus
-  /** When the session ends, if that is known. */
+  /** When the session ends, in words. Null while that isn't known. */
   ends: string | null
   stopping: boolean
   disabled: boolean
@@ -90,7 +90,7 @@ interface PhaseViewProps {
 
 function PhaseView({ status, ends, stopping, disabled, onStop }: PhaseViewProps) {
   const { phase, staff, code, lastError, endedReason } = status
-  const stop = { loading: stopping, disabled: disabled && !stopping, onClick: onStop }
+  const stopButton = { loading: stopping, disabled: disabled && !stopping, onClick: onStop }
   switch (phase) {
     case 'connecting':
       return (
@@ -103,11 +103,11 @@ function PhaseView({ status, ends, stopping, disabled, onStop }: PhaseViewProps)
     case 'waiting':
     case 'attached':
     case 'reconnecting': {
-      const reconnecting = phase === 'reconnecting'
+      const session = { code, ends, reconnecting: phase === 'reconnecting' }
       return staff && phase !== 'waiting' ? (
-        <StaffPanel {...{ staff, code, ends, reconnecting }} end={stop} />
+        <StaffPanel {...session} staff={staff} endButton={stopButton} />
       ) : (
-        <CodePanel {...{ code, ends, reconnecting }} />
+        <CodePanel {...session} />
       )
     }
     case 'unavailable':
@@ -116,7 +116,7 @@ function PhaseView({ status, ends, stopping, disabled, onStop }: PhaseViewProps)
           tone="warning"
           title="Remote support isn’t available"
           actions={
-            <Button size="sm" {...stop}>
+            <Button size="sm" {...stopButton}>
               Dismiss
             </Button>
           }
@@ -130,7 +130,7 @@ function PhaseView({ status, ends, stopping, disabled, onStop }: PhaseViewProps)
           tone="info"
           title="Session ended"
           actions={
-            <Button size="sm" {...stop}>
+            <Button size="sm" {...stopButton}>
               Clear
             </Button>
           }

@@ -1,4 +1,4 @@
-/** Who looks on, since when, and the way to end it. */
+/** Shows who from support is connected, and since when. The user can end the session here. */
 import { PowerOff } from 'lucide-react'
 import type { RemoteSupportStatus } from '../../../main/mcp-support/records'
 import { clockTime, staffEmailLine } from '../../ui/data'
@@ -10,10 +10,10 @@ interface StaffPanelProps {
   code: string | null
   ends: string | null
   reconnecting: boolean
-  end: Pick<ButtonProps, 'loading' | 'disabled' | 'onClick'>
+  endButton: Pick<ButtonProps, 'loading' | 'disabled' | 'onClick'>
 }
 
-export function StaffPanel({ staff, code, ends, reconnecting, end }: StaffPanelProps) {
+export function StaffPanel({ staff, code, ends, reconnecting, endButton }: StaffPanelProps) {
   const email = staffEmailLine(staff)
   const facts = [`Since ${clockTime(staff.at)}`, ends?.toLowerCase(), code && `code ${code}`]
   return (
@@ -35,7 +35,7 @@ export function StaffPanel({ staff, code, ends, reconnecting, end }: StaffPanelP
         {staff.name && email && <div className={styles.staffEmail}>{email}</div>}
         <div className={styles.facts}>{facts.filter(Boolean).join(' · ')}</div>
       </div>
-      <Button variant="danger" icon={PowerOff} {...end}>
+      <Button variant="danger" icon={PowerOff} {...endButton}>
         End session
       </Button>
     </div>

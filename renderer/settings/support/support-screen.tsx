@@ -1,4 +1,4 @@
-/** Help from outside: somebody looks on at this application for a while, or gets its log as a file. */
+/** Help from Plovin support: somebody looks at this application for a while, or the user sends its logs as a file. */
 import { Download } from 'lucide-react'
 import { isSessionLive, useRemoteSupport, useSaving } from '../../ui/data'
 import { Button, SettingsSection, Toast } from '../../ui/kit'
@@ -11,7 +11,7 @@ import styles from './support.module.css'
 export function SupportScreen() {
   const { loaded, status } = useRemoteSupport()
   const { busy, notice, setNotice, save } = useSaving<'logs'>(null)
-  const tellFailure = (text: string) => setNotice({ tone: 'danger', text })
+  const showFailure = (text: string) => setNotice({ tone: 'danger', text })
 
   const exportLogs = () =>
     save('logs', () => window.plovin!.diagnostics.exportLogs(), {
@@ -34,14 +34,14 @@ export function SupportScreen() {
           title="Remote support"
           description="Plovin support can look at this app (logs, errors, stage state, pipeline data, a picture of this window) to investigate a problem. Read-only. Nothing is shared until you turn it on; it ends by itself after 60 minutes."
         >
-          <RemoteSupportPanel onFailure={tellFailure} />
+          <RemoteSupportPanel onFailure={showFailure} />
         </SettingsSection>
         {loaded && (
           <SettingsSection
             title="Project files"
             description="Off by default. Lets support read the code of the projects you pick."
           >
-            <ProjectFilesPanel status={status} onFailure={tellFailure} />
+            <ProjectFilesPanel status={status} onFailure={showFailure} />
           </SettingsSection>
         )}
         {loaded && (isSessionLive(status.phase) || status.activity.length > 0) && (

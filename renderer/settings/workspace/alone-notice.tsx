@@ -1,4 +1,4 @@
-/** Before anybody is invited into a workspace that no other computer can reach. */
+/** Warns before the user invites people into a workspace on this computer, which no other computer can reach. */
 import { Laptop } from 'lucide-react'
 import { OS } from '../../ui/format'
 import { Button, InlineAlert } from '../../ui/kit'

@@ -1,4 +1,4 @@
-/** The workspace's name, and the id that support asks for. */
+/** The form for the workspace's name, with the id that support asks for. */
 import { Check, Copy } from 'lucide-react'
 import { type FormEvent, useState } from 'react'
 import type { WorkspaceRecord } from '../../../main/session/account-records'
@@ -14,13 +14,14 @@ interface GeneralProps extends Omit<WorkspaceRecord, 'kind'> {
 }
 
 export function General({ name, id, updatedAt, updatedBy, canEdit, saving, onSave }: GeneralProps) {
-  const [typed, setTyped] = useState(name)
-  const changed = typed.trim() !== '' && typed.trim() !== name
+  const [typedName, setTypedName] = useState(name)
+  const isChanged = typedName.trim() !== '' && typedName.trim() !== name
   const { copied, copy } = useCopied()
+  const changedBy = updatedBy?.displayName ? ` by ${updatedBy.displayName}` : ''
 
   function submit(event: FormEvent) {
     event.preventDefault()
-    if (canEdit && changed && !saving) onSave(typed)
+    if (canEdit && isChanged && !saving) onSave(typedName)
   }
 
   return (
@@ -31,7 +32,11 @@ export function General({ name, id, updatedAt, updatedBy, canEdit, saving, onSav
       <form className={styles.general} onSubmit={submit}>
         <div className={styles.pair}>
           <Field label="Workspace name">
-            <Input value={typed} readOnly={!canEdit} onChange={event => setTyped(event.target.value)} />
+            <Input
+              value={typedName}
+              readOnly={!canEdit}
+              onChange={event => setTypedName(event.target.value)}
+            />
           </Field>
           <Field label="Workspace ID">
             <Input
@@ -57,13 +62,13 @@ export function General({ name, id, updatedAt, updatedBy, canEdit, saving, onSav
             variant="primary"
             icon={Check}
             loading={saving}
-            disabled={!canEdit || !changed}
+            disabled={!canEdit || !isChanged}
           >
             Save changes
           </Button>
           <span className={styles.note}>
             {updatedAt
-              ? `Last changed ${relativeTime(updatedAt)}${updatedBy?.displayName ? ` by ${updatedBy.displayName}` : ''}`
+              ? `Last changed ${relativeTime(updatedAt)}${changedBy}`
               : 'Not changed since it was created'}
           </span>
         </div>

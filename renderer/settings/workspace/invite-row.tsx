@@ -1,4 +1,4 @@
-/** Invites people by their addresses, all with one role. */
+/** The form that invites people by their e-mail addresses. All of them get the same role. */
 import { Mail, Send } from 'lucide-react'
 import { type FormEvent, type RefObject, useState } from 'react'
 import type { WorkspaceMember } from '../../../main/session/account-records'
@@ -12,7 +12,7 @@ type Role = WorkspaceMember['role']
 interface InviteRowProps {
   inputRef: RefObject<HTMLInputElement | null>
   sending: boolean
-  /** Whether all of them were invited. */
+  /** Answers whether everybody was invited. */
   onInvite: (emails: string, role: Role) => Promise<boolean>
 }
 
@@ -41,9 +41,9 @@ export function InviteRow({ inputRef, sending, onInvite }: InviteRowProps) {
         value={role}
         onChange={event => setRole(event.target.value as Role)}
       >
-        {ROLES.map(each => (
-          <option key={each} value={each}>
-            {ROLE_LABEL[each]}
+        {ROLES.map(offeredRole => (
+          <option key={offeredRole} value={offeredRole}>
+            {ROLE_LABEL[offeredRole]}
           </option>
         ))}
       </Select>

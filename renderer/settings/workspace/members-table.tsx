@@ -1,4 +1,4 @@
-/** Who is in the workspace or invited to it, with what an admin can change about each. */
+/** The table of members and invited people, with what an admin can change about each. */
 import { Check, ChevronDown, Copy, LifeBuoy, Minus, RefreshCw, Trash2 } from 'lucide-react'
 import type { WorkspaceMember } from '../../../main/session/account-records'
 import { ROLE_LABEL } from '../../ui/format'
@@ -29,16 +29,17 @@ import {
 } from './members'
 import styles from './workspace.module.css'
 
-interface Actions {
+interface MemberActionProps {
+  /** The change that is being made, as "role:mbr_lena". */
   busy: string | null
   onRole: (member: WorkspaceMember, role: WorkspaceMember['role']) => void
   onResend: (member: WorkspaceMember) => void
-  /** Missing where there is no letter to pass on. */
+  /** Copies an invite, so that the user can send it on. Undefined for a workspace on this computer alone. */
   onCopy?: (member: WorkspaceMember) => void
   onRemove: (member: WorkspaceMember) => void
 }
 
-interface MembersTableProps extends Actions {
+interface MembersTableProps extends MemberActionProps {
   members: WorkspaceMember[]
   /** The user's own member id. */
   ownId: string | undefined
@@ -58,30 +59,36 @@ export function MembersTable({ members, ownId, ...actions }: MembersTableProps) 
       </THead>
       <TBody>
         {members.map(member => (
-          <MemberRow key={member.id} member={member} own={member.id === ownId} {...actions} />
+          <MemberRow key={member.id} member={member} isOwn={member.id === ownId} {...actions} />
         ))}
       </TBody>
     </Table>
   )
 }
 
-function MemberRow({ member, own, ...actions }: { member: WorkspaceMember; own: boolean } & Actions) {
-  const support = isPlovinSupport(member)
-  const fixed = own || support
+interface MemberRowProps extends MemberActionProps {
+  member: WorkspaceMember
+  /** Whether the member is the user. */
+  isOwn: boolean
+}
+
+function MemberRow({ member, isOwn, ...actions }: MemberRowProps) {
+  const isSupport = isPlovinSupport(member)
+  const canBeChanged = !isOwn && !isSupport
   const name = nameOf(member)
   const { tone, words } = statusOf(member)
   return (
     <TR aria-label={member.email}>
       <TD className={styles.memberCell}>
         <div className={styles.member}>
-          <Avatar name={name} color={own ? 1 : undefined} className={styles.avatar} />
+          <Avatar name={name} color={isOwn ? 1 : undefined} className={styles.avatar} />
           <div className={styles.memberWords}>
             <div className={styles.memberHead}>
               <span title={name} className={styles.name}>
                 {name}
               </span>
-              {own && <Pill size="sm">you</Pill>}
-              {support && (
+              {isOwn && <Pill size="sm">you</Pill>}
+              {isSupport && (
                 <Pill size="sm" tone="accent" icon={LifeBuoy}>
                   Plovin support
                 </Pill>
@@ -95,7 +102,9 @@ function MemberRow({ member, own, ...actions }: { member: WorkspaceMember; own: 
           </div>
         </div>
       </TD>
-      <TD>{fixed ? <Pill>{ROLE_LABEL[member.role]}</Pill> : <RoleMenu member={member} {...actions} />}</TD>
+      <TD>
+        {canBeChanged ? <RoleMenu member={member} {...actions} /> : <Pill>{ROLE_LABEL[member.role]}</Pill>}
+      </TD>
       <TD>
         <StatusDot tone={tone}>{words}</StatusDot>
       </TD>
@@ -106,12 +115,12 @@ function MemberRow({ member, own, ...actions }: { member: WorkspaceMember; own: 
           <Minus size={14} role="img" aria-label="Not joined" />
         )}
       </TD>
-      <TD className={styles.actions}>{!fixed && <MemberActions member={member} {...actions} />}</TD>
+      <TD className={styles.actions}>{canBeChanged && <MemberActions member={member} {...actions} />}</TD>
     </TR>
   )
 }
 
-const RoleMenu = ({ member, busy, onRole }: { member: WorkspaceMember } & Actions) => (
+const RoleMenu = ({ member, busy, onRole }: { member: WorkspaceMember } & MemberActionProps) => (
   <MenuButton
     size="sm"
     iconRight={ChevronDown}
@@ -131,7 +140,13 @@ const RoleMenu = ({ member, busy, onRole }: { member: WorkspaceMember } & Action
   </MenuButton>
 )
 
-function MemberActions({ member, busy, onResend, onCopy, onRemove }: { member: WorkspaceMember } & Actions) {
+function MemberActions({
+  member,
+  busy,
+  onResend,
+  onCopy,
+  onRemove,
+}: { member: WorkspaceMember } & MemberActionProps) {
   if (isPending(member)) {
     return (
       <>

@@ -1,4 +1,4 @@
-/** What each role may do. */
+/** The table of what each role may do in the workspace. */
 import { Check, Minus } from 'lucide-react'
 import type { WorkspaceRole } from '../../../main/session/account-records'
 import { ROLE_LABEL } from '../../ui/format'
@@ -25,11 +25,15 @@ export function PrivilegesTable({ roles }: { roles: WorkspaceRole[] }) {
           <TR key={label}>
             <TD>{label}</TD>
             {roles.map(({ role, permissions }) => {
-              const allowed = allows(permissions)
-              const Mark = allowed ? Check : Minus
+              const isAllowed = allows(permissions)
+              const Mark = isAllowed ? Check : Minus
               return (
-                <TD key={role} className={allowed ? styles.yes : styles.no}>
-                  <Mark size={14} role="img" aria-label={`${ROLE_LABEL[role]}: ${allowed ? 'yes' : 'no'}`} />
+                <TD key={role} className={isAllowed ? styles.yes : styles.no}>
+                  <Mark
+                    size={14}
+                    role="img"
+                    aria-label={`${ROLE_LABEL[role]}: ${isAllowed ? 'yes' : 'no'}`}
+                  />
                 </TD>
               )
             })}

@@ -1,4 +1,4 @@
-/** Asks before a member loses the workspace. */
+/** Asks before a member is removed from the workspace. */
 import { Trash2, TriangleAlert } from 'lucide-react'
 import type { WorkspaceMember } from '../../../main/session/account-records'
 import { ConfirmDialog } from '../../ui/kit'

@@ -1,10 +1,8 @@
-/** The workspace: its name, who works in it, and what each role may do. */
+/** The settings of the workspace: its name, its members, and what each role may do. */
 import { UserPlus } from 'lucide-react'
 import { useRef, useState } from 'react'
-import type { Result } from '../../../main/core/result'
 import type { WorkspaceMember } from '../../../main/session/account-records'
-import { ask, useApi } from '../../ui/data'
-import { ROLE_LABEL } from '../../ui/format'
+import { useApi } from '../../ui/data'
 import { Button, InlineAlert, SettingsSection } from '../../ui/kit'
 import { useWorkspace } from '../../ui/session'
 import { Missing, Notice } from '../notices'
@@ -12,48 +10,31 @@ import { SettingsActions, SettingsPage } from '../page'
 import { AloneNotice } from './alone-notice'
 import { General } from './general'
 import { InviteRow } from './invite-row'
-import { invitedMessage, resentMessage } from './invite-words'
-import { byJoined, nameOf } from './members'
+import { byJoined } from './members'
 import { MembersTable } from './members-table'
 import { PrivilegesTable } from './privileges-table'
 import { RemoveDialog } from './remove-dialog'
+import { useWorkspaceChanges } from './use-workspace-changes'
 import styles from './workspace.module.css'
 
-const FAILED = 'That didn’t work.'
-
 export function WorkspaceSettingsScreen() {
-  const { me, refresh } = useWorkspace()
+  const { me } = useWorkspace()
   const workspace = me?.workspace
   const isAdmin = me?.permissions.canManageMembers ?? false
-  const addresses = useRef<HTMLInputElement>(null)
-
-  const [error, setError] = useState<string | null>(null)
-  const [notice, setNotice] = useState<string | null>(null)
-  const [busy, setBusy] = useState<string | null>(null)
-  const [removing, setRemoving] = useState<WorkspaceMember | null>(null)
   const bridge = window.plovin!.workspace
   const members = useApi('workspace.members', isAdmin && (() => bridge.members()), [], {
     failure: 'Couldn’t load the members.',
   })
   const roles = useApi('workspace.roles', () => bridge.roles(), [], { failure: 'Couldn’t load the roles.' })
+  const changes = useWorkspaceChanges(members.load)
+
+  const inviteInput = useRef<HTMLInputElement>(null)
+  const [memberToRemove, setMemberToRemove] = useState<WorkspaceMember | null>(null)
+
   function clearErrors() {
-    setError(null)
+    changes.clearError()
     members.clearError()
     roles.clearError()
-  }
-
-  /** `key` says which control waits for it. */
-  async function act<T>(key: string, request: () => Promise<Result<T>>, done: (answer: T) => string) {
-    setBusy(key)
-    setError(null)
-    setNotice(null)
-    const result = await ask(request, FAILED)
-    if (result.ok) setNotice(done(result.data))
-    else setError(result.error.message || FAILED)
-    // Also after a failure: of several invites some may have gone out, an answer may be lost, or somebody was faster.
-    await members.load()
-    setBusy(null)
-    return result.ok
   }
 
   return (
@@ -67,35 +48,26 @@ export function WorkspaceSettingsScreen() {
           icon={UserPlus}
           disabled={!isAdmin}
           title={isAdmin ? undefined : 'Only admins invite members.'}
-          onClick={() => addresses.current?.focus()}
+          onClick={() => inviteInput.current?.focus()}
         >
           Invite member
         </Button>
       </SettingsActions>
       <Notice
         tone="danger"
-        text={removing ? null : (error ?? members.error ?? roles.error)}
+        // While the dialog is open, it shows the error itself.
+        text={memberToRemove ? null : (changes.error ?? members.error ?? roles.error)}
         onDismiss={clearErrors}
       />
-      <Notice tone="success" text={notice} onDismiss={() => setNotice(null)} />
+      <Notice tone="success" text={changes.notice} onDismiss={changes.clearNotice} />
       <div>
         {workspace && (
           <General
             key={workspace.name}
             {...workspace}
             canEdit={isAdmin}
-            saving={busy === 'rename'}
-            onSave={name =>
-              act(
-                'rename',
-                async () => {
-                  const renamed = await bridge.rename(name)
-                  if (renamed.ok) await refresh()
-                  return renamed
-                },
-                () => `Renamed the workspace to “${name.trim()}”.`,
-              )
-            }
+            saving={changes.busy === 'rename'}
+            onSave={changes.rename}
           />
         )}
         <SettingsSection
@@ -106,54 +78,21 @@ export function WorkspaceSettingsScreen() {
             <div className={styles.members}>
               <AloneNotice />
               <InviteRow
-                inputRef={addresses}
-                sending={busy === 'invite'}
-                onInvite={(emails, role) =>
-                  act(
-                    'invite',
-                    () => bridge.invite(emails, role),
-                    invited =>
-                      invitedMessage(invited, ROLE_LABEL[role], { onOwnComputer: me?.onOwnComputer }),
-                  )
-                }
+                inputRef={inviteInput}
+                sending={changes.busy === 'invite'}
+                onInvite={changes.invite}
               />
               {members.data ? (
                 <MembersTable
                   members={members.data.toSorted(byJoined)}
                   ownId={me?.membership?.id}
-                  busy={busy}
-                  onRole={(member, role) =>
-                    act(
-                      `role:${member.id}`,
-                      () => bridge.setRole(member.id, role),
-                      () => `${nameOf(member)} is now ${ROLE_LABEL[role]}.`,
-                    )
-                  }
-                  onResend={({ id }) =>
-                    act(
-                      `resend:${id}`,
-                      () => bridge.resend(id),
-                      member => resentMessage(member, me?.onOwnComputer),
-                    )
-                  }
-                  onCopy={
-                    me?.onOwnComputer
-                      ? undefined
-                      : ({ id, email }) =>
-                          act(
-                            `copy:${id}`,
-                            async () => {
-                              const letter = await bridge.letter(id)
-                              if (letter.ok) await navigator.clipboard.writeText(letter.data.text)
-                              return letter
-                            },
-                            () =>
-                              `Copied the invite. Send it to ${email} and to nobody else: it lets them choose their password.`,
-                          )
-                  }
+                  busy={changes.busy}
+                  onRole={changes.setRole}
+                  onResend={changes.resendInvite}
+                  onCopy={me?.onOwnComputer ? undefined : changes.copyInvite}
                   onRemove={member => {
-                    setError(null)
-                    setRemoving(member)
+                    changes.clearError()
+                    setMemberToRemove(member)
                   }}
                 />
               ) : (
@@ -183,19 +122,14 @@ export function WorkspaceSettingsScreen() {
           )}
         </SettingsSection>
       </div>
-      {removing && (
+      {memberToRemove && (
         <RemoveDialog
-          member={removing}
-          busy={busy === `remove:${removing.id}`}
-          error={error}
-          onClose={() => setRemoving(null)}
+          member={memberToRemove}
+          busy={changes.busy === `remove:${memberToRemove.id}`}
+          error={changes.error}
+          onClose={() => setMemberToRemove(null)}
           onRemove={async () => {
-            const removed = await act(
-              `remove:${removing.id}`,
-              () => bridge.remove(removing.id),
-              () => `Removed ${nameOf(removing)} from the workspace.`,
-            )
-            if (removed) setRemoving(null)
+            if (await changes.remove(memberToRemove)) setMemberToRemove(null)
           }}
         />
       )}
