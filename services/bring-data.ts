@@ -3,7 +3,7 @@
 import { existsSync, renameSync } from 'node:fs'
 import { join } from 'node:path'
 import { sql } from 'kysely'
-import { anyAccount } from './accounts/links'
+import { hasAccounts } from './accounts/links'
 import { DATA_FILE, mustBeWhole } from './backup'
 import { lockInstallation, openDatabase } from './storage/database'
 import type { Database, Tx } from './storage/records'
@@ -20,14 +20,14 @@ const MIGRATIONS_TABLE = 'migrations'
  */
 export async function bringData(database: Database, folder: string): Promise<void> {
   const file = join(folder, DATA_FILE)
-  if (!existsSync(file) || (await anyAccount(database))) return
+  if (!existsSync(file) || (await hasAccounts(database))) return
   mustBeWhole(file)
   const from = await openDatabase(file)
   try {
-    if (!(await anyAccount(from))) return
+    if (!(await hasAccounts(from))) return
     await database.transaction().execute(async tx => {
       await lockInstallation(tx)
-      if (!(await anyAccount(tx))) await copyTables(from, tx)
+      if (!(await hasAccounts(tx))) await copyTables(from, tx)
     })
     // Without statistics about the new rows, queries would be slow until PostgreSQL collects them by itself.
     await sql`analyze`.execute(database)

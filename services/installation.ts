@@ -6,7 +6,7 @@ import type { Duplex } from 'node:stream'
 import { getRequestListener } from '@hono/node-server'
 import { gatewaySecret, mustBelongTogether } from './accounts/keys'
 import { keptInFolder, type Letters, mailedBy, mailedOrKept, openedHere } from './accounts/letters'
-import { anyAccount, makeLink } from './accounts/links'
+import { hasAccounts, makeLink } from './accounts/links'
 import { PASSWORD_COST } from './accounts/passwords'
 import { DATA_FILE, mustBeWhole } from './backup'
 import { bringData } from './bring-data'
@@ -81,7 +81,7 @@ export async function openInstallation(
   return {
     handle: getRequestListener(front(house, identityPath).fetch, { overrideGlobalObjects: false }),
     /** Makes the first account of a team's server. Null once somebody has one. */
-    firstLink: team && !(await anyAccount(db)) ? await makeLink(house, null, FIRST_LINK_LASTS_MS) : null,
+    firstLink: team && !(await hasAccounts(db)) ? await makeLink(house, null, FIRST_LINK_LASTS_MS) : null,
     /** Takes over the connection of a request that wants another protocol than HTTP. */
     upgrade(request: IncomingMessage, socket: Duplex, head: Buffer) {
       openedSupport().then(

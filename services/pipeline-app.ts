@@ -13,7 +13,7 @@ import { environmentRoutes } from './delivery/environments'
 import { validationRoutes } from './delivery/validation'
 import { type House, PIPELINE_PATH } from './house'
 import { answerFailures } from './http/answers'
-import type { Vars } from './http/caller'
+import type { RequestVariables } from './http/caller'
 import { onceByKey } from './http/idempotency'
 import { largeInTurn } from './http/large'
 import { Refusal } from './http/refusal'
@@ -37,8 +37,8 @@ import { teammateRoutes } from './team/teammates'
 const WRITE_AGAIN_MS = 10_000
 
 /** The order of the lines below counts: each `use` holds for the routes after it. */
-export function pipelineApp(house: House): Hono<Vars> {
-  const app = new Hono<Vars>({
+export function pipelineApp(house: House): Hono<RequestVariables> {
+  const app = new Hono<RequestVariables>({
     getPath: request => {
       const path = getPath(request)
       return path.startsWith(`${PIPELINE_PATH}/`) ? path.slice(PIPELINE_PATH.length) : path
@@ -81,7 +81,7 @@ export function pipelineApp(house: House): Hono<Vars> {
 }
 
 /** A load balancer asks here, and sends people to those servers that can work. */
-function healthRoute(app: Hono<Vars>, house: House): void {
+function healthRoute(app: Hono<RequestVariables>, house: House): void {
   let lastWrite = Number.NEGATIVE_INFINITY
   const checkDatabase = async () => {
     if (performance.now() - lastWrite < WRITE_AGAIN_MS) return sql`select 1`.execute(house.db)

@@ -5,7 +5,7 @@ import { type Expression, type SqlBool, sql } from 'kysely'
 import { ACCESS_DENIED, NOT_A_MEMBER } from '../../common/refusals'
 import { ROLES, type Role } from '../../common/roles'
 import type { House } from '../house'
-import type { DriveMark, Vars } from '../http/caller'
+import type { DriveMark, RequestVariables } from '../http/caller'
 import { Refusal } from '../http/refusal'
 import type { Db } from '../storage/records'
 import type { SessionKind } from './tables'
@@ -71,7 +71,7 @@ export const workspaceOf = (
     .executeTakeFirst()
 
 /** For routes that anyone signed in may ask, member of the workspace or not. */
-export function signedIn(house: House): MiddlewareHandler<Vars> {
+export function signedIn(house: House): MiddlewareHandler<RequestVariables> {
   return async (c, next) => {
     const asked = c.req.header('x-workspace-id')
     // Every request comes by here, so who asks and where they belong are one question.
@@ -104,7 +104,7 @@ export function signedIn(house: House): MiddlewareHandler<Vars> {
 }
 
 /** For everything that belongs to a workspace: the one of the header, else the person's own. */
-export const inWorkspace: MiddlewareHandler<Vars> = async (c, next) => {
+export const inWorkspace: MiddlewareHandler<RequestVariables> = async (c, next) => {
   const membership = c.get('membership')
   if (!membership) throw notAMember()
   c.set('caller', { ...c.get('person'), ...membership, drive: readMark(c.req.header('x-drive')) })

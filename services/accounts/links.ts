@@ -58,7 +58,7 @@ export async function useLink(
       .where('expires_at', '>', house.now().toISOString())
       .returning('email')
       .executeTakeFirst()
-    const first = link?.email === null && !(await anyAccount(tx))
+    const first = link?.email === null && !(await hasAccounts(tx))
     const email = first ? chosen.email : link?.email
     if (!email) throw used()
 
@@ -109,7 +109,7 @@ export async function isInvited(db: Db, email: string, now: Date): Promise<boole
   return invite !== undefined
 }
 
-export const anyAccount = async (db: Db) =>
+export const hasAccounts = async (db: Db) =>
   (await db.selectFrom('users').select('id').limit(1).executeTakeFirst()) !== undefined
 
 /** "ines.halden@example.com" is called "Ines Halden" until somebody knows better. */

@@ -31,11 +31,11 @@ export interface DriveMark {
   number: number
 }
 
-export interface Vars {
+export interface RequestVariables {
   Variables: { person: Person; membership: Membership | null; caller: Caller }
 }
-export type App = Hono<Vars>
-export type Request = Context<Vars>
+export type App = Hono<RequestVariables>
+export type Request = Context<RequestVariables>
 
 /** What people read who lack a permission. Without a sentence here, they get the one for reviewers. */
 const REFUSALS = {
@@ -53,7 +53,7 @@ export function mustBeAllowed(caller: Caller, permission: Permission): void {
 
 /** Keeps everybody without a permission from a whole route: `app.post('/secrets', allowed('canManageSecrets'), …)`. */
 export const allowed =
-  (permission: Permission): MiddlewareHandler<Vars> =>
+  (permission: Permission): MiddlewareHandler<RequestVariables> =>
   async (c, next) => {
     mustBeAllowed(c.get('caller'), permission)
     await next()

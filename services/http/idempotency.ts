@@ -8,7 +8,7 @@ import type { House } from '../house'
 import { databaseTime, engineOf } from '../storage/database'
 import type { Database } from '../storage/records'
 import type { Tables } from '../storage/tables'
-import type { Vars } from './caller'
+import type { RequestVariables } from './caller'
 import { Refusal } from './refusal'
 
 const KEPT_MS = 24 * 60 * 60 * 1000
@@ -20,7 +20,7 @@ const LOOK_MS = 50
 /** A row whose answer isn't there yet. */
 const UNANSWERED = { status: 0, body: '' }
 
-export function onceByKey(house: House): MiddlewareHandler<Vars> {
+export function onceByKey(house: House): MiddlewareHandler<RequestVariables> {
   const { db } = house
   const server = randomUUID()
   const aliveUntil = sql<number>`${databaseTime(db)} + ${SILENCE_MS}`

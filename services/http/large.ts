@@ -3,7 +3,7 @@
 
 import { setTimeout as sleep } from 'node:timers/promises'
 import type { Context, MiddlewareHandler } from 'hono'
-import type { Vars } from './caller'
+import type { RequestVariables } from './caller'
 import { Refusal } from './refusal'
 
 /** Requests up to this size needn't wait for their turn. Without an account, nobody may send larger ones. */
@@ -124,7 +124,7 @@ export async function runInTurn<T>(
 }
 
 /** Makes each person's large requests wait for each other. Small ones pass. Use it where it is known who asks. */
-export const largeInTurn: MiddlewareHandler<Vars> = async (c, next) => {
+export const largeInTurn: MiddlewareHandler<RequestVariables> = async (c, next) => {
   const { id } = c.get('person')
   let bytes = 0
   const noteBytes = (more: number) => {

@@ -224,14 +224,14 @@ async function replacePhases(tx: Tx, project: ProjectState, phases: PlannedPhase
   // A phase in progress that has no tasks yet can still become another one, or be dropped.
   const isKept = (old: OldPhase) =>
     old.status === 'merged' || hasTasks(old) || (old.status === 'in_progress' && isPlanned(old))
-  const kept = oldPhases.filter(isKept)
+  const keptPhases = oldPhases.filter(isKept)
   const dropped = oldPhases.filter(old => !isKept(old)).map(({ id }) => id)
   if (dropped.length) await tx.deleteFrom('phases').where('id', 'in', dropped).execute()
 
-  let lastNumber = Math.max(0, ...[...kept, ...phases].map(({ number }) => number))
+  let lastNumber = Math.max(0, ...[...keptPhases, ...phases].map(({ number }) => number))
   const added: PlannedPhase[] = []
   for (const phase of phases) {
-    const old = kept.find(({ number }) => number === phase.number)
+    const old = keptPhases.find(({ number }) => number === phase.number)
     if (!old) {
       added.push(phase)
       continue
@@ -248,7 +248,7 @@ async function replacePhases(tx: Tx, project: ProjectState, phases: PlannedPhase
       await tx.updateTable('phases').set(change).where('id', '=', old.id).execute()
     }
   }
-  return [...kept.map(({ id }) => id), ...(await addPhases(tx, project, added))]
+  return [...keptPhases.map(({ id }) => id), ...(await addPhases(tx, project, added))]
 }
 
 /** A phase with another name or with other features is still the same. With both it is another one. */

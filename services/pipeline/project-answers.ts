@@ -7,7 +7,7 @@ import type { Db } from '../storage/records'
 import type { Tables } from '../storage/tables'
 import { projectRecord } from './rows'
 import { WAITING } from './rules/progress'
-import type { ProjectSeen, ProjectState } from './rules/project-state'
+import type { ProjectState, ProjectWithRuns } from './rules/project-state'
 
 export async function projectList(db: Db, workspaceId: string): Promise<ProjectCard[]> {
   const rows = await db
@@ -71,10 +71,10 @@ async function releasesOf(db: Db, projects: string[]): Promise<Map<string, Parti
 }
 
 export const fullRecord = async (db: Db, project: ProjectState): Promise<Project> =>
-  projectRecord(await projectSeen(db, project), await buildPlanPhase(db, project))
+  projectRecord(await withRunDetails(db, project), await buildPlanPhase(db, project))
 
 /** Stages, each with what its newest run waits for and who works on it: lists show such a stage differently. */
-export const stagesSeen = (db: Db) =>
+export const stagesWithRuns = (db: Db) =>
   db
     .selectFrom('stages')
     .leftJoin('runs', join => join.onRef('runs.id', '=', 'stages.last_run_id').on(isOpenOrDriven))
@@ -86,7 +86,7 @@ const isOpenOrDriven = (run: ExpressionBuilder<Tables, 'runs'>) =>
   run.or([run('runs.status', 'in', WAITING), run('runs.drive_device', 'is not', null)])
 
 /** The project, each stage with what its newest run waits for and who works on it. */
-export async function projectSeen(db: Db, project: ProjectState): Promise<ProjectSeen> {
+export async function withRunDetails(db: Db, project: ProjectState): Promise<ProjectWithRuns> {
   const runIds = project.stages.flatMap(({ status, last_run_id }) =>
     status !== 'done' && status !== 'not_started' && last_run_id ? last_run_id : [],
   )

@@ -2,7 +2,7 @@ import { gunzipSync } from 'node:zlib'
 import { Hono } from 'hono'
 import { expect, test } from 'vitest'
 import type { House } from '../house'
-import type { Vars } from '../http/caller'
+import type { RequestVariables } from '../http/caller'
 import { NEW_PROJECT, testProject } from './for-tests'
 import { oncePerChange, preparedAnswer } from './project-lists'
 
@@ -34,7 +34,7 @@ test('an answer is compressed for those who can read that, over a network', asyn
   const data = Array(500).fill('The same again')
   const ask = async (embedded: boolean, encoding: string) => {
     const ready = await preparedAnswer({ embedded } as House, data)
-    const response = await new Hono<Vars>()
+    const response = await new Hono<RequestVariables>()
       .get('/', c => ready(c))
       .request('/', { headers: { 'accept-encoding': encoding } })
     return { encoding: response.headers.get('content-encoding'), bytes: await response.arrayBuffer() }

@@ -13,20 +13,20 @@ const WORKSPACES_KEPT = 50
 
 /** Keeps what `make` answers for a workspace, and calls it again only when the workspace's projects have changed. */
 export function oncePerChange<T>(house: House, make: (workspaceId: string) => Promise<T>) {
-  const kept = new Map<string, { version: number; value: Promise<T> }>()
+  const answers = new Map<string, { version: number; value: Promise<T> }>()
   return async (workspaceId: string): Promise<T> => {
     const version = await versionOf(house.db, workspaceId)
-    const earlier = kept.get(workspaceId)
+    const earlier = answers.get(workspaceId)
     if (earlier?.version === version) return earlier.value
 
     const value = make(workspaceId)
     // Deleted first, so that it goes to the end of the map: the workspaces whose values are oldest stand at the
     // beginning.
-    kept.delete(workspaceId)
-    kept.set(workspaceId, { version, value })
-    value.catch(() => kept.delete(workspaceId))
-    const [oldest] = kept.keys()
-    if (kept.size > WORKSPACES_KEPT && oldest !== undefined) kept.delete(oldest)
+    answers.delete(workspaceId)
+    answers.set(workspaceId, { version, value })
+    value.catch(() => answers.delete(workspaceId))
+    const [oldest] = answers.keys()
+    if (answers.size > WORKSPACES_KEPT && oldest !== undefined) answers.delete(oldest)
     return value
   }
 }
@@ -52,13 +52,13 @@ export async function noteListChange(db: Db, projectId: string): Promise<void> {
 
 /** Keeps what `make` answers for a workspace for so many ms. For what changes all the time. */
 export function keptFor<T>(ms: number, make: (workspaceId: string) => Promise<T>) {
-  const kept = new Map<string, Promise<T>>()
+  const answers = new Map<string, Promise<T>>()
   return (workspaceId: string): Promise<T> => {
-    const earlier = kept.get(workspaceId)
+    const earlier = answers.get(workspaceId)
     if (earlier) return earlier
     const value = make(workspaceId)
-    kept.set(workspaceId, value)
-    const forget = () => kept.delete(workspaceId)
+    answers.set(workspaceId, value)
+    const forget = () => answers.delete(workspaceId)
     value.catch(forget)
     setTimeout(forget, ms).unref()
     return value

@@ -6,7 +6,7 @@ import type { Project, Run, Stage } from '../../main/session/records'
 import { withoutLogin } from './address'
 import { shownStage } from './history'
 import { currentStage, nextUp, stateOf, WAITING } from './rules/progress'
-import type { ProjectSeen, ProjectState, RunState, StageSeen, StageState } from './rules/project-state'
+import type { ProjectState, ProjectWithRuns, RunState, StageState, StageWithRun } from './rules/project-state'
 import type { PipelineTables } from './tables'
 
 export type Row<Table extends keyof PipelineTables> = Selectable<PipelineTables[Table]>
@@ -71,7 +71,7 @@ export const runRow = ({ quiet_ms: _, ...run }: RunState): Row<'runs'> => ({
 /** With these, a stage's last run is also its current one. */
 const WITH_CURRENT_RUN: readonly Stage['status'][] = ['queued', 'running', 'needs_review', 'failed']
 
-export const stageRecord = (stage: StageSeen): Stage => ({
+export const stageRecord = (stage: StageWithRun): Stage => ({
   projectId: stage.project_id,
   number: stage.number,
   name: stage.name,
@@ -101,7 +101,7 @@ export const stageRecord = (stage: StageSeen): Stage => ({
   ...(stage.device && { device: stage.device }),
 })
 
-export const projectRecord = (project: ProjectSeen, buildPlanPhase: string | null): Project => ({
+export const projectRecord = (project: ProjectWithRuns, buildPlanPhase: string | null): Project => ({
   id: project.id,
   name: project.name,
   premise: project.premise,

@@ -170,18 +170,18 @@ async function changeRun(
 ): Promise<Run> {
   const { project_id } = await runFor(house.db, caller, id)
   return inProject(house, caller, project_id, async (tx, project) => {
-    const before = await runFor(tx, caller, id)
+    const oldRun = await runFor(tx, caller, id)
     const now = house.now().toISOString()
-    const changed = withTimes(before, { ...before, ...change(before) }, now)
-    const run = withoutDriver(caller, before, changed)
+    const changed = withTimes(oldRun, { ...oldRun, ...change(oldRun) }, now)
+    const run = withoutDriver(caller, oldRun, changed)
     // The number of log lines isn't written, since the log may grow meanwhile. Nor is the id, though it stays the same:
     // the database would look through the whole log, whose lines refer to it.
     const { id: _, serial: __, log_lines: ___, ...row } = runRow(run)
     await tx.updateTable('runs').set(row).where('id', '=', id).execute()
 
-    if (run.status === before.status) {
+    if (run.status === oldRun.status) {
       // Lists of projects show what a run waits for, so the project's entry there is made anew.
-      if (run.waits_for !== before.waits_for) await saveProject(tx, house, project, project)
+      if (run.waits_for !== oldRun.waits_for) await saveProject(tx, house, project, project)
       return runRecord(run)
     }
 
@@ -235,8 +235,8 @@ function changedColumns(run: RunState, sent: z.infer<typeof Change>): Partial<Ru
 /**
  * Sets when a run has begun or ended, if its status says so. One that has ended isn't to be paused any more, either.
  */
-function withTimes(before: RunState, run: RunState, now: string): RunState {
-  if (run.status === before.status) return run
+function withTimes(oldRun: RunState, run: RunState, now: string): RunState {
+  if (run.status === oldRun.status) return run
   if (run.status === 'running') {
     return { ...run, started_at: run.started_at ?? now, finished_at: null, duration_ms: null }
   }
@@ -251,8 +251,8 @@ function withTimes(before: RunState, run: RunState, now: string): RunState {
  * Nobody works any more on a run that isn't under way. When somebody else than the application that works on it has
  * canceled it, its number grows, by which that application learns of it.
  */
-function withoutDriver({ drive }: Caller, before: RunState, run: RunState): RunState {
-  if (run.status === 'queued' || run.status === 'running' || run.status === before.status) return run
+function withoutDriver({ drive }: Caller, oldRun: RunState, run: RunState): RunState {
+  if (run.status === 'queued' || run.status === 'running' || run.status === oldRun.status) return run
   const isOwnDriver = drive?.run === run.id
   const number = run.status === 'canceled' && !isOwnDriver ? run.drive + 1 : run.drive
   return { ...run, drive: number, drive_device: null, drive_member: null }

@@ -16,16 +16,16 @@ import { type Outcome, type ProjectState, type RunState, stageOf, type Todo } fr
 import { withQueuedRun } from './rules/starting'
 import { saveProject } from './store'
 
-/** Does what an outcome asks for, and stores its project. `before` is the project as it was loaded. */
+/** Does what an outcome asks for, and stores its project. `oldProject` is the project as it was loaded. */
 export async function settle(
   tx: Tx,
   house: House,
-  before: ProjectState,
+  oldProject: ProjectState,
   { project, todo }: Outcome,
 ): Promise<ProjectState> {
   let current = project
   for (const task of todo) current = await carryOut(tx, house, current, task)
-  return saveProject(tx, house, before, current)
+  return saveProject(tx, house, oldProject, current)
 }
 
 async function carryOut(tx: Tx, house: House, project: ProjectState, todo: Todo): Promise<ProjectState> {

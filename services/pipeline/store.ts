@@ -7,10 +7,10 @@ import type { Caller } from '../http/caller'
 import { notFound, Refusal } from '../http/refusal'
 import { databaseTime, engineOf, lockRow } from '../storage/database'
 import type { Db, Tx } from '../storage/records'
-import { projectSeen } from './project-answers'
+import { withRunDetails } from './project-answers'
 import { projectRow, readProject, readRun, stageRow } from './rows'
 import { cardOf, stageInFocus } from './rules/progress'
-import type { ProjectSeen, ProjectState, RunState, StageState } from './rules/project-state'
+import type { ProjectState, ProjectWithRuns, RunState, StageState } from './rules/project-state'
 
 export async function projectFor(
   db: Db,
@@ -108,17 +108,17 @@ export function momentAfter(house: House, earlier: string | null): string {
 }
 
 /**
- * Stores what has changed from `before`, the project as it was loaded, to `after`. The project's entry for the list of
+ * Stores what has changed from `oldProject`, as it was loaded, to `newProject`. The project's entry for the list of
  * projects is made anew, even when both are the same.
  */
 export async function saveProject(
   tx: Tx,
   house: House,
-  before: ProjectState,
-  after: ProjectState,
+  oldProject: ProjectState,
+  newProject: ProjectState,
 ): Promise<ProjectState> {
-  const project = { ...after, last_activity: momentAfter(house, before.last_activity) }
-  if (project.stages.length < before.stages.length) {
+  const project = { ...newProject, last_activity: momentAfter(house, oldProject.last_activity) }
+  if (project.stages.length < oldProject.stages.length) {
     await tx
       .deleteFrom('stages')
       .where('project_id', '=', project.id)
@@ -126,7 +126,7 @@ export async function saveProject(
       .execute()
   }
   for (const stage of project.stages) {
-    if (before.stages.includes(stage)) continue
+    if (oldProject.stages.includes(stage)) continue
     const row = stageRow(stage)
     await tx
       .insertInto('stages')
@@ -135,21 +135,21 @@ export async function saveProject(
       .execute()
   }
 
-  const seen = await projectSeen(tx, project)
-  const run = await runInFocus(tx, seen)
+  const withRuns = await withRunDetails(tx, project)
+  const run = await runInFocus(tx, withRuns)
   // The id isn't written, though it stays the same: the database would look through everything that refers to the
   // project.
   const { id, ...row } = projectRow(project)
   await tx
     .updateTable('projects')
-    .set({ ...row, card: JSON.stringify(cardOf(seen, run)), changes: sql`changes + 1` })
+    .set({ ...row, card: JSON.stringify(cardOf(withRuns, run)), changes: sql`changes + 1` })
     .where('id', '=', id)
     .execute()
   return project
 }
 
 /** The newest run of the stage that the list of projects tells about. */
-async function runInFocus(tx: Tx, project: ProjectSeen): Promise<RunState | null> {
+async function runInFocus(tx: Tx, project: ProjectWithRuns): Promise<RunState | null> {
   const id = stageInFocus(project).last_run_id
   if (!id) return null
   const row = await tx.selectFrom('runs').selectAll().where('id', '=', id).executeTakeFirst()

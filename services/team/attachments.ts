@@ -6,7 +6,7 @@ import { shownStatus } from '../../common/whose-turn'
 import type { MessageAttachment, TeamMessage } from '../../main/team/records'
 import { Whole } from '../http/body'
 import { Refusal } from '../http/refusal'
-import { stagesSeen } from '../pipeline/project-answers'
+import { stagesWithRuns } from '../pipeline/project-answers'
 import { takeOverContent } from '../storage/contents'
 import type { Db, Tx } from '../storage/records'
 
@@ -76,7 +76,7 @@ async function attachStage(tx: Tx, workspaceId: string, sent: Sent<'stage'>): Pr
 }
 
 async function stageOf(tx: Tx, workspaceId: string, projectId: string, number: number) {
-  const stage = await stagesSeen(tx)
+  const stage = await stagesWithRuns(tx)
     .innerJoin('projects', 'projects.id', 'stages.project_id')
     .select('projects.name as projectName')
     .where('projects.id', '=', projectId)
@@ -128,7 +128,7 @@ export async function withCurrentStages(
 ): Promise<TeamMessage[]> {
   const shared = messages.flatMap(message => message.attachments).filter(each => each.kind === 'stage')
   if (!shared.length) return messages
-  const stages = await stagesSeen(db)
+  const stages = await stagesWithRuns(db)
     .innerJoin('projects', 'projects.id', 'stages.project_id')
     .where('projects.workspace_id', '=', workspaceId)
     .where('projects.id', 'in', [...new Set(shared.map(each => each.projectId))])

@@ -12,7 +12,7 @@ import type { House } from '../house'
 import { answer } from '../http/answers'
 import type { App } from '../http/caller'
 import { notFound } from '../http/refusal'
-import { stagesSeen } from '../pipeline/project-answers'
+import { stagesWithRuns } from '../pipeline/project-answers'
 import { acceptsZipped, answerPrepared, keptFor, oncePerChange, zip } from '../pipeline/project-lists'
 import type { Db } from '../storage/records'
 
@@ -170,7 +170,7 @@ async function readProjects(db: Db, workspaceId: string): Promise<TeamProject[]>
   const projects = rows.map(row => ({ ...row, repository: row.repository ?? '', stages: [] }) as TeamProject)
   const byId = new Map(projects.map(project => [project.id, project]))
   // Without a join: there are ten stages to a project, and each would bring the project's texts along.
-  const stages = await stagesSeen(db)
+  const stages = await stagesWithRuns(db)
     .where('stages.project_id', 'in', query =>
       query.selectFrom('projects').select('id').where('workspace_id', '=', workspaceId),
     )

@@ -8,10 +8,10 @@ import type {
   ProjectCard,
   ProjectState as ProjectWord,
 } from '../../../main/session/records'
-import type { ProjectSeen, ProjectState, RunState, StageSeen } from './project-state'
+import type { ProjectState, ProjectWithRuns, RunState, StageWithRun } from './project-state'
 
 /** The first stage that isn't done, or the last one when all are. */
-export const currentStage = (project: ProjectSeen): StageSeen => {
+export const currentStage = (project: ProjectWithRuns): StageWithRun => {
   const stage = project.stages.find(({ status }) => status !== 'done') ?? project.stages.at(-1)
   if (!stage) throw new Error(`Project ${project.id} has no stages.`)
   return stage
@@ -20,7 +20,7 @@ export const currentStage = (project: ProjectSeen): StageSeen => {
 /** With these, a run hasn't ended yet: it waits for its computer or for a person, or is worked on. */
 export const WAITING: RunState['status'][] = ['queued', 'running']
 
-export function stateOf(project: ProjectSeen): ProjectWord {
+export function stateOf(project: ProjectWithRuns): ProjectWord {
   const statuses = project.stages.map(shownStatus)
   if (statuses.includes('failed')) return 'failed'
   if (statuses.includes('needs_review')) return 'waiting_approval'
@@ -42,9 +42,9 @@ export function nextUp(project: ProjectState): Project['nextUp'] {
 }
 
 /** The stage that the project's entry in the list of projects tells about. */
-export function stageInFocus(project: ProjectSeen): StageSeen {
+export function stageInFocus(project: ProjectWithRuns): StageWithRun {
   const state = stateOf(project)
-  const firstWith = (status: StageSeen['status']) =>
+  const firstWith = (status: StageWithRun['status']) =>
     project.stages.find(stage => shownStatus(stage) === status) ?? currentStage(project)
   if (state === 'in_production') return project.stages.at(-1) ?? currentStage(project)
   if (state === 'failed') return firstWith('failed')
@@ -53,7 +53,7 @@ export function stageInFocus(project: ProjectSeen): StageSeen {
 }
 
 /** The project's entry in the list of projects. `run` is the newest run of the stage in focus. */
-export function cardOf(project: ProjectSeen, run: RunState | null): ProjectCard {
+export function cardOf(project: ProjectWithRuns, run: RunState | null): ProjectCard {
   const current = currentStage(project)
   const focus = stageInFocus(project)
   const waitsFor = askedAt(focus)

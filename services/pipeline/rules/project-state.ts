@@ -35,8 +35,8 @@ export type ProjectState = Read<
 > & { stages: StageState[] }
 
 /** A stage with what only its newest run tells: what it waits for, and which computer works on it. */
-export type StageSeen = StageState & Pick<Stage, 'waitsFor' | 'device'>
-export type ProjectSeen = ProjectState & { stages: StageSeen[] }
+export type StageWithRun = StageState & Pick<Stage, 'waitsFor' | 'device'>
+export type ProjectWithRuns = ProjectState & { stages: StageWithRun[] }
 
 export type RunState = Read<
   Selectable<PipelineTables['runs']>,

@@ -42,7 +42,7 @@ export function afterRun(
   project: ProjectState,
   run: RunState,
   evidence: Evidence,
-  at: string,
+  changedAt: string,
   earlier: RunState | null = null,
 ): Outcome {
   const stage = stageOf(project, run.stage_number)
@@ -78,7 +78,7 @@ export function afterRun(
       if (opensByItself(stage, run, evidence) || toleratesFindings(project, stage, openFindings)) {
         const { project: next, todo } = complete(project, stage.number, {
           by: null,
-          at,
+          at: changedAt,
           mended: hasMended(evidence.findings),
         })
         return outcome(next, { do: 'accept run', run: run.id }, ...todo)
