@@ -1,4 +1,4 @@
-/** What can be done with stage 10 as a whole, in the top bar. */
+/** The buttons in the top bar of stage 10: they start, stop, undo or repeat a release, and open what is deployed. */
 import {
   CalendarClock,
   ExternalLink,
@@ -14,7 +14,14 @@ import { Button } from '../../ui/kit'
 import { StageActionsGuard } from '../../ui/session'
 import { OnlineButton } from '../common'
 import type { LoadedStage10 } from './use-stage10'
-import { afterCut, asksForRedeploy, hasBegun, hasNewer, isThrough, nameOf } from './words'
+import {
+  areStepsDone,
+  hasBegun,
+  hasNewerVersion,
+  isSetupOutdated,
+  nameOf,
+  waysAfterInterruption,
+} from './words'
 
 export type Dialog10 = 'confirm' | 'schedule' | 'rollback' | 'redeploy' | 'setup' | 'notes'
 
@@ -25,7 +32,7 @@ interface Actions10Props {
 
 export function Actions10({ handle, onDialog }: Actions10Props) {
   const { phase, testUrl, production, elsewhere } = handle.state
-  // What is live can be looked after beside the steps, whatever the stage waits for.
+  // The live version can still be looked after while the stage is locked: those buttons are in the right pane.
   if (phase === 'locked') return null
   return (
     <>
@@ -37,17 +44,18 @@ export function Actions10({ handle, onDialog }: Actions10Props) {
           Open production
         </Button>
       )}
-      {/* The notice of the other computer has the way on. */}
+      {/* When another computer works on the release, the notice that says so has the buttons. */}
       {!elsewhere && (
         <StageActionsGuard allow="canDeploy" badge>
-          <Control handle={handle} onDialog={onDialog} />
+          <PhaseButtons handle={handle} onDialog={onDialog} />
         </StageActionsGuard>
       )}
     </>
   )
 }
 
-function Control({ handle, onDialog }: Actions10Props) {
+/** The buttons that fit what the release is at. */
+function PhaseButtons({ handle, onDialog }: Actions10Props) {
   const { phase, working, production, configProblem } = handle.state
   switch (phase) {
     case 'running':
@@ -73,7 +81,7 @@ function Control({ handle, onDialog }: Actions10Props) {
         </Button>
       )
     case 'interrupted': {
-      if (isThrough(handle.state)) {
+      if (areStepsDone(handle.state)) {
         return (
           <OnlineButton
             variant="primary"
@@ -85,12 +93,12 @@ function Control({ handle, onDialog }: Actions10Props) {
           </OnlineButton>
         )
       }
-      const { undo, isWayBack, canRetry } = afterCut(handle.state)
+      const { undoLabel, isRollback, canRetry } = waysAfterInterruption(handle.state)
       return (
         <>
           {canRetry && (
             <OnlineButton
-              variant={isWayBack ? 'primary' : 'secondary'}
+              variant={isRollback ? 'primary' : 'secondary'}
               icon={RotateCcw}
               disabled={handle.isUnavailable}
               onClick={handle.retry}
@@ -99,13 +107,13 @@ function Control({ handle, onDialog }: Actions10Props) {
             </OnlineButton>
           )}
           <Button
-            variant={isWayBack ? 'secondary' : 'primary'}
+            variant={isRollback ? 'secondary' : 'primary'}
             icon={Undo2}
             title="Undoes what the release had changed when it was cut off"
             disabled={handle.isUnavailable}
             onClick={handle.cancel}
           >
-            {undo}
+            {undoLabel}
           </Button>
         </>
       )
@@ -123,19 +131,19 @@ function Control({ handle, onDialog }: Actions10Props) {
               Roll back
             </OnlineButton>
           )}
-          <Redeploy handle={handle} onDialog={onDialog} />
-          {hasNewer(handle.state) && <Releases handle={handle} onDialog={onDialog} />}
+          <RedeployButton handle={handle} onDialog={onDialog} />
+          {hasNewerVersion(handle.state) && <ReleaseButtons handle={handle} onDialog={onDialog} />}
         </>
       )
     default:
-      return <Releases handle={handle} onDialog={onDialog} />
+      return <ReleaseButtons handle={handle} onDialog={onDialog} />
   }
 }
 
-/** Where the setup has changed since, the notice that says so has the button. */
-function Redeploy({ handle, onDialog }: Actions10Props) {
+/** Left out when the setup has changed since the last release: then the notice about that has this button. */
+function RedeployButton({ handle, onDialog }: Actions10Props) {
   const { redeploy } = handle.state
-  if (!redeploy || asksForRedeploy(redeploy)) return null
+  if (!redeploy || isSetupOutdated(redeploy)) return null
   return (
     <OnlineButton
       icon={RefreshCw}
@@ -148,41 +156,42 @@ function Redeploy({ handle, onDialog }: Actions10Props) {
   )
 }
 
-/** A new version goes out, or the failed one goes on. */
-function Releases({ handle, onDialog }: Actions10Props) {
+/** Releases the tested version, now or later, or goes on with a release that has failed. */
+function ReleaseButtons({ handle, onDialog }: Actions10Props) {
   const { phase, blockers, schedule, image, deployment } = handle.state
-  const isHeld = handle.isUnavailable || blockers.length > 0
+  const isDisabled = handle.isUnavailable || blockers.length > 0
   const reasons = blockers.join('\n') || undefined
-  const failed = phase === 'failed'
-  const canRetry = failed && hasBegun(handle.state)
-  const isSame = canRetry && image?.version === deployment?.version
-  // A planned version goes out by itself; one that has missed its time has its own button, in the notice that says so.
+  const hasFailed = phase === 'failed'
+
+  const canRetry = hasFailed && hasBegun(handle.state)
+  const isSameVersion = canRetry && image?.version === deployment?.version
+  // A scheduled version goes out by itself. When its time has passed, the notice about that has the primary button.
   const isPlanned = schedule !== null && schedule.version === image?.version
-  // After going back from a version, the user isn't led to it again.
-  const isTempting = !isSame && !isPlanned && !(phase === 'live' && deployment?.rollbackOf)
+  // After a rollback, the tested version may be the one that was just given up: nobody is led to it again.
+  const isDeployPrimary = !isSameVersion && !isPlanned && !(phase === 'live' && deployment?.rollbackOf)
   return (
     <>
       <OnlineButton
-        variant={failed || phase === 'live' ? 'ghost' : 'secondary'}
+        variant={hasFailed || phase === 'live' ? 'ghost' : 'secondary'}
         icon={CalendarClock}
         title={schedule ? 'A release is already scheduled.' : reasons}
-        disabled={isHeld || schedule !== null}
+        disabled={isDisabled || schedule !== null}
         onClick={() => onDialog('schedule')}
       >
         Schedule for later
       </OnlineButton>
       <OnlineButton
-        variant={isTempting ? 'primary' : 'secondary'}
+        variant={isDeployPrimary ? 'primary' : 'secondary'}
         icon={Rocket}
         title={reasons}
-        disabled={isHeld}
+        disabled={isDisabled}
         onClick={() => onDialog('confirm')}
       >
         Deploy to production
       </OnlineButton>
       {canRetry && (
         <OnlineButton
-          variant={isSame ? 'primary' : 'secondary'}
+          variant={isSameVersion ? 'primary' : 'secondary'}
           icon={RotateCcw}
           disabled={handle.isUnavailable}
           onClick={handle.retry}

@@ -1,4 +1,4 @@
-/** The head of stage 10: what goes out with which tools, and what the release waits for. */
+/** The head of stage 10: facts of the next or newest release, and the gate card, which tells what production waits for. */
 import {
   BadgeCheck,
   CalendarClock,
@@ -31,10 +31,17 @@ import {
 import { useStageAccess } from '../../ui/session'
 import { Elapsed, shortSha, TurnBadge } from '../common'
 import type { LoadedStage10 } from './use-stage10'
-import { afterCut, isShowingRelease, isThrough, nameOf, otherUpstream } from './words'
+import {
+  areStepsDone,
+  awaitedStage,
+  isShowingRelease,
+  nameOf,
+  upstreamUnlessValidation,
+  waysAfterInterruption,
+} from './words'
 
 export function Header10({ handle }: { handle: LoadedStage10 }) {
-  const { stage, phase, production, schedule } = handle.state
+  const { stage } = handle.state
   const { canDeploy } = useStageAccess()
   return (
     <StageRunHeader
@@ -42,17 +49,7 @@ export function Header10({ handle }: { handle: LoadedStage10 }) {
       title={stage.name}
       badge={
         <>
-          {phase === 'scheduled' && schedule?.overdue ? (
-            <StatusPill tone="warning" icon={CalendarClock} label="Not released" />
-          ) : phase === 'locked' && production.live ? (
-            <StatusPill
-              tone="success"
-              icon={BadgeCheck}
-              label={`${nameOf(handle.state, production.live.version)} is live`}
-            />
-          ) : (
-            <TurnBadge view={handle.state} />
-          )}
+          <ReleaseBadge state={handle.state} />
           {stage.stale && <StalePill />}
         </>
       }
@@ -62,23 +59,35 @@ export function Header10({ handle }: { handle: LoadedStage10 }) {
   )
 }
 
-const CLOUDFLARE = (tools: readonly string[]) => (tools.includes('cloudflare') ? ' · Cloudflare' : '')
+function ReleaseBadge({ state }: { state: Stage10View }) {
+  const { phase, production, schedule } = state
+  if (phase === 'scheduled' && schedule?.overdue) {
+    return <StatusPill tone="warning" icon={CalendarClock} label="Not released" />
+  }
+  if (phase === 'locked' && production.live) {
+    const label = `${nameOf(state, production.live.version)} is live`
+    return <StatusPill tone="success" icon={BadgeCheck} label={label} />
+  }
+  return <TurnBadge view={state} />
+}
+
+const cloudflarePart = (tools: readonly string[]) => (tools.includes('cloudflare') ? ' · Cloudflare' : '')
 
 const TOOLS: Record<DeployRoute, (tools: readonly string[]) => string> = {
   docker: () => 'Docker · Nginx Proxy Manager · Cloudflare',
-  vercel: tools => `Vercel${CLOUDFLARE(tools)}`,
-  github_actions: tools => `GitHub Actions${CLOUDFLARE(tools)}`,
+  vercel: tools => `Vercel${cloudflarePart(tools)}`,
+  github_actions: tools => `GitHub Actions${cloudflarePart(tools)}`,
 }
 
+/** The facts in the head. */
 export function metaOf(state: Stage10View): HeaderItem[] {
   const { run, nextRunNumber, route, stage, upstream, image, phase, production } = state
-  const isBegun = run && run.status !== 'queued' && isShowingRelease(state)
-  const other = otherUpstream(state)
-  const input = other ? other.artifactName || other.name : 'Validation-report.md'
+  const isRunShown = run && run.status !== 'queued' && isShowingRelease(state)
+  const runLabel = isRunShown ? `Run #${run.number}` : `Run #${nextRunNumber} (not started)`
+  const otherStage = upstreamUnlessValidation(state)
+  const input = otherStage ? otherStage.artifactName || otherStage.name : 'Validation-report.md'
   const items: (HeaderItem | null)[] = [
-    phase === 'locked' && production.live
-      ? null
-      : { icon: Hash, label: `Run #${isBegun ? run.number : `${nextRunNumber} (not started)`}` },
+    phase === 'locked' && production.live ? null : { icon: Hash, label: runLabel },
     { icon: Container, label: TOOLS[route](stage.tools) },
     upstream && {
       icon: FileInput,
@@ -96,7 +105,7 @@ export function metaOf(state: Stage10View): HeaderItem[] {
   return items.filter(item => item !== null)
 }
 
-const SET_UP: Record<DeployRoute, string> = {
+const SETUP_HINT: Record<DeployRoute, string> = {
   docker: 'Give the production address (and check the Docker host in Integrations) before the first release.',
   vercel: 'Give the production address (and authorize Vercel in Integrations) before the first release.',
   github_actions:
@@ -107,18 +116,17 @@ export function gateOf(state: Stage10View, canDeploy: boolean, onOpen: () => voi
   const { phase, route, preflight, preflightPassed, blockers, schedule, outcome, error, production } = state
   switch (phase) {
     case 'ready': {
-      const back = production.live ? '; the previous image stays available for a one-click rollback' : ''
-      return canDeploy
-        ? {
-            icon: Hand,
-            title: preflightPassed ? 'Pre-flight passed · waiting for you' : 'Pre-flight is under way',
-            description: `Production deploys never start automatically: “Deploy to production” asks you to confirm${back}.`,
-          }
-        : {
-            icon: Hand,
-            title: preflightPassed ? 'Pre-flight passed · waiting for a builder' : 'Pre-flight is under way',
-            description: `A product builder or an admin confirms the production deploy${back}.`,
-          }
+      const approver = canDeploy ? 'you' : 'a builder'
+      const rollbackNote = production.live
+        ? '; the previous image stays available for a one-click rollback'
+        : ''
+      return {
+        icon: Hand,
+        title: preflightPassed ? `Pre-flight passed · waiting for ${approver}` : 'Pre-flight is under way',
+        description: canDeploy
+          ? `Production deploys never start automatically: “Deploy to production” asks you to confirm${rollbackNote}.`
+          : `A product builder or an admin confirms the production deploy${rollbackNote}.`,
+      }
     }
     case 'blocked': {
       const failed = preflight.find(({ passed }) => passed === false)
@@ -135,7 +143,7 @@ export function gateOf(state: Stage10View, canDeploy: boolean, onOpen: () => voi
         tone: 'warning',
         title: canDeploy ? 'Set up production' : 'Production isn’t set up yet',
         description: canDeploy
-          ? SET_UP[route]
+          ? SETUP_HINT[route]
           : 'A product builder or an admin gives the production address before the first release.',
       }
     case 'scheduled':
@@ -164,7 +172,7 @@ export function gateOf(state: Stage10View, canDeploy: boolean, onOpen: () => voi
         icon: TriangleAlert,
         tone: 'warning',
         title: 'A release stopped mid-way',
-        description: `${isLeft(state) ? 'Nobody works on it any more' : 'The app quit while it ran'}. ${waysOn(state)}`,
+        description: `${whyInterrupted(state)}. ${waysOnText(state)}`,
       }
     case 'live': {
       const { live, previous, url, hostname } = production
@@ -189,29 +197,32 @@ export function gateOf(state: Stage10View, canDeploy: boolean, onOpen: () => voi
       }
     }
     default: {
-      const other = otherUpstream(state)
-      const what = other ? `stage ${pad2(other.number)} (${other.name})` : 'the validation'
+      const otherStage = upstreamUnlessValidation(state)
       return {
         icon: Lock,
         tone: 'neutral',
-        title: other ? `Waiting for stage ${pad2(other.number)}` : 'Waiting for the validation',
+        title: otherStage ? `Waiting for stage ${pad2(otherStage.number)}` : 'Waiting for the validation',
         description: production.live
-          ? `The next version goes out once ${what} is approved. ${nameOf(state, production.live.version)} can be set up and redeployed meanwhile.`
-          : `Production opens once ${what} is approved.`,
+          ? `The next version goes out once ${awaitedStage(state)} is approved. ${nameOf(state, production.live.version)} can be set up and redeployed meanwhile.`
+          : `Production opens once ${awaitedStage(state)} is approved.`,
       }
     }
   }
 }
 
-/** The run's member has left or may only look by now: the application that worked on it may well be open. */
-const isLeft = ({ run }: Stage10View): boolean => run?.status === 'running' && !run.drive
+/**
+ * A run without a driver was taken from its member, who has left the workspace or may only look by now. Their application
+ * may well be open still.
+ */
+const whyInterrupted = ({ run }: Stage10View): string =>
+  run?.status === 'running' && !run.drive ? 'Nobody works on it any more' : 'The app quit while it ran'
 
-/** In the words of the buttons: “Roll back” leads to an older version than the one that was live. */
-function waysOn(state: Stage10View): string {
-  if (isThrough(state)) return 'Its last step is done: finish the release.'
-  const { undo, isWayBack, canRetry } = afterCut(state)
-  if (!canRetry) return `${undo}.`
-  return isWayBack ? `Retry, or ${uncapitalized(undo)}.` : `${undo}, or retry.`
+/** Names the buttons that lead on. The primary one comes first. */
+function waysOnText(state: Stage10View): string {
+  if (areStepsDone(state)) return 'Its last step is done: finish the release.'
+  const { undoLabel, isRollback, canRetry } = waysAfterInterruption(state)
+  if (!canRetry) return `${undoLabel}.`
+  return isRollback ? `Retry, or ${uncapitalized(undoLabel)}.` : `${undoLabel}, or retry.`
 }
 
 function runningGate({ working, deployment, redeploy, production, releases }: Stage10View): GateCardProps {

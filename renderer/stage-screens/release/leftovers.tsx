@@ -1,4 +1,4 @@
-/** What a release has changed in production and couldn't put back: nothing on the page matters more. */
+/** The alert about what a release has changed in production and couldn’t put back. Nothing on the page matters more. */
 import { OctagonAlert } from 'lucide-react'
 import type { Leftover } from '../../../main/stages/release/records'
 import { counted } from '../../ui/format'
@@ -8,21 +8,21 @@ import styles from './leftovers.module.css'
 
 interface LeftoversProps {
   leftovers: readonly Leftover[]
-  /** Nobody has tried to put them back yet. */
-  cutOff: boolean
+  /** The release was interrupted, and nobody has tried to undo its changes yet. */
+  isUntried: boolean
 }
 
-export const Leftovers = ({ leftovers, cutOff }: LeftoversProps) => (
+export const Leftovers = ({ leftovers, isUntried }: LeftoversProps) => (
   <div role="alert" data-tone="danger" className={styles.alert}>
     <Icon icon={OctagonAlert} size={18} className={styles.icon} />
     <div className={styles.words}>
       <h2 className={styles.title}>
-        {cutOff
+        {isUntried
           ? 'Production may be half-way between two versions'
           : `${counted(leftovers.length, 'thing')} in production couldn’t be put back yet`}
       </h2>
       <p>
-        {cutOff
+        {isUntried
           ? 'The release was cut off after these changes. If the buttons above don’t help, undo them by hand:'
           : 'Plovin keeps trying while it is open. To put it right at once, do it by hand:'}
       </p>

@@ -1,26 +1,27 @@
-/** In the place of the plan while the stage before isn't approved: what a release will do, and the way there. */
+/** Takes the place of the plan until the stage before is approved: tells what a release will do, and leads to that stage. */
 import { Lock } from 'lucide-react'
 import type { Stage10View } from '../../../main/stages/release/records'
 import { pad2 } from '../../ui/format'
 import { EmptyState, ToolChip } from '../../ui/kit'
 import { OpenStage, PlannedWork } from '../common'
-import { otherUpstream } from './words'
+import { upstreamUnlessValidation } from './words'
 
 export function Locked({ state }: { state: Stage10View }) {
   const { upstream, steps, production } = state
-  const other = otherUpstream(state)
+  const otherStage = upstreamUnlessValidation(state)
+  const released = otherStage ? 'what passed it' : 'a validated test deployment'
   const intro = {
     icon: Lock,
-    title: `Production waits for ${other ? `stage ${pad2(other.number)}` : 'the validation'}`,
+    title: otherStage
+      ? `Production waits for stage ${pad2(otherStage.number)}`
+      : 'Production waits for the validation',
     description: upstream
-      ? `Approve stage ${pad2(upstream.number)} — ${upstream.name}: only ${
-          other ? 'what passed it' : 'a validated test deployment'
-        } goes to production.`
+      ? `Approve stage ${pad2(upstream.number)} — ${upstream.name}: only ${released} goes to production.`
       : 'The earlier stage must be approved first.',
   }
-  const way = upstream && <OpenStage number={upstream.number} />
-  // Beside what runs in production there is no need to tell how it gets there.
-  if (production.live) return <EmptyState {...intro} actions={way} />
+  const openUpstream = upstream && <OpenStage number={upstream.number} />
+  // Once there has been a release, nobody has to be told what one does.
+  if (production.live) return <EmptyState {...intro} actions={openUpstream} />
   return (
     <PlannedWork
       {...intro}
@@ -34,7 +35,7 @@ export function Locked({ state }: { state: Stage10View }) {
         tool: <ToolChip label={tool} status="off" />,
       }))}
     >
-      {way}
+      {openUpstream}
     </PlannedWork>
   )
 }

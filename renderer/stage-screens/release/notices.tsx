@@ -1,4 +1,4 @@
-/** What has to be said over the steps: what couldn't be put back, a release at a time, how the last one went. */
+/** The notices over the steps: what couldn’t be undone, what has failed, a scheduled release, and a changed setup. */
 import { CalendarClock, RefreshCw, Rocket, X } from 'lucide-react'
 import { CONFIRM_WORD } from '../../../common/deployments'
 import type { PostValidation, Stage10View } from '../../../main/stages/release/records'
@@ -8,7 +8,7 @@ import { StageActionsGuard } from '../../ui/session'
 import { OnlineButton, SetupProblem, WayOn } from '../common'
 import { Leftovers } from './leftovers'
 import type { LoadedStage10 } from './use-stage10'
-import { awaited, nameOf, nextName } from './words'
+import { awaitedStage, nameOf, nextVersionName } from './words'
 
 interface Notices10Props {
   handle: LoadedStage10
@@ -19,8 +19,8 @@ export function Notices10({ handle, onRedeploy }: Notices10Props) {
   const { phase, working, error, configProblem, redeploy, outcome, postValidation, leftovers } = handle.state
   return (
     <>
-      {leftovers.length > 0 && <Leftovers leftovers={leftovers} cutOff={phase === 'interrupted'} />}
-      {/* How a release has failed stands at the head. */}
+      {leftovers.length > 0 && <Leftovers leftovers={leftovers} isUntried={phase === 'interrupted'} />}
+      {/* The gate card tells already how a release has failed. */}
       {error !== null && !working && !(phase === 'failed' && outcome) && (
         <InlineAlert
           tone="danger"
@@ -51,17 +51,20 @@ interface SetupChangedProps extends Notices10Props {
   redeploy: NonNullable<Stage10View['redeploy']>
 }
 
-/** The setup of another computer is none that the live version should get: nobody is led to that. */
+/**
+ * Tells that production is set up differently than when the live version started. Only changes made on the computer that
+ * released it can be applied with a click: those of another one may not be meant for the live version.
+ */
 function SetupChanged({ handle, redeploy, onRedeploy }: SetupChangedProps) {
   const { changed, isFromHere } = redeploy
   const version = nameOf(handle.state, redeploy.version)
   if (!changed?.length) return null
-  const changes = changed.join(' · ')
+  const changesText = changed.join(' · ')
   if (!isFromHere) {
     return (
       <InlineAlert tone="info" title={`Production is set up otherwise on ${OS.thisDevice}`}>
         {version} went out from another one. From here, the next release or redeploy would change this:{' '}
-        {changes}.
+        {changesText}.
       </InlineAlert>
     )
   }
@@ -78,7 +81,7 @@ function SetupChanged({ handle, redeploy, onRedeploy }: SetupChangedProps) {
         </StageActionsGuard>
       }
     >
-      {changes}. The live release still runs with what it started with: redeploy it to apply the change.
+      {changesText}. The live release still runs with what it started with: redeploy it to apply the change.
     </InlineAlert>
   )
 }
@@ -102,25 +105,39 @@ function ScheduleBanner({ handle }: { handle: LoadedStage10 }) {
   const { schedule, image, phase } = handle.state
   if (!schedule) return null
   const { at, version, options, overdue } = schedule
-  const replaced = image !== null && image.version !== version
-  const locked = phase === 'locked'
-  const facts = [
-    `Confirmed with ${CONFIRM_WORD}`,
-    options.runFullValidation && 'validation on production after the switch',
-    options.keepOldContainer24h && 'the old container kept 24 h',
-  ]
+  const newerVersion = image !== null && image.version !== version ? image.version : null
+  const isLocked = phase === 'locked'
+
+  function title() {
+    if (overdue) return `The release scheduled for ${when(at)} didn’t run`
+    const name = newerVersion ? version : nextVersionName(handle.state, version)
+    return `${name} deploys to production at ${when(at)}`
+  }
+
+  function text() {
+    if (newerVersion) {
+      return `${newerVersion} has passed the test environment since. Only ${version} was confirmed: cancel this and ${overdue ? 'deploy' : 'schedule'} anew.`
+    }
+    if (isLocked) {
+      return `New code was approved since: it can’t go out before ${awaitedStage(handle.state)} is approved again.`
+    }
+    if (overdue) return 'Plovin was closed at that time. Nothing deploys late on its own.'
+    const facts = [
+      `Confirmed with ${CONFIRM_WORD}`,
+      options.runFullValidation && 'validation on production after the switch',
+      options.keepOldContainer24h && 'the old container kept 24 h',
+    ]
+    return `${facts.filter(Boolean).join(' · ')}.`
+  }
+
   return (
     <InlineAlert
-      tone={overdue || replaced || locked ? 'warning' : 'info'}
+      tone={overdue || newerVersion || isLocked ? 'warning' : 'info'}
       icon={CalendarClock}
-      title={
-        overdue
-          ? `The release scheduled for ${when(at)} didn’t run`
-          : `${replaced ? version : nextName(handle.state, version)} deploys to production at ${when(at)}`
-      }
+      title={title()}
       actions={
         <StageActionsGuard allow="canDeploy">
-          {overdue && !replaced && !locked && (
+          {overdue && !newerVersion && !isLocked && (
             <OnlineButton
               size="sm"
               variant="primary"
@@ -143,13 +160,7 @@ function ScheduleBanner({ handle }: { handle: LoadedStage10 }) {
         </StageActionsGuard>
       }
     >
-      {replaced
-        ? `${image.version} has passed the test environment since. Only ${version} was confirmed: cancel this and ${overdue ? 'deploy' : 'schedule'} anew.`
-        : locked
-          ? `New code was approved since: it can’t go out before ${awaited(handle.state)} is approved again.`
-          : overdue
-            ? 'Plovin was closed at that time. Nothing deploys late on its own.'
-            : `${facts.filter(Boolean).join(' · ')}.`}
+      {text()}
     </InlineAlert>
   )
 }

@@ -1,4 +1,4 @@
-/** Stage 10: the version that has passed every test goes to production, once somebody has typed that it shall. */
+/** Stage 10: sends the version that has passed every test to production. Somebody has to confirm that by typing a word. */
 import { useState } from 'react'
 import { isShown, Middle, Pane, PaneBody, PanesWithRail, StageLoading, StagePage } from '../common'
 import { Actions10, type Dialog10 } from './actions'
@@ -16,7 +16,7 @@ import { Rail } from './rail/rail'
 import { SetupDialog } from './setup/setup-dialog'
 import styles from './stage10-screen.module.css'
 import { type LoadedStage10, useStage10 } from './use-stage10'
-import { hasNewer, isShowingRelease } from './words'
+import { hasNewerVersion, isShowingRelease } from './words'
 
 const DIALOGS: Record<Dialog10, typeof DeployDialog> = {
   confirm: DeployDialog,
@@ -36,14 +36,48 @@ function Loaded({ handle }: { handle: LoadedStage10 }) {
   const [dialog, setDialog] = useState<Dialog10 | null>(null)
   const Dialog = dialog && DIALOGS[dialog]
   const { phase, production } = handle.state
+  const openDialog = (name: Dialog10) => () => setDialog(name)
   const rail = (
     <Rail
       handle={handle}
-      onSetup={() => setDialog('setup')}
-      onRollback={() => setDialog('rollback')}
-      onEditNotes={() => setDialog('notes')}
+      onSetup={openDialog('setup')}
+      onRollback={openDialog('rollback')}
+      onEditNotes={openDialog('notes')}
     />
   )
+
+  function panes() {
+    if (phase !== 'locked') {
+      return (
+        <PanesWithRail>
+          <Pane aria-label="Pre-flight and release">
+            <PaneBody flush label={hasButtons(handle) ? undefined : 'Plan'}>
+              <Plan handle={handle} />
+            </PaneBody>
+          </Pane>
+          {rail}
+        </PanesWithRail>
+      )
+    }
+    if (production.live) {
+      return (
+        <PanesWithRail>
+          <Pane aria-label="What production waits for">
+            <PaneBody className={styles.waiting}>
+              <Locked state={handle.state} />
+            </PaneBody>
+          </Pane>
+          {rail}
+        </PanesWithRail>
+      )
+    }
+    return (
+      <Middle>
+        <Locked state={handle.state} />
+      </Middle>
+    )
+  }
+
   return (
     <>
       <StagePage
@@ -52,54 +86,35 @@ function Loaded({ handle }: { handle: LoadedStage10 }) {
         actions={<Actions10 handle={handle} onDialog={setDialog} />}
         head={<Header10 handle={handle} />}
         goOn={handle.goOn}
-        notices={<Notices10 handle={handle} onRedeploy={() => setDialog('redeploy')} />}
+        notices={<Notices10 handle={handle} onRedeploy={openDialog('redeploy')} />}
       >
-        {phase !== 'locked' ? (
-          <PanesWithRail>
-            <Pane aria-label="Pre-flight and release">
-              <PaneBody flush label={hasButtons(handle) ? undefined : 'Plan'}>
-                <Plan handle={handle} />
-              </PaneBody>
-            </Pane>
-            {rail}
-          </PanesWithRail>
-        ) : production.live ? (
-          <PanesWithRail>
-            <Pane aria-label="What production waits for">
-              <PaneBody className={styles.waiting}>
-                <Locked state={handle.state} />
-              </PaneBody>
-            </Pane>
-            {rail}
-          </PanesWithRail>
-        ) : (
-          <Middle>
-            <Locked state={handle.state} />
-          </Middle>
-        )}
+        {panes()}
       </StagePage>
       {Dialog && <Dialog handle={handle} onClose={() => setDialog(null)} />}
     </>
   )
 }
 
-/** The longest name in both lists, so that what explains them stands under each other. Those of a release have numbers. */
+/**
+ * In pixels, the width of the longest name in the checklist and the steps: both lists get it, so that their explanations
+ * are aligned. The steps of a release have numbers before their names.
+ */
 const NAME_WIDTH = { plan: 252, release: 274 }
 
-/** Logs to open, or a way to mend what the checklist has found. */
+/** Whether the lists hold something to press: logs that open, or buttons beside failed checks. */
 const hasButtons = ({ state }: LoadedStage10): boolean =>
   isShowingRelease(state) ||
   state.preflight.some(
     ({ passed, toolId, stageNumber, asks }) => passed === false && (toolId || stageNumber || asks),
   )
 
-/** What happens comes first; what was looked at before it, behind it. */
+/** The checklist and the steps. Whichever the user should look at next comes first. */
 function Plan({ handle }: { handle: LoadedStage10 }) {
   const isRelease = isShowingRelease(handle.state)
   const nameWidth = NAME_WIDTH[isRelease ? 'release' : 'plan']
   const checklist = <Checklist key="checklist" handle={handle} nameWidth={nameWidth} />
   const steps = <ReleaseSteps key="steps" handle={handle} nameWidth={nameWidth} />
-  // Once a newer version is there, what may hold it up is next.
-  const isOver = handle.state.phase === 'live' && hasNewer(handle.state)
-  return isRelease && !isOver ? [steps, checklist] : [checklist, steps]
+  // Once there is a newer version to release, its checklist matters more than how the last release went.
+  const isNextReady = handle.state.phase === 'live' && hasNewerVersion(handle.state)
+  return isRelease && !isNextReady ? [steps, checklist] : [checklist, steps]
 }

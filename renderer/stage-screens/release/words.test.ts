@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { projectOf, stagesOf } from '../../projects/pipeline/for-tests'
-import { localInput, timeOf } from './dialogs/schedule-dialog'
+import { localInput, toIsoTime } from './dialogs/schedule-dialog'
 import {
   CONFIG,
   failed,
@@ -22,7 +22,7 @@ import { gateOf, metaOf } from './header'
 import { validationText } from './notices'
 import { factsOf } from './rail/production-card'
 import { productionForm, productionInput } from './setup/production-form'
-import { hasNewer, nameOf, nextName, notesLines, versionBefore } from './words'
+import { hasNewerVersion, nameOf, nextVersionName, notesLines, versionBefore } from './words'
 
 const labels = (state = ready) => metaOf(state).map(({ label }) => label)
 
@@ -62,17 +62,17 @@ test('a release keeps its number, unless that is another one’s as well', () =>
   const releaseNotes = ready.releaseNotes!
   const releases = [releaseOf(12, 'b2', '', { called: 'v1.4.0' }), releaseOf(11, 'a1', '')]
   expect(['b2', 'a1'].map(version => nameOf({ releases }, version))).toEqual(['v1.4.0', 'a1'])
-  expect(nextName({ releases, releaseNotes }, 'c3')).toBe('v1.5.0')
+  expect(nextVersionName({ releases, releaseNotes }, 'c3')).toBe('v1.5.0')
   // Nobody has written new notes yet.
-  expect(nextName({ releases, releaseNotes: { ...releaseNotes, version: 'v1.4.0' } }, 'c3')).toBe('c3')
+  expect(nextVersionName({ releases, releaseNotes: { ...releaseNotes, version: 'v1.4.0' } }, 'c3')).toBe('c3')
   const notOut = [releaseOf(13, 'b3', '', { called: 'v1.5.0', result: 'failed' }), ...releases]
-  expect(nextName({ releases: notOut, releaseNotes }, 'c3')).toBe('v1.5.0')
+  expect(nextVersionName({ releases: notOut, releaseNotes }, 'c3')).toBe('v1.5.0')
   const alike = releases.map(release => ({ ...release, called: 'v1.4.0' }))
   expect(['b2', 'a1'].map(version => nameOf({ releases: alike }, version))).toEqual(['b2', 'a1'])
 })
 
 test('only a version that isn’t in production yet is offered', () => {
-  expect([ready, inProduction, view10({ image: null })].map(hasNewer)).toEqual([true, false, false])
+  expect([ready, inProduction, view10({ image: null })].map(hasNewerVersion)).toEqual([true, false, false])
 })
 
 test('notes lose their bullets, and nothing else', () => {
@@ -111,8 +111,8 @@ test.each([
 test('a time is typed as it is here, and sent as it is everywhere', () => {
   const at = new Date(2026, 2, 5, 9, 7)
   expect(localInput(at)).toBe('2026-03-05T09:07:00')
-  expect(timeOf('2026-03-05T09:07:00')).toBe(at.toISOString())
-  expect(timeOf('soon')).toBe('soon')
+  expect(toIsoTime('2026-03-05T09:07:00')).toBe(at.toISOString())
+  expect(toIsoTime('soon')).toBe('soon')
   expect(gateOf(scheduled, true, () => {}).title).toMatch(/^Scheduled for /)
 })
 

@@ -1,18 +1,18 @@
-/** What a release changes for production besides the code, and the test environment's data that it would work on. */
+/** The part of a confirmation that tells how a release changes production’s setup, and warns of the test environment’s data. */
 import type { Stage10View } from '../../../../main/stages/release/records'
 import { InlineAlert } from '../../../ui/kit'
 import { nameOf } from '../words'
 import styles from './dialogs.module.css'
 
 interface ChangesProps {
-  /** Null: nobody can tell. */
+  /** A text for each change. Null when it isn’t known what the live version was started with. */
   changed: readonly string[] | null
+  /** Names of production’s variables that lead to data stores of the test environment. */
   testStores: readonly string[]
-  /** The version that it changes something for. Null: nothing is live. */
+  /** The name of the live version. Null when nothing is live. */
   live: string | null
 }
 
-/** As it stands in the words of a confirmation. */
 export const changesOf = ({ differences, production, releases }: Stage10View): ChangesProps => ({
   changed: differences?.changed ?? null,
   testStores: differences?.testStores ?? [],

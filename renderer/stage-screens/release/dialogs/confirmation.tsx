@@ -1,6 +1,6 @@
 /**
- * The word that is typed before anything goes to production. It holds for what the dialog shows and nothing else: when
- * that changes, the word is gone and has to be typed again. It is kept nowhere.
+ * The word that the user types before anything goes to production. It confirms exactly what the dialog shows: when that
+ * changes, the field is emptied and the word has to be typed again.
  */
 import { useState } from 'react'
 import { CONFIRM_WORD } from '../../../../common/deployments'
@@ -8,63 +8,63 @@ import type { Failure } from '../../../../main/core/result'
 import { InlineAlert, reveal, TextEntry } from '../../../ui/kit'
 import styles from './dialogs.module.css'
 
-/** What the word is typed for. */
-interface Confirmed {
-  /** Names it to the main process. */
+/** What the word confirms: all that the dialog shows of the release. */
+interface ConfirmedContent {
+  /** Stands for the content in the main process, which refuses the release when there is something newer. */
   mark: string
   version: string
 }
 
-interface Confirmation<Shown extends Confirmed> {
+interface Confirmation<Shown extends ConfirmedContent> {
+  /** What the dialog has to show. */
   shown: Shown
-  /** The word is there. */
-  isGiven: boolean
-  /** Sends the word for what is shown; meanwhile nothing changes that. */
-  give: (send: (word: string, mark: string) => Promise<Failure | null>) => Promise<Failure | null>
+  isWordTyped: boolean
+  /** Sends the word. Meanwhile, `shown` stays as it is. */
+  confirm: (send: (word: string, mark: string) => Promise<Failure | null>) => Promise<Failure | null>
   field: FieldState
 }
 
 interface FieldState {
   word: string
   setWord: (word: string) => void
-  /** Why the word has to be typed again. */
-  changed: string | null
+  /** Why the word has to be typed again. Null: it hasn’t. */
+  changeNote: string | null
 }
 
-export function useConfirmation<Shown extends Confirmed>(now: Shown): Confirmation<Shown> {
-  const [shown, setShown] = useState(now)
+export function useConfirmation<Shown extends ConfirmedContent>(current: Shown): Confirmation<Shown> {
+  const [shown, setShown] = useState(current)
   const [word, setWord] = useState('')
-  const [changed, setChanged] = useState<string | null>(null)
-  const [sending, setSending] = useState(false)
+  const [changeNote, setChangeNote] = useState<string | null>(null)
+  const [isSending, setSending] = useState(false)
 
-  if (!sending && JSON.stringify(now) !== JSON.stringify(shown)) {
-    setShown(now)
+  if (!isSending && JSON.stringify(current) !== JSON.stringify(shown)) {
+    setShown(current)
     setWord('')
-    setChanged(
-      now.version === shown.version
+    setChangeNote(
+      current.version === shown.version
         ? 'What this changes for production is different now.'
-        : `It was ${shown.version} when this opened, and is ${now.version} now.`,
+        : `It was ${shown.version} when this opened, and is ${current.version} now.`,
     )
   }
 
   return {
     shown,
-    isGiven: word === CONFIRM_WORD,
-    async give(send) {
+    isWordTyped: word === CONFIRM_WORD,
+    async confirm(send) {
       setSending(true)
       const refusal = await send(word, shown.mark)
       if (refusal) setSending(false)
       return refusal
     },
-    field: { word, setWord, changed },
+    field: { word, setWord, changeNote },
   }
 }
 
-export const ConfirmField = ({ word, setWord, changed }: FieldState) => (
+export const ConfirmField = ({ word, setWord, changeNote }: FieldState) => (
   <>
-    {changed && (
+    {changeNote && (
       <InlineAlert ref={reveal} role="alert" tone="warning">
-        {changed} Look at it, then type {CONFIRM_WORD} again.
+        {changeNote} Look at it, then type {CONFIRM_WORD} again.
       </InlineAlert>
     )}
     <TextEntry

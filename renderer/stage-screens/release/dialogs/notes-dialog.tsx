@@ -1,4 +1,4 @@
-/** The release notes as the user writes them, or has them drafted once more. */
+/** The dialog in which the user writes the release notes, or has the agent draft them again. */
 import { useState } from 'react'
 import { Button, Field, Textarea, TextEntry } from '../../../ui/kit'
 import { ActionDialog } from '../../common'
@@ -7,10 +7,10 @@ import styles from './dialogs.module.css'
 
 export function NotesDialog({ handle, onClose }: ReleaseDialogProps) {
   const { releaseNotes, draftingNotes } = handle.state
-  // Others may draft them anew meanwhile.
-  const [before] = useState({ version: releaseNotes?.version ?? '', body: releaseNotes?.body ?? '' })
-  const [version, setVersion] = useState(before.version)
-  const [body, setBody] = useState(before.body)
+  // The notes as they were when the dialog opened. Somebody else may have them drafted again meanwhile.
+  const [initial] = useState({ version: releaseNotes?.version ?? '', body: releaseNotes?.body ?? '' })
+  const [version, setVersion] = useState(initial.version)
+  const [body, setBody] = useState(initial.body)
   return (
     <ActionDialog
       title="Release notes"
@@ -18,7 +18,7 @@ export function NotesDialog({ handle, onClose }: ReleaseDialogProps) {
       width={520}
       labels={['Save', 'Saving…']}
       disabled={!body.trim()}
-      unsaved={body !== before.body || version !== before.version}
+      unsaved={body !== initial.body || version !== initial.version}
       footerNote={
         <Button
           variant="ghost"

@@ -1,4 +1,4 @@
-/** What else happens with a release. */
+/** The checkboxes in a release’s dialog: whether notes are posted, production is validated, and the old container is kept. */
 import type { ReleaseOptions } from '../../../../main/deploy/records'
 import type { Stage10View } from '../../../../main/stages/release/records'
 import { Checkbox } from '../../../ui/kit'
@@ -11,6 +11,7 @@ export const defaultOptions = (channel: string | null): Options10 => ({
   runFullValidation: true,
   keepOldContainer24h: false,
 })
+
 export const NO_OPTIONS: Options10 = {
   postReleaseNotes: false,
   runFullValidation: false,
@@ -21,22 +22,22 @@ interface OptionsProps {
   state: Pick<Stage10View, 'channel' | 'route' | 'production' | 'stopsFirst'>
   value: Options10
   onChange: (options: Options10) => void
-  /** With the release notes. */
-  notes?: boolean
+  /** A redeploy brings nothing new, so it has no notes to post. */
+  withNotes?: boolean
 }
 
-export function Options({ state, value, onChange, notes = true }: OptionsProps) {
+export function Options({ state, value, onChange, withNotes = true }: OptionsProps) {
   const { channel, route, production, stopsFirst } = state
-  const runsOn = production.live !== null && !stopsFirst
-  const box = (name: keyof Options10) => ({
+  const isLiveVersionKept = production.live !== null && !stopsFirst
+  const checkboxProps = (name: keyof Options10) => ({
     checked: value[name],
     onChange: () => onChange({ ...value, [name]: !value[name] }),
   })
   return (
     <fieldset aria-label="Release options" className={styles.options}>
-      {notes &&
+      {withNotes &&
         (channel ? (
-          <Checkbox label={`Post release notes to ${channel}`} {...box('postReleaseNotes')} />
+          <Checkbox label={`Post release notes to ${channel}`} {...checkboxProps('postReleaseNotes')} />
         ) : (
           <Checkbox
             label="Post release notes"
@@ -48,15 +49,17 @@ export function Options({ state, value, onChange, notes = true }: OptionsProps) 
         ))}
       <Checkbox
         label="Run the full validation suite against production after the switch"
-        {...box('runFullValidation')}
+        {...checkboxProps('runFullValidation')}
       />
       {route === 'docker' && (
         <Checkbox
           label="Keep the old container running for 24 h instead of 1 h"
           description={
-            runsOn ? 'Its background jobs go on for that time, beside the new version’s.' : undefined
+            isLiveVersionKept
+              ? 'Its background jobs go on for that time, beside the new version’s.'
+              : undefined
           }
-          {...box('keepOldContainer24h')}
+          {...checkboxProps('keepOldContainer24h')}
         />
       )}
     </fieldset>

@@ -1,4 +1,4 @@
-/** Brings back the version that was in production before. */
+/** The dialog that brings back the version that was in production before. */
 import { Undo2 } from 'lucide-react'
 import { useState } from 'react'
 import { ActionDialog } from '../../common'
@@ -8,13 +8,14 @@ import { type ReleaseDialogProps, STOPS_FIRST } from './deploy-dialog'
 export function RollbackDialog({ handle, onClose }: ReleaseDialogProps) {
   const { route, stopsFirst } = handle.state
   const { live, previous } = handle.state.production
-  // The one that was offered: a release that comes meanwhile would bring another.
+  // The version that was offered when the dialog opened: a release meanwhile would change `previous`.
   const [target] = useState(previous)
-  const name = target && nameOf(handle.state, target.version)
+  const targetName = target && nameOf(handle.state, target.version)
+  const liveName = live && nameOf(handle.state, live.version)
   return (
     <ActionDialog
-      title={`Roll back production to ${name ?? 'the previous release'}?`}
-      subtitle={`${target?.hostname ?? 'Production'} switches back from ${live ? nameOf(handle.state, live.version) : 'the live version'} once ${name ?? 'it'} answers again. Migrations aren’t undone.`}
+      title={`Roll back production to ${targetName ?? 'the previous release'}?`}
+      subtitle={`${target?.hostname ?? 'Production'} switches back from ${liveName ?? 'the live version'} once ${targetName ?? 'it'} answers again. Migrations aren’t undone.`}
       width={520}
       needsServices
       labels={['Roll back', 'Starting…']}
@@ -24,7 +25,7 @@ export function RollbackDialog({ handle, onClose }: ReleaseDialogProps) {
     >
       {stopsFirst && <p>{STOPS_FIRST[stopsFirst]}</p>}
       {route === 'docker' && live && !stopsFirst && (
-        <p>Then {nameOf(handle.state, live.version)} is stopped, with its background jobs.</p>
+        <p>Then {liveName} is stopped, with its background jobs.</p>
       )}
       <p>The rollback is recorded in the project’s audit with your name and the time.</p>
     </ActionDialog>

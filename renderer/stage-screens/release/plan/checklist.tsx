@@ -1,18 +1,24 @@
-/** What must hold before a release, row by row, and what mends a row that doesn't. */
+/** The checklist before a release: a row for each condition, and in those that aren’t met a button that leads on. */
 import { Check, Play, Plug, RefreshCw, X } from 'lucide-react'
 import { useNavigate } from 'react-router'
+import type { Stage10View } from '../../../../main/stages/release/records'
 import { useOpenIntegrations } from '../../../integrations/catalog'
 import { ask } from '../../../ui/data'
-import { Button, List, ListRow, Loading, PaneHead, Pill, Sign } from '../../../ui/kit'
+import { Button, List, ListRow, Loading, PaneHead, Pill, Sign, type SignState } from '../../../ui/kit'
 import { StageActionsGuard } from '../../../ui/session'
 import { OnlineButton, OpenStage } from '../../common'
 import { Reason } from '../../common/deploy/step-row'
 import type { LoadedStage10 } from '../use-stage10'
-import { awaited } from '../words'
+import { awaitedStage } from '../words'
 import styles from './plan.module.css'
 
-/** Null: it is being looked at for the first time. */
-const SIGNS = { true: 'passed', false: 'failed', null: 'running' } as const
+type PreflightRow = Stage10View['preflight'][number]
+
+function signOf({ passed }: PreflightRow): SignState {
+  // The first check of this row is still under way.
+  if (passed === null) return 'running'
+  return passed ? 'passed' : 'failed'
+}
 
 interface ChecklistProps {
   handle: LoadedStage10
@@ -22,8 +28,7 @@ interface ChecklistProps {
 export function Checklist({ handle, nameWidth }: ChecklistProps) {
   const { state } = handle
   const { preflight, checking } = state
-  const openIntegrations = useOpenIntegrations()
-  const passed = preflight.filter(row => row.passed).length
+  const passedCount = preflight.filter(row => row.passed).length
   const hasFailed = preflight.some(row => row.passed === false)
   const isOver = preflight.length > 0 && preflight.every(row => row.passed !== null)
   return (
@@ -33,7 +38,7 @@ export function Checklist({ handle, nameWidth }: ChecklistProps) {
           {checking ? (
             <Loading>Checking again…</Loading>
           ) : (
-            // What held the release may have been mended elsewhere, or have passed by itself.
+            // Whatever has failed may have been put right outside the application.
             hasFailed && (
               <Button
                 size="sm"
@@ -48,7 +53,7 @@ export function Checklist({ handle, nameWidth }: ChecklistProps) {
           )}
           {(isOver || hasFailed) && (
             <Pill tone={hasFailed ? 'danger' : 'success'} icon={hasFailed ? X : Check}>
-              {passed} of {preflight.length} passed
+              {passedCount} of {preflight.length} passed
             </Pill>
           )}
         </span>
@@ -58,50 +63,61 @@ export function Checklist({ handle, nameWidth }: ChecklistProps) {
           {preflight.map(row => (
             <ListRow
               key={row.key}
-              sign={<Sign state={SIGNS[String(row.passed) as keyof typeof SIGNS]} />}
+              sign={<Sign state={signOf(row)} />}
               name={row.label}
               detail={row.passed !== false || !row.detail ? row.detail : <Reason>{row.detail}</Reason>}
               detailTone={row.passed === false ? 'danger' : undefined}
               tone={row.passed === false ? 'danger' : undefined}
             >
-              {row.asks !== null ? (
-                <div className={styles.buttons}>
-                  {row.key === 'untested_code' && row.stageNumber !== null && (
-                    <RunChecks handle={handle} number={row.stageNumber} />
-                  )}
-                  <StageActionsGuard allow="canDeploy">
-                    <Button
-                      size="sm"
-                      disabled={handle.isUnavailable}
-                      onClick={() => handle.confirm(row.asks!)}
-                    >
-                      Release anyway
-                    </Button>
-                  </StageActionsGuard>
-                </div>
-              ) : row.passed === false && row.toolId ? (
-                <Button size="sm" icon={Plug} onClick={() => openIntegrations(row.toolId)}>
-                  Open Integrations
-                </Button>
-              ) : row.stageNumber !== null ? (
-                <OpenStage number={row.stageNumber} size="sm" variant="secondary" />
-              ) : null}
+              {hasWayOn(row) && <WayOn row={row} handle={handle} />}
             </ListRow>
           ))}
         </List>
       ) : (
-        <p className={styles.none}>The pre-flight checks run once {awaited(state)} is approved.</p>
+        <p className={styles.none}>The pre-flight checks run once {awaitedStage(state)} is approved.</p>
       )}
     </section>
   )
 }
 
-/** Begins them and goes there: that stage says itself what keeps them from running. */
-function RunChecks({ handle, number }: { handle: LoadedStage10; number: number }) {
+/** Whether something on the screen can help with what the row tells. */
+const hasWayOn = ({ asks, passed, toolId, stageNumber }: PreflightRow) =>
+  asks !== null || (passed === false && Boolean(toolId)) || stageNumber !== null
+
+/** The button that leads on from a row: to release anyway, to the tool that is missing, or to another stage. */
+function WayOn({ row, handle }: { row: PreflightRow; handle: LoadedStage10 }) {
+  const { key, asks, passed, toolId, stageNumber } = row
+  const openIntegrations = useOpenIntegrations()
+  if (asks !== null) {
+    return (
+      <div className={styles.buttons}>
+        {key === 'untested_code' && stageNumber !== null && (
+          <RunChecks handle={handle} stageNumber={stageNumber} />
+        )}
+        <StageActionsGuard allow="canDeploy">
+          <Button size="sm" disabled={handle.isUnavailable} onClick={() => handle.confirm(asks)}>
+            Release anyway
+          </Button>
+        </StageActionsGuard>
+      </div>
+    )
+  }
+  if (passed === false && toolId) {
+    return (
+      <Button size="sm" icon={Plug} onClick={() => openIntegrations(toolId)}>
+        Open Integrations
+      </Button>
+    )
+  }
+  return stageNumber !== null && <OpenStage number={stageNumber} size="sm" variant="secondary" />
+}
+
+/** Starts the checks of the testing stage and opens it. If they can’t run, that stage tells why. */
+function RunChecks({ handle, stageNumber }: { handle: LoadedStage10; stageNumber: number }) {
   const navigate = useNavigate()
   const run = async () => {
     await ask(() => window.plovin!.stage07.start(handle.state.projectId))
-    void navigate(`/pipeline/stage/${number}`)
+    void navigate(`/pipeline/stage/${stageNumber}`)
   }
   return (
     <StageActionsGuard>

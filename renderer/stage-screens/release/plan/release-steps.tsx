@@ -1,4 +1,4 @@
-/** The steps of a release: first what they will do, then how each one stands and what it has printed. */
+/** The steps of a release. Before it, they tell what will happen; afterwards, how each one went and what it has printed. */
 import { useState } from 'react'
 import type { ReleaseStepView, Stage10View } from '../../../../main/stages/release/records'
 import { chipStatus } from '../../../ui/format'
@@ -19,12 +19,15 @@ interface ReleaseStepsProps {
 export function ReleaseSteps({ handle, nameWidth }: ReleaseStepsProps) {
   const { steps, deployment, preflight } = handle.state
   const isRelease = isShowingRelease(handle.state)
-  const here = useHere()
-  /** What the pre-flight has found out counts more than what the workspace knows. */
-  const statusOf = (toolId: string) =>
-    preflight.some(row => row.toolId === toolId && row.passed === false)
-      ? 'error'
-      : chipStatus(here?.get(toolId === 'github_actions' ? 'github' : toolId)?.status)
+  const toolsHere = useHere()
+
+  /** A tool with which the pre-flight has failed counts as broken, though it may be connected. */
+  function toolStatus(toolId: string) {
+    const hasFailed = preflight.some(row => row.toolId === toolId && row.passed === false)
+    if (hasFailed) return 'error'
+    return chipStatus(toolsHere?.get(toolId === 'github_actions' ? 'github' : toolId)?.status)
+  }
+
   return (
     <section aria-label="What will happen">
       <PaneHead
@@ -43,7 +46,7 @@ export function ReleaseSteps({ handle, nameWidth }: ReleaseStepsProps) {
         className={styles.list}
       >
         {isRelease ? (
-          // Another release begins with nothing opened.
+          // With another key for each release, none begins with a step that was opened in the last one.
           <Steps key={deployment?.deploymentId} handle={handle} />
         ) : (
           steps.map(({ key, label, detail, tool, toolId }, index) => (
@@ -52,7 +55,7 @@ export function ReleaseSteps({ handle, nameWidth }: ReleaseStepsProps) {
               number={index + 1}
               name={label}
               detail={detail && <Reason>{detail}</Reason>}
-              tool={<ToolChip label={tool} status={statusOf(toolId)} className={styles.tool} />}
+              tool={<ToolChip label={tool} status={toolStatus(toolId)} className={styles.tool} />}
             />
           ))
         )}
@@ -74,10 +77,12 @@ function noteOf(state: Stage10View): string {
 function Steps({ handle }: { handle: LoadedStage10 }) {
   const { steps, phase, deployment, working } = handle.state
   const isCutOff = phase === 'interrupted' || working?.kind === 'undo'
-  /** The step that the user has opened, or "none" once they have closed one. */
-  const [chosen, setChosen] = useState<ReleaseStepView['key'] | 'none' | null>(null)
-  const own = ['failed', 'running'].map(status => steps.find(step => step.status === status)).find(Boolean)
-  const open = chosen ?? own?.key
+  /** The step that the user has opened, or "none" once they have closed it. Null: they haven’t touched any. */
+  const [chosenStep, setChosenStep] = useState<ReleaseStepView['key'] | 'none' | null>(null)
+  // By itself, the step opens that has failed or runs.
+  const notableStep =
+    steps.find(({ status }) => status === 'failed') ?? steps.find(({ status }) => status === 'running')
+  const openStep = chosenStep ?? notableStep?.key
   return steps.map((step, index) => {
     const { key, label, status, detail, error, likelyCauses } = step
     const isHalted = status === 'running' && isCutOff
@@ -87,8 +92,8 @@ function Steps({ handle }: { handle: LoadedStage10 }) {
         step={step}
         number={index + 1}
         haltedReason={isHalted ? 'Cut off here' : undefined}
-        open={key === open}
-        onToggle={status === 'pending' ? undefined : () => setChosen(key === open ? 'none' : key)}
+        open={key === openStep}
+        onToggle={status === 'pending' ? undefined : () => setChosenStep(key === openStep ? 'none' : key)}
       >
         <WholeError error={error} />
         <LikelyCauses causes={likelyCauses} />

@@ -1,4 +1,4 @@
-/** What the next release brings, for the people who use the product. An agent drafts it. */
+/** The card with the release notes: what is new for the people who use the product. An agent drafts them. */
 import { Pencil, Plus } from 'lucide-react'
 import { Button, Icon, Loading, PaneSection } from '../../../ui/kit'
 import { StageActionsGuard } from '../../../ui/session'

@@ -1,4 +1,4 @@
-/** What runs in production, since when, with which setup, and what it can go back to. */
+/** The card that tells what runs in production, since when and with which setup, and leads back to the last version. */
 import { Settings, Undo2 } from 'lucide-react'
 import type { Stage10View } from '../../../../main/stages/release/records'
 import { useMemberName } from '../../../projects/pipeline/stages/members'
@@ -9,7 +9,7 @@ import { OnlineButton } from '../../common'
 import { Environment } from '../../common/deploy/environment'
 import { portsLabel } from '../../common/deploy/rows'
 import type { LoadedStage10 } from '../use-stage10'
-import { hasNewer, nameOf, nextName } from '../words'
+import { hasNewerVersion, nameOf, nextVersionName } from '../words'
 import styles from './rail.module.css'
 
 interface ProductionCardProps {
@@ -21,9 +21,9 @@ interface ProductionCardProps {
 export function ProductionCard({ handle, onSetup, onRollback }: ProductionCardProps) {
   const { production, image, config, configProblem, phase } = handle.state
   const { hostname, url, live, previous } = production
-  const by = useMemberName(live?.by)
-  const next = hasNewer(handle.state) ? image : null
-  const nextCalled = next && nextName(handle.state, next.version)
+  const deployedBy = useMemberName(live?.by)
+  const nextVersion = hasNewerVersion(handle.state) ? image : null
+  const nextLabel = nextVersion && nextVersionName(handle.state, nextVersion.version)
   return (
     <Environment
       label="Production card"
@@ -32,19 +32,22 @@ export function ProductionCard({ handle, onSetup, onRollback }: ProductionCardPr
       versions={[
         {
           text: live && (live.called ?? live.version),
-          // Short enough for a small window.
+          // The label has to be short, for small windows.
           label: live?.called ? `Live · ${live.version}` : 'Live version',
           none: 'Nothing in production yet',
         },
         {
-          text: nextCalled,
-          label: next && nextCalled !== next.version ? `Next · ${next.version}` : 'Next version',
+          text: nextLabel,
+          label:
+            nextVersion && nextLabel !== nextVersion.version
+              ? `Next · ${nextVersion.version}`
+              : 'Next version',
           tone: 'accent',
           none: '—',
         },
       ]}
     >
-      <KVList items={factsOf(handle.state, by)} />
+      <KVList items={factsOf(handle.state, deployedBy)} />
       {production.noWayBack && <InlineAlert tone="warning">{production.noWayBack}</InlineAlert>}
       <div className={styles.actions}>
         {previous && phase !== 'running' && (
@@ -68,26 +71,25 @@ export function ProductionCard({ handle, onSetup, onRollback }: ProductionCardPr
 
 const HEALTH_TONE: Partial<Record<string, KVItem['tone']>> = { healthy: 'success', degraded: 'danger' }
 
-export function factsOf(state: Stage10View, by: string | null): KVItem[] {
+/** `deployedBy`: the name of the member who released the live version. */
+export function factsOf(state: Stage10View, deployedBy: string | null): KVItem[] {
   const { production, route, config, variables, lastRollback } = state
   const { live, previous, health } = production
-  const ports =
-    config &&
-    (config.ports.length
-      ? portsLabel(config.ports)
-      : `${config.containerPort}→${config.autoHostPorts.join(' / ')} · auto`)
-  const names = [
+  const ports = config && portsText(config)
+  const variableCounts = [
     variables?.inherited.length && `${variables.inherited.length} from test`,
     variables?.own.length && `${variables.own.length} set for production`,
   ]
   const facts: (KVItem | false | null)[] = [
     live && {
       key: 'Deployed',
-      value: [live.at && `${formatDate(live.at)} · ${relativeTime(live.at)}`, by].filter(Boolean).join(' · '),
+      value: [live.at && `${formatDate(live.at)} · ${relativeTime(live.at)}`, deployedBy]
+        .filter(Boolean)
+        .join(' · '),
     },
     live && { key: 'Health', value: health, tone: HEALTH_TONE[health] },
     route === 'docker' && ports !== null && { key: 'Ports', value: ports, mono: true },
-    names.some(Boolean) && { key: 'Variables', value: names.filter(Boolean).join(' · ') },
+    variableCounts.some(Boolean) && { key: 'Variables', value: variableCounts.filter(Boolean).join(' · ') },
     previous && {
       key: 'Rollback to',
       mono: true,
@@ -100,3 +102,6 @@ export function factsOf(state: Stage10View, by: string | null): KVItem[] {
   ]
   return facts.filter(fact => !!fact)
 }
+
+const portsText = ({ ports, containerPort, autoHostPorts }: NonNullable<Stage10View['config']>): string =>
+  ports.length ? portsLabel(ports) : `${containerPort}→${autoHostPorts.join(' / ')} · auto`

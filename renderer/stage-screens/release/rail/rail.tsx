@@ -1,4 +1,4 @@
-/** Beside the steps: what runs in production, what the next release brings, and those before it. */
+/** The right pane: what runs in production, what the next release brings, and all releases so far. */
 import { Settings } from 'lucide-react'
 import { Button, Pane, PaneBody, PaneHead } from '../../../ui/kit'
 import { StageActionsGuard } from '../../../ui/session'
@@ -37,14 +37,14 @@ export function Rail({ handle, onSetup, onRollback, onEditNotes }: RailProps) {
       <PaneBody flush>
         <ProductionCard handle={handle} onSetup={onSetup} onRollback={onRollback} />
         <NotesCard handle={handle} onEdit={onEditNotes} />
-        <History title="Releases" none="Nothing has been released yet." deployments={pastOf(handle)} />
+        <History title="Releases" none="Nothing has been released yet." deployments={pastReleases(handle)} />
       </PaneBody>
     </Pane>
   )
 }
 
-/** The newest that has passed with the live version is the one that answers: earlier ones may have had the same. */
-function pastOf({ state: { releases, production, phase } }: LoadedStage10): PastDeployment[] {
+/** Several releases may have had the same version. Of those, the newest successful one counts as live. */
+function pastReleases({ state: { releases, production, phase } }: LoadedStage10): PastDeployment[] {
   const live = releases.find(
     ({ result, version }) => result === 'succeeded' && version === production.live?.version,
   )

@@ -1,4 +1,4 @@
-/** Production's setup as it is typed, and what is saved of it. */
+/** Turns production’s setup into the values of the dialog’s fields, and those back into what is saved. */
 import type { DeployRoute } from '../../../../main/deploy/records'
 import type { ProductionConfig, ProductionSetupInput } from '../../../../main/stages/release/records'
 import {
@@ -16,8 +16,9 @@ export interface ProductionForm {
   dnsTarget: string
   ports: PortRow[]
   smokePaths: string
-  /** Lines "NAME=value", laid over the stored ones. */
+  /** New variables, each as a line "NAME=value". Stored ones aren’t shown, and stay unless they are named here. */
   env: string
+  /** Names of stored variables that are taken away. */
   envRemove: string[]
   migrationCommand: string
   extraHosts: ExtraHostRow[]
@@ -26,7 +27,7 @@ export interface ProductionForm {
 
 export const productionForm = (config: ProductionConfig | null): ProductionForm => ({
   hostname: config?.hostname ?? '',
-  // One that follows from something else isn't made the setup's own by saving it.
+  // A default stays a default: it isn’t written into the field, or saving would make it the setup’s own.
   dnsTarget: config?.dnsTargetFrom === 'setup' ? config.dnsTarget : '',
   ports: config?.ports.length
     ? portRows(config.ports)
@@ -39,17 +40,17 @@ export const productionForm = (config: ProductionConfig | null): ProductionForm 
   proxied: config?.proxied ?? false,
 })
 
-/** What a route has no use for is left out, and keeps its value. */
+/** Fields that the dialog doesn’t show for this way of deploying are left out, and keep their stored value. */
 export function productionInput(form: ProductionForm, route: DeployRoute): ProductionSetupInput {
-  const onHost = route === 'docker'
+  const isOnHost = route === 'docker'
   const { hostname, env, envRemove } = form
   return {
     hostname,
-    dnsTarget: (onHost && form.dnsTarget) || null,
+    dnsTarget: (isOnHost && form.dnsTarget) || null,
     smokePaths: pathsOf(form.smokePaths),
-    migrationCommand: (onHost && form.migrationCommand) || null,
-    proxied: onHost && form.proxied,
-    ...(onHost && { extraHosts: extraHostValues(form.extraHosts), ports: portValues(form.ports) }),
+    migrationCommand: (isOnHost && form.migrationCommand) || null,
+    proxied: isOnHost && form.proxied,
+    ...(isOnHost && { extraHosts: extraHostValues(form.extraHosts), ports: portValues(form.ports) }),
     ...(route !== 'github_actions' && { env, envRemove }),
   }
 }

@@ -1,4 +1,4 @@
-/** The variables that only production has. Their names are shown, what is stored in them never is. */
+/** The field for variables that only production has. Stored ones are listed by name; their values are never shown. */
 import { X } from 'lucide-react'
 import type { ReactNode } from 'react'
 import type { Stage10View } from '../../../../main/stages/release/records'
@@ -8,30 +8,30 @@ import styles from './setup.module.css'
 
 interface ProductionVariablesProps {
   view: Stage10View['variables']
-  /** Names that this dialog takes away. */
+  /** Names of stored variables that will be taken away when the dialog is saved. */
   removed: readonly string[]
   onRemove: (name: string) => void
-  /** New ones, as lines. */
+  /** New variables, each as a line "NAME=value". */
   value: string
   onChange: (lines: string) => void
-  /** Where they go. */
+  /** Tells where the variables are written to. */
   note: ReactNode
 }
 
 export function ProductionVariables(props: ProductionVariablesProps) {
   const { view, removed, onRemove, value, onChange, note } = props
-  const own = view?.own.filter(name => !removed.includes(name)) ?? []
+  const ownNames = view?.own.filter(name => !removed.includes(name)) ?? []
   const { inherited = [], changes = [] } = view ?? {}
-  const where = own.length ? 'the ones above (a name already set takes the new value)' : 'production’s'
+  const addedTo = ownNames.length ? 'the ones above (a name already set takes the new value)' : 'production’s'
   return (
     <div className={styles.variables}>
       <Field
         label="Production variables"
-        note={`KEY=VALUE per line, added to ${where} and kept encrypted (${OS.keychain}). A name set here wins over the test environment’s — a production database, a production OAuth client. ${note}`}
+        note={`KEY=VALUE per line, added to ${addedTo} and kept encrypted (${OS.keychain}). A name set here wins over the test environment’s — a production database, a production OAuth client. ${note}`}
       >
-        {own.length > 0 && (
+        {ownNames.length > 0 && (
           <ul aria-label="Production variables set" className={styles.names}>
-            {own.map(name => (
+            {ownNames.map(name => (
               <li key={name}>
                 <code>{name}</code>
                 <Button

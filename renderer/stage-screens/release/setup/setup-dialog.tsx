@@ -1,4 +1,4 @@
-/** Where production answers, and what the product gets there. */
+/** The dialog for production’s setup: its address, ports and variables, and whatever else the way of deploying needs. */
 import { useState } from 'react'
 import type { DeployRoute } from '../../../../main/deploy/records'
 import { useKeepsSecrets } from '../../../ui/data'
@@ -12,6 +12,7 @@ import type { ReleaseDialogProps } from '../dialogs/deploy-dialog'
 import { type ProductionForm, productionForm, productionInput } from './production-form'
 import { ProductionVariables } from './production-variables'
 
+/** `test`: the address of the test environment, or null. */
 const SUBTITLE: Record<DeployRoute, (test: string | null) => string> = {
   docker: test =>
     `Where the release answers. The Docker host is the test environment’s${test ? ` (${test})` : ''}; its variables go to production adapted, plus the ones set here.`,
@@ -21,28 +22,29 @@ const SUBTITLE: Record<DeployRoute, (test: string | null) => string> = {
     `Where the release answers. GitHub Actions runs the production workflow; the name points at the URL it published${test ? ` (test: ${test})` : ''}.`,
 }
 
+/** `pair`: the two host ports between which versions alternate, as "3100 or 3101". */
 const portsHint = (pair: string) =>
   `Container → host, one host port each. The first row is the app’s: Nginx Proxy Manager forwards the public name to its host port. Its host port blank picks ${pair}, where versions take turns with no downtime; set, every row is published as typed and the live version stops while the new one starts on the same ports. The proxy must reach them (a firewall in front of the host may open only some), and they can’t be the test environment’s.`
 
 export function SetupDialog({ handle, onClose }: ReleaseDialogProps) {
   const { config, route, testHostname, variables } = handle.state
-  const [before] = useState(() => productionForm(config))
-  const [form, setForm] = useState(before)
+  const [initialForm] = useState(() => productionForm(config))
+  const [form, setForm] = useState(initialForm)
   const edit = (change: Partial<ProductionForm>) => setForm(last => ({ ...last, ...change }))
-  const text = (key: 'hostname' | 'dnsTarget' | 'smokePaths' | 'migrationCommand') => ({
+  const textField = (key: 'hostname' | 'dnsTarget' | 'smokePaths' | 'migrationCommand') => ({
     value: form[key],
     onChange: (value: string) => edit({ [key]: value }),
   })
-  const onHost = route === 'docker'
-  const keeps = useKeepsSecrets()
+  const isOnHost = route === 'docker'
+  const keepsSecrets = useKeepsSecrets()
   return (
     <ActionDialog
       title="Production environment"
       subtitle={SUBTITLE[route](testHostname)}
       width={520}
       labels={['Save', 'Saving…']}
-      disabled={!form.hostname.trim() || !keeps}
-      unsaved={JSON.stringify(form) !== JSON.stringify(before)}
+      disabled={!form.hostname.trim() || !keepsSecrets}
+      unsaved={JSON.stringify(form) !== JSON.stringify(initialForm)}
       run={() => handle.saveSetup(productionInput(form, route))}
       onClose={onClose}
     >
@@ -52,15 +54,15 @@ export function SetupDialog({ handle, onClose }: ReleaseDialogProps) {
         note="The public name"
         autoFocus
         placeholder="shop.example.com"
-        {...text('hostname')}
+        {...textField('hostname')}
       />
-      {onHost && (
+      {isOnHost && (
         <>
           <TextEntry
             label="DNS target"
             note="Nginx Proxy Manager’s public address · blank: the test environment’s"
             placeholder={config?.defaultDnsTarget ?? 'Nginx Proxy Manager’s public address'}
-            {...text('dnsTarget')}
+            {...textField('dnsTarget')}
           />
           <PortsField
             value={form.ports}
@@ -77,7 +79,7 @@ export function SetupDialog({ handle, onClose }: ReleaseDialogProps) {
         label="Smoke paths"
         note="Each must answer 2xx"
         placeholder="/health /"
-        {...text('smokePaths')}
+        {...textField('smokePaths')}
       />
       {route !== 'github_actions' && (
         <ProductionVariables
@@ -87,19 +89,19 @@ export function SetupDialog({ handle, onClose }: ReleaseDialogProps) {
           value={form.env}
           onChange={env => edit({ env })}
           note={
-            onHost
+            isOnHost
               ? 'Written to the Docker host as a file only its user can read, then passed with --env-file.'
               : 'Set on the Vercel project as encrypted Production variables before each release.'
           }
         />
       )}
-      {onHost && (
+      {isOnHost && (
         <>
           <TextEntry
             label="Migration command"
             note="Runs in the new image before the switch"
             placeholder="npm run migrate (blank: none)"
-            {...text('migrationCommand')}
+            {...textField('migrationCommand')}
           />
           <ExtraHostsField
             value={form.extraHosts}
