@@ -48,7 +48,8 @@ export async function beginServices(options: ServicesOptions) {
   try {
     const keys = installationKeys(folder)
 
-    // The listener is there before the installation, so its first requests wait until that is open.
+    // The listener is there before the installation. Its first requests wait here until that is open, and the later ones
+    // go to the installation directly.
     let handle: RequestListener = async (request, response) => {
       const installation = await opening.catch(() => null)
       if (installation) installation.handle(request, response)

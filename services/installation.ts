@@ -91,7 +91,8 @@ export async function openInstallation(
     },
     async close() {
       closing.abort()
-      await (await support?.catch(() => null))?.close()
+      const opened = await support?.catch(() => null)
+      await opened?.close()
       await Promise.all(background)
       await db.destroy()
     },

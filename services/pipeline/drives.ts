@@ -73,6 +73,7 @@ export async function endDrivesOf(house: House, caller: Caller, memberId: string
 const MENDABLE_STATUSES: readonly RunState['status'][] = ['needs_review', 'failed']
 /** A computer that works on a run gives a sign every 15 seconds. After a minute without one, it counts as gone. */
 const SILENT_MS = 60_000
+/** How often the server looks for computers that have gone silent while they mended something. */
 const LOOK_MS = 15_000
 
 /**

@@ -89,15 +89,16 @@ export const FeatureChoices = z.array(
 export async function chooseFeatures(tx: Tx, project: ProjectState, choices: FeatureChoice[]): Promise<void> {
   const iteration = await runningIteration(tx, project)
   const build = implementationOf(project)
+  // When the code is built already, a feature that is chosen only now isn't in it.
   const isBuilt = iteration.shipped_at !== null || build?.status === 'done'
-  const builtWithoutNewOnes = isBuilt ? (build?.last_run_id ?? 'none') : null
+  const buildWithoutIt = isBuilt ? (build?.last_run_id ?? 'none') : null
 
   const earlierChoice = chosenFeatures(iteration)
   const features = choices
     .filter(choice => choice.included)
     .map(({ featureId: id, name, description, answers }): ChosenFeature => {
       const earlier = earlierChoice.find(feature => feature.id === id)
-      const missedBy = earlier ? earlier.missedBy : builtWithoutNewOnes
+      const missedBy = earlier ? earlier.missedBy : buildWithoutIt
       return { id, name, description, ...(answers && { answers }), ...(missedBy && { missedBy }) }
     })
   await keepFeatures(tx, project, features)
