@@ -18,7 +18,7 @@ export {
 export { talkTurn } from './talk/turn'
 export { crewOverview, giveWork, thread as teammateThread } from './teammates'
 
-/** Once, at start-up. */
+/** Called once, at start-up. */
 export function registerTeam(): void {
   registerNotices()
   registerPeople()

@@ -1,4 +1,4 @@
-// Notices on the desktop, and what a press on one opens.
+// Shows notices on the desktop, and opens what they are about when somebody clicks on them.
 
 import { pushTo } from '../../core/bridge/handlers'
 import { NotificationsChannels } from '../../core/bridge/notifications'
@@ -30,9 +30,10 @@ const aboutTarget = (target: InboxTarget): string => {
 
 const log = (line: string) => console.warn(`[plovin] ${line}`)
 
-/** Those that may still be pressed: without somebody who holds them, they would be forgotten. */
-const shown = new Set<Notice>()
-const reported = new Set<InboxTarget['type']>()
+/** The notices that may still be clicked on. They are kept here because their listeners would otherwise be removed from memory. */
+const openNotices = new Set<Notice>()
+/** Kinds of notices for which the log says already that the system shows none: once is enough. */
+const reportedTypes = new Set<InboxTarget['type']>()
 
 const isSupported = (): boolean => {
   try {
@@ -42,7 +43,7 @@ const isSupported = (): boolean => {
   }
 }
 
-/** False: the system shows none. */
+/** Answers whether the system shows the notice. */
 export function showOnDesktop(
   message: DesktopMessage,
   item: Pick<InboxItem, 'open' | 'workspaceId'>,
@@ -50,51 +51,51 @@ export function showOnDesktop(
   const target = item.open
   const about = aboutTarget(target)
   if (!isSupported()) {
-    if (!reported.has(target.type)) log(UNSUPPORTED[target.type])
-    reported.add(target.type)
+    if (!reportedTypes.has(target.type)) log(UNSUPPORTED[target.type])
+    reportedTypes.add(target.type)
     return false
   }
   let notice: Notice | null = null
   try {
-    const made = shell().notices.create(message)
-    notice = made
-    made.on('click', () => {
-      shown.delete(made)
+    const created = shell().notices.create(message)
+    notice = created
+    created.on('click', () => {
+      openNotices.delete(created)
       bringTo(item).catch(error => log(`Couldn’t open ${about} from its notification: ${messageOf(error)}`))
     })
-    made.on('close', () => shown.delete(made))
-    made.on('failed', error => {
-      shown.delete(made)
+    created.on('close', () => openNotices.delete(created))
+    created.on('failed', error => {
+      openNotices.delete(created)
       log(`The system refused the notification for ${about}: ${error || 'unknown error'}`)
     })
-    shown.add(made)
-    for (const oldest of [...shown].slice(0, -MAX_KEPT)) shown.delete(oldest)
-    made.show()
+    openNotices.add(created)
+    for (const oldest of [...openNotices].slice(0, -MAX_KEPT)) openNotices.delete(oldest)
+    created.show()
     return true
   } catch (error) {
-    if (notice) shown.delete(notice)
+    if (notice) openNotices.delete(notice)
     log(`Couldn’t show the notification for ${about}: ${messageOf(error)}`)
     return false
   }
 }
 
-/** Brings the window forward, and a stage or a conversation into it. Other screens are opened from the inbox. */
+/** Brings the window to the front, and opens the stage or the conversation there. Other screens are opened from the inbox. */
 async function bringTo({
   open: target,
   workspaceId,
 }: Pick<InboxItem, 'open' | 'workspaceId'>): Promise<void> {
   const window = await bringForward()
   if (!window?.isAlive()) return
-  const place = workspaceId ? { workspaceId } : {}
+  const workspace = workspaceId ? { workspaceId } : {}
   if (target.type === 'conversation') {
     const { conversationId } = target
-    pushTo(window, NotificationsChannels.openConversation, { conversationId, ...place })
+    pushTo(window, NotificationsChannels.openConversation, { conversationId, ...workspace })
   } else if (target.type === 'stage') {
     const { projectId, projectName, repository, stageNumber, stageKind } = target
     pushTo(window, NotificationsChannels.openStage, {
       projectId,
       stageNumber,
-      ...place,
+      ...workspace,
       ...(projectName && { projectName }),
       ...(repository && { repository }),
       ...(stageKind && { stageKind: stageKind as StageKind }),

@@ -1,4 +1,4 @@
-// The notices that the user can come back to, the newest first. They are those of whoever is signed in, and go with them.
+// Keeps the notices in the inbox, where the user can come back to them. The newest is the first. They are deleted when the user signs out.
 
 import { randomUUID } from 'node:crypto'
 import { z } from 'zod'
@@ -46,7 +46,7 @@ const Item = z.object({
     .catch(undefined),
 })
 
-/** An entry that can't be understood is left out; the others stay. */
+/** Reads the inbox's file. Entries that can't be understood are left out. */
 export function cleanInbox(content: unknown): InboxItem[] {
   const entries = Array.isArray(content) ? content : []
   return entries.flatMap(entry => Item.safeParse(entry).data ?? []).slice(0, MAX)
@@ -65,7 +65,7 @@ function save(items: InboxItem[]): InboxItem[] {
 type InboxDraft = Omit<InboxItem, 'id' | 'createdAt' | 'read' | 'workspaceId'> &
   Partial<Pick<InboxItem, 'id' | 'workspaceId' | 'read'>>
 
-/** Null when the user doesn't want to hear of such things, or it was meant for somebody who has signed out since. */
+/** Adds an entry. Null: the user doesn't want such notices, or it was meant for somebody who has signed out since. */
 export function recordInbox(pref: NotificationPref, draft: InboxDraft): InboxItem | null {
   if (!prefers(pref) || activeUser() !== signedInUser()) return null
   const item = {
@@ -85,7 +85,7 @@ export function markInboxRead(id: string): InboxItem[] {
   return save(items.map(item => (item.id === id ? { ...item, read: true } : item)))
 }
 
-/** Who reads a conversation knows what the notices of it have told. */
+/** Marks the notices of a conversation as read, since the user is reading it. */
 export function markConversationRead(conversationId: string): void {
   const isOfIt = ({ open, read }: InboxItem) =>
     !read && open.type === 'conversation' && open.conversationId === conversationId
@@ -93,14 +93,14 @@ export function markConversationRead(conversationId: string): void {
   if (items.some(isOfIt)) save(items.map(item => (isOfIt(item) ? { ...item, read: true } : item)))
 }
 
-/** Whoever has seen to it, what is over no longer waits for the user. */
+/** Takes entries off the list of what waits for the user, once `isOver` says that it doesn't. Somebody else may have seen to it. */
 export function settleWaits(isOver: (item: InboxItem) => boolean): void {
   const items = listInbox()
   const isSettled = (item: InboxItem) => item.kind === 'waiting_on_you' && isOver(item)
-  if (items.some(isSettled)) save(items.map(item => (isSettled(item) ? settled(item) : item)))
+  if (items.some(isSettled)) save(items.map(item => (isSettled(item) ? settledItem(item) : item)))
 }
 
-const settled = (item: InboxItem): InboxItem => ({
+const settledItem = (item: InboxItem): InboxItem => ({
   ...item,
   kind: item.open.type === 'stage' ? 'pipeline' : 'agent',
   meta: `${item.meta} · No longer waiting`,
@@ -112,10 +112,13 @@ const settled = (item: InboxItem): InboxItem => ({
 
 const LATE_MS = 10_000
 
-/** What was asked for before somebody came to wait may arrive behind the notice of it, and says nothing of it. */
+/**
+ * Whether an entry is only a few seconds old. An answer of the service that was asked for before the entry may arrive after it, and can't
+ * prove that the wait is over.
+ */
 export const isJustTold = ({ createdAt }: InboxItem): boolean => Date.now() - Date.parse(createdAt) < LATE_MS
 
-/** `cards`: all projects of the workspace. */
+/** Takes stages off the list that don't wait for the user any more. `cards` are all projects of the workspace. */
 export function settleStages(
   cards: readonly Pick<ProjectCard, 'id' | 'stageStatuses'>[],
   workspace: string | null,
@@ -127,6 +130,7 @@ export function settleStages(
     const status = card?.stageStatuses[open.stageNumber - 1]
     if (status === 'done') return true
     if (isJustTold(item)) return false
+    // The project was deleted, if it isn't just in another workspace.
     if (!status) return workspaceId !== null && workspaceId === workspace
     return waitsWhile !== undefined && !waitsWhile.includes(status)
   })

@@ -1,4 +1,4 @@
-// What the user wants to be told, the inbox that keeps it, and the notices on the desktop.
+// Offers notices to the screens and to the rest of the application: the user's choices, the inbox, and what is shown on the desktop.
 
 import type { HarnessFallback } from '../../../common/agent-lines'
 import { handInToAgents } from '../../agents'
@@ -15,7 +15,7 @@ export { DEFAULT_WAIT, notifyHandoff, notifyTeammateReply, notifyWaitingHuman, s
 export { type News, tell } from './tell'
 export { clip } from './words'
 
-/** Once, at start-up. */
+/** Called once, at start-up. */
 export function registerNotices(): void {
   handle(Channels.getPrefs, getPrefs)
   handle(Channels.setPrefs, (_, patch) => setPrefs(patch))
@@ -29,7 +29,7 @@ export function registerNotices(): void {
   handInToAgents({ recordFallback })
 }
 
-/** The window shows it too, so it needs no notice on the desktop. */
+/** Notes in the inbox that another agent has taken over. The window shows that as well, so it needs no notice on the desktop. */
 const recordFallback = (notice: HarnessFallback): boolean =>
   recordInbox('harnessFallback', {
     ...harnessFallbackCopy(notice),
@@ -40,6 +40,6 @@ const recordFallback = (notice: HarnessFallback): boolean =>
     actionLabel: 'Open tool',
     actionIcon: 'plug',
     open: { type: 'route', href: '/integrations' },
-    // The agent is this computer's.
+    // The agent belongs to this computer, and so to all workspaces.
     workspaceId: null,
   }) !== null

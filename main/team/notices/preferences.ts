@@ -1,14 +1,15 @@
-// What the user wants to be told. It belongs to this computer, whoever is signed in.
+// Keeps what the user wants to be told of. It holds for this computer, whoever is signed in.
 
 import { DEFAULT_NOTIFICATION_PREFS, NOTIFICATION_PREF_KEYS } from '../../core/bridge/notifications'
 import { heldSetting } from '../../core/settings-file'
 import type { NotificationPref, NotificationPrefs } from '../records'
 
+/** All switches. Those that are missing or wrong in `source` get their defaults. */
 export function cleanPrefs(source: unknown): NotificationPrefs {
-  const given = Object(source) as Partial<Record<NotificationPref, unknown>>
+  const switches = Object(source) as Partial<Record<NotificationPref, unknown>>
   const rows = NOTIFICATION_PREF_KEYS.map(key => {
-    const on = given[key]
-    return [key, typeof on === 'boolean' ? on : DEFAULT_NOTIFICATION_PREFS[key]]
+    const isOn = switches[key]
+    return [key, typeof isOn === 'boolean' ? isOn : DEFAULT_NOTIFICATION_PREFS[key]]
   })
   return Object.fromEntries(rows)
 }

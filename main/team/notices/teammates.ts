@@ -1,4 +1,4 @@
-// What AI teammates have to say: that they wait, have answered, or have handed on their work.
+// Words the notices about AI teammates: that one waits for the user, has answered, or has got new work.
 
 import { windowInFront } from '../../core/window'
 import { isEventId } from '../event-id'
@@ -7,37 +7,37 @@ import { settleWaits } from './inbox'
 import { tell } from './tell'
 import { clip } from './words'
 
-type Mate = Pick<Teammate, 'id' | 'name' | 'roleTitle'>
+type NamedTeammate = Pick<Teammate, 'id' | 'name' | 'roleTitle'>
 
-const talkOpen = ({ id }: Pick<Mate, 'id'>) => ({
+/** Opens the conversation with a teammate. */
+const talkOpen = ({ id }: Pick<NamedTeammate, 'id'>) => ({
   type: 'route' as const,
   href: `/agentic-team?talk=${encodeURIComponent(id)}`,
 })
 
-/** Whether the user has the talk with them before their eyes. */
-const isTalkingWith = (teammate: Pick<Mate, 'id'>): boolean =>
+/** Whether the user has the conversation with the teammate on the screen. */
+const isTalkingWith = (teammate: Pick<NamedTeammate, 'id'>): boolean =>
   windowInFront()?.url.endsWith(`#${talkOpen(teammate).href}`) ?? false
 
-const joined = (...parts: (string | null | undefined)[]) => parts.filter(Boolean).join(' · ')
+const joinParts = (...parts: (string | null | undefined)[]) => parts.filter(Boolean).join(' · ')
 
-/** Where a teammate waits and nobody has said what for. */
+/** The reason that is shown when a teammate waits and hasn't said what for. */
 export const DEFAULT_WAIT = 'A decision is needed at the gate.'
 
 interface Wait {
-  /** Names this wait. */
+  /** Stands for this wait: each is told only once. */
   id?: string
-  /** What it is about. */
   projectName?: string
   stageName?: string
 }
 
 export function notifyWaitingHuman(
-  teammate: Pick<Mate, 'id' | 'name'>,
+  teammate: Pick<NamedTeammate, 'id' | 'name'>,
   reason: string | null,
   { id, projectName, stageName }: Wait = {},
 ) {
   const body = reason || DEFAULT_WAIT
-  const place = joined(projectName, stageName)
+  const place = joinParts(projectName, stageName)
   return tell({
     pref: 'waitingOnHuman',
     id,
@@ -46,7 +46,7 @@ export function notifyWaitingHuman(
     desktopBody: place ? `${place} — ${body}` : body,
     inbox: {
       kind: 'waiting_on_you',
-      meta: joined('Agentic team', teammate.name, place),
+      meta: joinParts('Agentic team', teammate.name, place),
       tone: 'warning',
       icon: 'hand',
       actionLabel: 'Review',
@@ -56,14 +56,17 @@ export function notifyWaitingHuman(
   })
 }
 
-/** Who talks with a teammate knows what they have asked. What an assignment waits for ends with that. */
-export const settleTalk = (teammate: Pick<Mate, 'id'>): void =>
+/**
+ * Takes a teammate's questions off the list of what waits for the user, who is talking with them now. The waits of assignments stay: they
+ * are over only when the assignment goes on.
+ */
+export const settleTalk = (teammate: Pick<NamedTeammate, 'id'>): void =>
   settleWaits(
     ({ id, open }) => open.type === 'route' && open.href === talkOpen(teammate).href && !isEventId(id),
   )
 
 export const notifyTeammateReply = (
-  teammate: Mate,
+  teammate: NamedTeammate,
   reply: string,
   { projectName, stageName }: { projectName?: string | null; stageName?: string | null } = {},
 ) =>
@@ -74,7 +77,7 @@ export const notifyTeammateReply = (
     body: clip(reply) || 'Sent a reply.',
     inbox: {
       kind: 'agent',
-      meta: joined(projectName, teammate.name, stageName || teammate.roleTitle),
+      meta: joinParts(projectName, teammate.name, stageName || teammate.roleTitle),
       tone: 'accent',
       icon: 'bot',
       actionLabel: 'Open',
@@ -84,8 +87,8 @@ export const notifyTeammateReply = (
   })
 
 export const notifyHandoff = (
-  from: Pick<Mate, 'name'>,
-  to: Mate,
+  from: Pick<NamedTeammate, 'name'>,
+  to: NamedTeammate,
   { projectName, stageName }: { projectName: string; stageName: string },
 ) =>
   tell({
@@ -94,7 +97,7 @@ export const notifyHandoff = (
     body: `${stageName} on ${projectName} is with ${to.name} now.`,
     inbox: {
       kind: 'agent',
-      meta: joined(projectName, to.name, to.roleTitle),
+      meta: joinParts(projectName, to.name, to.roleTitle),
       tone: 'accent',
       icon: 'git-merge',
       actionLabel: 'Open',

@@ -1,4 +1,4 @@
-// Tells the user something once: in the inbox, on the desktop and by sound, each as far as they want it.
+// Tells the user something: in the inbox, on the desktop and by a sound, as far as they want that. Nothing is told twice.
 
 import { pushTo } from '../../core/bridge/handlers'
 import { NotificationsChannels } from '../../core/bridge/notifications'
@@ -11,43 +11,44 @@ import { nativeOk, prefers } from './preferences'
 import { clip } from './words'
 
 export interface News {
-  /** Where several switches speak of it, one that is on is enough. */
+  /** The switch that must be on. Of several, one is enough. */
   pref: NotificationPref | readonly NotificationPref[]
-  /** Names what has happened: letters, digits, "_" and "-", at most 80. The same is never told twice. */
+  /** Stands for what has happened: the same id is never told twice. At most 80 letters, digits, "_" and "-". */
   id?: string
   title: string
   body: string
-  /** Where the desktop says more than the inbox. */
+  /** The text on the desktop, if it differs from that in the inbox. */
   desktopBody?: string
-  /** `read`: the user has done it themselves. */
+  /** `read`: the entry counts as read, since the user has done it themselves. */
   inbox: Omit<InboxItem, 'id' | 'createdAt' | 'read' | 'title' | 'body' | 'workspaceId'> & { read?: boolean }
 }
 
-/** Also what has left the inbox since. */
-const told = new Set<string>()
+/** Ids of all that was told, also when it isn't in the inbox any more. */
+const toldIds = new Set<string>()
 
-export const forgetTold = (): void => told.clear()
+export const forgetTold = (): void => toldIds.clear()
 
-/** False: the user knows, or doesn't want to. */
+/** Answers whether it was told. Otherwise the user knows it already, or doesn't want to hear of such things. */
 export function tell({ pref, id, title, body, desktopBody = body, inbox }: News): boolean {
-  const wanted = [pref].flat().find(prefers)
-  if (!config().watchesTeam || !wanted) return false
-  if (id && (told.has(id) || listInbox().some(item => item.id === id))) return false
+  const wantedPref = [pref].flat().find(prefers)
+  if (!config().watchesTeam || !wantedPref) return false
+  if (id && (toldIds.has(id) || listInbox().some(item => item.id === id))) return false
   const { meta, open } = inbox
   const words = { title: clip(title), body: clip(body), meta: clip(meta) }
-  const item = recordInbox(wanted, { ...inbox, ...words, ...(id && { id }) })
+  const item = recordInbox(wantedPref, { ...inbox, ...words, ...(id && { id }) })
   if (!item) return false
-  if (id) told.add(id)
+  if (id) toldIds.add(id)
 
   const window = shell()
     .windows.all()
     .find(each => each.isAlive())
   const hasSound = prefers('sound')
-  // The window has a sound of its own for messages. For everything else the system's will do, where it shows a notice.
+  // For messages the window plays its own sound. Everything else has the sound of the system's notice, and the window's if there is no
+  // notice.
   const isMessage = open.type === 'conversation'
   const silent = !hasSound || (isMessage && window !== undefined)
   const isShown =
-    nativeOk(wanted) && showOnDesktop({ title: words.title, body: clip(desktopBody, 500), silent }, item)
+    nativeOk(wantedPref) && showOnDesktop({ title: words.title, body: clip(desktopBody, 500), silent }, item)
   if (window && hasSound && (isMessage || !isShown)) {
     pushTo(window, NotificationsChannels.teamMessage, {
       conversationIds: isMessage ? [open.conversationId] : [],

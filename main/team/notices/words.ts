@@ -1,5 +1,5 @@
-// Texts of others, as they may stand in a notice: one line, not too long, and nothing in it that hides or turns around what
-// stands beside it.
+// Makes texts of others fit for a notice: one line, not too long, and without invisible characters that could hide or turn around the text
+// beside it.
 
 import { visibleText } from '../../stages/common/text'
 
@@ -10,7 +10,7 @@ export function clip(text: string | null | undefined, longest = MAX_PREVIEW): st
     .replace(/\s+/g, ' ')
     .trim()
   if (line.length <= longest) return line
-  // Half a character, such as a cut may leave, can't be shown.
+  // The cut may leave half of an emoji, which is removed.
   return `${line
     .slice(0, longest - 1)
     .replace(/[\uD800-\uDBFF]$/, '')

@@ -1,5 +1,5 @@
-// Has a stage begun for an AI teammate. The service lets one computer win, and refuses whoever knows the stage as it was
-// before a sleep.
+// Begins a stage's work for an AI teammate, or takes up a run that is there already. Several computers may try that at once: the service
+// lets one of them win, and refuses those whose knowledge of the stage is out of date.
 
 import { mayPass } from '../../core/may-pass'
 import { type Failure, type Result, wayOf } from '../../core/result'
@@ -11,7 +11,7 @@ import type { Assignment, AssignmentPatch } from '../records'
 import { crewOverview, isOrchestrated } from '../teammates'
 import { untilMended } from './next-step'
 
-/** How often each run was asked to go on, since its work was given. */
+/** How often each run was asked to go on, by the keys of `keyOf`. When the work is given anew, it is counted anew. */
 const attempts = new Map<string, number>()
 
 const keyOf = ({ id, assignedAt }: Assignment, runId: string | undefined) => `${id} ${assignedAt} ${runId}`
@@ -19,7 +19,7 @@ const keyOf = ({ id, assignedAt }: Assignment, runId: string | undefined) => `${
 export const attemptsOf = (assignment: Assignment, run: Run | null): number =>
   attempts.get(keyOf(assignment, run?.id)) ?? 0
 
-/** What is to be said of the assignment then; null: nothing has come of it, and the next look will tell why. */
+/** How the assignment changes afterwards. Null: it stays as it is, and the next look at the stage will tell why. */
 type NoteForWork = Promise<AssignmentPatch | null>
 
 export async function startWork(project: Project, stage: Stage, assignment: Assignment): NoteForWork {
@@ -31,7 +31,7 @@ export async function startWork(project: Project, stage: Stage, assignment: Assi
       afterRunId: stage.lastRunId,
     })
   let started = await ask()
-  // A tool that didn't answer some time ago may do so again.
+  // The service only knows that a tool didn't answer some time ago. If it answers now, the run can begin.
   if (isToolUnreachable(started) && !(await assertToolsReady(stage))) started = await ask()
   if (started.ok) return continueRun(project, stage, assignment, started.data.id)
   return isToolUnreachable(started) ? { ...waitFor(started.error), runId: null } : null
@@ -40,13 +40,16 @@ export async function startWork(project: Project, stage: Stage, assignment: Assi
 const isToolUnreachable = (started: Result<Run>): boolean =>
   !started.ok && started.error.code === 'integration_unreachable'
 
-/** Until somebody mends what the start has failed for. */
+/** The teammate waits until somebody mends what has kept the work from beginning. */
 const waitFor = (failure: Failure): AssignmentPatch => ({
   status: 'waiting_on_human',
   ...untilMended({ message: failure.message, way: wayOf(failure) }),
 })
 
-/** Other people's money is at stake, and a look at many projects takes its time. */
+/**
+ * Whether the work should still begin. A look at many projects takes long, and meanwhile somebody may have taken the work back or paused
+ * the teammate. An agent costs money, so that is asked again.
+ */
 async function isStillWanted({ id, teammateId, assignedAt }: Assignment): Promise<boolean> {
   const team = await crewOverview()
   if (!team.ok) return false
@@ -60,10 +63,11 @@ async function isStillWanted({ id, teammateId, assignedAt }: Assignment): Promis
   )
 }
 
+/** Goes on with the stage's last run. */
 export const takeUpWork = (project: Project, stage: Stage, assignment: Assignment): NoteForWork =>
   stage.lastRunId ? continueRun(project, stage, assignment, stage.lastRunId) : Promise.resolve(null)
 
-/** What a stage answers when only the moment is wrong. */
+/** Codes by which a stage says that it can't go on just now. It is tried again later. */
 const NOT_NOW = ['busy', 'driven_elsewhere', 'conflict']
 
 async function continueRun(
@@ -74,7 +78,7 @@ async function continueRun(
 ): NoteForWork {
   const key = keyOf(assignment, runId)
   attempts.set(key, (attempts.get(key) ?? 0) + 1)
-  const begun = await takeUpRun(project.id, stage, runId)
-  if (begun.ok) return { status: 'working', runId }
-  return mayPass(begun.error, NOT_NOW) ? null : { ...waitFor(begun.error), runId }
+  const taken = await takeUpRun(project.id, stage, runId)
+  if (taken.ok) return { status: 'working', runId }
+  return mayPass(taken.error, NOT_NOW) ? null : { ...waitFor(taken.error), runId }
 }

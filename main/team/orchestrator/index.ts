@@ -1,4 +1,4 @@
-// Gives AI teammates the stages that they own, and follows their work.
+// Gives AI teammates the stages that they own, and follows their work. It looks every few seconds, and at once when something has happened.
 
 import { config } from '../../core/config'
 import { onWorkGiven } from '../teammates'
@@ -7,7 +7,7 @@ import { lookAfterTeammates } from './pass'
 
 const EVERY_MS = 20_000
 
-/** Once, at start-up. */
+/** Called once, at start-up. */
 export function startOrchestrator(): void {
   if (!config().watchesTeam) return
   const round = repeatLook(0, async () => {

@@ -1,5 +1,5 @@
-// How the work of an AI teammate follows its stage: one rule, from what is known of both. Nothing is tried twice by itself:
-// what has failed or was stopped waits for a person.
+// Decides what happens next with an AI teammate's work, by the state of its stage. It only decides, and asks nobody. What has failed or was
+// stopped isn't tried again by itself: it waits for a person.
 
 import { waitsForInWords } from '../../../common/older-words'
 import { GONE_MS } from '../../../common/runs'
@@ -15,40 +15,42 @@ import { clip } from '../notices'
 import type { Assignment, AssignmentPatch, Teammate } from '../records'
 import { isOrchestrator } from '../teammates'
 
+/** All that the decision depends on. */
 export interface Situation {
   assignment: Assignment
   stage: Stage
-  /** The newest run, unless the stage has forgotten it: that one says nothing about it any more. */
+  /** The stage's newest run. Null: it has none, or was put back since. */
   run: Run | null
   /** The first stage that isn't done. Only that one may begin. */
   isNext: boolean
-  /** The project is, or the teammate. */
+  /** The project is paused, or the teammate is. */
   isPaused: boolean
-  /** The work was given here: it runs on a computer of whoever gave it. */
+  /** This computer's user has given the work. It runs on a computer of whoever gave it. */
   isOurs: boolean
   /** The teammate is at work on another stage. */
   isBusy: boolean
-  /** The stage can begin without a person. */
+  /** The stage is of a kind that can begin without a person. */
   hasStarter: boolean
   /** Why nobody on this computer can do the stage's work now. */
   lack: Lack | null
-  /** How the stage stands on this computer; null: nobody here has looked at it. */
+  /** How the stage stands on this computer. Null: it wasn't looked at here. */
   onThisComputer: { isWorking: boolean; turn: WhoseTurn } | null
-  /** The stage was asked to go on, and didn't. */
+  /** The stage was asked to go on several times, and didn't. */
   wasTriedEnough: boolean
 }
 
 export type Step =
-  /** A new run for the teammate. */
+  /** Start a new run for the teammate. */
   | { do: 'start' }
-  /** The run is there, and nobody works on it. */
+  /** Go on with a run that nobody works on. */
   | { do: 'take up' }
-  /** `later`: only if it still is so at the next look. It may be about to change. */
+  /** Change the assignment. With `later`, only if the same still holds at the next look: it may be about to change by itself. */
   | { do: 'note'; change: AssignmentPatch; later?: true }
 
-/** What agents have named may be of any length, and the service refuses what is too long. */
+/** In characters. The service refuses longer reasons, and agents may write any length. */
 const LONGEST_REASON = 500
 
+/** What a teammate waits for, and the sentence that says so. */
 interface Wait {
   waitsFor: WaitsFor
   waitingReason: string
@@ -70,43 +72,45 @@ const STOPPED: Wait = {
   waitingReason: 'Somebody stopped this stage. Assign it again to go on.',
 }
 
-/** What has kept the stage from beginning is said as it is: only its mending helps. */
+/** Waits until somebody mends what has kept the stage from beginning. The error itself is the reason that is shown. */
 export const untilMended = ({ message, way }: { message: string; way?: WayOn | null }): Wait => ({
   waitsFor: way?.open === 'integrations' ? 'repair' : 'stage',
   waitingReason: message,
 })
 
+/** Waits until this computer has the tools that the stage needs. */
 const untilConnected = (lack: Lack): Wait => ({
   waitsFor: 'connections',
   waitingReason:
     lack.why === 'not_connected' ? `Connect ${toolName(lack.toolId)} in Integrations.` : lackText(lack),
 })
 
+/** What an assignment waits for. An older service only gives the sentence, and it is recognised by its words. */
 const waitsForOf = ({ status, waitsFor, waitingReason }: Assignment): WaitsFor | null =>
   waitsFor === undefined && status === 'waiting_on_human'
     ? waitsForInWords(waitingReason)
     : (waitsFor ?? null)
 
-/** Null: all is as it should be. */
+/** Null: the assignment says what is true, and nothing is to be done. */
 export function nextStepOf(situation: Situation): Step | null {
-  const { assignment, stage, run, onThisComputer: here } = situation
+  const { assignment, stage, run, onThisComputer, isPaused, isNext, hasStarter, wasTriedEnough } = situation
   const isWaiting = assignment.status === 'waiting_on_human'
-  const isGone = (run?.drive?.quietMs ?? 0) > GONE_MS && !here?.isWorking
-  const isAtWork = Boolean(run?.drive) || here?.isWorking === true
-  // What was paused waits for its teammate, whatever its run may say.
-  const waits = here ? askedIn(here.turn) : situation.isPaused ? null : run?.waitsFor
+  const isOfNewestRun = assignment.runId === stage.lastRunId
+  const isComputerGone = (run?.drive?.quietMs ?? 0) > GONE_MS && !onThisComputer?.isWorking
+  const isAtWork = Boolean(run?.drive) || onThisComputer?.isWorking === true
   const isGivenAgain = assignment.status === 'queued' && assignment.afterRunId === stage.lastRunId
-  const mayBegin = situation.isOurs && !situation.isPaused
-  const note = (change: AssignmentPatch, later?: true): Step | null => {
-    const none = { waitingReason: null, waitsFor: null }
-    const next = { status: assignment.status, ...none, runId: stage.lastRunId, ...change }
-    const now = { ...assignment, waitsFor: waitsForOf(assignment) }
-    const isSame = Object.entries(next).every(([key, value]) => now[key as keyof Assignment] === value)
+  const mayBegin = situation.isOurs && !isPaused
+
+  const note = (change: AssignmentPatch, { later = false } = {}): Step | null => {
+    const noWait = { waitingReason: null, waitsFor: null }
+    const next = { status: assignment.status, ...noWait, runId: stage.lastRunId, ...change }
+    const current = { ...assignment, waitsFor: waitsForOf(assignment) }
+    const isSame = Object.entries(next).every(([key, value]) => current[key as keyof Assignment] === value)
     return isSame ? null : { do: 'note', change: next, ...(later && { later }) }
   }
-  const wait = ({ waitsFor, waitingReason }: Wait, later?: true) => {
+  const wait = ({ waitsFor, waitingReason }: Wait, options?: { later: boolean }) => {
     const reason = clip(waitingReason, LONGEST_REASON)
-    return note({ status: 'waiting_on_human', waitsFor, waitingReason: reason }, later)
+    return note({ status: 'waiting_on_human', waitsFor, waitingReason: reason }, options)
   }
 
   switch (stage.status) {
@@ -115,36 +119,38 @@ export function nextStepOf(situation: Situation): Step | null {
 
     case 'needs_review':
     case 'failed':
-      // An agent mends what the run has found.
+      // An agent is mending what the run has found.
       if (run?.drive) return note({ status: 'working' })
-      if (stage.status === 'failed' && isGivenAgain && situation.isNext) {
+      if (stage.status === 'failed' && isGivenAgain && isNext) {
         if (!mayBegin) return null
-        if (situation.hasStarter && !situation.wasTriedEnough) return { do: 'start' }
+        if (hasStarter && !wasTriedEnough) return { do: 'start' }
       }
       if (isWaiting && waitsForOf(assignment) === 'person') return null
       return wait(stage.status === 'failed' ? FAILED : REVIEW)
 
-    case 'running':
-      if (isGone) return wait(COMPUTER_GONE)
+    case 'running': {
+      if (isComputerGone) return wait(COMPUTER_GONE)
       if (isAtWork) return note({ status: 'working' })
-      if (waits) return wait(atStage(`Waiting for ${uncapitalized(waits)}.`))
-      // Paused with its teammate, or given again since.
+      const answerNeeded = personNeededFor(situation)
+      if (answerNeeded) return wait(atStage(`Waiting for ${uncapitalized(answerNeeded)}.`))
+      // The work was paused together with its teammate, or was given again since.
       if (assignment.status === 'queued') {
         if (!mayBegin) return null
-        return situation.hasStarter && !situation.wasTriedEnough ? { do: 'take up' } : wait(STANDS_STILL)
+        return hasStarter && !wasTriedEnough ? { do: 'take up' } : wait(STANDS_STILL)
       }
-      if (!here) return assignment.runId === stage.lastRunId ? null : note({ status: 'working' })
-      if (situation.isPaused) return isWaiting ? null : note({ status: 'queued' })
-      // Another computer may know what for. Each would contradict the other again and again.
-      if (isWaiting && assignment.runId === stage.lastRunId) return null
-      return wait(STANDS_STILL, true)
+      if (!onThisComputer) return isOfNewestRun ? null : note({ status: 'working' })
+      if (isPaused) return isWaiting ? null : note({ status: 'queued' })
+      // Another computer may know better what it waits for. If both wrote it down, they would contradict each other again and again.
+      if (isWaiting && isOfNewestRun) return null
+      return wait(STANDS_STILL, { later: true })
+    }
 
     case 'queued':
       if (isAtWork) return note({ status: 'working' })
-      if (isWaiting && assignment.runId === stage.lastRunId) return null
+      if (isWaiting && isOfNewestRun) return null
       if (!mayBegin) return note({ status: 'queued' })
-      if (!situation.hasStarter) return wait(OPEN_STAGE, true)
-      return situation.wasTriedEnough ? wait(OPEN_STAGE) : { do: 'take up' }
+      if (!hasStarter) return wait(OPEN_STAGE, { later: true })
+      return wasTriedEnough ? wait(OPEN_STAGE) : { do: 'take up' }
 
     case 'not_started': {
       if (run && run.id !== assignment.afterRunId) {
@@ -152,54 +158,61 @@ export function nextStepOf(situation: Situation): Step | null {
         if (halt === 'stopped') return wait(STOPPED)
         if (halt === 'not_begun' && run.error) return wait(untilMended(run.error))
       }
-      // The pipeline itself has put the stage back, and whatever was said of the run with it.
-      const isForgotten =
-        assignment.status === 'working' || (assignment.runId !== null && assignment.runId !== stage.lastRunId)
-      const queued = () => note({ status: 'queued', runId: null })
-      if (!situation.isNext || !mayBegin) return isForgotten ? queued() : null
-      if (isWaiting && !isForgotten && !waitsForTools(assignment)) return null
-      if (!situation.hasStarter) return note({ status: 'waiting_on_human', ...OPEN_STAGE, runId: null })
+      // The pipeline has put the stage back since. What the assignment says of the earlier run doesn't hold any more.
+      const isOutdated = assignment.status === 'working' || (assignment.runId !== null && !isOfNewestRun)
+      const queue = () => note({ status: 'queued', runId: null })
+      if (!isNext || !mayBegin) return isOutdated ? queue() : null
+      if (isWaiting && !isOutdated && !waitsForTools(assignment)) return null
+      if (!hasStarter) return note({ status: 'waiting_on_human', ...OPEN_STAGE, runId: null })
       if (situation.lack) {
         return note({ status: 'waiting_on_human', ...untilConnected(situation.lack), runId: null })
       }
-      return situation.isBusy ? queued() : { do: 'start' }
+      return situation.isBusy ? queue() : { do: 'start' }
     }
   }
 }
 
+/** What a running stage needs from a person, as "Your answer to T2". Null: nothing, or nobody can tell. */
+function personNeededFor({ run, onThisComputer, isPaused }: Situation): string | null | undefined {
+  if (onThisComputer) return askedIn(onThisComputer.turn)
+  // Paused work waits for its teammate, whatever the run says.
+  return isPaused ? null : run?.waitsFor
+}
+
 export const waitsForTools = (assignment: Assignment): boolean => waitsForOf(assignment) === 'connections'
 
-/** The assignment that counts, of several on one stage. The others are done. */
+/** Of several assignments on one stage, the one that counts: that of the teammate who has the run, or the newest. The others are over. */
 export function assignmentThatCounts(assignments: readonly Assignment[], run: Run | null): Assignment | null {
   const isOpen = run?.status !== 'canceled'
-  const theirs = assignments.find(({ teammateId }) => isOpen && teammateId === run?.teammateId)
+  const ofRunsTeammate = assignments.find(({ teammateId }) => isOpen && teammateId === run?.teammateId)
   const byTime = assignments.toSorted((one, other) => one.assignedAt.localeCompare(other.assignedAt))
-  return theirs ?? byTime.at(-1) ?? null
+  return ofRunsTeammate ?? byTime.at(-1) ?? null
 }
 
 // ── Whose turn it is ─────────────────────────────────────────────────────────────────────────────────────────────
 
-/** Was approved, and is back in review only because somebody has edited what it made. */
+/** Whether a stage was approved before, and is in review again only because somebody has edited its document. */
 const isReopened = ({ status, gate }: Stage): boolean => status === 'needs_review' && gate.approvedAt !== null
 
+/** The first stage that isn't done. Null: all are. */
 export const nextStage = ({ stages }: Pick<Project, 'stages'>): Stage | null =>
   stages
     .filter(stage => stage.status !== 'done' && !isReopened(stage))
     .sort((one, other) => one.number - other.number)[0] ?? null
 
-/** What was carried over from an earlier iteration has led to nothing in this one. */
+/** The stage whose approval lets this one begin. Stages that were carried over from an earlier iteration don't count. */
 export const stageBefore = ({ stages }: Pick<Project, 'stages'>, { number }: Stage): Stage | null =>
   stages
     .filter(stage => stage.number < number && !stage.carried)
     .sort((one, other) => other.number - one.number)[0] ?? null
 
-/** The first one, when several own the stage. */
+/** The teammate who owns the stage. When several do, it is the first. Null: nobody does, or they are paused. */
 export const ownerOf = (teammates: readonly Teammate[], stage: Stage): Teammate | null =>
   teammates.find(mate => !mate.paused && !isOrchestrator(mate) && ownsStage(mate.owns, stage)) ?? null
 
 /**
- * Whose work the next stage has become by itself. It counts only when its turn has come since they are there, and since
- * somebody hands work on, or a new teammate would wake every forgotten project.
+ * The teammate who gets the next stage without being asked. The stage's turn must have come after the teammate and the orchestrator were
+ * made: otherwise a new teammate would begin work on every forgotten project.
  */
 export function heirOf(
   project: Pick<Project, 'paused'>,
@@ -216,6 +229,6 @@ export function heirOf(
   return Date.parse(cameAt) >= since ? owner : null
 }
 
-/** What a person has begun or stopped is left to people. */
+/** Whether a person has begun or stopped the run. Then only people decide how it goes on. */
 export const isLeftToPeople = (run: Run | null): boolean =>
   run !== null && (run.trigger === 'user' || run.status === 'canceled')

@@ -1,5 +1,5 @@
-// One look at all that AI teammates are on, and what follows from it. A project is read only when something about it has
-// changed, so that a look without news costs two requests.
+// Looks once at the work of all AI teammates, and does what follows from it. A project is read only when something about it has changed, so
+// a look without news costs no more than two requests.
 
 import type { ToolsHere } from '../../../common/who-can'
 import { toolsHere } from '../../agents'
@@ -22,10 +22,10 @@ import {
 import { pauseWith } from './pause'
 import { answerOf, isBusy, type Look, runOf, situationOf, turnOf, Unanswered } from './situation'
 
-/** By project: how everything looked when there was nothing left to do. */
+/** Fingerprints of projects in which nothing was left to do, by the projects' ids. While one is the same, the project isn't read again. */
 const settledProjects = new Map<string, string>()
 
-/** By assignment: what it is to say if it is still so at the next look. */
+/** Changes of assignments that are made only if they are still right at the next look, as JSON by the assignments' ids. */
 const unconfirmedNotes = new Map<string, string>()
 
 export async function lookAfterTeammates(): Promise<void> {
@@ -37,27 +37,32 @@ export async function lookAfterTeammates(): Promise<void> {
   if (!cards.ok) return
   const tools = once(() => getShellEnv().then(toolsHere))
   const knownTools = team.data.assignments.some(waitsForTools) ? await tools() : null
-  const news = cards.data.flatMap(card => {
-    const seen = fingerprintOf(card, team.data, knownTools)
-    return seen === null || settledProjects.get(card.id) === seen ? [] : [{ id: card.id, seen }]
+  const changedProjects = cards.data.flatMap(card => {
+    const fingerprint = fingerprintOf(card, team.data, knownTools)
+    if (fingerprint === null || settledProjects.get(card.id) === fingerprint) return []
+    return [{ id: card.id, fingerprint }]
   })
-  if (!news.length) return
+  if (!changedProjects.length) return
+
   const me = await readMe()
   if (!me.ok || !me.data.membership) return
   const mayWork = me.data.permissions.canApproveDocuments
   const { teammates, assignments } = team.data
   const look: Look = { teammates, assignments: [...assignments], memberId: me.data.membership.id, tools }
-  for (const { id, seen } of news) {
-    if (!mayWork || (await lookAtProject(look, id).catch(unanswered))) settledProjects.set(id, seen)
+  for (const { id, fingerprint } of changedProjects) {
+    const isSettled = !mayWork || (await lookAtProject(look, id).catch(unanswered))
+    if (isSettled) settledProjects.set(id, fingerprint)
     else settledProjects.delete(id)
   }
 }
 
+/** For a look that was broken off: the project isn't settled. If a service just didn't answer, that is no news for the log. */
 function unanswered(error: unknown): false {
   if (!(error instanceof Unanswered)) console.error('[plovin] Looking after AI teammates:', error)
   return false
 }
 
+/** Reads something when it is first asked for, and gives the same answer from then on. */
 function once<T>(read: () => Promise<T>): () => Promise<T> {
   let answer: Promise<T> | null = null
   return () => {
@@ -66,10 +71,14 @@ function once<T>(read: () => Promise<T>): () => Promise<T> {
   }
 }
 
+/** The assignments of a project that aren't done. */
 const openOf = (assignments: readonly Assignment[], projectId: string) =>
   assignments.filter(each => each.projectId === projectId && each.status !== 'done')
 
-/** All that the rule depends on, as far as it is known without a question. Null: nobody has work here, nor can it come. */
+/**
+ * A text that changes whenever the next steps in a project may have changed. It is made of what is known without any request. Null: no
+ * teammate has work in the project, nor can get any.
+ */
 function fingerprintOf(
   card: ProjectCard,
   { teammates, assignments }: AgenticTeamOverview,
@@ -78,7 +87,7 @@ function fingerprintOf(
   const open = openOf(assignments, card.id)
   const since = Math.min(...teammates.map(({ createdAt }) => Date.parse(createdAt)))
   if (!open.length && Date.parse(card.lastActivity) < since) return null
-  const busy = open.map(({ teammateId, id }) => isBusy(assignments, teammateId, id))
+  const busyElsewhere = open.map(({ teammateId, id }) => isBusy(assignments, teammateId, id))
   const stagesHere = open.length
     ? peekAll(card.id).map(({ waits, working }) => [waits, working !== null])
     : []
@@ -87,7 +96,7 @@ function fingerprintOf(
     activeUser(),
     card.lastActivity,
     open,
-    busy,
+    busyElsewhere,
     stagesHere,
     mates,
     open.some(waitsForTools) && tools && [...tools],
@@ -96,7 +105,7 @@ function fingerprintOf(
 
 // ── A project ────────────────────────────────────────────────────────────────────────────────────────────────────
 
-/** False: it has to be looked at again, whatever changes. */
+/** Answers whether nothing is left to do until the project changes. Otherwise it is looked at again the next time. */
 async function lookAtProject(look: Look, projectId: string): Promise<boolean> {
   const project = answerOf(await getProject(projectId))
   const next = nextStage(project)
@@ -105,6 +114,7 @@ async function lookAtProject(look: Look, projectId: string): Promise<boolean> {
     const assignment = await handOnStage(look, project, next)
     if (assignment) open.push(assignment)
   }
+
   let isSettled = true
   for (const number of new Set(open.map(({ stageNumber }) => stageNumber))) {
     const stage = project.stages.find(each => each.number === number)
@@ -119,7 +129,7 @@ async function lookAtProject(look: Look, projectId: string): Promise<boolean> {
   return isSettled
 }
 
-/** Somebody here has let the stage's turn come: whoever owns it has work now. */
+/** Gives the next stage to the teammate who owns it, if this computer's user has let its turn come. Null: it is left to people. */
 async function handOnStage(look: Look, project: Project, stage: Stage): Promise<Assignment | null> {
   const { cameAt, by } = await turnOf(project, stage)
   const heir = heirOf(project, stage, look.teammates, cameAt)
@@ -142,6 +152,7 @@ async function handOnStage(look: Look, project: Project, stage: Stage): Promise<
 
 // ── An assignment ────────────────────────────────────────────────────────────────────────────────────────────────
 
+/** Does the next step of one assignment. Answers whether nothing is left to do until something changes. */
 async function carryOut(
   look: Look,
   project: Project,
@@ -150,7 +161,7 @@ async function carryOut(
   assignment: Assignment,
 ): Promise<boolean> {
   const step = nextStepOf(await situationOf(look, project, stage, run, assignment))
-  // Nothing tells of a computer that falls silent but another look.
+  // When another computer works on the run, only further looks can find out that it has fallen silent.
   if (!step) return !run?.drive || run.drive.memberId === look.memberId
   if (step.do === 'note') {
     const note = JSON.stringify(step.change)
@@ -161,14 +172,13 @@ async function carryOut(
     unconfirmedNotes.delete(assignment.id)
     return changeAssignment(look, assignment, step.change)
   }
-  const noted =
-    step.do === 'start'
-      ? await startWork(project, stage, assignment)
-      : await takeUpWork(project, stage, assignment)
-  if (noted) await changeAssignment(look, assignment, noted)
+  const begin = step.do === 'start' ? startWork : takeUpWork
+  const patch = await begin(project, stage, assignment)
+  if (patch) await changeAssignment(look, assignment, patch)
   return false
 }
 
+/** Changes an assignment in the service and in what this look knows. Answers whether that has worked. */
 async function changeAssignment(look: Look, assignment: Assignment, patch: AssignmentPatch) {
   const changed = await patchAssignment(assignment.id, patch)
   if (changed.ok) {

@@ -1,12 +1,15 @@
-// A paused teammate's work comes to rest on the computer that does it.
+// Pauses the work of a teammate who was paused, on the computer that does it.
 
 import { driverOf } from '../../pipeline'
 import type { AgenticTeamOverview } from '../records'
 
-/** By teammate and project: whoever goes on all the same was told to by a person. */
+/**
+ * What was paused here, as "teammate project". It is paused only once: if the work goes on although its teammate is paused, a person has
+ * wanted that.
+ */
 const pausedWork = new Set<string>()
 
-/** Only the building of phases can pause, between two tasks. Every other stage finishes its turn. */
+/** Only the implementation can pause, between two tasks. All other stages finish what they have begun. */
 export async function pauseWith({ teammates, assignments }: AgenticTeamOverview): Promise<void> {
   const build = driverOf('implementation')
   for (const { teammateId, projectId, status, stageNumber } of assignments) {
@@ -18,9 +21,10 @@ export async function pauseWith({ teammates, assignments }: AgenticTeamOverview)
     const view = status === 'working' ? build?.peek(projectId) : null
     if (view?.stage.number !== stageNumber) continue
     const wasPaused = pausedWork.has(key)
-    // A pause offers the last task for a review, which nobody has asked for.
+    // After a pause the stage offers its last task for a review, which nobody has asked for. Pausing once more takes that back.
     const offersReview = view.waiting?.reason === 'review' && !view.options.stopAfterTask
-    if (view.working ? !wasPaused && !view.pausing : wasPaused && offersReview) await build?.pause(projectId)
+    const needsPause = view.working ? !wasPaused && !view.pausing : wasPaused && offersReview
+    if (needsPause) await build?.pause(projectId)
     if (view.working) pausedWork.add(key)
   }
 }

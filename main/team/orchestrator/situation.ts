@@ -1,4 +1,4 @@
-// What is known of an assignment and its stage, gathered for the rule.
+// Gathers what is known of an assignment and its stage, for the decision about the next step.
 
 import { kindOf, traitsOf } from '../../../common/stage-kinds'
 import { type Lack, type ToolsHere, whoCan } from '../../../common/who-can'
@@ -12,7 +12,7 @@ import type { Assignment, Teammate } from '../records'
 import { attemptsOf } from './begin'
 import { nextStage, type Situation, stageBefore } from './next-step'
 
-/** What is known during one look. Whatever is changed meanwhile is changed here too. */
+/** What is known of the team during one look at its work. When an assignment changes meanwhile, it is changed here as well. */
 export interface Look {
   teammates: readonly Teammate[]
   assignments: Assignment[]
@@ -20,32 +20,37 @@ export interface Look {
   tools(): Promise<ToolsHere>
 }
 
+/** The service can't be asked now. The look is broken off, and begins anew the next time. */
 export class Unanswered extends Error {}
 
-/** A service that can't be asked now is asked again. */
+/** The data of an answer. Throws `Unanswered` when there is none. */
 export function answerOf<T>(result: Result<T>): T {
   if (!result.ok) throw new Unanswered(result.error.message)
   return result.data
 }
 
+/** Whether a teammate works on another assignment than `except`. */
 export const isBusy = (assignments: readonly Assignment[], teammateId: string, except: string): boolean =>
   assignments.some(each => each.teammateId === teammateId && each.id !== except && each.status === 'working')
 
+/** The stage's newest run. */
 export const runOf = async ({ lastRunId }: Stage): Promise<Run | null> =>
   lastRunId ? answerOf(await getRun(lastRunId)) : null
 
-/** Who has approved the stage, or has had it done where the gate opened by itself. */
+/** Id of the member who has approved the stage. If its gate opened by itself, it is the one who started its run. */
 const approverOf = async (stage: Stage): Promise<string | null> =>
   stage.gate.approvedBy ?? (await runOf(stage))?.triggeredBy ?? null
 
-/** When the stage's turn has come, and by whom: with the stage before it, or with the iteration that begins at it. */
+/**
+ * When a stage's turn has come, and which member has let it come. That was the approval of the stage before, or the start of an iteration.
+ */
 export async function turnOf(
   project: Project,
   stage: Stage,
 ): Promise<{ cameAt: string | null; by: string | null }> {
   const stageBeforeIt = stageBefore(project, stage)
   if (stageBeforeIt) return { cameAt: stageBeforeIt.gate.approvedAt, by: await approverOf(stageBeforeIt) }
-  // Where a project begins, a person does.
+  // The first stage of a new project is begun by a person, so nobody is named for it.
   const iterations = project.iteration > 1 ? answerOf(await listIterations(project.id)) : []
   const iteration = iterations.find(({ number }) => number === project.iteration)
   return { cameAt: iteration?.startedAt ?? null, by: iteration?.startedBy ?? null }
@@ -59,7 +64,7 @@ export async function situationOf(
   assignment: Assignment,
 ): Promise<Situation> {
   const teammate = look.teammates.find(({ id }) => id === assignment.teammateId)
-  // An older service doesn't tell who has given it. Then it is a person's to begin, and whoever looks may say so.
+  // An older service doesn't say who has given the work. Then only people can begin it, and every computer may write that down.
   const isGiven = Boolean(assignment.memberId)
   const isOurs = !isGiven || assignment.memberId === look.memberId
   const isNext = nextStage(project)?.number === stage.number
@@ -79,14 +84,16 @@ export async function situationOf(
   }
 }
 
-/** As for a person who would begin it. Some stages can tell only themselves, when they begin. */
+/** Why nobody on this computer can do the stage's work. Stages that can do without tools find that out themselves when they begin. */
 const lackFor = (stage: Stage, here: ToolsHere): Lack | null =>
   traitsOf(kindOf(stage))?.worksWithoutTools ? null : (whoCan(stage, here).lacks[0] ?? null)
 
-/** Asking a stage to go on that somebody has just begun with leads nowhere, once. */
+/** After so many attempts, a stage isn't asked to go on any more. One may fail just because somebody else has begun in that moment. */
 const MOST_ATTEMPTS = 3
 
-/** Read anew where nobody works on a run that goes on: only the stage itself knows what it waits for. */
+/**
+ * How a stage stands on this computer. If a run goes on and nobody works on it, the stage is loaded, since only it knows what it waits for.
+ */
 async function stateHere(
   projectId: string,
   stage: Stage,
@@ -96,8 +103,8 @@ async function stateHere(
   const kind = kindOf(stage)
   const shownView = kind && driverOf(kind)?.peek(projectId)
   if (!kind || !run || (!shownView && !isOurs)) return null
-  // Where only a person can begin, looking may do so.
-  const asks = stage.status === 'running' && !run.drive && (shownView || hasStarter(stage))
-  const view = asks ? await viewStage(kind, projectId) : shownView
+  // A stage that only people can begin isn't loaded for this: that alone might begin its work.
+  const needsLoading = stage.status === 'running' && !run.drive && (shownView || hasStarter(stage))
+  const view = needsLoading ? await viewStage(kind, projectId) : shownView
   return view?.run?.id === run.id ? { isWorking: view.working !== null, turn: turnAt(view) } : null
 }

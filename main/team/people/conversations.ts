@@ -1,5 +1,4 @@
-// Who is in the workspace, and what they tell each other, as the pipeline service has it. What the screens ask for is
-// checked here before anything goes out.
+// Asks the pipeline service about the members of the workspace and their conversations. What the screens send is checked here first.
 
 import { isId } from '../../core/ids'
 import { fail, ok, type Result } from '../../core/result'
@@ -36,16 +35,16 @@ export function observeConversations(next: Observer | null): void {
   observer = next
 }
 
-/** Those of the user, the one with the newest message first. */
+/** The user's conversations. The one with the newest message is the first. */
 export async function listConversations(): Promise<Result<TeamConversation[]>> {
   const workspaceId = activeWorkspaceId()
   const listed = await orNoTeam(call<TeamConversation[]>('GET', '/team/conversations'))
-  // Nothing is news in a workspace that the user has left meanwhile.
-  if (listed.ok && workspaceId === activeWorkspaceId()) tell(listed.data, workspaceId)
+  // If the user has left the workspace meanwhile, the list isn't news for anybody.
+  if (listed.ok && workspaceId === activeWorkspaceId()) notifyObserver(listed.data, workspaceId)
   return listed
 }
 
-function tell(conversations: TeamConversation[], workspaceId: string | null): void {
+function notifyObserver(conversations: TeamConversation[], workspaceId: string | null): void {
   try {
     observer?.(conversations, workspaceId)
   } catch (error) {
@@ -53,18 +52,19 @@ function tell(conversations: TeamConversation[], workspaceId: string | null): vo
   }
 }
 
-/** The service creates it when there is none yet. */
+/** Opens the conversation with a member or about a project. The service creates it if there is none. */
 export async function openConversation(target: ConversationTarget): Promise<Result<TeamConversation>> {
-  const wanted = Object.entries(target ?? {}).filter(
+  const targets = Object.entries(target ?? {}).filter(
     ([key, id]) => (key === 'memberId' || key === 'projectId') && isId(id),
   )
-  if (wanted.length !== 1) return invalid('Pick a member or a project to talk to.')
-  return orNoTeam(call<TeamConversation>('POST', '/team/conversations', Object.fromEntries(wanted)))
+  if (targets.length !== 1) return invalid('Pick a member or a project to talk to.')
+  return orNoTeam(call<TeamConversation>('POST', '/team/conversations', Object.fromEntries(targets)))
 }
 
 export const conversation = async (id: string): Promise<Result<TeamConversation>> =>
   isId(id) ? orNoTeam(call<TeamConversation>('GET', path`/team/conversations/${id}`)) : unknownConversation()
 
+/** Cursors come from the service, so anything else can't be one. */
 const isCursor = (value: unknown): value is string =>
   typeof value === 'string' && /^[\w-]{1,512}$/.test(value)
 
@@ -72,12 +72,11 @@ export async function readMessages(id: string, query?: MessageQuery): Promise<Re
   if (!isId(id)) return unknownConversation()
   const { limit, before, after } = query ?? {}
   const size = Number.isInteger(limit) ? Math.min(Math.max(limit!, 1), LONGEST_PAGE) : PAGE
-  const asked = new URLSearchParams({ limit: String(size) })
-  if (isCursor(before)) asked.set('before', before)
-  else if (isCursor(after)) asked.set('after', after)
-  const read = await orNoTeam(
-    send<TeamMessage[] | null>('GET', `${path`/team/conversations/${id}/messages`}?${asked}`),
-  )
+  const parameters = new URLSearchParams({ limit: String(size) })
+  if (isCursor(before)) parameters.set('before', before)
+  else if (isCursor(after)) parameters.set('after', after)
+  const route = path`/team/conversations/${id}/messages`
+  const read = await orNoTeam(send<TeamMessage[] | null>('GET', `${route}?${parameters}`))
   if (!read.ok) return read
   const { data, meta } = read.data
   const { page, typing } = (meta ?? {}) as {
@@ -92,7 +91,7 @@ export async function readMessages(id: string, query?: MessageQuery): Promise<Re
   })
 }
 
-/** Sent again under the same `clientId`, it is still one message. */
+/** Sends a message. If it is sent again with the same `clientId`, it is still one message. */
 export async function sendMessage(id: string, input: NewMessage): Promise<Result<TeamMessage>> {
   if (!isId(id)) return unknownConversation()
   const message = cleanMessage(input)
@@ -100,7 +99,7 @@ export async function sendMessage(id: string, input: NewMessage): Promise<Result
   return orNoTeam(call<TeamMessage>('POST', path`/team/conversations/${id}/messages`, message.data))
 }
 
-/** Up to this message; without one, all of it. */
+/** Marks a conversation as read up to a message, or all of it. */
 export async function markRead(id: string, messageId?: string | null): Promise<Result<unknown>> {
   if (!isId(id)) return unknownConversation()
   const upTo = isId(messageId) ? { messageId } : {}

@@ -1,4 +1,4 @@
-// What files are, going by their names.
+// Tells the type of a file by the ending of its name.
 
 import { extname } from 'node:path'
 

@@ -1,5 +1,5 @@
-// Files that members send each other: picked on this computer, uploaded, and saved from a conversation. The screens never
-// learn where a picked file lies, and can upload only what the user has picked.
+// Handles the files that members send each other: they are picked on this computer, uploaded, and saved from a conversation. The screens
+// never learn where a picked file is, and can upload only what the user has picked. They name it by a token.
 
 import { randomUUID } from 'node:crypto'
 import { readFile, stat } from 'node:fs/promises'
@@ -16,18 +16,19 @@ import type { FileAttachment, PickedFile } from '../records'
 import { typeOf } from './file-types'
 import { keepPreview } from './previews'
 
+/** After so many milliseconds, a picked file has to be picked again. */
 const PICK_TTL_MS = 30 * 60_000
 
-/** By token. */
-const picked = new Map<string, { path: string; at: number }>()
+/** The picked files by their tokens, and when they were picked. */
+const pickedFiles = new Map<string, { path: string; at: number }>()
 
 export async function pickFiles(over: ShellWindow | null): Promise<PickedFile[]> {
   const question = { title: 'Share files', button: 'Attach', multiple: true }
   const paths = await shell().dialogs.openFiles(question, over)
   if (!paths.length) return []
   const now = Date.now()
-  for (const [token, { at }] of picked) {
-    if (now - at > PICK_TTL_MS) picked.delete(token)
+  for (const [token, { at }] of pickedFiles) {
+    if (now - at > PICK_TTL_MS) pickedFiles.delete(token)
   }
 
   const files: PickedFile[] = []
@@ -35,36 +36,36 @@ export async function pickFiles(over: ShellWindow | null): Promise<PickedFile[]>
     const file = await stat(path).catch(() => null)
     if (!file?.isFile()) continue
     const token = randomUUID()
-    picked.set(token, { path, at: now })
+    pickedFiles.set(token, { path, at: now })
     const name = basename(path)
     files.push({ token, name, sizeBytes: file.size, contentType: typeOf(name) })
   }
   return files
 }
 
-/** The file belongs to nobody until a message brings it along. */
+/** Uploads a picked file. Nobody can see it until it is sent with a message. */
 export async function upload(token: string): Promise<Result<FileAttachment>> {
-  const pick = picked.get(token)
+  const pick = pickedFiles.get(token)
   if (!pick) return fail('validation_failed', 'Pick the file again.')
-  const name = shortened(basename(pick.path))
+  const name = shortenName(basename(pick.path))
   const read = await readPicked(pick.path, name)
   if (!read.ok) return read
   const bytes = redactBytes(read.data)
   const contentType = typeOf(name)
   const failure = `The upload of ${name} failed`
   const place = { route: '/team/uploads', failure, code: 'upload_failed' }
-  const sent = await orNoTeam(uploadBlob(name, contentType, bytes, place))
-  if (!sent.ok) return sent
-  picked.delete(token)
-  keepPreview(sent.data, contentType, bytes)
-  return ok({ kind: 'file', fileId: sent.data, name, contentType, sizeBytes: bytes.byteLength })
+  const uploaded = await orNoTeam(uploadBlob(name, contentType, bytes, place))
+  if (!uploaded.ok) return uploaded
+  pickedFiles.delete(token)
+  keepPreview(uploaded.data, contentType, bytes)
+  return ok({ kind: 'file', fileId: uploaded.data, name, contentType, sizeBytes: bytes.byteLength })
 }
 
 async function readPicked(path: string, name: string): Promise<Result<Uint8Array>> {
   const tooLarge = () =>
     fail('payload_too_large', `${name} is larger than ${Math.round(LARGEST.messageFile / 1024 / 1024)} MB.`)
   try {
-    // The file may have grown since it was picked: not everything fits into memory.
+    // The size is asked first, since a very large file wouldn't fit into memory. The file may still grow while it is read.
     if ((await stat(path)).size > LARGEST.messageFile) return tooLarge()
     const bytes = await readFile(path)
     if (bytes.length > LARGEST.messageFile) return tooLarge()
@@ -74,8 +75,8 @@ async function readPicked(path: string, name: string): Promise<Result<Uint8Array
   }
 }
 
-/** The service takes no longer names; the ending tells what the file is. */
-function shortened(name: string): string {
+/** Shortens a name to what the service takes. The ending stays, since it tells the file's type. */
+function shortenName(name: string): string {
   const ending = extname(name).slice(0, LONGEST.fileName / 2)
   return name.length > LONGEST.fileName ? name.slice(0, LONGEST.fileName - ending.length) + ending : name
 }

@@ -1,4 +1,4 @@
-// The members of the workspace: who is there, and what they tell each other.
+// Offers the members of the workspace, their conversations and their presence to the screens.
 
 import { handle } from '../../core/bridge/handlers'
 import { TeamChannels } from '../../core/bridge/team'
@@ -19,7 +19,7 @@ import {
 import { pickFiles, saveFile, upload } from './files'
 import { goOffline, leaveWorkspace, report, watchPower } from './presence'
 import { filePreview } from './previews'
-import { show } from './viewing'
+import { noteShown } from './viewing'
 
 export {
   listConversations,
@@ -27,9 +27,9 @@ export {
   overview as teamOverview,
   readMessages,
 } from './conversations'
-export { viewing } from './viewing'
+export { viewedConversation } from './viewing'
 
-/** Once, at start-up. */
+/** Called once, at start-up. */
 export function registerPeople(): void {
   handle(TeamChannels.overview, overview)
   handle(TeamChannels.member, (_, id) => member(id))
@@ -47,8 +47,8 @@ export function registerPeople(): void {
   handle(TeamChannels.upload, (_, token) => upload(token))
   handle(TeamChannels.saveFile, saveFile)
   handle(TeamChannels.filePreview, (_, id, file) => filePreview(id, file))
-  handle(TeamChannels.viewing, show)
-  onSessionChange(() => show(null, null))
+  handle(TeamChannels.viewing, noteShown)
+  onSessionChange(() => noteShown(null, null))
 
   handle(TeamChannels.presence, (_, seen) => report(seen))
   onWorkspaceSwitch(leaveWorkspace)

@@ -1,5 +1,4 @@
-// What a member wants to send, in the form that the service takes: what is merely too long is cut, and what can't be meant
-// is refused.
+// Checks a message before it is sent. Names and notes that are too long are cut. Anything else that the service wouldn't take is refused.
 
 import { randomUUID } from 'node:crypto'
 import { z } from 'zod'
@@ -10,6 +9,7 @@ import { ID } from '../../core/ids'
 import { fail, ok, type Result } from '../../core/result'
 import type { NewMessage } from '../records'
 
+/** In characters, of a file's type. */
 const LONGEST_TYPE = 100
 
 const upTo = (length: number) =>
@@ -42,21 +42,21 @@ const Attachment = z.discriminatedUnion('kind', [
 const invalid = (message: string) => fail('validation_failed', message)
 
 export function cleanMessage(input: unknown): Result<NewMessage> {
-  const sent = (input ?? {}) as Record<keyof NewMessage, unknown>
-  const text = typeof sent.text === 'string' ? sent.text.trim() : ''
+  const fields = (input ?? {}) as Record<keyof NewMessage, unknown>
+  const text = typeof fields.text === 'string' ? fields.text.trim() : ''
   if (text.length > LONGEST.message) {
     return invalid(`Keep the message under ${formatCount(LONGEST.message)} characters.`)
   }
-  const attached = Array.isArray(sent.attachments) ? sent.attachments : []
-  if (attached.length > MOST_ATTACHMENTS) {
+  const attachedItems = Array.isArray(fields.attachments) ? fields.attachments : []
+  if (attachedItems.length > MOST_ATTACHMENTS) {
     return invalid(`Attach at most ${MOST_ATTACHMENTS} items to a message.`)
   }
-  const attachments = z.array(Attachment).safeParse(attached)
+  const attachments = z.array(Attachment).safeParse(attachedItems)
   if (!attachments.success) {
     return invalid('One of the attachments isn’t valid anymore. Remove it and try again.')
   }
-  if (!text && !attached.length) return invalid('Write a message or attach something.')
-  const { clientId } = sent
-  const named = typeof clientId === 'string' && /^[\w-]{8,64}$/.test(clientId)
-  return ok({ text, attachments: attachments.data, clientId: named ? clientId : randomUUID() })
+  if (!text && !attachedItems.length) return invalid('Write a message or attach something.')
+  const { clientId } = fields
+  const hasClientId = typeof clientId === 'string' && /^[\w-]{8,64}$/.test(clientId)
+  return ok({ text, attachments: attachments.data, clientId: hasClientId ? clientId : randomUUID() })
 }

@@ -10,7 +10,7 @@ import { resolve } from '../../session/workspace/access'
 import { holdWorkspace } from '../../session/workspace/active'
 import { invite } from '../../session/workspace/members'
 import type { TeamConversation } from '../records'
-import { listConversations, observeConversations, registerPeople, viewing } from '.'
+import { listConversations, observeConversations, registerPeople, viewedConversation } from '.'
 import { cleanMessage } from './outgoing'
 
 /** Ines and Ben share a workspace; she is signed in. */
@@ -90,17 +90,17 @@ test('the conversation in view is the one in the window in front', async () => {
   const { ask, shell, signOut, id } = await people()
   const { state } = shell.windows.all()[0]!
   await ask('team:viewing', id)
-  expect(viewing()).toBeNull()
+  expect(viewedConversation()).toBeNull()
   state.focused = true
-  expect(viewing()).toBe(id)
+  expect(viewedConversation()).toBe(id)
   state.minimized = true
-  expect(viewing()).toBeNull()
+  expect(viewedConversation()).toBeNull()
   state.minimized = false
   await ask('team:viewing', '../other')
-  expect(viewing()).toBeNull()
+  expect(viewedConversation()).toBeNull()
   await ask('team:viewing', id)
   signOut()
-  expect(viewing()).toBeNull()
+  expect(viewedConversation()).toBeNull()
 })
 
 test('a file goes from one computer to the other, without the secrets in it', async () => {

@@ -1,5 +1,5 @@
-// Tells the others in the workspace where the user is and whether they are at the machine: each change at once, and the
-// same again every minute, so that who went without a word is known to have gone.
+// Tells the others in the workspace what the user has on the screen, and whether they are at the computer. Each change is sent at once, and
+// the state again every minute: if that stops, the service knows that the user has gone.
 
 import { LONGEST } from '../../../common/limits'
 import { MOST_STAGES } from '../../../common/pipelines'
@@ -10,90 +10,95 @@ import { call, isMissingRoute } from '../../session'
 import type { PresenceReport, PresenceStatus } from '../records'
 
 const HEARTBEAT_MS = 60_000
-/** The service doesn't know of presence: it is asked again much later. */
+/** An older service doesn't know presence. After so many milliseconds, it is tried again. */
 const UNSUPPORTED_BACKOFF_MS = 30 * 60_000
+/** How long the change to another workspace waits for this. */
 const LONGEST_WAIT_MS = 1500
 
 const NOWHERE: PresenceReport = { projectId: null, stageNumber: null, activity: null }
 
-let current: PresenceReport | null = null
+let currentReport: PresenceReport | null = null
 let heartbeat: NodeJS.Timeout | null = null
-let locked = false
+let isLocked = false
+/** Until then, nothing is sent: the service doesn't know presence. */
 let mutedUntil = 0
+/** What was sent last, as JSON. */
 let lastSent: string | null = null
 
-/** What a window shows now; null: nobody is signed in there any more. */
-export async function report(seen: unknown): Promise<void> {
-  if (seen !== null) {
-    current = cleanReport(seen)
-    heartbeat ??= setInterval(() => push(true), HEARTBEAT_MS).unref()
-    return push()
+/** Takes what a window shows now. Null: nobody is signed in any more. */
+export async function report(shownInWindow: unknown): Promise<void> {
+  if (shownInWindow !== null) {
+    currentReport = cleanReport(shownInWindow)
+    heartbeat ??= setInterval(() => sendState({ always: true }), HEARTBEAT_MS).unref()
+    return sendState()
   }
-  if (current || heartbeat) {
+  if (currentReport || heartbeat) {
     stop()
-    await put('offline', null)
+    await putPresence('offline', null)
   }
 }
 
-/** The application ends: it doesn't wait, and the report has what time is left. */
+/** Called when the application ends. It doesn't wait for this, so the message may not arrive. */
 export function goOffline(): void {
   if (!heartbeat) return
   clearInterval(heartbeat)
   heartbeat = null
-  void put('offline', current)
+  void putPresence('offline', currentReport)
 }
 
-/** Gives what comes back to the workspace. */
+/** Tells the workspace that the user has left it. The answer is a function that takes this back, for when the change doesn't work. */
 export async function leaveWorkspace(): Promise<() => void> {
-  const left = current
-  if (!left && !heartbeat) return () => {}
+  const reportToRestore = currentReport
+  if (!reportToRestore && !heartbeat) return () => {}
   stop()
-  await inTime(LONGEST_WAIT_MS, put('offline', left))
-  return () => void report(left)
+  await inTime(LONGEST_WAIT_MS, putPresence('offline', reportToRestore))
+  return () => void report(reportToRestore)
 }
 
-/** Once, at start-up. */
+/** Called once, at start-up. */
 export function watchPower(): void {
   const { power } = shell()
-  const lock = (now: boolean) => () => {
-    locked = now
-    if (heartbeat) void push()
+  const setLocked = (isNowLocked: boolean) => () => {
+    isLocked = isNowLocked
+    if (heartbeat) void sendState()
   }
-  power.on('lock-screen', lock(true))
-  power.on('unlock-screen', lock(false))
+  power.on('lock-screen', setLocked(true))
+  power.on('unlock-screen', setLocked(false))
   power.on('suspend', () => {
     if (!heartbeat) return
     lastSent = null
-    void put('offline', current)
+    void putPresence('offline', currentReport)
   })
   power.on('resume', () => {
-    if (heartbeat) void push(true)
+    if (heartbeat) void sendState({ always: true })
   })
 }
 
 function stop(): void {
   if (heartbeat) clearInterval(heartbeat)
   heartbeat = null
-  current = null
+  currentReport = null
   lastSent = null
 }
 
-async function push(always = false): Promise<void> {
-  const state = locked || shell().power.isIdle() ? 'idle' : 'active'
-  const now = JSON.stringify([state, current])
-  if (!always && now === lastSent) return
-  lastSent = now
-  await put(state, current)
+/** Sends the state if it has changed, or `always`. */
+async function sendState({ always = false } = {}): Promise<void> {
+  const state = isLocked || shell().power.isIdle() ? 'idle' : 'active'
+  const message = JSON.stringify([state, currentReport])
+  if (!always && message === lastSent) return
+  lastSent = message
+  await putPresence(state, currentReport)
 }
 
-async function put(state: PresenceStatus, report: PresenceReport | null): Promise<void> {
+async function putPresence(state: PresenceStatus, report: PresenceReport | null): Promise<void> {
   if (Date.now() < mutedUntil) return
   const answer = await call('PUT', '/team/presence', { state, ...(report ?? NOWHERE) })
   if (isMissingRoute(answer)) mutedUntil = Date.now() + UNSUPPORTED_BACKOFF_MS
 }
 
-export function cleanReport(seen: unknown): PresenceReport {
-  const { projectId, stageNumber, activity } = (seen ?? {}) as Record<string, unknown>
+/** Reads what a window has sent. Whatever can't be right becomes null. */
+export function cleanReport(source: unknown): PresenceReport {
+  const { projectId, stageNumber, activity } = (source ?? {}) as Record<string, unknown>
   const stage = isId(projectId) && Number.isInteger(stageNumber) ? Number(stageNumber) : 0
   return {
     projectId: isId(projectId) ? projectId : null,

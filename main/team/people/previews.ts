@@ -1,4 +1,4 @@
-// Pictures as a conversation shows them: small enough for the window, and at hand when they are looked at again.
+// Makes the pictures that a conversation shows. They are made small enough for the window, and kept for when they are looked at again.
 
 import { isImageFile } from '../../core/bridge/team'
 import { isId } from '../../core/ids'
@@ -8,15 +8,17 @@ import type { FileAttachment } from '../records'
 import { typeOf } from './file-types'
 
 const PREVIEW_CAP = 32
-/** Larger ones would hold up the window. */
-const LARGE = 500 * 1024
+/** Pictures with more bytes are made smaller: they would slow the window down. */
+const LARGE_BYTES = 500 * 1024
+/** In pixels. */
 const LONGEST_SIDE = 1600
+/** Seconds that making a picture smaller may take. */
 const PATIENCE_S = 10
 
-/** By the file's id, the first to have come first. */
+/** The previews by the files' ids, the oldest first. */
 const previews = new Map<string, Promise<Result<string>>>()
 
-/** A data address, for an `<img>` only: there, what a drawing brings along can't run. */
+/** Answers a data URL. It may only be used in an `<img>`, because there a script in an SVG can't run. */
 export async function filePreview(
   conversationId: string,
   file: Pick<FileAttachment, 'fileId' | 'name' | 'contentType'>,
@@ -26,36 +28,39 @@ export async function filePreview(
   const name = String(file.name ?? '')
   const contentType = String(file.contentType ?? '')
   if (!isImageFile({ name, contentType })) return fail('validation_failed', 'That file isn’t an image.')
-  const known = previews.get(fileId)
-  if (known) return known
-  return keep(fileId, async () => {
+  const kept = previews.get(fileId)
+  if (kept) return kept
+  return keepPreviewOf(fileId, async () => {
     const read = await orNoTeam(getBytes(path`/team/conversations/${conversationId}/files/${fileId}`))
     return read.ok ? ok(await dataUrl(imageType(contentType) ?? typeOf(name), read.data)) : read
   })
 }
 
-/** What was just sent from here needn't be fetched. */
+/** Keeps the preview of a picture that was just uploaded, so that it needn't be fetched. */
 export function keepPreview(fileId: string, contentType: string, bytes: Uint8Array): void {
-  if (imageType(contentType)) void keep(fileId, async () => ok(await dataUrl(contentType, bytes)))
+  if (imageType(contentType)) void keepPreviewOf(fileId, async () => ok(await dataUrl(contentType, bytes)))
 }
 
-function keep(fileId: string, make: () => Promise<Result<string>>): Promise<Result<string>> {
-  const made = make()
-  previews.set(fileId, made)
+function keepPreviewOf(fileId: string, make: () => Promise<Result<string>>): Promise<Result<string>> {
+  const preview = make()
+  previews.set(fileId, preview)
   for (const oldest of [...previews.keys()].slice(0, -PREVIEW_CAP)) previews.delete(oldest)
-  void made.then(({ ok }) => ok || previews.delete(fileId))
-  return made
+  void preview.then(({ ok }) => {
+    if (!ok) previews.delete(fileId)
+  })
+  return preview
 }
 
 const imageType = (type: string) => (/^image\/[\w.+-]+$/i.test(type) ? type : null)
 
 async function dataUrl(type: string, bytes: Uint8Array): Promise<string> {
-  const small = bytes.byteLength > LARGE ? await scaled(bytes) : null
-  return `data:${small ? 'image/webp' : type};base64,${Buffer.from(small ?? bytes).toString('base64')}`
+  const small = bytes.byteLength > LARGE_BYTES ? await scaleDown(bytes) : null
+  const base64 = Buffer.from(small ?? bytes).toString('base64')
+  return `data:${small ? 'image/webp' : type};base64,${base64}`
 }
 
-/** Null when it is none of the formats that can be read here: the window may still know it. */
-async function scaled(bytes: Uint8Array): Promise<Uint8Array | null> {
+/** Null: the format can't be read here. The window may still know it. */
+async function scaleDown(bytes: Uint8Array): Promise<Uint8Array | null> {
   try {
     const { default: sharp } = await import('sharp')
     return await sharp(bytes, { animated: true })

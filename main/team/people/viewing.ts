@@ -1,18 +1,18 @@
-// Which conversation the user has before their eyes: nothing needs to be announced of it.
+// Knows which conversation the user has on the screen. Its new messages need no notice.
 
 import { isId } from '../../core/ids'
 import { windowInFront } from '../../core/window'
 import type { ShellWindow } from '../../shell/types'
 
-let shown: { conversationId: string; windowId: number } | null = null
+let shownConversation: { conversationId: string; windowId: number } | null = null
 
-/** What a window shows from now on; anything but an id: no conversation. */
-export function show(from: ShellWindow | null, conversationId: unknown): void {
-  shown = from && isId(conversationId) ? { conversationId, windowId: from.id } : null
+/** Notes which conversation a window shows from now on. Anything but an id means none. */
+export function noteShown(from: ShellWindow | null, conversationId: unknown): void {
+  shownConversation = from && isId(conversationId) ? { conversationId, windowId: from.id } : null
 }
 
-/** The conversation in the window in front; null when there is none, or the user is elsewhere. */
-export function viewing(): string | null {
+/** Id of the conversation in the window that is in front. Null: it shows none, or the user is in another program. */
+export function viewedConversation(): string | null {
   const window = windowInFront()
-  return window && shown?.windowId === window.id ? shown.conversationId : null
+  return window && shownConversation?.windowId === window.id ? shownConversation.conversationId : null
 }

@@ -6,9 +6,9 @@ export interface TeamConversation {
   id: string
   /** Between two members, or of everybody about one project. */
   kind: 'direct' | 'project'
-  /** The other member's name, or the project's. */
+  /** The name of the other member, or of the project. */
   title: string
-  /** The other member. */
+  /** Id of the other member. Null: the conversation is about a project. */
   memberId: string | null
   project: { id: string; name: string; repository: string } | null
   unreadCount: number
@@ -33,10 +33,10 @@ export interface TeamMessage {
   attachments: MessageAttachment[]
   mentions: string[]
   event: null
-  /** What the sender called it, so that a message sent again is known. */
+  /** An id that the sender has chosen. By it the service recognises a message that is sent again. */
   clientId: string | null
   createdAt: string
-  /** Leads to the pages before and after it. */
+  /** Stands for the message's place: with it, the messages before or after can be asked for. */
   cursor: string
 }
 
@@ -64,16 +64,16 @@ export type MessageAttachment =
   | { kind: 'file'; fileId: string; name: string; contentType: string; sizeBytes: number }
 
 export interface MessagePage {
-  /** Oldest first. */
+  /** The oldest first. */
   messages: TeamMessage[]
   hasMore: boolean
-  /** Leads to the older page. */
+  /** With it, the page before this one can be asked for. Null: this is the first. */
   nextCursor: string | null
-  /** Who is writing now. */
+  /** The members who are writing at the moment. */
   typing: { displayName: string }[]
 }
 
-/** The newest messages, or those before or after a message's cursor. */
+/** Asks for the newest messages, or for those before or after the cursor of a message. */
 export interface MessageQuery {
   limit?: number
   before?: string | null
@@ -82,7 +82,7 @@ export interface MessageQuery {
 
 export type FileAttachment = Extract<MessageAttachment, { kind: 'file' }>
 
-/** An attachment as it is sent: the service knows the rest. */
+/** An attachment as it is sent. The service adds names and statuses by itself. */
 export type NewAttachment =
   | { kind: 'artifact'; artifactId: string; version?: number | null; note?: string | null }
   | { kind: 'stage'; projectId: string; stageNumber: number; note?: string | null }

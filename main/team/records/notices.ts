@@ -1,19 +1,19 @@
-// What the user is told, and what a press on it opens.
+// The notices for the user, and what a click on one opens.
 
 import type { StageKind, StageStatus } from '../../session/records'
 
-/** What a press on a notice about a stage opens. */
+/** The stage that a click on a notice opens. */
 export interface StageNoticeTarget {
   projectId: string
   projectName?: string
   repository?: string
   stageNumber: number
   stageKind?: StageKind
-  /** Where the project is. */
+  /** The project's workspace. */
   workspaceId?: string
 }
 
-/** What the user wants to be told, on this computer. */
+/** The switches by which the user chooses on this computer what to be told of. */
 export type NotificationPref =
   | 'desktop'
   | 'sound'
@@ -31,7 +31,7 @@ export type NotificationPref =
 
 export type NotificationPrefs = Record<NotificationPref, boolean>
 
-/** What a press on an entry of the inbox opens. */
+/** What a click on an entry of the inbox opens. */
 export type InboxTarget =
   | {
       type: 'stage'
@@ -60,8 +60,8 @@ export interface InboxItem {
   actionLabel: string
   actionIcon: string
   open: InboxTarget
-  /** Where that is. Null: in every workspace, or nobody can tell any more. */
+  /** The workspace in which that is. Null: it is in every workspace, or nobody knows any more. */
   workspaceId: string | null
-  /** How the stage stands while it waits for the user. Once it stands otherwise, nothing is on them any more. */
+  /** The statuses that the stage can have while it waits for the user. Once it has another one, the wait is over. */
   waitsWhile?: StageStatus[]
 }

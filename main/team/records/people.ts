@@ -5,7 +5,7 @@ import type { StageKind, StageStatus } from '../../session/records'
 
 export type PresenceStatus = 'active' | 'idle' | 'offline'
 
-/** What the user has open. */
+/** What the user has on the screen, as the others in the workspace see it. */
 export interface PresenceReport {
   projectId: string | null
   stageNumber: number | null
@@ -23,7 +23,7 @@ export interface TeamProject {
   id: string
   name: string
   repository: string
-  /** With the members who work on each. */
+  /** `memberIds` are the members who work on the stage. */
   stages: { number: number; name: string; kind: StageKind; status: StageStatus; memberIds: string[] }[]
 }
 
@@ -36,7 +36,7 @@ export interface TeamMember {
   isYou: boolean
   presence: { status: PresenceStatus }
   lastActivityAt: string | null
-  /** Null without a project. */
+  /** What the member works on. Null: they have no project open. */
   work: MemberWork | null
 }
 

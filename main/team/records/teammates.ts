@@ -1,4 +1,4 @@
-// AI teammates, what they are on, and what is said with them.
+// AI teammates, their work, and the conversations with them.
 
 import type { WaitsFor } from '../../../common/waits-for'
 
@@ -7,7 +7,7 @@ export interface Skill {
   body: string
 }
 
-/** What a teammate is made from. */
+/** A model from which people make a new teammate. */
 export interface TeammatePreset {
   preset: string
   label: string
@@ -36,15 +36,15 @@ export interface Teammate {
   pairedMemberName: string | null
   pairedMemberId: string | null
   createdAt: string
-  /** What its card offers. */
+  /** The main button of the teammate's card. */
   primaryAction: 'pause' | 'open_run' | 'assign' | 'nudge' | 'open_tool' | 'open_spec'
   assignment: TeammateAssignment | null
 }
 
-/** What a teammate is on, as its card shows it. */
+/** The work of a teammate, as its card shows it. */
 export interface TeammateAssignment {
   id: string
-  /** What it is on; while it waits, what for. */
+  /** What the teammate does. While it waits, what it waits for. */
   text: string
   projectId: string
   projectName: string
@@ -67,18 +67,18 @@ export interface Assignment {
   title: string
   status: AssignmentStatus
   waitingReason: string | null
-  /** What is decided by; null while it doesn't wait. Missing: an older service can't tell. */
+  /** What the assignment waits for. Null: it doesn't wait. Missing: an older service doesn't tell. */
   waitsFor?: WaitsFor | null
   runId: string | null
   lastNudgedAt: string | null
   pairedMemberName: string | null
-  /** Who gave the work: it runs on a computer of theirs. Null: nobody can tell any more. */
+  /** Id of the member who gave the work. It runs on a computer of theirs. Null: nobody knows any more. */
   memberId: string | null
-  /** When it was given the last time. */
+  /** When the work was last given: that can happen several times. */
   assignedAt: string
-  /** The stage's newest run at that time: if that one was stopped, the work was given again since. */
+  /** The stage's newest run when the work was given. If that run was stopped, it was stopped before, and doesn't count. */
   afterRunId: string | null
-  /** Another time whenever it waits for something new. Null while it doesn't wait. */
+  /** When the present wait began. Null: it doesn't wait. */
   waitingSince: string | null
 }
 
@@ -93,7 +93,7 @@ export interface AssignmentInput {
   stageNumber: number
   title?: string
   status?: AssignmentStatus
-  /** "auto": nobody has asked for it. Then it is refused when the stage has gone on behind `afterRunId`. */
+  /** "auto": no person has given the work. Then it is refused if the stage has a newer run than `afterRunId`. */
   trigger?: 'user' | 'auto'
   afterRunId?: string | null
 }
@@ -117,7 +117,7 @@ export interface TalkThreadMessage {
   author: 'user' | 'teammate'
   authorId: string
   text: string
-  /** For a teammate's words, the message that they answer. They come from the computer of whoever wrote that. */
+  /** Id of the user's message that a teammate answers. The answer comes from the computer of the member who wrote that message. */
   answers?: string | null
   createdAt: string
 }
@@ -128,7 +128,7 @@ export type TalkActivity = { phase: 'thinking' | 'writing' } | { phase: 'tool'; 
 export interface SpeechClip {
   /** "audio/mpeg" */
   mime: string
-  /** In Base64. */
+  /** The sound itself, in Base64. */
   audio: string
   model: string
 }

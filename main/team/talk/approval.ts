@@ -1,4 +1,5 @@
-// A person tells a teammate to approve. That opens a question, and only a click on it approves: just what the question names.
+// Approves a stage when a person has told a teammate to. First the application asks the person. Only their click approves, and only what
+// the question names.
 
 import { setTimeout as sleep } from 'node:timers/promises'
 import { kindOf } from '../../../common/stage-kinds'
@@ -17,30 +18,31 @@ import type { TalkAssignment } from './briefing'
 
 const LONGEST_NAME = 80
 
-type OfStage = Pick<TalkAssignment, 'projectId' | 'stageNumber'>
+type StagePointer = Pick<TalkAssignment, 'projectId' | 'stageNumber'>
 
+/** A stage together with its project. */
 export interface StageAt {
   project: Project
   stage: Stage
   kind: StageKind
 }
 
-/** Stages of the same number differ from template to template: what is done with one goes by its kind. */
+/** Finds a stage and its kind. What can be done with a stage depends on its kind, since each template numbers its stages differently. */
 export function stageIn(project: Project, stageNumber: number): StageAt | null {
   const stage = project.stages.find(({ number }) => number === stageNumber)
   const kind = stage && kindOf(stage)
   return stage && kind ? { project, stage, kind } : null
 }
 
-/** A production release is confirmed on its own screen. */
-const ELSEWHERE: StageKind = 'deploy_production'
+/** A release to production isn't approved here: people confirm it on its own screen. */
+const CONFIRMED_ELSEWHERE: StageKind = 'deploy_production'
 
-/** Stands for what can be approved now; null: nothing. */
-export async function approvableNow({ projectId, stageNumber }: OfStage): Promise<string | null> {
+/** The mark of what can be approved at a stage now. Null: nothing can. */
+export async function approvableNow({ projectId, stageNumber }: StagePointer): Promise<string | null> {
   const project = await getProject(projectId)
-  const at = project.ok && stageIn(project.data, stageNumber)
-  if (!at || at.kind === ELSEWHERE) return null
-  return (await viewStage(at.kind, projectId))?.approves?.mark || null
+  const stageAt = project.ok && stageIn(project.data, stageNumber)
+  if (!stageAt || stageAt.kind === CONFIRMED_ELSEWHERE) return null
+  return (await viewStage(stageAt.kind, projectId))?.approves?.mark || null
 }
 
 export interface UpForApproval {
@@ -48,45 +50,47 @@ export interface UpForApproval {
   stageName: string
   /** "The feature list" */
   what: string
-  /** The same with its documents: "The feature list (PRODUCT.md v3)" */
+  /** `what` together with its documents: "The feature list (PRODUCT.md v3)" */
   subject: string
   mark: string
-  /** What goes along though neither the application nor an agent has made it: a sentence, or nothing. */
+  /** A sentence about commits that people have made themselves, and that are approved as well. Empty: there are none. */
   ownWork: string
-  /** The comments that nobody has settled: a sentence, or nothing. */
+  /** A sentence with the open comments. Empty: there are none. */
   objections: string
-  /** An agent is changing it. */
+  /** An agent is still changing it, and the approval ends that work. */
   stopsWork: boolean
-  /** For a stage that is approved phase by phase. */
+  /** The number of the phase, for a stage that is approved phase by phase. */
   phase?: number
-  /** Just this, or it answers that there is something newer. */
+  /** Approves exactly this. If there is something newer by now, it is refused. */
   approve(said: ShownApproval): Promise<Result<unknown>>
 }
 
+/** A stage is looked at so many times, with this pause in between, until its work is over. */
 const LOOK_MS = 250
 const MOST_LOOKS = 12
 
-/** Only a SPEC can be approved over the work on it, which ends then. */
+/** Whether an approval would end the agent's work. That is so only while a SPEC is in review: nothing else can be approved during work. */
 const stopsWorkOn = (view: StageView): boolean =>
   view.working !== null && 'phase' in view && view.phase === 'spec_review'
 
-/** The last of the work takes a moment after its document is there. */
+/** The stage's view once its work is over. That takes a moment after its document is there. */
 async function viewAtRest(kind: StageKind, projectId: string): Promise<StageView | null> {
   for (let looks = 1; ; looks++) {
-    // Deployments and setups change without the stage hearing of it.
+    // The first look reads everything anew, since the stage doesn't notice every change of deployments and setups.
     const view = await viewStage(kind, projectId, { reload: looks === 1 })
     if (!view?.working || !view.approves || stopsWorkOn(view) || looks === MOST_LOOKS) return view
     await sleep(LOOK_MS)
   }
 }
 
+/** All that a person has to know before they approve a stage. Fails when there is nothing to approve. */
 export async function upForApproval({ project, stage, kind }: StageAt): Promise<Result<UpForApproval>> {
   const approveShown = driverOf(kind)?.approveShown
   const view = approveShown ? await viewAtRest(kind, project.id) : null
   if (!approveShown || !view?.approves) {
     const nothing = `There is nothing to approve at stage ${pad2(stage.number)} right now.`
-    const waits = view && waitsFor(view)
-    return fail('invalid_state', waits ? `${nothing} What it waits for: ${waits}` : nothing)
+    const waitText = view && waitsFor(view)
+    return fail('invalid_state', waitText ? `${nothing} What it waits for: ${waitText}` : nothing)
   }
   const { what, mark, ownCommits = [] } = view.approves
   const stopsWork = stopsWorkOn(view)
@@ -101,7 +105,8 @@ export async function upForApproval({ project, stage, kind }: StageAt): Promise<
     projectName: clip(project.name, LONGEST_NAME),
     stageName: clip(stage.name, LONGEST_NAME),
     what: clip(what),
-    // Read behind the mark: a version that is newer than the mark is refused, and never approved under an older one's name.
+    // The versions are read after the mark. So the question may name a newer version than the mark, whose approval is refused then. It
+    // never names an older version than the one that is approved.
     subject: `${clip(what)}${await versionsAt(project.id, stage.number, what)}`,
     mark,
     ownWork: clip(ownWorkIn(ownCommits)[0]),
@@ -112,45 +117,58 @@ export async function upForApproval({ project, stage, kind }: StageAt): Promise<
   })
 }
 
-export const approvalQuestion = (
+/** `continueNext`: the next phase begins by itself after the approval. */
+export function approvalQuestion(
   { stage, kind }: StageAt,
   { projectName, stageName, subject, ownWork, objections, stopsWork }: UpForApproval,
   continueNext = true,
-) => ({
-  title: `Approve ${stageName} of “${projectName}”?`,
-  detail: `Stage ${pad2(stage.number)} · ${stageName}: ${subject}. The pipeline will treat this as your approval.${ownWork && ` ${ownWork}`}${objections && ` ${objections}`}${stopsWork ? ' The agent that is changing it stops.' : ''}${followsOf(kind, continueNext)}`,
-})
+): { title: string; detail: string } {
+  const sentences = [
+    `Stage ${pad2(stage.number)} · ${stageName}: ${subject}. The pipeline will treat this as your approval.`,
+    ownWork,
+    objections,
+    stopsWork ? 'The agent that is changing it stops.' : '',
+    consequenceText(kind, continueNext),
+  ]
+  return {
+    title: `Approve ${stageName} of “${projectName}”?`,
+    detail: sentences.filter(Boolean).join(' '),
+  }
+}
 
-/** On its screen the user sees that, and may decide otherwise. */
-function followsOf(kind: StageKind, continueNext: boolean): string {
-  if (kind === 'testing') return ' Its code is merged, and goes to the test environment if that is set up.'
+/** Says what follows on the approval of a stage. On the stage's own screen, the user would see that. */
+function consequenceText(kind: StageKind, continueNext: boolean): string {
+  if (kind === 'testing') return 'Its code is merged, and goes to the test environment if that is set up.'
   if (kind !== 'implementation') return ''
   return continueNext
-    ? ' Its code is merged, and the next phase begins if there is one.'
-    : ' Its code is merged.'
+    ? 'Its code is merged, and the next phase begins if there is one.'
+    : 'Its code is merged.'
 }
 
 /**
- * `asked`: what could be approved when the person said so. Minutes have passed since then, and what the teammate or a
- * colleague has written in them, nobody has read. `teammate`: who has understood it so; null: a button was pressed.
+ * Asks the person whether they approve, and approves the stage if they do. `markThen` is the mark of what could be approved when they said
+ * so. An answer takes minutes: if something was changed meanwhile, the person hasn't read that, and it is refused. `teammate` is the one
+ * who was told to approve. Null: the person has pressed a button.
  */
 export async function recordHumanApproval(
-  { projectId, stageNumber }: OfStage,
+  { projectId, stageNumber }: StagePointer,
   teammate: Pick<Teammate, 'name'> | null,
-  asked: string | null,
+  markThen: string | null,
   signal?: AbortSignal,
 ): Promise<Result<{ done: true }>> {
   const project = await getProject(projectId)
   if (!project.ok) return project
-  const at = stageIn(project.data, stageNumber)
-  if (!at) return fail('not_found', 'This project has no such stage.')
-  if (at.kind === ELSEWHERE) return fail('open_stage', 'A production release is confirmed on its own screen.')
-  const shown = await upForApproval(at)
-  if (!shown.ok) return shown
-  if (shown.data.mark !== asked) {
-    return fail('conflict', `${shown.data.what} changed since you said so. Look at it, then approve.`)
+  const stageAt = stageIn(project.data, stageNumber)
+  if (!stageAt) return fail('not_found', 'This project has no such stage.')
+  if (stageAt.kind === CONFIRMED_ELSEWHERE) {
+    return fail('open_stage', 'A production release is confirmed on its own screen.')
   }
-  const { title, detail } = approvalQuestion(at, shown.data)
+  const upNow = await upForApproval(stageAt)
+  if (!upNow.ok) return upNow
+  if (upNow.data.mark !== markThen) {
+    return fail('conflict', `${upNow.data.what} changed since you said so. Look at it, then approve.`)
+  }
+  const { title, detail } = approvalQuestion(stageAt, upNow.data)
   const answer = await askPerson({
     title,
     detail: teammate
@@ -166,33 +184,34 @@ export async function recordHumanApproval(
       answer === 'no' ? 'You didn’t confirm it.' : 'You didn’t confirm it in time.',
     )
   }
-  const approved = await shown.data.approve({ note: 'Approved in Talk.' })
+  const approved = await upNow.data.approve({ note: 'Approved in Talk.' })
   return approved.ok ? ok({ done: true }) : approved
 }
 
 const MOST_NAMED = 6
 const MOST_OBJECTIONS = 3
 
+/** A sentence with the open comments on a stage. */
 async function objectionsAt(projectId: string, stageNumber: number): Promise<string> {
   const open = await openComments(projectId, stageNumber)
   if (!open.ok) return 'Whether there are open comments couldn’t be read.'
-  const said = open.data
+  const quotes = open.data
     .slice(0, MOST_OBJECTIONS)
     .map(
       ({ author, fileName, text }) =>
         `${clip(author, LONGEST_NAME)} on ${clip(fileName, LONGEST_NAME)}: “${clip(text)}”`,
     )
-  const more = open.data.length > said.length ? ` and ${open.data.length - said.length} more` : ''
-  return said.length ? `Open comments: ${said.join('; ')}${more}.` : ''
+  const more = open.data.length > quotes.length ? ` and ${open.data.length - quotes.length} more` : ''
+  return quotes.length ? `Open comments: ${quotes.join('; ')}${more}.` : ''
 }
 
-/** " (PRODUCT.md v3, DESIGN.md v1)", as far as that isn't said already. */
-async function versionsAt(projectId: string, stageNumber: number, said: string): Promise<string> {
+/** Names the stage's documents: " (PRODUCT.md v3, DESIGN.md v1)". Those that `saidAlready` names are left out. */
+async function versionsAt(projectId: string, stageNumber: number, saidAlready: string): Promise<string> {
   const listed = await getArtifacts(projectId)
   if (!listed.ok) return ''
   const names = listed.data
     .filter(artifact => artifact.stageNumber === stageNumber && artifact.approval !== 'superseded')
     .map(({ fileName, currentVersion }) => `${clip(fileName, LONGEST_NAME)} v${currentVersion}`)
-    .filter(name => !said.includes(name))
+    .filter(name => !saidAlready.includes(name))
   return names.length ? ` (${someOf(names, MOST_NAMED)})` : ''
 }

@@ -1,29 +1,32 @@
-// What a person asks for in their own words, in English and Portuguese. Words approve nothing: they lead at most to a
-// question. Only an order does even that ("Approve it", "You can approve the SPEC"), not a word in the middle of something
-// else: who reports, wonders, forbids, sets a condition or describes their product has ordered nothing.
+// Recognises in a person's message that they tell a teammate to approve something, or to notify them. It understands English and
+// Portuguese. Nothing is approved by that alone: the application asks the person first. It asks only after an order, as "Approve it" or
+// "You can approve the SPEC". Somebody who reports, wonders, forbids, sets a condition or describes their product has ordered nothing.
 
+/** Words that order an approval. */
 const APPROVAL =
   /(?<!\p{L})(?:aprove|aprovar|aprova|approve|autorizo|aceite\s+(?:os?|as?|isso|isto|the))(?![\p{L}\d_])/iu
 
+/** Words that order a notice. */
 const SIGNAL =
   /(?<!\p{L})(?:sinaliz\p{L}*|(?:avise|avisar|avisa)(?!\p{L})|(?:signal|notify|ping)\s+me(?!\p{L}))/iu
 
-/** Words of somebody else: what an answer quotes, a name of something, a piece of code. */
+/** Text that isn't the person's own: quotations, names in quotation marks, and code. */
 const QUOTED =
   /^\s*>.*$|```[\s\S]*?(?:```|$)|`[^`]*`|"[^"]*"|“[^”]*”|„[^“”]*[“”]|«[^»]*»|(?<!\p{L})['‘][^'’\n]*['’](?!\p{L})/gmu
 
-/** "Don't forget to approve" forbids nothing. */
+/** "Don't forget to": it looks like a prohibition, but is an order. */
 const REMINDER =
   /(?<!\p{L})(?:do\s+not|don[’']?t|n[ãa]o)\s+(?:forget|hesitate|(?:te\s+|se\s+)?esque\p{L}+|hesit\p{L}+)(?:\s+(?:to|de|em))?(?!\p{L})/giu
 
+/** Words before the verb that turn an order into a prohibition. */
 const FORBIDS =
   /n[’']t(?!\p{L})|(?<!\p{L})(?:not|never|dont|cant|wont|cannot|without|nobody|avoid|instead of|n[ãa]o|nunca|jamais|sem|nem|ningu[ée]m|nicht|kein\p{L}*)(?!\p{L})/iu
 
-/** How a part of a sentence begins that only says under which condition the rest holds. */
+/** The beginning of a part of a sentence that sets a condition: "if the tests pass, …" */
 const CONDITION =
   /(?:^|[,\n–—(])\W*(?:(?:and|but|only|so|e|mas|só)\s+)*(?:if|unless|until|once|when\p{L}*|after|before|as\s+(?:soon|long)\s+as|provided|providing|assuming|suppos\p{L}+|imagin\p{L}+|in\s+case|should|se|caso|quando|depois|antes|assim\s+que|desde\s+que|wenn|falls|sobald)(?!\p{L})/iu
 
-/** Nothing but these may stand between the beginning of an order and its verb. */
+/** Matches the beginning of an order: nothing but these words may stand before its verb. */
 const politely = (...more: string[]) =>
   new RegExp(
     `^(?:(?:${[
@@ -38,68 +41,78 @@ const politely = (...more: string[]) =>
   )
 
 const ORDERS_APPROVAL = politely('i|i hereby|i do|we|eu')
-/** "Can you ping me?" asks for it, too. */
+/** A question as "Can you ping me?" is an order here. */
 const ORDERS_SIGNAL = politely('me|(?:can|could|would|will) you|you (?:could|must|have to)|when ready')
 
-/** What is said behind it, and takes it back or puts it off. */
+/** Words after the verb that restrict the order, put it off or take it back: "approve it tomorrow". */
 const NOT_NOW =
   /(?<!\p{L})(?:if|unless|until|once|when|after|as\s+(?:soon|long)\s+as|provided|providing|assuming|in\s+case|only|except|but|or|not|nothing|none|no\s+one|tomorrow|tonight|later|next|se|quando|caso|depois|assim\s+que|desde\s+que|a\s+menos|só|somente|apenas|exceto|mas|ou|não|nada|amanhã|mais\s+tarde|wenn|falls|sobald|erst|nicht|nichts|morgen|aber|oder)(?!\p{L})/iu
 
+/** A later part of the message that takes the order back: "Approve it. Oh no, wait." */
 const TAKEN_BACK =
   /(?:[.!?;…,–—\n]|\s-)\s*(?:oh\W+|actually\W+|sorry\W+|n[ãa]o\W+)?(?:no(?=\s*(?:[,.!…]|$))|nope|(?:no\s+)?wait(?!\s+for)|hold\s+on|stop|scratch\s+that|(?:just\s+)?kidding|never\s*mind|not\s+yet|n[ãa]o(?=\s*(?:[,.!…]|$))|espera|calma|brincadeira|esque[çc]\p{L}*)(?!\p{L})/iu
 
-/** Who sends pages has something else to say, and the patterns would take long to search them. */
+/** Longer messages aren't searched. They have something else to say, and these patterns would take long. */
 const LONGEST = 4000
 
-interface Said {
-  /** In the same sentence. */
+/** A sentence with one of the words that are looked for. */
+interface Sentence {
+  /** The part of the sentence before the word. */
   before: string
+  /** The part of the sentence after it. */
   after: string
-  /** To the end of the text. */
+  /** Everything after the word, to the end of the message. */
   rest: string
   isQuestion: boolean
 }
 
-/** Every sentence that speaks of it, parted where it does. A new line alone ends none: "Don't" may stand on the one before. */
-function sentencesWith(pattern: RegExp, text: string): Said[] {
+/**
+ * Finds the sentences that `pattern` matches. A single line break ends no sentence, since "Don't" may stand at the end of the line before.
+ */
+function sentencesWith(pattern: RegExp, text: string): Sentence[] {
   if (text.length > LONGEST) return []
-  const own = text.replace(QUOTED, ' … ').replace(REMINDER, '')
-  const said: Said[] = []
-  for (const { 0: sentence, index } of own.matchAll(
+  const ownWords = text.replace(QUOTED, ' … ').replace(REMINDER, '')
+  const sentences: Sentence[] = []
+  for (const { 0: sentence, index } of ownWords.matchAll(
     /(?:[^.!?;…\n]|[.!?;…](?!\s|$)|\n(?!\s*\n))+(?:[.!?;…]+|\n|$)/g,
   )) {
-    const found = pattern.exec(sentence)
-    if (!found) continue
-    const end = found.index + found[0].length
-    said.push({
-      before: sentence.slice(0, found.index),
+    const match = pattern.exec(sentence)
+    if (!match) continue
+    const end = match.index + match[0].length
+    sentences.push({
+      before: sentence.slice(0, match.index),
       after: sentence.slice(end),
-      rest: own.slice(index + end),
+      rest: ownWords.slice(index + end),
       isQuestion: /\?\W*$/.test(sentence),
     })
   }
-  return said
+  return sentences
 }
 
-/** The part of the sentence that the verb stands in. */
+/** The last part of what stands before the verb, from the last comma or dash on. */
 const lastPart = (before: string): string =>
   before
     .split(/[,\n–—]|\s-\s/)
     .at(-1)!
     .trim()
 
-/** "No, approve it": the first word answers something else. */
+/** In "No, approve it", the first word answers an earlier question and forbids nothing. */
 const withoutAnswer = (before: string): string => before.replace(/^\W*(?:no|não|nao)\s*,/i, '')
 
+/** Whether the sentence only reports what somebody has said: "Ana said approve". */
 const isReported = (before: string): boolean =>
   /(?<!\p{L})(?:said|says|wrote|writes|ask(?:s|ed)|told|disse|diz|escreveu|pediu|sagte|schrieb)\W*$/iu.test(
     before,
   )
 
+/** Whether the person orders an approval. A prohibition anywhere in the message counts more. */
 export function humanAskedToApprove(text: string): boolean {
-  const said = sentencesWith(APPROVAL, text).map(each => ({ ...each, before: withoutAnswer(each.before) }))
-  if (said.some(({ before, rest }) => FORBIDS.test(before) || TAKEN_BACK.test(rest))) return false
-  return said.some(
+  const sentences = sentencesWith(APPROVAL, text).map(each => ({
+    ...each,
+    before: withoutAnswer(each.before),
+  }))
+  if (sentences.some(({ before, rest }) => FORBIDS.test(before) || TAKEN_BACK.test(rest))) return false
+  return sentences.some(
     ({ before, after, isQuestion }) =>
       !isQuestion &&
       !CONDITION.test(before) &&
@@ -109,6 +122,7 @@ export function humanAskedToApprove(text: string): boolean {
   )
 }
 
+/** Whether the person wants to be notified. */
 export const humanAskedToWait = (text: string): boolean =>
   sentencesWith(SIGNAL, text).some(
     ({ before }) =>

@@ -1,4 +1,4 @@
-// What a teammate is told of its work before it answers: where the stage stands, and what its document says.
+// Writes what a teammate is told about its work before it answers: how the stage stands, and what its document says.
 
 import { uncapitalized } from '../../../common/texts'
 import { askedAt } from '../../../common/whose-turn'
@@ -13,15 +13,17 @@ import type {
   TeammateAssignment,
 } from '../records'
 
+/** So many characters of the stage's first document are told. */
 const ARTIFACT_CHARS = 1500
 
-/** What the teammate is on, from its card or else from the list. */
+/** The work that a teammate talks about. */
 export interface TalkAssignment extends Omit<TeammateAssignment, 'text'> {
   title: string
   status?: AssignmentStatus
   waitingReason?: string | null
 }
 
+/** The teammate's present work, from its card or from the list of all assignments. Null: it has none. */
 export function liveAssignment(
   { id, assignment }: Pick<Teammate, 'id' | 'assignment'>,
   { assignments }: Pick<AgenticTeamOverview, 'assignments'>,
@@ -31,16 +33,16 @@ export function liveAssignment(
   return listed ? { ...listed, pairedWith: listed.pairedMemberName } : null
 }
 
-/** What is read of the project anew; null where that can't be. */
+/** What was just read of the project. Null: it couldn't be read. */
 interface TalkProject {
   project: Project | null
-  /** In the service's order. */
+  /** All documents of the project, in the service's order. */
   artifacts: Artifact[]
 }
 
 const whoIs = ({ name, roleTitle }: Pick<Teammate, 'name' | 'roleTitle'>) => `You are ${name} (${roleTitle}).`
 
-/** What a teammate without a stage is told: the others' work is theirs. */
+/** What an orchestrator is told. It has no stage of its own, and looks after the others' work. */
 export function teamBriefing(
   teammate: Pick<Teammate, 'name' | 'roleTitle'>,
   assignments: readonly Assignment[],
@@ -50,13 +52,14 @@ export function teamBriefing(
     `${whoIs(teammate)} You see to it that the team’s work goes on, and own no stage yourself.`,
     'This briefing is authoritative: an empty folder doesn’t mean that there is no work.',
     open.length ? 'The team’s work now:' : 'Nobody on the team has an assignment now.',
-    ...open.map(
-      ({ teammateName, projectName, stageNumber, stageName, status, waitingReason }) =>
-        `- ${teammateName}: ${projectName}, ${pad2(stageNumber)} · ${stageName} (${[status, waitingReason].filter(Boolean).join(': ')})`,
-    ),
+    ...open.map(({ teammateName, projectName, stageNumber, stageName, status, waitingReason }) => {
+      const state = [status, waitingReason].filter(Boolean).join(': ')
+      return `- ${teammateName}: ${projectName}, ${pad2(stageNumber)} · ${stageName} (${state})`
+    }),
   ].join('\n')
 }
 
+/** What a teammate is told who works on a stage, or has no work at all. */
 export async function assignmentBriefing(
   { name, roleTitle, status }: Pick<Teammate, 'name' | 'roleTitle' | 'status'>,
   assignment: TalkAssignment | null,
@@ -69,8 +72,8 @@ export async function assignmentBriefing(
   const { title, projectId, projectName, stageNumber, stageName, pairedWith, waitingReason } = assignment
   const stage = project?.stages.find(({ number }) => number === stageNumber)
   const reasons = stage?.gate.reasons ?? []
-  const asked = stage && askedAt(stage)
-  const waits = asked ? ` (waits for ${uncapitalized(asked)})` : ''
+  const question = stage && askedAt(stage)
+  const waits = question ? ` (waits for ${uncapitalized(question)})` : ''
   const lines = [
     `${who} You HAVE an active assignment.`,
     'This briefing is authoritative: an empty folder, a missing checkout or missing files don’t mean that there is no work.',

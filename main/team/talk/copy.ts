@@ -1,6 +1,6 @@
-// Where a teammate works while it talks: a copy of the repository, or an empty folder where there is none on this computer. Whatever
-// it does there disturbs nobody, and goes with the copy. Each teammate has the same place for a project every time, by
-// which agents find their conversation again.
+// Gives a teammate a folder to work in while it talks: a copy of the repository, or an empty folder if this computer has no clone. What it
+// does there disturbs nobody, and is deleted with the folder. A teammate has the same path for a project every time, because agents find
+// their earlier conversation by the path.
 
 import { mkdir, rm } from 'node:fs/promises'
 import { join } from 'node:path'
@@ -14,14 +14,17 @@ interface TalkPlace {
   stage: Stage | null
 }
 
-/** Nothing may run git in the copy once an agent was there: what it then belongs to is the agent's word. */
+/**
+ * Calls `work` with the folder, and deletes it afterwards. Once an agent was in the folder, nothing may run git there any more: the agent
+ * may have changed to which repository the folder belongs.
+ */
 export async function inTalkCopy<T>(
   { teammateId, project, stage }: TalkPlace,
   work: (folder: string) => Promise<T>,
 ): Promise<T> {
   const name = ['talk', teammateId, project?.id ?? 'none'].join('-').replace(/[^\w-]/g, '_')
   const checkout = project && (await findCheckout(project.id))
-  let begun = false
+  let hasBegun = false
   if (checkout && stage) {
     try {
       const tip = await stageTip({ project, stage, checkout })
@@ -29,14 +32,14 @@ export async function inTalkCopy<T>(
         checkout,
         tip,
         folder => {
-          begun = true
+          hasBegun = true
           return work(folder)
         },
         name,
       )
     } catch (error) {
-      if (begun) throw error
-      // The documents come from the service: they can be talked about all the same.
+      if (hasBegun) throw error
+      // The documents come from the service, so the teammate can talk about them without the repository.
       console.warn(`[plovin] Talk goes on without the repository: ${(error as Error).message}`)
     }
   }

@@ -1,5 +1,5 @@
-// The pipeline's documents in a teammate's copy: laid out as they are now, and published where the turn has changed them. Nothing
-// else leaves the copy.
+// Puts the pipeline's documents into the folder in which a teammate works, and publishes those that it has changed. Nothing else leaves the
+// folder.
 
 import { createHash } from 'node:crypto'
 import { lstat, readdir, writeFile } from 'node:fs/promises'
@@ -21,19 +21,19 @@ import {
 import type { Artifact } from '../../session/records'
 
 const SPECS = '.vask/specs'
-/** The repository may have a file of the same name that is none of the pipeline's: its own folder is asked last. */
+/** Where the documents may be. The repository's top folder is the last, since it may have another file of the same name. */
 const FOLDERS = [SPECS, '.vask', '.vask/build', '']
-const LONGEST = 512 * 1024
+const LARGEST_BYTES = 512 * 1024
 
-/** A document as the turn began with it. */
-interface LaidOut {
+/** A document in the teammate's folder, as it was at the beginning. */
+interface TalkDocument {
   artifact: Artifact
-  /** In the copy. */
+  /** Its path in the folder. */
   path: string
   text: string
 }
 
-/** The path within the folder, whatever its letter case; null when there is no such file. */
+/** The document's path in the folder. Upper and lower case make no difference. Null: there is no such file. */
 async function findArtifactFile(folder: string, fileName: string): Promise<string | null> {
   for (const place of FOLDERS) {
     const names = await readdir(join(folder, place)).catch((): string[] => [])
@@ -45,61 +45,69 @@ async function findArtifactFile(folder: string, fileName: string): Promise<strin
   return null
 }
 
-/** Those of the teammate's own stage go first, where two have the same name. */
-export async function layOut(
+/** Puts all text documents into the folder. If two have the same name, that of the teammate's own stage counts. */
+export async function layOutDocuments(
   folder: string,
   artifacts: readonly Artifact[],
   stageNumber: number,
-): Promise<LaidOut[]> {
-  const isOwn = (artifact: Artifact) => Number(artifact.stageNumber === stageNumber)
+): Promise<TalkDocument[]> {
+  const rankOf = (artifact: Artifact) => Number(artifact.stageNumber === stageNumber)
   const texts = artifacts
     .filter(
       ({ approval, contentType, sizeBytes, fileName }) =>
         approval !== 'superseded' &&
         contentType.startsWith('text/') &&
-        sizeBytes <= LONGEST &&
+        sizeBytes <= LARGEST_BYTES &&
         !/[\\/]/.test(fileName),
     )
-    .sort((a, b) => isOwn(b) - isOwn(a))
+    .sort((one, other) => rankOf(other) - rankOf(one))
   const places = new Map<string, { artifact: Artifact; path: string }>()
   for (const artifact of texts) {
     const path = (await findArtifactFile(folder, artifact.fileName)) ?? `${SPECS}/${artifact.fileName}`
     const key = path.toLowerCase()
     if (!places.has(key)) places.set(key, { artifact, path })
   }
-  const laid = await Promise.all(
-    [...places.values()].map(({ artifact, path }) => lay(folder, artifact, path).catch(() => null)),
+  const documents = await Promise.all(
+    [...places.values()].map(({ artifact, path }) =>
+      layOutDocument(folder, artifact, path).catch(() => null),
+    ),
   )
-  return laid.filter(document => document !== null)
+  return documents.filter(document => document !== null)
 }
 
-async function lay(folder: string, artifact: Artifact, path: string): Promise<LaidOut | null> {
-  const there = await readBytesInside(folder, path)
-  if (there && createHash('sha256').update(there).digest('hex') === artifact.checksum) {
-    return { artifact, path, text: there.toString('utf8') }
+/** Puts one document into the folder, if its present version isn't there already. Null: it can't be read, or a link is in its place. */
+async function layOutDocument(
+  folder: string,
+  artifact: Artifact,
+  path: string,
+): Promise<TalkDocument | null> {
+  const existing = await readBytesInside(folder, path)
+  if (existing && createHash('sha256').update(existing).digest('hex') === artifact.checksum) {
+    return { artifact, path, text: existing.toString('utf8') }
   }
-  const now = await getArtifactContent(artifact.id)
-  if (!now.ok) return null
-  const place = await placeInside({ dir: folder, display: 'the copy' }, path)
-  if ((await lstat(place).catch(() => null))?.isSymbolicLink()) return null
-  await writeFile(place, now.data)
-  return { artifact, path, text: now.data }
+  const current = await getArtifactContent(artifact.id)
+  if (!current.ok) return null
+  const file = await placeInside({ dir: folder, display: 'the copy' }, path)
+  if ((await lstat(file).catch(() => null))?.isSymbolicLink()) return null
+  await writeFile(file, current.data)
+  return { artifact, path, text: current.data }
 }
 
 export interface Edits {
-  /** "SPEC.md v4" */
+  /** The new versions, as "SPEC.md v4". */
   published: string[]
-  /** "SPEC.md (why not)" */
+  /** Documents that couldn't be published, as "SPEC.md (somebody changed it meanwhile)". */
   refused: string[]
 }
 
+/** Publishes the documents that the teammate has changed. `name` is the teammate's. */
 export async function publishTalkEdits(
   folder: string,
-  documents: readonly LaidOut[],
+  documents: readonly TalkDocument[],
   { projectId, runId, name }: { projectId: string; runId: string | null; name: string },
 ): Promise<Edits> {
   const edits: Edits = { published: [], refused: [] }
-  const changed: (LaidOut & { edited: string })[] = []
+  const changed: (TalkDocument & { edited: string })[] = []
   for (const document of documents) {
     const edited = await readInside(folder, document.path).catch(() => null)
     if (edited?.trim() && edited !== document.text) changed.push({ ...document, edited })
@@ -112,39 +120,43 @@ export async function publishTalkEdits(
     const { id, fileName, stageNumber } = artifact
     const stage = stages.find(({ number }) => number === stageNumber)
     const refuse = (why: string) => edits.refused.push(`${fileName} (${why.replace(/\.$/, '')})`)
-    // The stage's agent is writing the same document, or goes on with it after an answer.
-    const held = stage && whyHeld(stage)
-    if (held) {
-      refuse(uncapitalized(held))
+    // The stage's own agent is writing the document, or will go on with it after an answer.
+    const heldReason = stage && whyHeld(stage)
+    if (heldReason) {
+      refuse(uncapitalized(heldReason))
       continue
     }
-    const now = await getArtifactContentTagged(id)
-    if (now.ok && now.data.content === edited) continue
-    if (now.ok && now.data.content !== text) {
+    const current = await getArtifactContentTagged(id)
+    if (current.ok && current.data.content === edited) continue
+    if (current.ok && current.data.content !== text) {
       refuse('somebody changed it meanwhile')
       continue
     }
     const version = { producedByRunId: runId, content: edited, note: `Talk · ${name}` }
-    const made = now.ok ? await create(id, version, now.data.etag) : now
-    if (made.ok) edits.published.push(`${fileName} v${made.data.currentVersion}`)
-    else refuse(made.error.code === 'conflict' ? 'somebody changed it meanwhile' : made.error.message)
+    const saved = current.ok ? await createVersion(id, version, current.data.etag) : current
+    if (saved.ok) edits.published.push(`${fileName} v${saved.data.currentVersion}`)
+    else refuse(saved.error.code === 'conflict' ? 'somebody changed it meanwhile' : saved.error.message)
     const kind = stage && kindOf(stage)
-    if (made.ok && kind) await reloadStage(kind, projectId)
+    if (saved.ok && kind) await reloadStage(kind, projectId)
   }
   return edits
 }
 
-const TRIES = 3
+const MOST_ATTEMPTS = 3
 const PAUSE_MS = 2000
 
-/** Where only the answer was lost, the next try gets it: "Not saved" would be wrong, and the copy is gone by then. */
-function create(
+/**
+ * Saves a new version. If only the service's answer was lost, the next attempt gets it again: otherwise the user would read that it wasn't
+ * saved, and the folder with the text would be gone.
+ */
+function createVersion(
   id: string,
   version: Parameters<typeof createArtifactVersion>[1],
   ifMatch: string | null,
 ): ReturnType<typeof createArtifactVersion> {
   const key = idempotent()
   return retry(() => createArtifactVersion(id, version, { ifMatch, key }), {
-    afterAnswer: (made, tries) => (!made.ok && mayHaveArrived(made.error) && tries < TRIES ? PAUSE_MS : null),
+    afterAnswer: (made, tries) =>
+      !made.ok && mayHaveArrived(made.error) && tries < MOST_ATTEMPTS ? PAUSE_MS : null,
   })
 }

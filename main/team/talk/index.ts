@@ -1,4 +1,4 @@
-// Conversations with an AI teammate: it answers, changes documents, and passes on what a person decides.
+// Offers the conversations with AI teammates to the screens. A teammate answers, changes documents, and passes on what a person decides.
 
 import { AgenticTeamChannels as Channels } from '../../core/bridge/agentic-team'
 import { handle, push } from '../../core/bridge/handlers'
@@ -8,7 +8,7 @@ import { onRemoved } from '../../session'
 import { speak } from './speech'
 import { approveStageOf, resetTalk, stageInReview, stopTalking, talkTurn } from './turn'
 
-/** Once, at start-up. */
+/** Called once, at start-up. */
 export function registerTalk(): void {
   handle(Channels.talk, (_, teammateId, text) =>
     talkTurn(teammateId, text, {
@@ -20,7 +20,7 @@ export function registerTalk(): void {
   handle(Channels.approve, (_, teammateId) => approveStageOf(teammateId))
   handle(Channels.resetTalk, (_, teammateId) => resetTalk(teammateId))
   handle(Channels.speak, (_, text) => speak(text))
-  // A talk holds nobody up who quits.
+  // Whoever quits the application doesn't have to wait for a conversation.
   const stop = () => stopTalking()
   guardWork(() => [], stop)
   shell().app.on('will-quit', stop)

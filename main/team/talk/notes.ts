@@ -1,4 +1,4 @@
-// What came of a turn, as the application itself says it below the teammate's words.
+// Writes the lines that the application adds below a teammate's answer: what was saved, and what wasn't.
 
 import type { Edits } from './documents'
 
@@ -13,23 +13,27 @@ export const notesOn = ({ published, refused, dropped }: TalkAnswer): string[] =
       : '',
   ].filter(Boolean)
 
+/** Lines that begin as the application's own do. */
 const BEGINNINGS =
   /^[ \t>*_#-]*(?:In the pipeline now:|Not saved:|Only the pipeline[’']s documents are kept|Recorded your approval|Couldn[’']t approve yet:).*$/gim
 
-/** An agent reads such lines in the conversation, and would write them itself: then they'd mean nothing. */
+/**
+ * Removes such lines from an agent's answer. Agents read them in the conversation and imitate them, but only the application's own are
+ * true.
+ */
 export const withoutNotes = (said: string): string => said.replace(BEGINNINGS, '').trim()
 
-/** What came of it is always there, however much the agent has said. */
+/** The answer with the application's lines below it. A long answer is shortened, so that there is always room for them. */
 export function withNotes(text: string, notes: readonly string[]): string {
-  const end = notes
+  const ending = notes
     .map(note => `\n\n${note}`)
     .join('')
     .slice(0, LONGEST_REPLY / 2)
-  return (text.slice(0, LONGEST_REPLY - end.length).replace(/[\uD800-\uDBFF]$/, '') + end).trim()
+  return (text.slice(0, LONGEST_REPLY - ending.length).replace(/[\uD800-\uDBFF]$/, '') + ending).trim()
 }
 
 export interface TalkAnswer extends Edits {
   text: string
-  /** Files that the agent has changed, and that went with the copy. */
+  /** Files that the agent has changed and that aren't kept, since they are none of the pipeline's documents. */
   dropped: string[]
 }

@@ -1,4 +1,4 @@
-// How a teammate is told to talk with people.
+// The prompts for an agent that answers as an AI teammate.
 
 import { materialWarning, personaOf } from '../../agents'
 import type { TalkThreadMessage, Teammate } from '../records'
@@ -21,36 +21,40 @@ const WAIT_INSTRUCTION = [
 export const talkSystemPrompt = (teammate: Teammate, briefing: string): string =>
   [personaOf(teammate), briefing, IN_TALK, WAIT_INSTRUCTION].filter(Boolean).join('\n\n')
 
-const REMEMBERED = 12
+/** So many earlier messages are told, each shortened to so many characters. */
+const MOST_REMEMBERED = 12
 const LONGEST_REMEMBERED = 1000
-/** What came of an answer stands at its end. */
+/** So many of them are from the message's end, because there it says what came of it. */
 const LONGEST_END = 300
 
-const shortened = (text: string): string =>
+const shorten = (text: string): string =>
   text.length > LONGEST_REMEMBERED
     ? `${text.slice(0, LONGEST_REMEMBERED - LONGEST_END)} … ${text.slice(-LONGEST_END)}`
     : text
 
-interface Told {
+interface PromptParts {
   briefing: string
   message: Pick<TalkThreadMessage, 'text' | 'authorId'>
   teammate: Pick<Teammate, 'name'>
-  /** What was said before, as far as the agent doesn't know it. */
+  /** The earlier messages that the agent doesn't know yet. */
   earlier: readonly TalkThreadMessage[]
 }
 
-/** Whoever may comment writes in the thread: only the one who asks now has the agent do something, with their own rights. */
-export function talkPrompt({ briefing, message, teammate, earlier }: Told): string {
+/**
+ * The prompt for an answer. Several members may write in one thread. Only the one who has written the last message may have the agent do
+ * something, so the others' messages are marked.
+ */
+export function talkPrompt({ briefing, message, teammate, earlier }: PromptParts): string {
   const writer = ({ author, authorId }: TalkThreadMessage) => {
     if (author === 'teammate') return teammate.name
     return authorId === message.authorId ? 'The human' : 'Another member'
   }
-  const said = earlier
-    .slice(-REMEMBERED)
-    .map(each => `${writer(each)}:\n${shortened(each.text).replace(/^/gm, '> ')}`)
+  const quoted = earlier
+    .slice(-MOST_REMEMBERED)
+    .map(each => `${writer(each)}:\n${shorten(each.text).replace(/^/gm, '> ')}`)
   return [
     briefing,
-    said.length > 0 && `## Earlier in this conversation\n\n${said.join('\n\n')}`,
+    quoted.length > 0 && `## Earlier in this conversation\n\n${quoted.join('\n\n')}`,
     `## The human said\n\n${message.text}`,
   ]
     .filter(Boolean)

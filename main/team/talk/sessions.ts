@@ -1,13 +1,18 @@
-// Which conversation of an agent a teammate goes on with. It is forgotten with the application, and when people begin anew.
+// Remembers with which session of its agent a teammate goes on, so that the agent still knows the conversation. It is forgotten when the
+// application ends or the user begins a new conversation.
 
 interface Session {
   id: string
-  /** The last message that its agent was told. */
-  told: string
+  /** Id of the last message that the agent was told. */
+  lastMessageId: string
 }
 
+/** The sessions, as "teammate:assignment:folder". */
 const sessions = new Map<string, Session>()
-/** By teammate: a turn that ends after its conversation was forgotten keeps nothing. */
+/**
+ * How often each teammate's conversation was begun anew. When that has changed during an answer, the answer's session belongs to the
+ * earlier conversation, and isn't kept.
+ */
 const rounds = new Map<string, number>()
 
 const roundOf = (teammateId: string) => rounds.get(teammateId) ?? 0
@@ -16,9 +21,9 @@ export function sessionOf(teammateId: string, assignmentId: string | undefined, 
   const key = `${teammateId}:${assignmentId ?? 'none'}:${folder}`
   const round = roundOf(teammateId)
   return {
-    ...(sessions.get(key) ?? { id: null, told: null }),
+    ...(sessions.get(key) ?? { id: null, lastMessageId: null }),
     keep(id: string | null, told: string) {
-      if (id && roundOf(teammateId) === round) sessions.set(key, { id, told })
+      if (id && roundOf(teammateId) === round) sessions.set(key, { id, lastMessageId: told })
     },
   }
 }

@@ -1,4 +1,4 @@
-// Reads a teammate's words aloud, in a voice of the model gateway.
+// Has the model gateway read a teammate's answers aloud.
 
 import { type Fields, objectIn } from '../../../common/json'
 import { redact } from '../../core/process'
@@ -15,10 +15,10 @@ const CLIPS_KEPT = 32
 const LONGEST_MESSAGE = 280
 const PLATFORM_DOWN = 'The Plovin Platform couldn’t generate speech. Try again in a moment.'
 
-/** Words about the gateway's own workings. */
+/** Messages about the inner workings of the gateway. They don't help the user, and aren't shown. */
 const INTERNALS = /unable to map the custom llm provider|OpenrouterException|APIConnectionError/i
 
-/** By what is said, the one that was heard longest ago first. */
+/** The last clips by their texts. The one that was heard longest ago is the first. */
 const clips = new Map<string, SpeechClip>()
 
 export async function speak(text: string): Promise<Result<SpeechClip>> {
@@ -35,22 +35,23 @@ const failure = (error: string): Speech => ({ ok: false, error })
 async function synthesizeSpeech(markdown: unknown): Promise<Speech> {
   const input = speakableText(typeof markdown === 'string' ? markdown : '')
   if (!input) return failure('Nothing to read aloud.')
-  const known = clips.get(input)
-  if (known) {
-    keep(input, known)
-    return { ok: true, ...known }
+  const keptClip = clips.get(input)
+  if (keptClip) {
+    keepClip(input, keptClip)
+    return { ok: true, ...keptClip }
   }
+  // The key may have expired: then it is tried once more with a new one.
   for (const refresh of [false, true]) {
     const key = await gatewayKey({ refresh })
     if (!key.ok) return failure(key.error.message)
-    const answered = await ask(input, key.data)
-    if (answered !== 'refused') return answered
+    const speech = await askGateway(input, key.data)
+    if (speech !== 'refused') return speech
     forgetGatewayKey()
   }
   return failure('Your Plovin session expired. Sign in again.')
 }
 
-async function ask(input: string, key: string): Promise<Speech | 'refused'> {
+async function askGateway(input: string, key: string): Promise<Speech | 'refused'> {
   const limit = within(TIMEOUT_MS)
   try {
     const response = await fetch(`${gatewayUrl()}/audio/speech`, {
@@ -80,23 +81,23 @@ async function clipOf(response: Response, input: string): Promise<Speech> {
     return failure(userFacingError(response.status, raw, objectIn(raw) ?? {}))
   }
   if (/json/i.test(mime)) {
-    return failure(
-      messageOf(objectIn(await response.text()) ?? {}) ?? 'The Plovin Platform returned no audio.',
-    )
+    const answer = objectIn(await response.text()) ?? {}
+    return failure(messageOf(answer) ?? 'The Plovin Platform returned no audio.')
   }
   const bytes = Buffer.from(await response.arrayBuffer())
   if (!bytes.length) return failure('The Plovin Platform returned no audio.')
   const clip = { mime, audio: bytes.toString('base64'), model: MODEL }
-  keep(input, clip)
+  keepClip(input, clip)
   return { ok: true, ...clip }
 }
 
-function keep(input: string, clip: SpeechClip): void {
+function keepClip(input: string, clip: SpeechClip): void {
   clips.delete(input)
   clips.set(input, clip)
   for (const oldest of [...clips.keys()].slice(0, -CLIPS_KEPT)) clips.delete(oldest)
 }
 
+/** The text without its Markdown, which nobody wants to hear. */
 export const speakableText = (markdown: string): string =>
   markdown
     .replace(/```[\s\S]*?```/g, ' ')
@@ -111,12 +112,14 @@ export const speakableText = (markdown: string): string =>
     .trim()
     .slice(0, INPUT_MAX)
 
+/** The message in an error answer. Gateways put it into different fields. */
 function messageOf({ error, message }: Fields): string | null {
-  const within = (error as { message?: unknown } | null | undefined)?.message
-  const said = [error, within, message].find(text => typeof text === 'string')
-  return typeof said === 'string' ? redact(said) : null
+  const innerMessage = (error as { message?: unknown } | null | undefined)?.message
+  const text = [error, innerMessage, message].find(value => typeof value === 'string')
+  return typeof text === 'string' ? redact(text) : null
 }
 
+/** What the user reads when the gateway has refused. */
 export function userFacingError(status: number, raw: string, body: Fields): string {
   const message = messageOf(body) || redact(raw.trim())
   if (INTERNALS.test(message) || message.length > LONGEST_MESSAGE) return PLATFORM_DOWN

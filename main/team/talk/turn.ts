@@ -1,4 +1,5 @@
-// One turn of a conversation with an AI teammate: what the person says, what the teammate answers, and what comes of it.
+// Handles one turn of a conversation with an AI teammate: posts the person's message, has the teammate answer, and does what follows from
+// both.
 
 import { fail, ok, type Result } from '../../core/result'
 import { retry } from '../../core/retry'
@@ -17,27 +18,29 @@ import { notesOn, withNotes } from './notes'
 import { forgetSessions } from './sessions'
 import { takeApproval, takeWaitOnHuman } from './wait-line'
 
-const TRIES = 3
+const MOST_ATTEMPTS = 3
 const PAUSE_MS = 2000
 
 interface TalkOptions {
   onActivity?: (activity: TalkActivity) => void
-  /** A person at the window says it: their words can lead to an approval. */
+  /** A person has written the message at the window. Only then can it lead to an approval. */
   person?: boolean
   signal?: AbortSignal
 }
 
-/** With the workspace of each. */
-const turns = new Map<AbortController, string | null>()
+/** The turns that are under way, each with its workspace. */
+const runningTurns = new Map<AbortController, string | null>()
 
-/** At the end of the application, and when somebody else uses this computer, or its user was taken out of that workspace. */
+/**
+ * Stops all conversations, or those of one workspace. Called when the application ends, and when the user signs out or loses a workspace.
+ */
 export function stopTalking(workspaceId?: string): void {
-  for (const [turn, workspace] of turns) {
+  for (const [turn, workspace] of runningTurns) {
     if (!workspaceId || workspace === workspaceId) turn.abort()
   }
 }
 
-/** Turns of one teammate come one after the other. */
+/** Turns with the same teammate are taken one after the other. */
 export async function talkTurn(
   teammateId: string,
   text: string,
@@ -47,21 +50,22 @@ export async function talkTurn(
   return untilStopped(
     stop =>
       serialized(`talk ${teammateId}`, () =>
-        turn(teammateId, text.trim(), { onActivity, person, signal: stop }),
+        takeTurn(teammateId, text.trim(), { onActivity, person, signal: stop }),
       ),
     signal,
   )
 }
 
+/** Runs something that ends when `signal` or `stopTalking` ends it. */
 async function untilStopped<T>(run: (stop: AbortSignal) => Promise<T>, signal?: AbortSignal): Promise<T> {
   const controller = new AbortController()
   const workspaceId = activeWorkspaceId()
-  turns.set(controller, workspaceId)
+  runningTurns.set(controller, workspaceId)
   try {
     const stop = AbortSignal.any([controller.signal, ...(signal ? [signal] : [])])
     return await inWorkspace(workspaceId, () => run(stop))
   } finally {
-    turns.delete(controller)
+    runningTurns.delete(controller)
   }
 }
 
@@ -72,13 +76,14 @@ async function assignmentOf(teammateId: string): Promise<Result<TalkAssignment |
   return ok(teammate ? liveAssignment(teammate, overview.data) : null)
 }
 
+/** Number of the teammate's stage, if that can be approved now. Null: it can't. */
 export async function stageInReview(teammateId: string): Promise<Result<number | null>> {
   const found = await assignmentOf(teammateId)
   if (!found.ok) return found
   return ok(found.data && (await approvableNow(found.data)) ? found.data.stageNumber : null)
 }
 
-/** Opens the question by a button: a teammate may not have understood that its person approves. */
+/** Asks for an approval after a click on a button, for when the teammate hasn't understood that the person approves. */
 export const approveStageOf = (teammateId: string): Promise<Result<unknown>> =>
   untilStopped(async stop => {
     const found = await assignmentOf(teammateId)
@@ -89,27 +94,28 @@ export const approveStageOf = (teammateId: string): Promise<Result<unknown>> =>
 
 const STOPPED = fail('canceled', 'The conversation was stopped.')
 
-async function turn(
+async function takeTurn(
   teammateId: string,
   text: string,
   { onActivity, person, signal }: Required<TalkOptions>,
 ): Promise<Result<TalkThread>> {
   if (signal.aborted) return STOPPED
-  // All that can fail comes before the words are posted: whoever is told of a failure sends them again.
-  const [before, overview] = await Promise.all([thread(teammateId), crewOverview()])
-  if (!before.ok && before.error.code === 'validation_failed') return before
+  // What can fail is done before the message is posted: after a failure, the person sends it again.
+  const [threadBefore, overview] = await Promise.all([thread(teammateId), crewOverview()])
+  if (!threadBefore.ok && threadBefore.error.code === 'validation_failed') return threadBefore
   if (!overview.ok) return overview
   const teammate = overview.data.teammates.find(({ id }) => id === teammateId)
   if (!teammate) return fail('not_found', 'Teammate not found.')
-  if (!before.ok) return before
+  if (!threadBefore.ok) return threadBefore
   if (person) settleTalk(teammate)
-  const earlier = before.data.messages
+
+  const earlier = threadBefore.data.messages
   const posted = await send(teammateId, text)
   if (!posted.ok) return posted
 
   const assignment = liveAssignment(teammate, overview.data)
   onActivity({ phase: 'thinking' })
-  const asked = assignment && person ? await approvableNow(assignment) : null
+  const approvableMark = assignment && person ? await approvableNow(assignment) : null
   const answer = await answerOf({
     teammate,
     assignment,
@@ -118,26 +124,27 @@ async function turn(
     earlier,
     onActivity,
     signal,
-  }).catch(failed)
+  }).catch(failedAnswer)
   if (signal.aborted) return STOPPED
+
   const passedOn = takeApproval(answer.text)
-  // Whichever has understood it: a click has to confirm it, so nothing is approved by mistake.
+  // It is enough if either the agent or the application has understood it so: the person has to confirm it anyway.
   const approves = person && (passedOn.approves || humanAskedToApprove(text))
-  const said = takeWaitOnHuman(passedOn.text)
+  const answered = takeWaitOnHuman(passedOn.text)
   const notes = notesOn(answer)
   let reason: string | null = null
-  if (assignment && approves) notes.push(await approvalNote(teammate, assignment, asked, signal))
-  else reason = said.reason ?? (humanAskedToWait(text) ? DEFAULT_WAIT : null)
+  if (assignment && approves) notes.push(await approvalNote(teammate, assignment, approvableMark, signal))
+  else reason = answered.reason ?? (humanAskedToWait(text) ? DEFAULT_WAIT : null)
   if (signal.aborted) return STOPPED
   if (reason) await waitOnHuman(teammate, assignment, reason)
 
-  const words = withNotes(said.text, notes)
+  const words = withNotes(answered.text, notes)
   const replied = await postReply(teammateId, words, posted.data.id)
   if (!reason) notifyTeammateReply(teammate, words, assignment ?? {})
   return threadNow(teammateId, [...earlier, posted.data, replied])
 }
 
-const failed = (error: Error): TalkAnswer => {
+const failedAnswer = (error: Error): TalkAnswer => {
   console.error('[plovin] A teammate couldn’t answer:', error)
   return { text: `I couldn’t answer: ${error.message}`, published: [], refused: [], dropped: [] }
 }
@@ -145,32 +152,36 @@ const failed = (error: Error): TalkAnswer => {
 async function approvalNote(
   teammate: Teammate,
   assignment: TalkAssignment,
-  asked: string | null,
+  approvableMark: string | null,
   signal: AbortSignal,
 ): Promise<string> {
-  const approved = await recordHumanApproval(assignment, teammate, asked, signal)
+  const approved = await recordHumanApproval(assignment, teammate, approvableMark, signal)
   return approved.ok
     ? `Recorded your approval of stage ${pad2(assignment.stageNumber)}.`
     : `Couldn’t approve yet: ${approved.error.message}`
 }
 
-/** Each application tells its user of a waiting assignment by itself; without one, nobody else would. */
+/**
+ * Notes that the teammate waits for a person. Applications tell their users of waiting assignments, so a notice is only needed without one.
+ */
 async function waitOnHuman(
   teammate: Pick<Teammate, 'id' | 'name'>,
   assignment: Pick<TalkAssignment, 'id'> | null,
   reason: string,
 ): Promise<void> {
   const change = { status: 'waiting_on_human', waitingReason: reason, waitsFor: 'person' } as const
-  const waits = assignment && (await patchAssignment(assignment.id, change))
-  if (!waits?.ok) notifyWaitingHuman(teammate, reason)
+  const patched = assignment && (await patchAssignment(assignment.id, change))
+  if (!patched?.ok) notifyWaitingHuman(teammate, reason)
 }
 
-/** Minutes of work are in it: a broken connection gets some time to come back. */
+/**
+ * Posts the teammate's reply. It has taken minutes, so it is tried again after a lost connection. If that fails, the user still sees it.
+ */
 async function postReply(teammateId: string, text: string, answers: string): Promise<TalkThreadMessage> {
   const key = idempotent()
   const posted = await retry(() => reply(teammateId, text, answers, key), {
     afterAnswer: (posted, tries) =>
-      !posted.ok && mayHaveArrived(posted.error) && tries < TRIES ? PAUSE_MS : null,
+      !posted.ok && mayHaveArrived(posted.error) && tries < MOST_ATTEMPTS ? PAUSE_MS : null,
   })
   if (posted.ok) return posted.data
   const createdAt = new Date().toISOString()
@@ -178,19 +189,22 @@ async function postReply(teammateId: string, text: string, answers: string): Pro
   return { id, threadId: teammateId, author: 'teammate', authorId: teammateId, text, answers, createdAt }
 }
 
-/** When it can't be read, or lacks the reply, what is known of it: the words were posted, and must not be sent twice. */
+/**
+ * The conversation as it is now. If it can't be read, or the reply couldn't be posted, what is known is shown instead of an error:
+ * otherwise the person would send their message twice.
+ */
 async function threadNow(
   teammateId: string,
-  known: readonly TalkThreadMessage[],
+  knownMessages: readonly TalkThreadMessage[],
 ): Promise<Result<TalkThread>> {
-  const now = await thread(teammateId)
-  const last = known.at(-1)
-  if (!now.ok) return ok({ messages: [...known] })
-  return last?.id.startsWith('unsent:') ? ok({ messages: [...now.data.messages, last] }) : now
+  const current = await thread(teammateId)
+  const last = knownMessages.at(-1)
+  if (!current.ok) return ok({ messages: [...knownMessages] })
+  return last?.id.startsWith('unsent:') ? ok({ messages: [...current.data.messages, last] }) : current
 }
 
 export async function resetTalk(teammateId: string): Promise<Result<TalkThread>> {
-  const begun = await resetThread(teammateId)
-  if (begun.ok) forgetSessions(teammateId)
-  return begun
+  const emptied = await resetThread(teammateId)
+  if (emptied.ok) forgetSessions(teammateId)
+  return emptied
 }

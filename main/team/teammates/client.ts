@@ -1,4 +1,4 @@
-// The AI teammates as the pipeline service keeps them: who they are, what they are on, and the thread of each.
+// Asks the pipeline service about the AI teammates: who they are, what they work on, and what is said with each of them.
 
 import { isId } from '../../core/ids'
 import { fail, type Result } from '../../core/result'
@@ -19,6 +19,7 @@ const invalid = async (message: string) => fail('validation_failed', message)
 
 type Headers = Record<string, string>
 
+/** An older service has no AI teammates: then the error says so. */
 async function ask<T>(method: string, route: string, body?: unknown, headers?: Headers): Promise<Result<T>> {
   const answer = await call<T>(method, `/agentic-team${route}`, body, headers)
   return isMissingRoute(answer)
@@ -64,14 +65,14 @@ export const update = (id: string, change: Partial<TeammateInput>) =>
 
 export const remove = (id: string) => orGone(ofTeammate<null>('DELETE', id))
 
-/** Whichever computer works for the teammate learns of it when it next looks at the team. */
+/** The computer that works for the teammate learns of the pause when it next looks at the team. */
 export const pause = (id: string) => ofTeammate<Teammate>('POST', id, '/pause')
 
 export const resume = (id: string) => ofTeammate<Teammate>('POST', id, '/resume')
 
 // ── What they are on ─────────────────────────────────────────────────────────────────────────────────────────────
 
-/** Work that stands still is given anew by it: it then runs on a computer of whoever asks. */
+/** Gives a teammate work on a stage. Work that stands still can be given again: it goes on at a computer of whoever does that. */
 export const assign = (input: AssignmentInput) => ask<Assignment>('POST', '/assignments', input)
 
 const ofAssignment = (method: string, id: string, route = '', body?: unknown): Promise<Result<Assignment>> =>
@@ -87,6 +88,7 @@ export const thread = (id: string) => ofTeammate<TalkThread>('GET', id, '/thread
 
 type NewThreadMessage = Pick<TalkThreadMessage, 'author' | 'text' | 'answers'>
 
+/** Writes into the thread of a teammate. */
 async function postMessage(id: string, { text, ...fields }: NewThreadMessage, headers?: Headers) {
   if (!isId(id)) return invalid('Unknown teammate.')
   if (typeof text !== 'string' || !text.trim()) return invalid('Write a message.')
@@ -101,7 +103,7 @@ async function postMessage(id: string, { text, ...fields }: NewThreadMessage, he
 
 export const send = (id: string, text: string) => postMessage(id, { author: 'user', text })
 
-/** `answers`: the user's own message. `headers`: those of `idempotent`, for one that is sent again. */
+/** Writes a teammate's reply. `answers` is the id of the user's message. `headers` are from `idempotent`, so that it can be sent again. */
 export const reply = (id: string, text: string, answers: string, headers?: Headers) =>
   postMessage(id, { author: 'teammate', text, answers }, headers)
 

@@ -1,4 +1,4 @@
-// The AI teammates of the workspace and their work, as the pipeline service keeps them.
+// Offers the AI teammates of the workspace, and their work, to the screens and to the rest of the team's code.
 
 import { handInToAgents } from '../../agents'
 import { AgenticTeamChannels as Channels } from '../../core/bridge/agentic-team'
@@ -42,16 +42,17 @@ export const onWorkGiven = (listener: () => void): void => {
   onGiven = listener
 }
 
+/** Tells the listener once the request has succeeded. */
 async function tellWhenGiven<T>(pending: Promise<Result<T>>): Promise<Result<T>> {
   const result = await pending
   if (result.ok) onGiven()
   return result
 }
 
-/** As a person here does: the teammate begins at once. */
+/** Gives work for a person at this computer: the teammate begins at once. */
 export const giveWork = (input: AssignmentInput): Promise<Result<Assignment>> => tellWhenGiven(assign(input))
 
-/** Once, at start-up. What is said with them aloud or by an agent is the talk's. */
+/** Called once, at start-up. The conversations in which agents answer are registered in `talk/`. */
 export function registerTeammates(): void {
   handInToAgents({ teammateForRun })
   handle(Channels.overview, () => crewOverview())

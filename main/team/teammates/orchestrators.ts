@@ -1,10 +1,9 @@
-// Who hands the teammates' work on.
+// Orchestrators are AI teammates who own no stage, and hand work on to those who do.
 
 import type { Teammate } from '../records'
 
-/** An orchestrator owns no stage itself. */
 export const isOrchestrator = ({ preset }: Pick<Teammate, 'preset'>): boolean => preset === 'orchestrator'
 
-/** While one is there and isn't paused, the others' work goes on by itself. */
+/** Whether the teammates' work goes on by itself: it does while there is an orchestrator who isn't paused. */
 export const isOrchestrated = (teammates: readonly Teammate[]): boolean =>
   teammates.some(mate => isOrchestrator(mate) && !mate.paused)

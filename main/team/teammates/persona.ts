@@ -1,15 +1,16 @@
-// Whose manner an agent works in: that of the teammate who has the run.
+// Finds the AI teammate for whom a run goes on: its agent works in that teammate's manner.
 
 import { getRun } from '../../session'
 import type { Teammate } from '../records'
 import { crewOverview } from './client'
 
-/** The persona is asked for before every turn of every stage. */
+/** So long an answer counts, in milliseconds: every turn of every stage asks. */
 const FRESH_MS = 15_000
 
+/** The last answers, by the runs' ids. */
 const teammateOfRun = new Map<string, { at: number; teammate: Teammate | null }>()
 
-/** Null also when the service can't be asked: the turn goes on without a manner of its own. */
+/** Null: the run is nobody's, or the service can't be asked. Then the agent works without a manner of its own. */
 export async function teammateForRun(runId: string | null): Promise<Teammate | null> {
   if (!runId) return null
   const cached = teammateOfRun.get(runId)

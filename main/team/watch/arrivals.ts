@@ -1,5 +1,5 @@
-// Sees to it that approved work arrives: what couldn't be merged before the application ended, or pushed at once, is taken up as soon
-// as the remote can be reached.
+// Merges and pushes approved work that couldn't be merged or pushed at once, because the application ended or the remote couldn't be
+// reached.
 
 import { shell } from '../../core/shell'
 import { publishProject } from '../../git'
@@ -10,9 +10,11 @@ import { knownProjects } from './stages'
 
 const FIRST_MS = 8000
 const LOOK_MS = 30_000
-/** The services may be on this computer, so that nobody else notices when the line is back. */
+/**
+ * Without a network, it is looked at more often. The services may be on this computer, so nothing else notices when the network is back.
+ */
 const NO_NETWORK_MS = 3000
-/** A remote that refuses isn't asked all day long. */
+/** After each failure the pause is twice as long, but no longer than this. */
 const LONGEST_MS = 30 * 60_000
 
 export function watchArrivals(): void {
@@ -22,11 +24,11 @@ export function watchArrivals(): void {
       failures = 0
       return NO_NETWORK_MS
     }
-    const arrived: boolean[] = []
+    const results: boolean[] = []
     for (const { card, workspaceId } of [...knownProjects()]) {
-      arrived.push(await inWorkspace(workspaceId, () => publishProject(card.id, mergeApprovedStage)))
+      results.push(await inWorkspace(workspaceId, () => publishProject(card.id, mergeApprovedStage)))
     }
-    failures = arrived.includes(false) ? failures + 1 : 0
+    failures = results.includes(false) ? failures + 1 : 0
     return Math.min(LOOK_MS * 2 ** Math.max(0, failures - 1), LONGEST_MS)
   })
 }

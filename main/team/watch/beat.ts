@@ -1,5 +1,5 @@
-// Everything that is looked at again and again, on one clock. It was started outside of any piece of work, so a look is never
-// taken for part of one, and after the computer has slept what was due meanwhile is done at once.
+// The clock for everything that is looked at again and again. After the computer has slept, what was due meanwhile is done at once. The
+// clock is started outside of any piece of work, so that no look is taken for a part of one.
 
 import { connectivity, inWorkspace, selectedWorkspaceId } from '../../session'
 
@@ -7,7 +7,7 @@ const BEAT_MS = 1000
 const AFTER_TROUBLE_MS = 60_000
 
 interface Round {
-  /** Looks after so many milliseconds, whatever was planned. */
+  /** Makes the next look due in so many milliseconds, whatever was planned. */
   in(ms: number): void
 }
 
@@ -19,7 +19,10 @@ interface Planned {
 
 const rounds: Planned[] = []
 
-/** `look` answers after how many milliseconds it is due again. There is always a workspace then. */
+/**
+ * Calls `look` again and again. It answers after how many milliseconds it is due the next time. It is only called while there is a
+ * workspace.
+ */
 export function repeatLook(firstMs: number, look: Planned['look']): Round {
   const round: Planned = { dueAt: Date.now() + firstMs, isLooking: false, look }
   rounds.push(round)
@@ -31,15 +34,15 @@ export function repeatLook(firstMs: number, look: Planned['look']): Round {
 }
 
 async function lookNow(round: Planned): Promise<void> {
-  const planned = round.dueAt
+  const dueBefore = round.dueAt
   round.isLooking = true
   const next = await Promise.resolve(inWorkspace(selectedWorkspaceId(), round.look)).catch(error => {
     console.error('[plovin] Watching the team:', error)
     return AFTER_TROUBLE_MS
   })
   round.isLooking = false
-  // Somebody may have asked for another time meanwhile.
-  if (round.dueAt === planned) round.dueAt = Date.now() + next
+  // During the look, somebody may have asked for another time.
+  if (round.dueAt === dueBefore) round.dueAt = Date.now() + next
 }
 
 export function startBeat(): void {

@@ -1,4 +1,4 @@
-// Looks after what the user is to be told: stages, messages, questions, AI teammates that wait, tokens that end.
+// Watches for what the user should be told: stages, messages, questions, AI teammates who wait, and tokens that expire.
 
 import { config } from '../../core/config'
 import { watchArrivals } from './arrivals'
@@ -12,7 +12,7 @@ import { watchWaits } from './waits'
 export { isOnline, repeatLook } from './beat'
 export { onStageTurn } from './stages'
 
-/** Once, at start-up. */
+/** Called once, at start-up. */
 export function startWatching(): void {
   if (!config().watchesTeam) return
   watchStages()

@@ -1,4 +1,4 @@
-// What is new in the list of conversations, and how it is told.
+// Compares each list of conversations with the one before, and makes notices of what is new.
 
 import { clip } from '../notices'
 import type { TeamConversation } from '../records'
@@ -8,7 +8,7 @@ export interface MessageNotice {
   messageId: string
   title: string
   body: string
-  /** Whose team's conversation it is. */
+  /** The project that the conversation is about. Null: it is between two people. */
   projectName: string | null
   /** How many new messages it stands for. */
   count: number
@@ -23,7 +23,9 @@ export function createMessageDetector() {
   let workspace: string | null | undefined
   let seenConversations = new Map<string, SeenConversation>()
   return {
-    /** The first list, and the first of another workspace, only show how things stand. `me`: the user's own membership. */
+    /**
+     * Answers what is new since the last list. The first list of a workspace gives no notices, because nothing is known to compare it with.
+     */
     observe(
       conversations: readonly TeamConversation[],
       workspaceId: string | null,
@@ -45,7 +47,7 @@ export function createMessageDetector() {
         const last = seenBefore.get(each.id)
         if (lastMessage?.kind !== 'text' || !unread || lastMessage.id === last?.messageId) return []
         if (isOwn(each, me)) return []
-        // Some that were unread may have been read since.
+        // The number may even have sunk, when earlier messages were read since. But one is new.
         const more = unread - (last?.unread ?? 0)
         return [noticeOf(each, more > 0 ? more : 1)]
       })
@@ -58,6 +60,7 @@ export function createMessageDetector() {
 
 const unreadOf = ({ unreadCount }: TeamConversation): number => Math.max(0, unreadCount || 0)
 
+/** Whether the user has written the last message. Between two people, that is so if the other one hasn't. */
 function isOwn({ kind, memberId, lastMessage }: TeamConversation, ownMemberId: string | null): boolean {
   const author = lastMessage?.authorId
   return Boolean(author) && (author === ownMemberId || (kind === 'direct' && author !== memberId))

@@ -1,10 +1,16 @@
-// Tells the user that others wrote to them, unless they have the conversation before their eyes.
+// Tells the user of new messages, unless they have the conversation on their screen.
 
 import { isMentioned } from '../../../common/mentions'
 import { inWorkspace, onSessionChange, ownMemberId, readMe } from '../../session'
 import { eventId } from '../event-id'
 import { prefers, tell } from '../notices'
-import { listConversations, observeConversations, readMessages, teamOverview, viewing } from '../people'
+import {
+  listConversations,
+  observeConversations,
+  readMessages,
+  teamOverview,
+  viewedConversation,
+} from '../people'
 import type { TeamConversation } from '../records'
 import { isOnline, repeatLook } from './beat'
 import { createMessageDetector, type MessageNotice, titleOf } from './message-detector'
@@ -24,16 +30,18 @@ export function watchMessages(): void {
     const me = await ownMemberId()
     if (sessionThen !== session) return
     for (const notice of detector.observe(conversations, workspaceId, me)) {
-      if (notice.conversationId !== viewing()) await announce(notice)
+      if (notice.conversationId !== viewedConversation()) await announce(notice)
     }
   }
 
-  // One after the other, in the order in which they were read.
+  // The lists are compared one after the other, in the order in which they were read.
   observeConversations((conversations, workspaceId) => {
     listedAt = Date.now()
     const seenIn = session
-    const seen = inWorkspace(workspaceId, () => queue.then(() => tellNew(conversations, workspaceId, seenIn)))
-    queue = seen.catch(error => console.error('[plovin] Messages:', error))
+    const compared = inWorkspace(workspaceId, () =>
+      queue.then(() => tellNew(conversations, workspaceId, seenIn)),
+    )
+    queue = compared.catch(error => console.error('[plovin] Messages:', error))
   })
 
   const round = repeatLook(TEAM_FIRST_MS, async () => {
@@ -53,6 +61,7 @@ export function watchMessages(): void {
   })
 }
 
+/** Without a wish to hear of all messages, the user only hears of those that mention them. */
 async function announce(notice: MessageNotice): Promise<void> {
   const isWanted = prefers('teamMessages')
   const shownNotice = isWanted ? notice : prefers('mentions') && (await mentionIn(notice))
@@ -75,7 +84,10 @@ async function announce(notice: MessageNotice): Promise<void> {
   })
 }
 
-/** The newest message that names the user. It needn't be the last one, and the list of conversations has only its beginning. */
+/**
+ * The newest of the new messages that mentions the user. It needn't be the last one. They are read for this, since the list of
+ * conversations only has the beginning of the last.
+ */
 async function mentionIn(notice: MessageNotice): Promise<MessageNotice | null> {
   const { conversationId, count, projectName } = notice
   const [me, read, team] = await Promise.all([

@@ -1,4 +1,4 @@
-// How often the projects are listed while nobody looks at them.
+// Decides how often the projects are listed while no screen asks for them.
 
 import type { ProjectCard } from '../../session/records'
 
@@ -7,7 +7,7 @@ const WATCH_ACTIVE_MS = 20_000
 export const WATCH_REVIEW_MS = 60_000
 export const WATCH_IDLE_MS = 300_000
 
-/** `isShared`: others may begin and finish a stage at any time, and that is to be told while it is news. */
+/** `isShared`: the workspace has other members. They may begin or finish a stage at any time, and the user should hear of it soon. */
 export function watchDelay(cards: readonly ProjectCard[] | null, isShared = false): number {
   if (isShared) return WATCH_ACTIVE_MS
   const statuses = new Set(cards?.flatMap(({ stageStatuses }) => stageStatuses))

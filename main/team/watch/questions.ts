@@ -1,5 +1,5 @@
-// What stages on this computer stand still for while the services see nothing: an agent has asked something, a turn has failed
-// within its run, a rework has come to nothing. The user may be away.
+// Tells the user when a stage on this computer stands still and the services don't know it: an agent has asked something, a turn has failed
+// within its run, or a change of the result has come to nothing. The user may be away from the screen.
 
 import { uncapitalized } from '../../../common/texts'
 import { type StageShown, turnAt } from '../../../common/whose-turn'
@@ -17,46 +17,50 @@ import { isOf, isWithTeammate, openStage } from './stage-notices'
 import { knownProjects, reread } from './stages'
 
 const LOOK_MS = 2000
-/** After so long away from the stage, the user may not know of the question. */
+/** If the user has looked at the stage less than this ago, they have seen the question. */
 const AWAY_MS = 60_000
 
 interface Standstill {
   pref: 'waitingOnYou' | 'stageFailed'
   title: string
   body: string
-  /** For a question, how the stage stands until it is answered. */
+  /** For a question: the statuses that the stage can have until it is answered. */
   waitsWhile?: StageStatus[]
 }
 
-/** Null: the stage is at work, or the services know how it stands. */
+/** Null: the stage is at work, or the services know that it waits. */
 export function standstillOf(view: StageView): Standstill | null {
   const { stage, run }: StageView = view
   const { error }: StageShown = view
   const turn = turnAt(view)
   if (!run || turn.who !== 'person') return null
-  const titled = (what: string) => `${stageTag(stage.number)} ${what} — ${stage.name}`
+  const titleFor = (event: string) => `${stageTag(stage.number)} ${event} — ${stage.name}`
   if (stage.status === 'running') {
-    if (error) return { pref: 'stageFailed', title: titled('has stopped'), body: error }
+    if (error) return { pref: 'stageFailed', title: titleFor('has stopped'), body: error }
     if (!turn.does) return null
     const body = `It goes on after ${uncapitalized(turn.does)}.`
-    return { pref: 'waitingOnYou', title: titled('is waiting on you'), body, waitsWhile: ['running'] }
+    return { pref: 'waitingOnYou', title: titleFor('is waiting on you'), body, waitsWhile: ['running'] }
   }
-  // The earlier result is in review again, as if nothing had been asked for.
+  // A change of the result has failed. The earlier result is in review again, so the services see nothing special.
   if (stage.status !== 'needs_review' || run.status !== 'failed') return null
   const body = run.error?.message ?? error ?? 'Open the stage to see why.'
-  return { pref: 'stageFailed', title: titled('couldn’t be changed'), body }
+  return { pref: 'stageFailed', title: titleFor('couldn’t be changed'), body }
 }
 
+/** How a stage stood at the last look. */
 interface LastLook {
   status: StageStatus
   isAtWork: boolean
+  /** Stands for what the stage waited for. Null: it didn't stand still. */
   standstill: string | null
+  /** The user was told of it, or needn't be. */
   isTold: boolean
 }
 
 const lastLooks = new Map<string, LastLook>()
-/** The runs that this computer has worked on. */
+/** Ids of the runs that this computer has worked on. */
 const ownRuns = new Set<string>()
+/** When the user has last looked at a stage's screen, by the stages' numbers. */
 const lookedAt = new Map<number, number>()
 
 export function watchQuestions(): void {
@@ -84,30 +88,30 @@ async function followStage(view: StageView, project: ProjectCard): Promise<void>
   if (working) settleWaits(({ open, waitsWhile }) => isOf(open, view) && waitsWhile?.[0] === 'running')
   const key = `${project.id} ${stage.number}`
   const lastLook = lastLooks.get(key)
-  const now = standstillOf(view)
-  const standstillKey = now && `${run?.id} ${now.title} ${now.body}`
+  const standstill = standstillOf(view)
+  const standstillKey = standstill && `${run?.id} ${standstill.title} ${standstill.body}`
   const isSame = lastLook?.standstill === standstillKey
-  // What was so before anybody here looked is no news.
+  // At the first look, only a running stage can have news. All others may have stood like this for long.
   const isTold = isSame ? lastLook.isTold : !lastLook && stage.status !== 'running'
   const thisLook = { status: stage.status, isAtWork: working !== null, standstill: standstillKey }
   lastLooks.set(key, { ...thisLook, isTold })
-  // One that has come to its end on this computer is told of at once, and not when the projects are next listed. What was read
-  // before its work was over didn't count.
+  // A stage that has ended on this computer is read again at once, so that the user hears of it now and not when the projects are next
+  // listed. What was read while it was at work didn't count.
   if (lastLook && (lastLook.status !== thisLook.status || lastLook.isAtWork !== thisLook.isAtWork)) {
     reread(project.id)
   }
 
-  // Between two steps a stage may seem to stand still for a moment.
-  if (!now || !isSame || isTold) return
+  // Between two steps a stage may seem to stand still for a moment, so it has to be the same at two looks.
+  if (!standstill || !isSame || isTold) return
   if (Date.now() - (lookedAt.get(stage.number) ?? 0) < AWAY_MS) return
   lastLooks.set(key, { ...thisLook, isTold: true })
-  // Others may only be looking at the stage.
+  // Colleagues may have this stage on their screens without working on it. They aren't told.
   if (!run || !(ownRuns.has(run.id) || run.triggeredBy === (await ownMemberId()))) return
   if (await isWithTeammate({ projectId: project.id, stageNumber: stage.number })) return
-  tellStandstill(stage, project, now)
+  tellStandstill(stage, project, standstill)
 }
 
-/** An automatic gate has opened, and what follows on it needs a person. */
+/** Tells the user that a gate has opened by itself, and that the next stage can't begin without them. */
 export async function tellHeldUp({ projectId, stage, runId, waits, error }: HeldUp): Promise<void> {
   if (await isWithTeammate({ projectId, stageNumber: stage.number })) return
   const project = await getProject(projectId)
@@ -155,7 +159,7 @@ function tellStandstill(
   })
 }
 
-/** Somebody sits before a stage's screen. */
+/** Notes which stage the user is looking at, if any. */
 function noteLook(): void {
   const window = windowInFront()
   if (!window || shell().power.isIdle()) return

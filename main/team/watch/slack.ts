@@ -1,5 +1,5 @@
-// Tells the workspace's Slack channel that a stage has finished, failed or waits for review. Every member may have connected
-// Slack on a computer of theirs, and all of them notice the same: one posts.
+// Posts to the workspace's Slack channel when a stage has finished, failed or waits for review. Several members may have connected Slack,
+// and all of their computers notice the same event. The service decides which one of them posts.
 
 import { randomUUID } from 'node:crypto'
 import { setTimeout as wait } from 'node:timers/promises'
@@ -16,6 +16,7 @@ type SlackTarget = NonNullable<Awaited<ReturnType<typeof slack.target>>>
 
 export interface SlackPost {
   event: keyof SlackTarget['events']
+  /** Stands for what has happened. All computers have the same key for it. */
   key: string
   /** When it happened, as far as that is known. */
   at: string | null
@@ -52,15 +53,16 @@ export const postsOf = (
   ),
 ]
 
-/** The service forgets after a day who was first. What a computer learns later than that was posted, or is no news. */
+/** Events that are older aren't posted. After a day, the service has forgotten who was the first, and they would be posted twice. */
 const NEWS_MS = 20 * 60 * 60_000
 
-/** Those who wait for a stage learn of it within a minute. */
+/** How long other computers get to post first, after a post from here has failed. */
 const LET_OTHERS_MS = 60_000
 
+/** If Slack wants a longer pause than this, the message is given up. */
 const LONGEST_WAIT_MS = 5 * 60_000
 
-/** Slack takes about one message a second. When several stages end at once, the others have to wait. */
+/** Posts a message, and once more if Slack asks to wait: it takes only about one message a second. */
 async function postInTime(message: SlackMessage): Promise<void> {
   try {
     await slack.post(message)
@@ -74,8 +76,8 @@ async function postInTime(message: SlackMessage): Promise<void> {
 
 export function slackQueue({ letOthersMs = LET_OTHERS_MS } = {}) {
   const ownId = randomUUID()
-  /** The last post failed for good: somebody else who can post goes first. */
-  let isLast = false
+  /** The last post has failed for a reason that lasts, as a lost permission. Other computers get the chance to post first. */
+  let letsOthersFirst = false
   let queue: Promise<unknown> = Promise.resolve()
 
   async function send(
@@ -84,28 +86,29 @@ export function slackQueue({ letOthersMs = LET_OTHERS_MS } = {}) {
     since: number,
   ) {
     if (!events[event] || (at && since - Date.parse(at) > NEWS_MS)) return
-    if (isLast) await wait(Math.max(0, since + letOthersMs - Date.now()), undefined, { ref: false })
+    if (letsOthersFirst) await wait(Math.max(0, since + letOthersMs - Date.now()), undefined, { ref: false })
     if (!(await isFirst(eventId(team, channel.id, event, key)))) return
     try {
       await postInTime(message())
-      isLast = false
+      letsOthersFirst = false
       await recordUse('slack', { ok: true })
     } catch (error) {
       const reason = messageOf(error)
-      isLast = slack.isLasting(error)
+      letsOthersFirst = slack.isLasting(error)
       console.warn(`[plovin] Slack: ${reason}`)
-      await recordUse('slack', { ok: false, message: reason, lasting: isLast })
+      await recordUse('slack', { ok: false, message: reason, lasting: letsOthersFirst })
     }
   }
 
+  /** Asks the service whether this computer is the first with an event. */
   async function isFirst(key: string): Promise<boolean> {
     const first = await call<{ by: string }>('POST', '/team/first', { by: ownId }, { 'idempotency-key': key })
-    // An older service can't tell, and told twice is better than never.
+    // An older service can't tell. A message that comes twice is better than none.
     if (!first.ok && !isMissingRoute(first)) console.warn(`[plovin] Slack: ${first.error.message}`)
     return !first.ok || first.data.by === ownId
   }
 
-  /** The connection is this computer's, which may know it from another workspace: nobody there is to hear of this one. */
+  /** This computer's Slack may belong to another workspace of the user, whose people shouldn't hear of this one. */
   async function isOfThisWorkspace({ team }: SlackTarget): Promise<boolean> {
     const integration = await call<IntegrationRecord>('GET', '/integrations/slack')
     if (!integration.ok) return false
@@ -126,7 +129,7 @@ export function slackQueue({ letOthersMs = LET_OTHERS_MS } = {}) {
       const since = Date.now()
       queue = queue.then(() => sendAll(posts, since)).catch(error => console.warn('[plovin] Slack:', error))
     },
-    /** Settles when everything that was added has been dealt with. */
+    /** Settles when everything that was added was posted or left out. */
     idle: () => queue,
   }
 }

@@ -1,4 +1,4 @@
-// How the user is told that a stage has finished, failed, waits for them or puts the product online.
+// Words the notices that a stage has finished, has failed, waits for the user, or deploys the product.
 
 import { setTimeout as sleep } from 'node:timers/promises'
 import { makes } from '../../../common/stage-kinds'
@@ -15,10 +15,12 @@ import {
 import type { InboxTarget, NotificationPref } from '../records'
 import { crewOverview, isOrchestrated } from '../teammates'
 
+/** A release to production is approved within this time after it is in review. */
 const RELEASE_MS = 5000
 
 const deploys = (kind: StageKind | null): boolean => makes(kind, 'deployment')
 
+/** The parts of a notice that open a stage when somebody clicks on it. */
 export const openStage = (place: Omit<StagePlace, 'key'>) =>
   ({
     meta: [place.projectName, stageTag(place.stageNumber)].filter(Boolean).join(' · '),
@@ -34,6 +36,7 @@ export const openStage = (place: Omit<StagePlace, 'key'>) =>
     },
   }) satisfies Partial<News['inbox']>
 
+/** Whether a notice opens this stage. */
 export const isOf = (
   open: InboxTarget,
   { projectId, stage }: { projectId: string; stage: Pick<Stage, 'number'> },
@@ -42,7 +45,7 @@ export const isOf = (
 const titleFor = ({ stageNumber, stageName }: StagePlace, what: string): string =>
   `${stageTag(stageNumber)} ${what}${stageName ? ` — ${stageName}` : ''}`
 
-/** The inbox has a line of its own for the project. */
+/** The notice on the desktop names the project in its text. In the inbox, the project has a line of its own. */
 const bodyFor = ({ projectName }: StagePlace, body: string) => ({
   body,
   ...(projectName && { desktopBody: `${projectName} — ${body}` }),
@@ -50,7 +53,7 @@ const bodyFor = ({ projectName }: StagePlace, body: string) => ({
 
 export async function tellCompletion(done: StageCompletion): Promise<void> {
   const prefs: NotificationPref[] = ['stageCompleted']
-  // One that was approved had been deployed before.
+  // If the stage was in review before, the deployment itself is old news.
   if (deploys(done.stageKind) && done.before === 'running') prefs.push('deployments')
   tell({
     pref: prefs,
@@ -76,7 +79,7 @@ export function tellDeployment(started: StagePlace): void {
   })
 }
 
-/** Where an AI teammate is on the stage, it says itself that it waits. */
+/** Tells that a stage needs a person. While an AI teammate works on it, that one says so itself. */
 export async function tellAttention(notice: AttentionNotice): Promise<void> {
   if (await isWithTeammate(notice)) return
   const also: NotificationPref[] = deploys(notice.stageKind) ? ['deployments'] : []
@@ -91,11 +94,11 @@ export async function tellAttention(notice: AttentionNotice): Promise<void> {
   }
   if (await isReleased(notice)) return
   const mayApprove = (await may('canApproveDocuments')) !== false
-  const what = notice.artifactName ?? 'Its result'
+  const result = notice.artifactName ?? 'Its result'
   tell({
     pref: [mayApprove ? 'waitingOnYou' : 'stageFailed', ...also],
     title: titleFor(notice, mayApprove ? 'is waiting for your approval' : 'is in review'),
-    ...bodyFor(notice, `${what} is ready${mayApprove ? ' for you to look at' : ''}.`),
+    ...bodyFor(notice, `${result} is ready${mayApprove ? ' for you to look at' : ''}.`),
     inbox: {
       ...openStage(notice),
       kind: mayApprove ? 'waiting_on_you' : 'pipeline',
@@ -107,16 +110,16 @@ export async function tellAttention(notice: AttentionNotice): Promise<void> {
   })
 }
 
-/** Whoever has released to production has said so before: the stage is in review for no more than a moment. */
+/** A release to production was confirmed before it began, and is approved by itself. So its stage is in review only for a moment. */
 async function isReleased({ stageKind, projectId, stageNumber }: AttentionNotice): Promise<boolean> {
   if (stageKind !== 'deploy_production') return false
   await sleep(RELEASE_MS, undefined, { ref: false })
-  const now = await getProject(projectId)
-  const stage = now.ok && now.data.stages.find(({ number }) => number === stageNumber)
+  const project = await getProject(projectId)
+  const stage = project.ok && project.data.stages.find(({ number }) => number === stageNumber)
   return stage !== false && stage?.status !== 'needs_review'
 }
 
-/** While their work is handed on by itself, somebody also notes on it what it waits for. */
+/** Whether an AI teammate works on the stage, and an orchestrator sees to it: then the teammate says what the stage waits for. */
 export async function isWithTeammate(stage: { projectId: string; stageNumber: number }): Promise<boolean> {
   const crew = await crewOverview()
   if (!crew.ok) return false

@@ -1,5 +1,5 @@
-// Follows the stages of all projects: through everything that is read of them anyway, and through a list of its own when nobody
-// has asked for one.
+// Follows the stages of all projects. It uses all that other parts of the application read of them, and lists the projects itself only when
+// nobody else has done that for a while.
 
 import { peekAll } from '../../pipeline'
 import {
@@ -20,6 +20,7 @@ import { WATCH_FIRST_MS, WATCH_IDLE_MS, WATCH_REVIEW_MS, watchDelay } from './pa
 import { postsOf, slackQueue } from './slack'
 import { isOf, tellAttention, tellCompletion, tellDeployment } from './stage-notices'
 
+/** The last list of projects, and when it was read. */
 let latest: { cards: ProjectCard[]; at: number } | null = null
 
 interface KnownProject {
@@ -27,14 +28,15 @@ interface KnownProject {
   workspaceId: string | null
 }
 
-/** Also those of workspaces that the user has left: their agents work on. */
+/** All projects that were listed, by their ids. Those of workspaces that the user has left stay, since their agents work on. */
 const projects = new Map<string, KnownProject>()
 
 export const knownProjects = (): Iterable<KnownProject> => projects.values()
 
+/** Ids of the projects that are being read again. */
 const rereading = new Set<string>()
 
-/** What comes of it is heard like everything that is read. */
+/** Reads a project again. The answer is followed like everything else that is read. */
 export function reread(projectId: string): void {
   if (rereading.has(projectId)) return
   rereading.add(projectId)
@@ -43,7 +45,7 @@ export function reread(projectId: string): void {
 
 let colleagues: { isShared: boolean; workspaceId: string | null; at: number } | null = null
 
-/** They come and go seldom. */
+/** Whether the workspace has other members. That changes seldom, so the answer is kept for a while. */
 async function hasColleagues(): Promise<boolean> {
   const workspaceId = activeWorkspaceId()
   if (colleagues?.workspaceId === workspaceId && Date.now() - colleagues.at < WATCH_IDLE_MS) {
@@ -75,7 +77,7 @@ export function watchStages() {
       for (const card of observation.cards) projects.set(card.id, { card, workspaceId })
       settleStages(observation.cards, workspaceId)
     }
-    // The list may only be read again once the services are back.
+    // After an approval the wait is over at once. The next list of projects may come much later.
     if (observation.kind === 'approved' && observation.stage?.status === 'done') {
       settleWaits(({ open }) => isOf(open, observation))
     }
@@ -92,7 +94,7 @@ export function watchStages() {
     for (const id of outdated) reread(id)
   }
 
-  // What follows on it stays that of this user in this workspace, also when they leave meanwhile.
+  // Everything that follows belongs to the workspace of this moment, even if the user leaves it meanwhile.
   observeStages(seen => inWorkspace(activeWorkspaceId(), () => observe(seen)))
 
   const round = repeatLook(WATCH_FIRST_MS, async () => {

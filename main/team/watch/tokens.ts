@@ -1,4 +1,4 @@
-// Tells the user that the token of a connected tool is about to expire: its stages would stand still.
+// Tells the user when the token of a connected tool is about to expire. Without it, the stages that use the tool would stand still.
 
 import { isExpiring, listIntegrations } from '../../integrations'
 import type { IntegrationRecord } from '../../integrations/records'
@@ -25,6 +25,7 @@ export function watchTokens(): void {
 const isEnding = ({ status, tokenExpiry }: IntegrationRecord): boolean =>
   status === 'token_expiring' || (status === 'connected' && isExpiring(tokenExpiry))
 
+/** "expires in 3 days" */
 export function whenExpires(expiry: string | null, now = Date.now()): string {
   const days = expiry ? Math.ceil((Date.parse(expiry) - now) / DAY_MS) : null
   if (days === null) return 'is about to expire'

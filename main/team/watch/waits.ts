@@ -1,4 +1,4 @@
-// Tells the user that an AI teammate waits for them. All applications see every teammate, and each tells its own user alone.
+// Tells the user when an AI teammate waits for them. Every member's application sees all teammates, and tells only its own user.
 
 import { activeWorkspaceId, inWorkspace, onSessionChange, readMe } from '../../session'
 import { eventId, isEventId } from '../event-id'
@@ -7,16 +7,17 @@ import { teamOverview } from '../people'
 import type { AgenticTeamOverview, Assignment } from '../records'
 import { observeCrew } from '../teammates'
 
-/** Whoever is nudged hears of it again. */
+/** The id of a wait. A nudge gives it a new one, so that the user is told again. */
 const waitId = ({ id, waitingSince, waitingReason, lastNudgedAt }: Assignment): string =>
   eventId(id, waitingSince ?? waitingReason, lastNudgedAt)
 
+/** Ids of the waits that were announced or needn't be. */
 let announcedIds = new Set<string>()
 
 export function watchWaits(): void {
   observeCrew(overview => {
-    const told = inWorkspace(activeWorkspaceId(), () => tellWaits(overview))
-    void told.catch(error => console.error('[plovin] Waits:', error))
+    const done = inWorkspace(activeWorkspaceId(), () => tellWaits(overview))
+    void done.catch(error => console.error('[plovin] Waits:', error))
   })
   onSessionChange(() => announcedIds.clear())
 }
@@ -41,6 +42,7 @@ async function tellWaits({ teammates, assignments }: AgenticTeamOverview): Promi
     return
   }
   const { membership, permissions } = me.data
+
   const isMember = (id: string | null | undefined) => team.data.members.some(member => member.id === id)
   for (const assignment of newWaits) {
     const teammate = teammates.find(({ id }) => id === assignment.teammateId)

@@ -1,4 +1,4 @@
-// Stages that newly need a person: their result waits for review, or they have failed.
+// Makes the notice of a stage that needs a person: its result waits for review, or it has failed.
 
 import { placeOf, type StagePlace, type Turn } from './turns'
 
@@ -8,7 +8,7 @@ export interface AttentionNotice extends StagePlace {
   runNumber: number | null
   /** Why a stage has failed. */
   reason: string | null
-  /** When it came to this, as far as anybody has said. */
+  /** When that happened. Null: nobody knows. */
   at: string | null
 }
 

@@ -1,4 +1,4 @@
-// Stages that have newly finished, and how that is told.
+// Makes and words the notice of a stage that has finished.
 
 import type { StageStatus } from '../../../session/records'
 import { pad2 } from '../../../stages/common/record'
@@ -6,13 +6,13 @@ import { type KnownProject, placeOf, type StagePlace, type Turn } from './turns'
 
 export interface StageCompletion extends StagePlace {
   approvedAt: string | null
-  /** A member. Null: the gate opened by itself. */
+  /** Id of the member who has approved it. Null: the gate opened by itself. */
   approvedBy: string | null
   /** The stage that comes next. */
   next: { number: number; name: string | null } | null
   /** Every stage of the project is done. */
   pipelineDone: boolean
-  /** How the stage stood before. Null: nobody here knew. */
+  /** The stage's status before. Null: this computer didn't know the stage yet. */
   before: StageStatus | null
 }
 
@@ -23,7 +23,7 @@ export function completionOf(turn: Turn): StageCompletion {
     ...placeOf(turn),
     approvedAt: stage.gate?.approvedAt ?? null,
     approvedBy: stage.gate?.approvedBy ?? null,
-    next: nextOf(project, stage.number),
+    next: nextStageAfter(project, stage.number),
     pipelineDone:
       stageCount !== null &&
       stages.size >= stageCount &&
@@ -32,9 +32,9 @@ export function completionOf(turn: Turn): StageCompletion {
   }
 }
 
-function nextOf({ stages, stageCount }: KnownProject, number: number): StageCompletion['next'] {
+function nextStageAfter({ stages, stageCount }: KnownProject, number: number): StageCompletion['next'] {
   const later = [...stages].filter(([other]) => other > number).sort(([one], [other]) => one - other)
-  // What a loop has carried over is done already.
+  // After a loop, some of the later stages may be done already.
   const next = later.find(([, { status }]) => status !== 'done') ?? later[0]
   if (next) return { number: next[0], name: next[1].name }
   return stageCount !== null && stageCount > number ? { number: number + 1, name: null } : null
@@ -57,8 +57,9 @@ export function completionMessage({
     : 'The stage finished successfully.'
   const nextUp = next && `Next up: ${[stageTag(next.number), next.name].filter(Boolean).join(' · ')}.`
   const closing = pipelineDone ? 'Every stage of the pipeline is done.' : nextUp
+  const name = stageName ? ` — ${stageName}` : ''
   return {
-    title: `${stageTag(stageNumber)} completed${stageName ? ` — ${stageName}` : ''}`,
+    title: `${stageTag(stageNumber)} completed${name}`,
     body: [finished, closing].filter(Boolean).join(' '),
   }
 }

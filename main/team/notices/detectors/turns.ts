@@ -1,5 +1,5 @@
-// Notices that a stage has newly come to a certain status, from whatever is read of projects and stages. Each such turn is
-// given once. Lists of projects tell too little of it: for those, the projects to read again are named.
+// Finds out when a stage comes to a new status, from all that is read of projects and stages. Such an event is called a turn, and each is
+// given once. A list of projects says too little about a turn, so for lists it is named which projects have to be read again.
 
 import { kindOf } from '../../../../common/stage-kinds'
 import type { StageObservation } from '../../../session'
@@ -7,47 +7,55 @@ import type { ProjectActivity, ProjectCard, Stage, StageKind, StageStatus } from
 
 const MAX_KEYS = 500
 
-interface Seen {
+/** What was last known of a stage. */
+interface SeenStage {
   status: StageStatus
-  /** What tells this time from an earlier one with the same status: a run, an approval. */
+  /** Tells this status from an earlier one of the same kind: the id of its run, or the time of its approval. */
   mark: string | null
   name: string | null
-  /** How often the stage has left a status that is watched for. It stands in for a missing mark. */
+  /** How often the stage has left a status of WATCHED. It is used where there is no mark. */
   epoch: number
 }
 
 export interface KnownProject {
   name: string | null
   repository: string | null
-  stages: Map<number, Seen>
+  stages: Map<number, SeenStage>
   stageCount: number | null
-  /** What was last heard of each stage. */
+  /** The last activity of each stage, by the stages' numbers. */
   activities: Map<number, ProjectActivity>
 }
 
 export interface Turn {
-  /** Names the event: the same one is the same everywhere. */
+  /** Stands for the turn. All computers have the same key for it. */
   key: string
   projectId: string
   project: KnownProject
   stage: Stage
   stageName: string | null
   stageKind: StageKind | null
-  /** Null: nothing was known of the stage. */
+  /** The status before. Null: the stage wasn't known. */
   before: StageStatus | null
 }
 
-/** Somebody may have to look at it. */
-const FOUND: readonly StageStatus[] = ['needs_review', 'failed']
-const WATCHED: readonly StageStatus[] = ['running', ...FOUND, 'done']
+/** Statuses in which a person may have to look at the stage. */
+const NEEDS_PERSON: readonly StageStatus[] = ['needs_review', 'failed']
+/** Statuses that give a turn when a stage comes to them. */
+const WATCHED: readonly StageStatus[] = ['running', ...NEEDS_PERSON, 'done']
 
 const markOf = ({ status, gate, currentRunId }: Stage): string | null =>
   (status === 'done' ? gate?.approvedAt : currentRunId) ?? null
 
 interface TurnOptions {
   maxKeys?: number
-  /** Whether this computer isn't done yet with what the stage does. */
+  /** Whether this computer still works on the stage. */
   isAtWork?(projectId: string, stageNumber: number): boolean
+}
+
+function epochOf(before: SeenStage | undefined, status: StageStatus): number {
+  if (!before) return 0
+  const hasLeftWatched = before.status !== status && WATCHED.includes(before.status)
+  return before.epoch + Number(hasLeftWatched)
 }
 
 export function watchTurns({ maxKeys = MAX_KEYS, isAtWork = () => false }: TurnOptions = {}) {
@@ -55,8 +63,8 @@ export function watchTurns({ maxKeys = MAX_KEYS, isAtWork = () => false }: TurnO
   const announced = new Set<string>()
 
   const projectOf = (id: string): KnownProject => {
-    const known = projects.get(id)
-    if (known) return known
+    const knownProject = projects.get(id)
+    if (knownProject) return knownProject
     const project = {
       name: null,
       repository: null,
@@ -68,16 +76,13 @@ export function watchTurns({ maxKeys = MAX_KEYS, isAtWork = () => false }: TurnO
     return project
   }
 
-  const epochOf = (before: Seen | undefined, status: StageStatus): number =>
-    before ? before.epoch + Number(before.status !== status && WATCHED.includes(before.status)) : 0
-
   function seeStages(projectId: string, stages: readonly Stage[], isApproval: boolean): Turn[] {
     const project = projectOf(projectId)
     return stages.flatMap(stage => {
       const { number, status, device } = stage
       if (!Number.isInteger(number)) return []
-      // An agent mends there what was found, or is about to: what it leaves is news.
-      if (FOUND.includes(status) && (device || isAtWork(projectId, number))) return []
+      // While an agent still mends what was found, this isn't the end of it: the status afterwards is what counts.
+      if (NEEDS_PERSON.includes(status) && (device || isAtWork(projectId, number))) return []
       const before = project.stages.get(number)
       const mark = markOf(stage)
       const epoch = epochOf(before, status)
@@ -86,10 +91,11 @@ export function watchTurns({ maxKeys = MAX_KEYS, isAtWork = () => false }: TurnO
 
       const isAgain =
         before?.status === status && mark !== null && before.mark !== null && before.mark !== mark
-      // Straight from its approval it is news, also when nothing was known of it.
-      const isNew = (isApproval && status === 'done') || (before && (before.status !== status || isAgain))
+      const hasTurned = before && (before.status !== status || isAgain)
+      // An approval is always news, even of a stage that wasn't known.
+      const isNew = (isApproval && status === 'done') || hasTurned
       if (!isNew || !WATCHED.includes(status)) return []
-      const name = FOUND.includes(status) ? [number, status] : [number]
+      const name = NEEDS_PERSON.includes(status) ? [number, status] : [number]
       const key = [projectId, ...name, mark ?? `#${epoch}`].join(':')
       if (announced.has(key)) return []
       announced.add(key)
@@ -108,7 +114,10 @@ export function watchTurns({ maxKeys = MAX_KEYS, isAtWork = () => false }: TurnO
     })
   }
 
-  /** True: the project has to be read again. What has turned is left as it was, so that the read still sees it. */
+  /**
+   * Answers whether the project has to be read again. Stages that have turned keep their earlier status here, so that this still finds the
+   * turn.
+   */
   function seeCard(card: ProjectCard): boolean {
     const project = projectOf(card.id)
     if (card.name) project.name = card.name
@@ -132,19 +141,19 @@ export function watchTurns({ maxKeys = MAX_KEYS, isAtWork = () => false }: TurnO
     return hasTurned
   }
 
-  function observe(seen: StageObservation): { turns: Turn[]; reread: string[] } {
-    const turnsOf = (projectId: string, stages: unknown, isApproval = false) => ({
+  function observe(observation: StageObservation): { turns: Turn[]; reread: string[] } {
+    const turnsOf = (projectId: string, stages: unknown, { isApproval = false } = {}) => ({
       turns: Array.isArray(stages) ? seeStages(projectId, stages, isApproval) : [],
       reread: [],
     })
-    switch (seen.kind) {
+    switch (observation.kind) {
       case 'cards': {
-        const cards = Array.isArray(seen.cards) ? seen.cards : []
+        const cards = Array.isArray(observation.cards) ? observation.cards : []
         const readable = cards.filter(card => card?.id && Array.isArray(card.stageStatuses))
         return { turns: [], reread: [...new Set(readable.filter(seeCard).map(({ id }) => id))] }
       }
       case 'project': {
-        const { id, name, facts, stages } = seen.project ?? {}
+        const { id, name, facts, stages } = observation.project ?? {}
         if (!id || !Array.isArray(stages)) return { turns: [], reread: [] }
         const project = projectOf(id)
         if (name) project.name = name
@@ -153,9 +162,9 @@ export function watchTurns({ maxKeys = MAX_KEYS, isAtWork = () => false }: TurnO
         return turnsOf(id, stages)
       }
       case 'stages':
-        return turnsOf(seen.projectId, seen.stages)
+        return turnsOf(observation.projectId, observation.stages)
       case 'approved':
-        return turnsOf(seen.projectId, seen.stage && [seen.stage], true)
+        return turnsOf(observation.projectId, observation.stage && [observation.stage], { isApproval: true })
     }
   }
 
@@ -168,7 +177,7 @@ export function watchTurns({ maxKeys = MAX_KEYS, isAtWork = () => false }: TurnO
   }
 }
 
-/** Where it happened, as every notice has it. */
+/** The stage of a turn, as every notice names it. */
 export const placeOf = ({ key, projectId, project, stage, stageName, stageKind }: Turn) => ({
   key,
   projectId,
