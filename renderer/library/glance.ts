@@ -1,4 +1,4 @@
-/** What other screens need to know of a stage’s view, as it changes. */
+/** Keeps a screen informed of a part of another stage’s view, as it changes. */
 import type { Result } from '../../main/core/result'
 import { type LoadOptions, useApi } from '../ui/data'
 
@@ -8,29 +8,27 @@ interface StageBridge<View> {
 }
 
 interface GlanceOptions<View, Seen> extends Pick<LoadOptions<Seen>, 'asOf' | 'everyMs'> {
-  look: (view: View) => Seen
-  /** Null: the stage needn’t be asked. */
+  /** Picks what the screen needs to know out of the stage's view. */
+  extract: (view: View) => Seen
+  /** Null when there is nothing to ask the stage. */
   projectId: string | null
 }
 
-export const useGlance = <View extends { projectId: string }, Seen extends object>(
+/** `name` is the one under which the answer is cached, as "stage06.phases". */
+export function useGlance<View extends { projectId: string }, Seen extends object>(
   name: string,
   bridge: () => StageBridge<View>,
-  { look, projectId, ...options }: GlanceOptions<View, Seen>,
-) =>
-  useApi<Seen>(
-    name,
-    projectId &&
-      (async () => {
-        const answer = await bridge().state(projectId)
-        return answer.ok ? { ok: true, data: look(answer.data) } : answer
+  { extract, projectId, ...options }: GlanceOptions<View, Seen>,
+) {
+  const load = async (id: string): Promise<Result<Seen>> => {
+    const answer = await bridge().state(id)
+    return answer.ok ? { ok: true, data: extract(answer.data) } : answer
+  }
+  return useApi<Seen>(name, projectId && (() => load(projectId)), [projectId], {
+    ...options,
+    follow: onNews =>
+      bridge().onState(view => {
+        if (view.projectId === projectId) onNews(extract(view))
       }),
-    [projectId],
-    {
-      ...options,
-      follow: take =>
-        bridge().onState(view => {
-          if (view.projectId === projectId) take(look(view))
-        }),
-    },
-  )
+  })
+}

@@ -1,4 +1,4 @@
-/** A part of the drawer, under a rule. */
+/** A part of an artifact's drawer with a title of its own. A line separates it from the one above. */
 import { type ReactNode, useId } from 'react'
 import { CardTitle } from '../ui/kit'
 import styles from './part.module.css'

@@ -7,7 +7,7 @@ import type { PhaseView } from '../../../main/stages/build/phases/records'
 import { NEEDS_CONNECTION, useCopied, useSaving } from '../../ui/data'
 import { pad2, stagePath } from '../../ui/format'
 import { type KitIcon, MenuItem, MenuSeparator } from '../../ui/kit'
-import type { ProjectRow } from './rows'
+import type { FileRow, ProjectRow, PullRow } from './rows'
 
 export interface ArtifactActions {
   openStage: (number: number) => void
@@ -15,46 +15,47 @@ export interface ArtifactActions {
   downloadDiff: (artifact: Artifact, from: number, to: number) => void
   downloadPull: (phase: PhaseView) => void
   copyLink: (address: string) => void
-  /** What is saved right now: "all", or "download:", "diff:" or "pull:" with an id. */
+  /** What is being saved right now: "all", or "download:", "diff:" or "pull:" with an id. */
   busy: string | null
 }
 
-const UNSAVED = 'Couldn’t save the file.'
+const SAVE_FAILURE = 'Couldn’t save the file.'
 
 export function useArtifactActions({ id: projectId, stages }: Pick<Project, 'id' | 'stages'>) {
   const { busy, notice, setNotice, save } = useSaving<string>()
   const { copy } = useCopied()
   const navigate = useNavigate()
   const { pipeline } = window.plovin!
-  const into = (what: string) => ({ saved: (path: string) => `Saved ${what} to ${path}`, failed: UNSAVED })
+  const noticesFor = (fileLabel: string) => ({
+    saved: (path: string) => `Saved ${fileLabel} to ${path}`,
+    failed: SAVE_FAILURE,
+  })
 
   const actions: ArtifactActions = {
     busy,
     openStage: number => void navigate(stagePath(stages.find(stage => stage.number === number))),
     download: ({ id, fileName }) =>
-      void save(`download:${id}`, () => pipeline.downloadArtifact(id), into(fileName)),
+      void save(`download:${id}`, () => pipeline.downloadArtifact(id), noticesFor(fileName)),
     downloadDiff: ({ id }, from, to) =>
       void save(
         `diff:${id}`,
         () => pipeline.downloadArtifactDiff(id, from, to),
-        into(`the changes v${from} → v${to}`),
+        noticesFor(`the changes v${from} → v${to}`),
       ),
     downloadPull({ id, pullRequest }) {
       if (!pullRequest) return
       const request = () => pipeline.downloadPullRequestDiff(pullRequest.url)
-      void save(`pull:${id}`, request, into('the pull request diff'))
+      void save(`pull:${id}`, request, noticesFor('the pull request diff'))
     },
     async copyLink(address) {
-      const copied = await copy(address)
-      setNotice(
-        copied
-          ? { tone: 'success', text: 'Link copied' }
-          : { tone: 'danger', text: 'Couldn’t copy the link.' },
-      )
+      const isCopied = await copy(address)
+      if (isCopied) setNotice({ tone: 'success', text: 'Link copied' })
+      else setNotice({ tone: 'danger', text: 'Couldn’t copy the link.' })
     },
   }
   const downloadAll = () =>
-    void save('all', () => pipeline.downloadAllArtifacts(projectId), into('every artifact'))
+    void save('all', () => pipeline.downloadAllArtifacts(projectId), noticesFor('every artifact'))
+
   return { actions, downloadAll, notice, setNotice }
 }
 
@@ -69,38 +70,40 @@ interface MenuAction {
 interface MenuOptions {
   actions: ArtifactActions
   online: boolean
-  /** Why nothing can be uploaded. */
+  /** Why nothing can be uploaded now. Null when it can. */
   uploadUnavailable: string | null
   onUpload: (artifact: Artifact) => void
 }
 
 function menuActions(row: ProjectRow, options: MenuOptions): MenuAction[] {
-  const { actions, online, uploadUnavailable, onUpload } = options
-  const offline = online ? null : NEEDS_CONNECTION
-  const open: MenuAction = {
+  const openStage: MenuAction = {
     icon: ArrowUpRight,
     label: openLabel(row),
-    run: () => actions.openStage(row.stage),
+    run: () => options.actions.openStage(row.stage),
   }
-  if (row.kind === 'pull') {
-    const { phase } = row
-    const url = phase.pullRequest!.url
-    return [
-      open,
-      { icon: GitPullRequest, label: 'Open pull request', run: () => void window.open(url) },
-      {
-        icon: Download,
-        label: 'Download diff',
-        unavailable: offline,
-        run: () => actions.downloadPull(phase),
-      },
-      { icon: Link2, label: 'Copy link', run: () => actions.copyLink(url) },
-    ]
-  }
+  return [openStage, ...(row.kind === 'pull' ? pullActions(row, options) : fileActions(row, options))]
+}
+
+function pullActions({ phase }: PullRow, { actions, online }: MenuOptions): MenuAction[] {
+  const { url } = phase.pullRequest!
+  return [
+    { icon: GitPullRequest, label: 'Open pull request', run: () => void window.open(url) },
+    {
+      icon: Download,
+      label: 'Download diff',
+      unavailable: online ? null : NEEDS_CONNECTION,
+      run: () => actions.downloadPull(phase),
+    },
+    { icon: Link2, label: 'Copy link', run: () => actions.copyLink(url) },
+  ]
+}
+
+function fileActions(row: FileRow, options: MenuOptions): MenuAction[] {
+  const { actions, online, uploadUnavailable, onUpload } = options
+  const offline = online ? null : NEEDS_CONNECTION
   const { artifact } = row
   const version = artifact.currentVersion
   const entries: MenuAction[] = [
-    open,
     { icon: Download, label: 'Download', unavailable: offline, run: () => actions.download(artifact) },
   ]
   if (version > 1) {
@@ -125,7 +128,8 @@ function menuActions(row: ProjectRow, options: MenuOptions): MenuAction[] {
 export const openLabel = ({ status, stage }: Pick<ProjectRow, 'status' | 'stage'>) =>
   status === 'needs_review' ? 'Open review' : `Open stage ${pad2(stage)}`
 
-export const menuOf = (row: ProjectRow, options: MenuOptions, close: () => void): ReactNode =>
+/** The entries of a row's menu. A line separates the way to the stage from what can be done with the artifact. */
+export const renderMenu = (row: ProjectRow, options: MenuOptions, close: () => void): ReactNode =>
   menuActions(row, options).map(({ icon, label, unavailable, run }, index) => (
     <Fragment key={label}>
       {index === 1 && <MenuSeparator />}

@@ -9,24 +9,24 @@ import styles from './artifacts.module.css'
 import type { ProjectGroup, ProjectRow } from './rows'
 
 const MENU_WIDTH = 232
-/** More than the tallest window shows. */
+/** These rows are drawn first. They are more than the tallest window shows. */
 const FIRST_ROWS = 30
 
 interface ArtifactTableProps {
   groups: ProjectGroup[]
   selected: string | null
   onSelect: (row: ProjectRow) => void
-  /** What can be done with the row. */
+  /** Draws the entries of a row's menu. */
   menu: (row: ProjectRow, close: () => void) => ReactNode
 }
 
 export function ArtifactTable({ groups, selected, onSelect, menu }: ArtifactTableProps) {
-  const [open, setOpen] = useState<{ row: ProjectRow; at: Point } | null>(null)
+  const [openMenu, setOpenMenu] = useState<{ row: ProjectRow; point: Point } | null>(null)
+  const onMenu = useCallback((row: ProjectRow, point: Point) => setOpenMenu({ row, point }), [])
+  const closeMenu = () => setOpenMenu(null)
   const select = useStable(onSelect)
-  const openMenu = useCallback((row: ProjectRow, at: Point) => setOpen({ row, at }), [])
-  const close = () => setOpen(null)
   // The rows in sight come first, and nothing that the user does waits for all the others.
-  const drawn = useDeferredValue(groups, beginningOf(groups))
+  const drawnGroups = useDeferredValue(groups, firstRowsOf(groups))
   return (
     <div className={styles.frame}>
       <Table aria-label="Artifacts" className={styles.table}>
@@ -43,7 +43,7 @@ export function ArtifactTable({ groups, selected, onSelect, menu }: ArtifactTabl
           </TR>
         </THead>
         <TBody>
-          {drawn.map(({ stage, name, rows }) => [
+          {drawnGroups.map(({ stage, name, rows }) => [
             <TR key={stage} className={styles.row}>
               <TD colSpan={6} className={styles.group}>
                 <span className={styles.number}>{pad2(stage)}</span>
@@ -51,37 +51,31 @@ export function ArtifactTable({ groups, selected, onSelect, menu }: ArtifactTabl
               </TD>
             </TR>,
             ...rows.map(row => (
-              <Row
-                key={row.id}
-                row={row}
-                selected={row.id === selected}
-                onSelect={select}
-                onMenu={openMenu}
-              />
+              <Row key={row.id} row={row} selected={row.id === selected} onSelect={select} onMenu={onMenu} />
             )),
           ])}
         </TBody>
       </Table>
-      {open && (
+      {openMenu && (
         <MenuPanel
-          key={open.row.id}
-          at={open.at}
-          aria-label={`Actions for ${open.row.name}`}
+          key={openMenu.row.id}
+          at={openMenu.point}
+          aria-label={`Actions for ${openMenu.row.name}`}
           style={{ width: MENU_WIDTH }}
-          onClose={close}
+          onClose={closeMenu}
         >
-          {menu(open.row, close)}
+          {menu(openMenu.row, closeMenu)}
         </MenuPanel>
       )}
     </div>
   )
 }
 
-function beginningOf(groups: ProjectGroup[]): ProjectGroup[] {
-  let room = FIRST_ROWS
+function firstRowsOf(groups: ProjectGroup[]): ProjectGroup[] {
+  let remaining = FIRST_ROWS
   return groups.flatMap(group => {
-    const rows = group.rows.slice(0, room)
-    room -= rows.length
+    const rows = group.rows.slice(0, remaining)
+    remaining -= rows.length
     return rows.length ? { ...group, rows } : []
   })
 }
@@ -96,10 +90,10 @@ interface RowProps {
   selected: boolean
   onSelect: (row: ProjectRow) => void
   /** Asks for the menu at this point of the window. */
-  onMenu: (row: ProjectRow, at: Point) => void
+  onMenu: (row: ProjectRow, point: Point) => void
 }
 
-/** There may be hundreds: those that stay as they are aren’t drawn again. */
+/** Memoized, since there may be hundreds of rows: only those that change are drawn again. */
 const Row = memo(function Row({ row, selected, onSelect, onMenu }: RowProps) {
   const { id, name, description, type, icon, producedBy, status, updatedAt } = row
   const { label, tone } = ARTIFACT_STATUS[status]
@@ -108,7 +102,7 @@ const Row = memo(function Row({ row, selected, onSelect, onMenu }: RowProps) {
       data-artifact={id}
       selected={selected}
       className={cx(styles.row, styles.artifact)}
-      // The button in the first cell does the same; its click arrives here too.
+      // A click on the button in the first cell arrives here, too.
       onClick={() => onSelect(row)}
       onContextMenu={event => {
         event.preventDefault()
@@ -161,6 +155,6 @@ const Row = memo(function Row({ row, selected, onSelect, onMenu }: RowProps) {
   )
 })
 
-/** After its details have closed. */
+/** Gives the focus back to a row whose details have been closed. */
 export const focusRow = (id: string) =>
   document.querySelector<HTMLElement>(`[data-artifact="${CSS.escape(id)}"] button`)?.focus()

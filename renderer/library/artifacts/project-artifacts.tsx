@@ -3,21 +3,20 @@ import { CircleCheck, Download, FileStack, Layers, TriangleAlert, Upload } from 
 import { useMemo, useState } from 'react'
 import { useNavigate } from 'react-router'
 import type { Artifact, Project } from '../../../main/session/records'
-import { type ArtifactFilter, buildGroups, matchesFilter } from '../../projects/pipeline/artifacts/rows'
+import { type ArtifactFilter, matchesFilter } from '../../projects/pipeline/artifacts/rows'
 import { useLiveProject } from '../../projects/pipeline/live-project'
-import { useToolStatuses } from '../../projects/pipeline/stages/tool-statuses'
 import { NEEDS_CONNECTION, useConnectivity } from '../../ui/data'
 import { pad2 } from '../../ui/format'
 import { Page } from '../../ui/frame/page'
 import { Button, EmptyState, Loading, PageHeader, SegmentedControl, Toast } from '../../ui/kit'
 import { type SelectedProject, useStageAccess } from '../../ui/session'
 import { ArtifactCommentsSection } from '../comments'
-import { menuOf, useArtifactActions } from './actions'
+import { renderMenu, useArtifactActions } from './actions'
 import { ArtifactTable, focusRow } from './artifact-table'
 import styles from './artifacts.module.css'
 import { ArtifactDrawer } from './drawer/artifact-drawer'
-import type { ProjectRow } from './rows'
-import { useEarlierPhases, useImplementation, useProducers } from './sources'
+import type { ProjectGroup, ProjectRow } from './rows'
+import { useArtifactGroups } from './sources'
 import { UploadVersionDialog } from './upload-version-dialog'
 
 export function ProjectArtifacts({ selected }: { selected: SelectedProject }) {
@@ -32,7 +31,7 @@ export function ProjectArtifacts({ selected }: { selected: SelectedProject }) {
       <Overview
         project={project}
         artifacts={artifacts.data}
-        current={!loaded.refreshing && !artifacts.refreshing}
+        isCurrent={!loaded.refreshing && !artifacts.refreshing}
         onReload={reload}
       />
     )
@@ -63,7 +62,7 @@ const FILTERS: { value: ArtifactFilter; label: string }[] = [
   { value: 'needs_review', label: 'Needs review' },
 ]
 
-const NOTHING = {
+const NO_MATCHES = {
   approved: {
     title: 'Nothing approved yet',
     description: 'Approved artifacts show up here as you approve each stage.',
@@ -74,63 +73,38 @@ const NOTHING = {
   },
 }
 
-/** The drawer’s own buttons stay in reach. */
+/** Keeps notices off the open drawer, so that they don't cover its buttons. */
 const BESIDE_DRAWER = { right: 344 }
 
 interface OverviewProps {
   project: Project
   artifacts: Artifact[]
-  /** Nothing of it is from an earlier time. */
-  current: boolean
+  /** Whether both are up to date, and not from the cache. */
+  isCurrent: boolean
   onReload: () => void
 }
 
-function Overview({ project, artifacts, current, onReload }: OverviewProps) {
+function Overview({ project, artifacts, isCurrent, onReload }: OverviewProps) {
   const { stages } = project
   const { online } = useConnectivity()
-  const navigate = useNavigate()
-  const statuses = useToolStatuses()
-  const producers = useProducers(project.id, stages, artifacts)
-  const { stageNumber, state: build, ready } = useImplementation(project)
-  const earlier = useEarlierPhases(project)
-  const phases = useMemo(() => [...earlier, ...(build?.phases ?? [])], [earlier, build])
-  const groups = useMemo(
-    () => buildGroups(stages, artifacts, { stageNumber, phases }, producers, statuses),
-    [stages, artifacts, stageNumber, phases, producers, statuses],
-  )
+  const { groups, buildRun, isLoaded } = useArtifactGroups(project, artifacts)
   const rows = groups.flatMap(group => group.rows)
   const [filter, setFilter] = useState<ArtifactFilter>('all')
-  const shown = useMemo(
-    () =>
-      groups
-        .map(group => ({ ...group, rows: group.rows.filter(row => matchesFilter(row, filter)) }))
-        .filter(group => group.rows.length),
-    [groups, filter],
-  )
+  const matchingGroups = useMemo(() => filteredGroups(groups, filter), [groups, filter])
 
-  const { chosen, choose } = useChosen(rows, current && ready)
-  const row = rows.find(({ id }) => id === chosen.id)
+  const { chosen, choose } = useChosen(rows, isCurrent && isLoaded)
+  const chosenRow = rows.find(({ id }) => id === chosen.id)
   const { actions, downloadAll, notice, setNotice } = useArtifactActions(project)
 
-  const { canRun: mayUpload } = useStageAccess()
+  const { canRun: canUpload } = useStageAccess()
   const [upload, setUpload] = useState<{ artifactId: string | null } | null>(null)
-  const uploadable = artifacts.filter(({ approval }) => approval !== 'superseded')
-  const uploadUnavailable = !online
-    ? NEEDS_CONNECTION
-    : !mayUpload
-      ? 'Your role can’t change artifacts.'
-      : uploadable.length
-        ? null
-        : 'There are no artifacts to replace yet.'
-  const downloadUnavailable = !online
-    ? NEEDS_CONNECTION
-    : artifacts.length
-      ? null
-      : 'There are no artifacts yet.'
-  const uploaded = ({ id, fileName, currentVersion, stageNumber: back }: Artifact) => {
+  const replaceable = artifacts.filter(({ approval }) => approval !== 'superseded')
+  const uploadUnavailable = reasonAgainstUpload({ online, canUpload, hasArtifacts: replaceable.length > 0 })
+
+  const onUploaded = ({ id, fileName, currentVersion, stageNumber }: Artifact) => {
     setUpload(null)
     choose(id)
-    const text = `Uploaded ${fileName} v${currentVersion}. Stage ${pad2(back)} is back in review.`
+    const text = `Uploaded ${fileName} v${currentVersion}. Stage ${pad2(stageNumber)} is back in review.`
     setNotice({ tone: 'success', text })
     onReload()
   }
@@ -144,42 +118,38 @@ function Overview({ project, artifacts, current, onReload }: OverviewProps) {
             icon={Upload}
             disabled={uploadUnavailable !== null}
             title={uploadUnavailable ?? undefined}
-            onClick={() => setUpload({ artifactId: row?.kind === 'file' ? row.id : null })}
+            onClick={() => setUpload({ artifactId: chosenRow?.kind === 'file' ? chosenRow.id : null })}
           >
             Upload artifact
           </Button>
-          <Button
-            variant={row?.status === 'needs_review' ? 'secondary' : 'primary'}
-            icon={Download}
-            loading={actions.busy === 'all'}
-            disabled={downloadUnavailable !== null}
-            title={downloadUnavailable ?? undefined}
+          <DownloadAllButton
+            isPrimary={chosenRow?.status !== 'needs_review'}
+            isBusy={actions.busy === 'all'}
+            hasArtifacts={artifacts.length > 0}
             onClick={downloadAll}
-          >
-            Download all
-          </Button>
+          />
         </>
       }
       aside={
-        row ? (
+        chosenRow ? (
           <ArtifactDrawer
-            key={row.id}
-            row={row}
+            key={chosenRow.id}
+            row={chosenRow}
             projectId={project.id}
             stages={stages}
-            run={build?.run ?? null}
+            run={buildRun}
             actions={actions}
             takesFocus={chosen.byUser}
             onClose={() => {
               choose(null)
-              focusRow(row.id)
+              focusRow(chosenRow.id)
             }}
             extra={
-              row.kind === 'file' && (
+              chosenRow.kind === 'file' && (
                 <ArtifactCommentsSection
                   projectId={project.id}
-                  stage={stages.find(({ number }) => number === row.stage) ?? null}
-                  artifact={row.artifact}
+                  stage={stages.find(({ number }) => number === chosenRow.stage) ?? null}
+                  artifact={chosenRow.artifact}
                   onRun={onReload}
                 />
               )
@@ -191,28 +161,16 @@ function Overview({ project, artifacts, current, onReload }: OverviewProps) {
       <PageHeader
         title="Artifacts"
         subtitle="Everything the pipeline has produced for this project, grouped by stage. Later stages read the approved version of each artifact."
-        aside={
-          rows.length > 0 && (
-            <SegmentedControl
-              label="Filter artifacts"
-              value={filter}
-              onChange={setFilter}
-              options={FILTERS.map(option => ({
-                ...option,
-                count: rows.filter(each => matchesFilter(each, option.value)).length,
-              }))}
-            />
-          )
-        }
+        aside={rows.length > 0 && <FilterControl rows={rows} value={filter} onChange={setFilter} />}
       />
-      {shown.length > 0 ? (
+      {matchingGroups.length > 0 ? (
         <ArtifactTable
-          groups={shown}
-          selected={row?.id ?? null}
-          onSelect={({ id }) => choose(id === row?.id ? null : id)}
-          menu={(each, close) =>
-            menuOf(
-              each,
+          groups={matchingGroups}
+          selected={chosenRow?.id ?? null}
+          onSelect={({ id }) => choose(id === chosenRow?.id ? null : id)}
+          menu={(row, close) =>
+            renderMenu(
+              row,
               {
                 actions,
                 online,
@@ -223,37 +181,20 @@ function Overview({ project, artifacts, current, onReload }: OverviewProps) {
             )
           }
         />
-      ) : filter !== 'all' && rows.length > 0 ? (
-        <EmptyState
-          icon={CircleCheck}
-          {...NOTHING[filter]}
-          actions={<Button onClick={() => setFilter('all')}>Show all {rows.length}</Button>}
-          className={styles.middle}
-        />
       ) : (
-        <EmptyState
-          icon={FileStack}
-          title="No artifacts yet"
-          description="Each stage adds its output here once it runs, for you to review and approve."
-          actions={
-            <Button icon={Layers} onClick={() => navigate('/pipeline')}>
-              Open pipeline
-            </Button>
-          }
-          className={styles.middle}
-        />
+        <NoRows total={rows.length} filter={filter} onShowAll={() => setFilter('all')} />
       )}
       {upload && (
         <UploadVersionDialog
-          artifacts={uploadable}
+          artifacts={replaceable}
           stages={stages}
           initialId={upload.artifactId}
           onClose={() => setUpload(null)}
-          onUploaded={uploaded}
+          onUploaded={onUploaded}
         />
       )}
       {notice && (
-        <Toast tone={notice.tone} style={row && BESIDE_DRAWER} onClose={() => setNotice(null)}>
+        <Toast tone={notice.tone} style={chosenRow && BESIDE_DRAWER} onClose={() => setNotice(null)}>
           {notice.text}
         </Toast>
       )}
@@ -261,11 +202,112 @@ function Overview({ project, artifacts, current, onReload }: OverviewProps) {
   )
 }
 
-/** The row whose details are open: first what waits for a review, then whatever the user opens. */
-function useChosen(rows: readonly ProjectRow[], known: boolean) {
+const filteredGroups = (groups: readonly ProjectGroup[], filter: ArtifactFilter) =>
+  groups
+    .map(group => ({ ...group, rows: group.rows.filter(row => matchesFilter(row, filter)) }))
+    .filter(group => group.rows.length)
+
+interface UploadConditions {
+  online: boolean
+  canUpload: boolean
+  hasArtifacts: boolean
+}
+
+/** Why nothing can be uploaded now, or null. */
+function reasonAgainstUpload({ online, canUpload, hasArtifacts }: UploadConditions): string | null {
+  if (!online) return NEEDS_CONNECTION
+  if (!canUpload) return 'Your role can’t change artifacts.'
+  return hasArtifacts ? null : 'There are no artifacts to replace yet.'
+}
+
+interface DownloadAllButtonProps {
+  isPrimary: boolean
+  isBusy: boolean
+  hasArtifacts: boolean
+  onClick: () => void
+}
+
+function DownloadAllButton({ isPrimary, isBusy, hasArtifacts, onClick }: DownloadAllButtonProps) {
+  const { online } = useConnectivity()
+  const whyEmpty = hasArtifacts ? undefined : 'There are no artifacts yet.'
+  const unavailable = online ? whyEmpty : NEEDS_CONNECTION
+  return (
+    <Button
+      variant={isPrimary ? 'primary' : 'secondary'}
+      icon={Download}
+      loading={isBusy}
+      disabled={unavailable !== undefined}
+      title={unavailable}
+      onClick={onClick}
+    >
+      Download all
+    </Button>
+  )
+}
+
+interface FilterControlProps {
+  rows: readonly ProjectRow[]
+  value: ArtifactFilter
+  onChange: (filter: ArtifactFilter) => void
+}
+
+/** The filters, each with the number of rows that it leaves. */
+const FilterControl = ({ rows, value, onChange }: FilterControlProps) => (
+  <SegmentedControl
+    label="Filter artifacts"
+    value={value}
+    onChange={onChange}
+    options={FILTERS.map(option => ({
+      ...option,
+      count: rows.filter(row => matchesFilter(row, option.value)).length,
+    }))}
+  />
+)
+
+interface NoRowsProps {
+  /** How many rows there are without the filter. */
+  total: number
+  filter: ArtifactFilter
+  onShowAll: () => void
+}
+
+/** In place of the table, when no artifact passes the filter or there is none at all. */
+function NoRows({ total, filter, onShowAll }: NoRowsProps) {
+  const navigate = useNavigate()
+  if (filter !== 'all' && total > 0) {
+    return (
+      <EmptyState
+        icon={CircleCheck}
+        {...NO_MATCHES[filter]}
+        actions={<Button onClick={onShowAll}>Show all {total}</Button>}
+        className={styles.middle}
+      />
+    )
+  }
+  return (
+    <EmptyState
+      icon={FileStack}
+      title="No artifacts yet"
+      description="Each stage adds its output here once it runs, for you to review and approve."
+      actions={
+        <Button icon={Layers} onClick={() => navigate('/pipeline')}>
+          Open pipeline
+        </Button>
+      }
+      className={styles.middle}
+    />
+  )
+}
+
+/**
+ * The row whose details are open: first one that waits for a review, then whichever the user opens. While the rows aren't
+ * loaded, none is.
+ */
+function useChosen(rows: readonly ProjectRow[], isLoaded: boolean) {
   const [chosen, setChosen] = useState<{ id: string | null; byUser: boolean } | null>(null)
-  if (!chosen && known) {
-    setChosen({ id: rows.find(({ status }) => status === 'needs_review')?.id ?? null, byUser: false })
+  if (!chosen && isLoaded) {
+    const waitingRow = rows.find(({ status }) => status === 'needs_review')
+    setChosen({ id: waitingRow?.id ?? null, byUser: false })
   }
   return {
     chosen: chosen ?? { id: null, byUser: false },

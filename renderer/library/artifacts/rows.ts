@@ -1,4 +1,4 @@
-/** The rows of this screen, whose build phases are known in full. */
+/** The rows of this screen. Those of pull requests have all that is known of their build phase. */
 import type { PhaseView } from '../../../main/stages/build/phases/records'
 import type { ArtifactGroup, ArtifactRow } from '../../projects/pipeline/artifacts/rows'
 

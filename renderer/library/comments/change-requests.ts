@@ -88,7 +88,7 @@ export function useArtifactChangeRequest(
   // The brainstorm is talked about in the run that writes it, and which then goes on as "running".
   const isBrainstorm = stage !== null && kindOf(stage) === 'premise' && artifact.fileName === BRAINSTORM
   const { data: talk } = useGlance('stage01.talk', () => window.plovin!.stage01, {
-    look: view => ({ phase: view.phase, isWorking: view.working !== null }),
+    extract: view => ({ phase: view.phase, isWorking: view.working !== null }),
     projectId: isBrainstorm ? projectId : null,
     asOf: standing,
   })

@@ -1,4 +1,4 @@
-/** What changed from one version of an artifact to another, to be read and to be saved. */
+/** Shows what changed from one version of an artifact to another, and can save that. */
 import { Download } from 'lucide-react'
 import { useMemo } from 'react'
 import type { Artifact } from '../../../main/session/records'
@@ -18,7 +18,7 @@ interface ArtifactDiffDialogProps {
   onClose: () => void
 }
 
-/** Lines that look like the names of the compared files are left out with them. */
+/** Leaves out the names of the compared files, "--- a/SPEC.md", and with them any line that looks the same. */
 const isContent = ({ text }: PatchLine) => !/^(---|\+\+\+)/.test(text)
 
 export function ArtifactDiffDialog({
@@ -35,10 +35,9 @@ export function ArtifactDiffDialog({
     [id, from, to],
   )
   const lines = useMemo(() => patchLines(data?.patch ?? '').filter(isContent), [data])
-  const count = (wanted: PatchLine['kind']) => lines.filter(({ kind }) => kind === wanted).length
-  const added = count('added')
-  const removed = count('removed')
-  const differs = added + removed > 0
+  const addedCount = lines.filter(({ kind }) => kind === 'added').length
+  const removedCount = lines.filter(({ kind }) => kind === 'removed').length
+  const hasChanges = addedCount + removedCount > 0
 
   return (
     <Dialog
@@ -47,10 +46,10 @@ export function ArtifactDiffDialog({
       size="lg"
       flush
       onClose={onClose}
-      footerNote={differs && `+${formatCount(added)} −${formatCount(removed)} lines`}
+      footerNote={hasChanges && `+${formatCount(addedCount)} −${formatCount(removedCount)} lines`}
       footer={
         <>
-          <Button icon={Download} loading={downloading} disabled={!differs} onClick={onDownload}>
+          <Button icon={Download} loading={downloading} disabled={!hasChanges} onClick={onDownload}>
             Download diff
           </Button>
           <Button autoFocus variant="primary" onClick={onClose}>
@@ -59,24 +58,31 @@ export function ArtifactDiffDialog({
         </>
       }
     >
-      {differs ? (
+      {hasChanges ? (
         <section aria-label="Changes">
           <DiffLines tabIndex={0} lines={lines} className={styles.changes} />
         </section>
       ) : (
         <div className={styles.beside}>
-          {loading ? (
-            <Loading>Loading the changes…</Loading>
-          ) : !data ? (
-            <InlineAlert tone="danger">{error}</InlineAlert>
-          ) : data.patch ? (
-            <NoChanges />
-          ) : (
-            // Even of two equal texts the names of the files are there.
-            <p className={styles.none}>These versions can’t be compared line by line.</p>
-          )}
+          <NoLines patch={data?.patch ?? null} loading={loading} error={error} />
         </div>
       )}
     </Dialog>
   )
+}
+
+interface NoLinesProps {
+  /** Null until it is loaded. */
+  patch: string | null
+  loading: boolean
+  error: string | null
+}
+
+/** Says why there are no changed lines to show. */
+function NoLines({ patch, loading, error }: NoLinesProps) {
+  if (loading) return <Loading>Loading the changes…</Loading>
+  if (patch === null) return <InlineAlert tone="danger">{error}</InlineAlert>
+  // The patch of two equal texts still has the names of the files. That of images, for example, is empty.
+  if (!patch) return <p className={styles.none}>These versions can’t be compared line by line.</p>
+  return <NoChanges />
 }

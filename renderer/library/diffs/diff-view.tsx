@@ -24,24 +24,29 @@ interface DiffLinesProps extends ComponentProps<'pre'> {
   lines: readonly PatchLine[]
 }
 
-/** A hundred thousand lines at once, or one as long, would hold the window up for many seconds. */
-const AT_ONCE = 2000
+/** More lines are only drawn when the user asks for them: a hundred thousand would stop the window for many seconds. */
+const LINES_AT_ONCE = 2000
+/** In characters. Longer lines are cut, for the same reason. */
 const LONGEST_LINE = 5000
 
-export function DiffLines({ lines, className, ...rest }: DiffLinesProps) {
-  const [most, setMost] = useState(AT_ONCE)
-  const left = lines.length - most
+export function DiffLines({ lines, className, ...preProps }: DiffLinesProps) {
+  const [lineLimit, setLineLimit] = useState(LINES_AT_ONCE)
+  const hiddenCount = lines.length - lineLimit
   return (
-    <pre className={cx(styles.lines, className)} {...rest}>
-      {lines.slice(0, most).map(({ kind, text }, index) => (
+    <pre className={cx(styles.lines, className)} {...preProps}>
+      {lines.slice(0, lineLimit).map(({ kind, text }, index) => (
         // biome-ignore lint/suspicious/noArrayIndexKey: a line is its place
         <span key={index} className={styles[kind]}>
           {text.length > LONGEST_LINE ? `${text.slice(0, LONGEST_LINE)}…` : text || ' '}
         </span>
       ))}
-      {left > 0 && (
-        <Button variant="link" className={styles.more} onClick={() => setMost(most + AT_ONCE)}>
-          Show more · {counted(left, 'line')} left
+      {hiddenCount > 0 && (
+        <Button
+          variant="link"
+          className={styles.more}
+          onClick={() => setLineLimit(lineLimit + LINES_AT_ONCE)}
+        >
+          Show more · {counted(hiddenCount, 'line')} left
         </Button>
       )}
     </pre>

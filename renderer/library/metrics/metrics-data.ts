@@ -1,4 +1,4 @@
-/** The figures of a project for a period, of one agent or all of them, and what stands in for them. */
+/** Loads a project's figures for a period, of one agent or of all, and has empty ones to show in their place. */
 import { useState } from 'react'
 import type { Result } from '../../../main/core/result'
 import type { AgentMetrics, MetricsPeriod } from '../../../main/pipeline/records'
@@ -9,24 +9,26 @@ const REFRESH_MS = 60_000
 
 type Answer = { supported: true; metrics: AgentMetrics } | { supported: false }
 
-/** An older service doesn't count yet: that is an answer too. */
+/** An older service has no metrics. That isn't a failure, but something to tell the user. */
 async function load(projectId: string, period: MetricsPeriod, agent: string | null): Promise<Result<Answer>> {
   const answer = await window.plovin!.metrics.get(projectId, { period, agent })
   if (answer.ok) return { ok: true, data: { supported: true, metrics: answer.data } }
-  return answer.error.code === 'metrics_unsupported' ? { ok: true, data: { supported: false } } : answer
+  if (answer.error.code !== 'metrics_unsupported') return answer
+  return { ok: true, data: { supported: false } }
 }
 
 export function useMetrics(projectId: string, period: MetricsPeriod, agent: string | null) {
   const loaded = useApi('metrics.get', () => load(projectId, period, agent), [projectId, period, agent], {
     everyMs: REFRESH_MS,
   })
-  // What was asked for before stays until the new figures are there, which is mostly a moment.
-  const [last, setLast] = useState(loaded.data)
-  if (loaded.data && loaded.data !== last) setLast(loaded.data)
+  // After a change of the period or agent, the old figures stay on the screen for the moment until the new ones are there.
+  const [lastAnswer, setLastAnswer] = useState(loaded.data)
+  if (loaded.data && loaded.data !== lastAnswer) setLastAnswer(loaded.data)
   return {
-    /** Only for the period and the agent that are chosen. */
+    /** The answer for the chosen period and agent. Null while that is loading. */
     current: loaded.data,
-    shown: loaded.data ?? (loaded.loading ? last : null),
+    /** The current answer, or until it is there the one before. */
+    shown: loaded.data ?? (loaded.loading ? lastAnswer : null),
     busy: loaded.loading || loaded.refreshing,
     error: loaded.error,
     reload: loaded.reload,
@@ -35,7 +37,7 @@ export function useMetrics(projectId: string, period: MetricsPeriod, agent: stri
 
 const UNKNOWN = { value: null, previous: null }
 
-/** Names the project's stages before there is anything to say of them. */
+/** Metrics without any figures. The project's stages are named in them already. */
 export const emptyMetrics = (period: MetricsPeriod, stages: readonly Stage[]): AgentMetrics => ({
   projectId: '',
   period,

@@ -37,32 +37,38 @@ export function AgentMetricsScreen() {
 
 function ProjectMetrics({ selected }: { selected: SelectedProject }) {
   const { id: projectId } = selected
-  // One for all projects.
-  const [chosen, setPeriod] = useRemembered('plovin:metrics-period')
-  const period = METRICS_PERIODS.find(each => each === chosen) ?? USUAL_PERIOD
-  const [agent, setAgent] = useState<string | null>(null)
-  const [showsAll, setShowsAll] = useState(false)
   const project = useProject(projectId)
+  // The last choice, which counts for all projects.
+  const [rememberedPeriod, setPeriod] = useRemembered('plovin:metrics-period')
+  const period = METRICS_PERIODS.find(option => option === rememberedPeriod) ?? USUAL_PERIOD
+  const [agent, setAgent] = useState<string | null>(null)
   const { current, shown, busy, error, reload } = useMetrics(projectId, period, agent)
   const files = useMetricsFiles({ projectId, period, agent, reload })
+  const [isReportListOpen, setReportListOpen] = useState(false)
 
-  const unsupported = shown?.supported === false
+  const isUnsupported = shown?.supported === false
   const metrics = shown?.supported ? shown.metrics : emptyMetrics(period, project.data?.stages ?? [])
-  const off = unsupported ? UNSUPPORTED_NOTE : current ? undefined : 'The metrics are still loading.'
-  const action = (key: string) => ({ loading: files.busy === key, disabled: off !== undefined, title: off })
+
+  const loadingNote = current ? undefined : 'The metrics are still loading.'
+  const disabledReason = isUnsupported ? UNSUPPORTED_NOTE : loadingNote
+  const buttonState = (key: string) => ({
+    loading: files.busy === key,
+    disabled: disabledReason !== undefined,
+    title: disabledReason,
+  })
 
   return (
     <Page
       crumbs={[{ label: project.data?.name ?? selected.name, to: '/pipeline' }, { label: NAME }]}
       actions={
         <>
-          <OnlineButton icon={Download} {...action('csv')} onClick={files.exportCsv}>
+          <OnlineButton icon={Download} {...buttonState('csv')} onClick={files.exportCsv}>
             Export CSV
           </OnlineButton>
           <OnlineButton
             variant="primary"
             icon={FileChartColumn}
-            {...action('generate')}
+            {...buttonState('generate')}
             onClick={files.generate}
           >
             Generate report
@@ -79,7 +85,7 @@ function ProjectMetrics({ selected }: { selected: SelectedProject }) {
             <AgentPicker
               value={agent}
               agents={shown && metrics.availableAgents}
-              disabled={unsupported}
+              disabled={isUnsupported}
               onChange={setAgent}
             />
             <SegmentedControl label="Period" options={PERIODS} value={period} onChange={setPeriod} />
@@ -88,7 +94,7 @@ function ProjectMetrics({ selected }: { selected: SelectedProject }) {
       />
       {shown ? (
         <div className={styles.cards}>
-          {unsupported && (
+          {isUnsupported && (
             <InlineAlert tone="info" icon={ChartColumn} title="Diviz uzaduza aren’t available yet">
               {UNSUPPORTED_NOTE} This page fills in once it does.
             </InlineAlert>
@@ -103,26 +109,18 @@ function ProjectMetrics({ selected }: { selected: SelectedProject }) {
           <ReportsCard
             reports={metrics.reports}
             actions={files.reports}
-            onViewAll={unsupported ? undefined : () => setShowsAll(true)}
+            onViewAll={isUnsupported ? undefined : () => setReportListOpen(true)}
           />
         </div>
-      ) : error ? (
-        <EmptyState
-          icon={TriangleAlert}
-          title={`Couldn’t load the diviz uzaduza of ${selected.name}`}
-          description={error}
-          actions={
-            <Button variant="primary" onClick={reload}>
-              Try again
-            </Button>
-          }
-          className={styles.middle}
-        />
       ) : (
-        <Loading className={styles.middle}>Loading diviz uzaduza…</Loading>
+        <NoMetrics projectName={selected.name} error={error} onRetry={reload} />
       )}
-      {showsAll && (
-        <AllReportsDialog projectId={projectId} actions={files.reports} onClose={() => setShowsAll(false)} />
+      {isReportListOpen && (
+        <AllReportsDialog
+          projectId={projectId}
+          actions={files.reports}
+          onClose={() => setReportListOpen(false)}
+        />
       )}
       {files.notice && (
         <Toast tone={files.notice.tone} onClose={() => files.setNotice(null)}>
@@ -130,5 +128,29 @@ function ProjectMetrics({ selected }: { selected: SelectedProject }) {
         </Toast>
       )}
     </Page>
+  )
+}
+
+interface NoMetricsProps {
+  projectName: string
+  /** Null while the metrics are loading. */
+  error: string | null
+  onRetry: () => void
+}
+
+function NoMetrics({ projectName, error, onRetry }: NoMetricsProps) {
+  if (!error) return <Loading className={styles.middle}>Loading diviz uzaduza…</Loading>
+  return (
+    <EmptyState
+      icon={TriangleAlert}
+      title={`Couldn’t load the diviz uzaduza of ${projectName}`}
+      description={error}
+      actions={
+        <Button variant="primary" onClick={onRetry}>
+          Try again
+        </Button>
+      }
+      className={styles.middle}
+    />
   )
 }

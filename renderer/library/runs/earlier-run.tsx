@@ -1,4 +1,4 @@
-/** A run whose stage shows something else by now: that of an earlier iteration, or of a stage that is gone. */
+/** Shows the log of a run that its stage's screen doesn't show any more: the iteration is over, or the stage was removed. */
 import { History } from 'lucide-react'
 import type { Run } from '../../../main/session/records'
 import { RunLog } from '../../projects/pipeline/stages/run-log'

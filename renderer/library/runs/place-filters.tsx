@@ -7,8 +7,9 @@ import type { RunFilters } from './runs-data'
 import styles from './runs-screen.module.css'
 
 interface PlaceFiltersProps extends Pick<RunFilters, 'projectId' | 'stage'> {
+  /** The projects that are loaded, by their ids. */
   details: ReadonlyMap<string, Project>
-  /** What the address says from now on. */
+  /** Gets the new parameters of the screen's address. */
   onChange: (place: { project?: string; stage?: string }) => void
 }
 
@@ -17,20 +18,21 @@ interface Option {
   label: string
 }
 
-const LEAST_STAGES = 10
+/** Without a project, so many stages can be chosen at least. */
+const MIN_STAGE_COUNT = 10
 
 export function PlaceFilters({ projectId, stage, details, onChange }: PlaceFiltersProps) {
   const { projects, loading } = useProjects()
   const project = projectId === null ? null : details.get(projectId)
-  const stages = project
-    ? project.stages.map(({ number, name }) => ({
-        value: String(number),
-        label: `${pad2(number)} · ${name}`,
-      }))
-    : projectId === null
-      ? numbered(Math.max(LEAST_STAGES, ...projects.map(({ stageCount }) => stageCount)))
-      : []
-  const gone = project?.name ?? (loading ? 'Loading…' : 'Deleted project')
+  const unlistedProject = project?.name ?? (loading ? 'Loading…' : 'Deleted project')
+
+  const stageOptions = (): Option[] => {
+    if (project) return namedStages(project)
+    // The stages of the chosen project aren't loaded yet.
+    if (projectId !== null) return []
+    return numberedStages(Math.max(MIN_STAGE_COUNT, ...projects.map(({ stageCount }) => stageCount)))
+  }
+
   return (
     <>
       <Filter
@@ -38,13 +40,13 @@ export function PlaceFilters({ projectId, stage, details, onChange }: PlaceFilte
         all="All projects"
         options={projects.map(({ id, name }) => ({ value: id, label: name }))}
         value={projectId ?? ''}
-        unlisted={gone}
+        unlisted={unlistedProject}
         onChange={id => onChange(id ? { project: id } : {})}
       />
       <Filter
         label="Stage"
         all="All stages"
-        options={stages}
+        options={stageOptions()}
         value={stage === null ? '' : String(stage)}
         unlisted={`Stage ${pad2(stage ?? 0)}`}
         onChange={number =>
@@ -55,7 +57,10 @@ export function PlaceFilters({ projectId, stage, details, onChange }: PlaceFilte
   )
 }
 
-const numbered = (count: number): Option[] =>
+const namedStages = ({ stages }: Project): Option[] =>
+  stages.map(({ number, name }) => ({ value: String(number), label: `${pad2(number)} · ${name}` }))
+
+const numberedStages = (count: number): Option[] =>
   Array.from({ length: count }, (_, index) => ({
     value: String(index + 1),
     label: `Stage ${pad2(index + 1)}`,
@@ -63,10 +68,11 @@ const numbered = (count: number): Option[] =>
 
 interface FilterProps {
   label: string
+  /** The label of the option that doesn't filter. */
   all: string
   options: Option[]
   value: string
-  /** What is chosen, where the options don't have it: the list must not seem to be unfiltered. */
+  /** The label of the chosen value when the options lack it. Without it, the list would seem to be unfiltered. */
   unlisted: string
   onChange: (value: string) => void
 }

@@ -1,4 +1,4 @@
-/** How runs are told and told apart in lists. */
+/** The labels of a run's status, and the filters by status. */
 import type { RunStatus } from '../../../main/session/records'
 
 export const RUN_STATUS: Record<
@@ -15,7 +15,7 @@ export const RUN_STATUS: Record<
 
 export type StatusChoice = 'all' | 'active' | 'needs_review' | 'done' | 'failed' | 'canceled'
 
-/** In the order in which they are offered. Nothing asked for means every status. */
+/** In the order in which they are offered. Without `statuses`, all runs are listed. */
 export const STATUS_FILTER: Record<StatusChoice, { label: string; statuses?: RunStatus[] }> = {
   all: { label: 'All' },
   active: { label: 'Running', statuses: ['queued', 'running'] },

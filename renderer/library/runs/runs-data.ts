@@ -19,9 +19,11 @@ const isLive = ({ status }: Run) => status === 'running' || status === 'queued'
 const PAGE = 50
 const LIVE_POLL_MS = 15_000
 
-/** What was loaded beyond the first page. It belongs to that page as it was, under the filters as they were. */
-interface More extends RunPage {
-  after: string
+/** The runs that were loaded after those of the first page. */
+interface LaterPages extends RunPage {
+  /** The filters and the end of the first page when these were loaded. With others, these don't continue the list. */
+  follows: string
+  /** Whether one more page is being loaded. */
   loading: boolean
 }
 
@@ -35,64 +37,77 @@ export function useRuns({ projectId, stage, status }: RunFilters) {
       limit: PAGE,
       cursor,
     })
-  const [more, setMore] = useState<More | null>(null)
-  // A user who has read on is not thrown back to the first page.
-  const furtherThan = (page: RunPage | null) => (more?.after === `${key}:${page?.nextCursor}` ? more : null)
-  const { data, ...first } = useApi(key, () => request(), [], {
+  const [laterPages, setLaterPages] = useState<LaterPages | null>(null)
+  const endOf = (firstPage: RunPage | null) => `${key}:${firstPage?.nextCursor}`
+  const pagesAfter = (firstPage: RunPage | null) =>
+    laterPages?.follows === endOf(firstPage) ? laterPages : null
+
+  // Once the user has read on, the first page isn't loaded again by itself: that would take the later ones away.
+  const { data: firstPage, ...loaded } = useApi(key, () => request(), [], {
     failure: 'Couldn’t load the runs.',
-    everyMs: page => (page?.runs.some(isLive) && !furtherThan(page) ? LIVE_POLL_MS : null),
+    everyMs: page => (page?.runs.some(isLive) && !pagesAfter(page) ? LIVE_POLL_MS : null),
   })
-  const after = `${key}:${data?.nextCursor}`
-  const further = furtherThan(data)
+  const currentLaterPages = pagesAfter(firstPage)
   useOnReturn(() => {
-    if (!further) first.look()
+    if (!currentLaterPages) loaded.look()
   })
 
-  const nextCursor = further ? further.nextCursor : (data?.nextCursor ?? null)
+  const nextCursor = currentLaterPages ? currentLaterPages.nextCursor : (firstPage?.nextCursor ?? null)
 
   async function loadMore() {
-    if (!nextCursor || further?.loading) return
-    const runs = further?.runs ?? []
-    setMore({ after, runs, nextCursor, loading: true })
+    if (!nextCursor || currentLaterPages?.loading) return
+    const follows = endOf(firstPage)
+    const laterRuns = currentLaterPages?.runs ?? []
+    setLaterPages({ follows, runs: laterRuns, nextCursor, loading: true })
+
     const page = await ask(() => request(nextCursor))
-    // By now the list can be another one, with further pages of its own.
-    setMore(last => {
-      if (last?.after !== after) return last
-      return page.ok
-        ? { after, runs: [...runs, ...page.data.runs], nextCursor: page.data.nextCursor, loading: false }
-        : { ...last, loading: false }
+    setLaterPages(latest => {
+      // Meanwhile, the user may have chosen other filters, and read on there.
+      if (latest?.follows !== follows) return latest
+      if (!page.ok) return { ...latest, loading: false }
+      const { runs, nextCursor } = page.data
+      return { follows, runs: [...laterRuns, ...runs], nextCursor, loading: false }
     })
   }
-  const runs = useMemo(() => [...(data?.runs ?? []), ...(further?.runs ?? [])], [data, further?.runs])
+
+  const laterRuns = currentLaterPages?.runs
+  const runs = useMemo(() => [...(firstPage?.runs ?? []), ...(laterRuns ?? [])], [firstPage, laterRuns])
   return {
-    ...first,
+    ...loaded,
     runs,
     hasMore: nextCursor !== null,
-    loadingMore: further?.loading ?? false,
+    loadingMore: currentLaterPages?.loading ?? false,
     loadMore,
   }
 }
 
-/** By id. What another screen has seen of a project serves until there is an answer. */
-export function useProjectDetails({ runs, updatedAt }: ReturnType<typeof useRuns>, filtered: string | null) {
+/**
+ * The projects of the runs, and the one that the list is filtered by, by their ids. Until a project is loaded, what another
+ * screen has loaded of it serves.
+ */
+export function useProjectDetails(
+  { runs, updatedAt }: ReturnType<typeof useRuns>,
+  filteredProjectId: string | null,
+) {
   const [details, setDetails] = useState<ReadonlyMap<string, Project>>(new Map())
-  const asked = useRef(new Set<string>())
+  const requestedIds = useRef(new Set<string>())
   // biome-ignore lint/correctness/useExhaustiveDependencies: with every answer, those that couldn't be had are asked for again
   useEffect(() => {
     const ids = new Set(runs.map(run => run.projectId))
-    if (filtered) ids.add(filtered)
-    const seen = new Map<string, Project>()
+    if (filteredProjectId) ids.add(filteredProjectId)
+
+    const cachedProjects = new Map<string, Project>()
     for (const id of ids) {
-      if (asked.current.has(id)) continue
-      asked.current.add(id)
-      const earlier = readApiCache<Project>(apiCacheKey('pipeline.getProject', [id]))
-      if (earlier) seen.set(id, earlier)
+      if (requestedIds.current.has(id)) continue
+      requestedIds.current.add(id)
+      const cached = readApiCache<Project>(apiCacheKey('pipeline.getProject', [id]))
+      if (cached) cachedProjects.set(id, cached)
       void ask(() => window.plovin!.pipeline.getProject(id)).then(result => {
         if (result.ok) setDetails(last => new Map(last).set(id, result.data))
-        else asked.current.delete(id)
+        else requestedIds.current.delete(id)
       })
     }
-    if (seen.size) setDetails(last => new Map([...seen, ...last]))
-  }, [runs, updatedAt, filtered])
+    if (cachedProjects.size) setDetails(last => new Map([...cachedProjects, ...last]))
+  }, [runs, updatedAt, filteredProjectId])
   return details
 }

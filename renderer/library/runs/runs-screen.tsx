@@ -25,7 +25,7 @@ import { PlaceFilters } from './place-filters'
 import { STATUS_FILTER, type StatusChoice } from './run-words'
 import { isFiltered, type RunFilters, useProjectDetails, useRuns } from './runs-data'
 import styles from './runs-screen.module.css'
-import { nameOf, RunsTable, stageOfRun } from './runs-table'
+import { nameOf, RunsTable, runStageLabel } from './runs-table'
 
 const STATUS_OPTIONS = Object.entries(STATUS_FILTER).map(([value, { label }]) => ({
   value: value as StatusChoice,
@@ -33,6 +33,7 @@ const STATUS_OPTIONS = Object.entries(STATUS_FILTER).map(([value, { label }]) =>
 }))
 
 export function RunsScreen() {
+  // The address has the project and the stage, so that other screens can lead to their runs.
   const [address, setAddress] = useSearchParams()
   const [status, setStatus] = useState<StatusChoice>('all')
   const stage = Number(address.get('stage'))
@@ -41,16 +42,14 @@ export function RunsScreen() {
     stage: Number.isInteger(stage) && stage > 0 ? stage : null,
     status,
   }
-  const list = useRuns(filters)
-  const { runs, loading, error } = list
-  const details = useProjectDetails(list, filters.projectId)
+
   const { me } = useWorkspace()
-  const { online } = useConnectivity()
-  const { selected } = useSelectedProject()
-  const navigate = useNavigate()
-  const publish = useRecentRuns(runs, details, !isFiltered(filters))
-  const [earlier, setEarlier] = useState<Run | null>(null)
-  const open = useOpenRun(details, publish, setEarlier)
+  const list = useRuns(filters)
+  const { runs } = list
+  const details = useProjectDetails(list, filters.projectId)
+  const publishRuns = useRecentRuns(runs, details, { isComplete: !isFiltered(filters) })
+  const [earlierRun, setEarlierRun] = useState<Run | null>(null)
+  const openRun = useOpenRun(details, publishRuns, setEarlierRun)
 
   return (
     <Page
@@ -77,7 +76,7 @@ export function RunsScreen() {
       />
       {runs.length > 0 ? (
         <>
-          <RunsTable runs={runs} details={details} onOpen={open} />
+          <RunsTable runs={runs} details={details} onOpen={openRun} />
           {list.hasMore && (
             <OnlineButton
               loading={list.loadingMore}
@@ -88,60 +87,81 @@ export function RunsScreen() {
             </OnlineButton>
           )}
         </>
-      ) : loading ? (
-        <Loading className={styles.middle}>Loading runs…</Loading>
-      ) : error ? (
-        <EmptyState
-          icon={CircleAlert}
-          title="Couldn’t load the runs"
-          description={online ? error : 'Waiting for the connection…'}
-          actions={
-            <Button variant="primary" onClick={list.reload}>
-              Try again
-            </Button>
-          }
-          className={styles.middle}
-        />
-      ) : isFiltered(filters) ? (
-        <EmptyState
-          icon={History}
-          title="No runs match these filters"
-          description="Clear a filter to see more runs."
-          className={styles.middle}
-        />
       ) : (
-        <EmptyState
-          icon={History}
-          title="No runs yet"
-          description="Each time a stage runs, it shows up here."
-          actions={
-            selected && (
-              <Button icon={Layers} onClick={() => navigate('/pipeline')}>
-                Open pipeline
-              </Button>
-            )
-          }
-          className={styles.middle}
-        />
+        <NoRuns list={list} isFiltered={isFiltered(filters)} />
       )}
-      {earlier && (
+      {earlierRun && (
         <EarlierRun
-          run={earlier}
-          stage={stageOfRun(earlier, nameOf(details.get(earlier.projectId), earlier))}
-          onClose={() => setEarlier(null)}
+          run={earlierRun}
+          stage={runStageLabel(earlierRun, nameOf(details.get(earlierRun.projectId), earlierRun))}
+          onClose={() => setEarlierRun(null)}
         />
       )}
     </Page>
   )
 }
 
+interface NoRunsProps {
+  list: Pick<ReturnType<typeof useRuns>, 'loading' | 'error' | 'reload'>
+  isFiltered: boolean
+}
+
+/** In place of the table: the runs are still loading, couldn't be loaded, or there are none. */
+function NoRuns({ list: { loading, error, reload }, isFiltered }: NoRunsProps) {
+  const { online } = useConnectivity()
+  const { selected } = useSelectedProject()
+  const navigate = useNavigate()
+
+  if (loading) return <Loading className={styles.middle}>Loading runs…</Loading>
+  if (error) {
+    return (
+      <EmptyState
+        icon={CircleAlert}
+        title="Couldn’t load the runs"
+        description={online ? error : 'Waiting for the connection…'}
+        actions={
+          <Button variant="primary" onClick={reload}>
+            Try again
+          </Button>
+        }
+        className={styles.middle}
+      />
+    )
+  }
+  if (isFiltered) {
+    return (
+      <EmptyState
+        icon={History}
+        title="No runs match these filters"
+        description="Clear a filter to see more runs."
+        className={styles.middle}
+      />
+    )
+  }
+  return (
+    <EmptyState
+      icon={History}
+      title="No runs yet"
+      description="Each time a stage runs, it shows up here."
+      actions={
+        selected && (
+          <Button icon={Layers} onClick={() => navigate('/pipeline')}>
+            Open pipeline
+          </Button>
+        )
+      }
+      className={styles.middle}
+    />
+  )
+}
+
 type Details = ReturnType<typeof useProjectDetails>
 
 /**
- * Tells the maker's other applications of the runs that are shown. Those of this week are counted only where all are
- * shown. The function that it returns puts one run before the others.
+ * Tells the maker's other applications of the runs on the screen. `isComplete` says that no filter hides any: only then can
+ * the runs of this week be counted. The answered function does the same for a single run, which becomes the most recent.
  */
-function useRecentRuns(runs: readonly Run[], details: Details, complete: boolean) {
+function useRecentRuns(runs: readonly Run[], details: Details, { isComplete }: { isComplete: boolean }) {
   const { me } = useWorkspace()
   const { user } = useAuth()
   const { projects } = useProjects()
@@ -149,46 +169,50 @@ function useRecentRuns(runs: readonly Run[], details: Details, complete: boolean
   const manyWorkspaces = (me?.workspaces.length ?? 0) > 1
   const maintenance = user?.accountType === 'maintenance'
 
-  const remember = useMemo(() => {
+  const publishRuns = useMemo(() => {
     const cards = new Map(projects.map(card => [card.id, card]))
-    return (some: readonly Run[]) => {
-      if (!workspaceId || !some.length) return
-      const projectOf = ({ projectId, stageNumber }: Run) => {
-        const project = details.get(projectId)
-        const card = cards.get(projectId)
-        const current = card?.currentStage === stageNumber ? card.currentStageName : null
-        return {
-          stageName: project?.stages.find(({ number }) => number === stageNumber)?.name ?? current,
-          repository: project?.facts.repository ?? card?.repository,
-        }
+    const projectOf = ({ projectId, stageNumber }: Run) => {
+      const project = details.get(projectId)
+      const card = cards.get(projectId)
+      const currentName = card?.currentStage === stageNumber ? card.currentStageName : null
+      return {
+        stageName: project?.stages.find(({ number }) => number === stageNumber)?.name ?? currentName,
+        repository: project?.facts.repository ?? card?.repository,
       }
+    }
+
+    return (newRuns: readonly Run[]) => {
+      if (!workspaceId || !newRuns.length) return
       const workspace = { workspaceId, workspaceName: workspaceName ?? '', manyWorkspaces, projectOf }
-      rememberRecent(recentFromRuns(some, workspace))
+      rememberRecent(recentFromRuns(newRuns, workspace))
       publishEcosystem({ maintenance, recent: [...recentRuns()], highlight: weekHighlight() })
     }
   }, [workspaceId, workspaceName, manyWorkspaces, maintenance, details, projects])
 
   useEffect(() => {
-    if (complete && runs.length) setWeekRuns(weekRunCount(runs))
-    remember(runs)
-  }, [complete, runs, remember])
-  return remember
+    if (isComplete && runs.length) setWeekRuns(weekRunCount(runs))
+    publishRuns(runs)
+  }, [isComplete, runs, publishRuns])
+  return publishRuns
 }
 
+/** Opens the stage of a run, or the run's log when the stage shows another iteration by now, or was removed. */
 function useOpenRun(
   details: Details,
-  remember: (runs: readonly Run[]) => void,
-  openEarlier: (run: Run) => void,
+  publishRuns: (runs: readonly Run[]) => void,
+  openEarlierRun: (run: Run) => void,
 ) {
   const { select } = useSelectedProject()
   const navigate = useNavigate()
   return useStable((run: Run) => {
     const project = details.get(run.projectId)
-    const stage = project?.stages.find(({ number }) => number === run.stageNumber)
     if (!project) return
-    const iteration = stage && runsIteration(project, stage)
-    if (!stage || (iteration !== null && iteration !== run.iteration)) return openEarlier(run)
-    remember([{ ...run, startedAt: run.startedAt ?? new Date().toISOString() }])
+    const stage = project.stages.find(({ number }) => number === run.stageNumber)
+    if (!stage) return openEarlierRun(run)
+    const shownIteration = runsIteration(project, stage)
+    if (shownIteration !== null && shownIteration !== run.iteration) return openEarlierRun(run)
+
+    publishRuns([{ ...run, startedAt: run.startedAt ?? new Date().toISOString() }])
     select({ id: project.id, name: project.name, repo: project.facts.repository ?? '' })
     void navigate(stagePath(stage))
   })

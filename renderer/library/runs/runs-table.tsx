@@ -1,4 +1,4 @@
-/** One row a run. Its name leads to the stage. */
+/** The table of runs, with one row for each. Its first cell leads to the run's stage. */
 import { memo } from 'react'
 import { shownStatus } from '../../../common/whose-turn'
 import type { Project, Run, StageKind } from '../../../main/session/records'
@@ -11,15 +11,16 @@ import styles from './runs-screen.module.css'
 
 interface RunsTableProps {
   runs: readonly Run[]
+  /** The projects that are loaded, by their ids. */
   details: ReadonlyMap<string, Project>
-  /** Stays the same function. */
+  /** Has to stay the same function, so that rows aren't drawn again for nothing. */
   onOpen: (run: Run) => void
 }
 
 export function RunsTable({ runs, details, onOpen }: RunsTableProps) {
   const { projects, loading } = useProjects()
-  const names = new Map(projects.map(({ id, name }) => [id, name]))
-  const nameless = loading ? '—' : 'Deleted project'
+  const projectNames = new Map(projects.map(({ id, name }) => [id, name]))
+  const unknownName = loading ? '—' : 'Deleted project'
   return (
     <Table aria-label="Runs" className={styles.table}>
       <THead>
@@ -39,7 +40,7 @@ export function RunsTable({ runs, details, onOpen }: RunsTableProps) {
             <RunRow
               key={run.id}
               run={run}
-              projectName={project?.name ?? names.get(run.projectId) ?? nameless}
+              projectName={project?.name ?? projectNames.get(run.projectId) ?? unknownName}
               stageName={nameOf(project, run)}
               kind={stageOf(project, run)?.kind}
               inLoop={project?.pipelineKind === 'loop'}
@@ -52,36 +53,38 @@ export function RunsTable({ runs, details, onOpen }: RunsTableProps) {
   )
 }
 
-const GONE = 'Removed stage'
+const REMOVED_STAGE = 'Removed stage'
 
 const stageOf = (project: Project | undefined, { stageNumber }: Run) =>
   project?.stages.find(({ number }) => number === stageNumber)
 
-/** Null until the project is known. */
-export const nameOf = (project: Project | undefined, run: Run): string | null =>
-  project && !run.stageNumber ? GONE : (stageOf(project, run)?.name ?? null)
+/** The name of the run's stage. Null until the project is loaded. */
+export function nameOf(project: Project | undefined, run: Run): string | null {
+  if (project && !run.stageNumber) return REMOVED_STAGE
+  return stageOf(project, run)?.name ?? null
+}
 
 /** "07 · Testing" */
-export const stageOfRun = (run: Run, name: string | null): string =>
+export const runStageLabel = (run: Run, name: string | null): string =>
   [run.stageNumber && pad2(run.stageNumber), name].filter(Boolean).join(' · ')
 
 interface RunRowProps extends Pick<RunsTableProps, 'onOpen'> {
   run: Run
   projectName: string
-  /** Null until it is known where the run leads to. */
+  /** Null until the project is loaded. Until then, the run leads nowhere. */
   stageName: string | null
   kind: StageKind | undefined
-  /** The project's runs are told apart by their iterations, too. */
+  /** Whether the project runs in a loop. The row then also says which iteration the run belongs to. */
   inLoop: boolean
 }
 
 const RunRow = memo(function RunRow({ run, projectName, stageName, kind, inLoop, onOpen }: RunRowProps) {
   const { status, error, trigger, triggeredBy } = run
-  const member = useMemberName(triggeredBy)
-  const startedBy = trigger === 'auto' ? 'Automatically' : (member ?? '—')
-  const stage = stageOfRun(run, stageName)
+  const memberName = useMemberName(triggeredBy)
+  const startedBy = trigger === 'auto' ? 'Automatically' : (memberName ?? '—')
+  const stage = runStageLabel(run, stageName)
   const { label, tone } = RUN_STATUS[shownStatus({ ...run, kind })]
-  const words = (
+  const description = (
     <>
       <span title={projectName} className={styles.project}>
         {projectName}
@@ -102,15 +105,15 @@ const RunRow = memo(function RunRow({ run, projectName, stageName, kind, inLoop,
     <TR className={cx(styles.row, stageName !== null && styles.leads)}>
       <TD>
         {stageName === null ? (
-          <div className={styles.run}>{words}</div>
+          <div className={styles.run}>{description}</div>
         ) : (
           <button
             type="button"
-            title={stageName === GONE ? 'Open the run' : 'Open the stage'}
+            title={stageName === REMOVED_STAGE ? 'Open the run' : 'Open the stage'}
             className={styles.run}
             onClick={() => onOpen(run)}
           >
-            {words}
+            {description}
           </button>
         )}
       </TD>

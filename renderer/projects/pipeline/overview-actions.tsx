@@ -22,7 +22,7 @@ export function OverviewActions({
   toggling,
   onTogglePause,
   onReview,
-  hasOtherWayOn: quiet,
+  hasOtherWayOn,
 }: OverviewActionsProps) {
   const { branch, commit } = project.facts
   const base = commit ? `${branch} · ${commit.slice(0, 7)}` : branch
@@ -51,7 +51,7 @@ export function OverviewActions({
       </StageActionsGuard>
       {stageNumber > 0 && (
         <OnlineButton
-          variant={isDone || quiet ? 'secondary' : 'primary'}
+          variant={isDone || hasOtherWayOn ? 'secondary' : 'primary'}
           icon={Eye}
           onClick={() => onReview(stageNumber)}
         >

@@ -20,17 +20,17 @@ interface ArtifactDrawerProps {
   row: ProjectRow
   projectId: string
   stages: readonly Stage[]
-  /** The build’s newest. */
+  /** The build’s newest run. */
   run: BuildRun | null
   actions: ArtifactActions
-  /** The user who opened the drawer goes on in it, also without a mouse. */
+  /** Whether the user has opened the drawer: then the focus goes there, so that they can go on without a mouse. */
   takesFocus: boolean
   onClose: () => void
-  /** Stands under the details. */
+  /** What stands below the details. */
   extra?: ReactNode
 }
 
-/** Belongs to one row: give it the row’s id as key. */
+/** Needs the row’s id as its key, since its state belongs to one row. */
 export function ArtifactDrawer(props: ArtifactDrawerProps) {
   const { row } = props
   return row.kind === 'file' ? <FileDrawer {...props} row={row} /> : <PullDrawer {...props} row={row} />

@@ -28,101 +28,133 @@ interface FileDetailsProps {
 }
 
 export function FileDetails({ row, stages, git, actions }: FileDetailsProps) {
-  const { artifact, stage: number } = row
-  const { id, currentVersion, updatedAt, approvedAt } = artifact
+  const { artifact, stage: stageNumber } = row
+  const { id, currentVersion, updatedAt } = artifact
   const versions = useApi(
     'pipeline.getArtifactVersions',
     () => window.plovin!.pipeline.getArtifactVersions(id),
     [id],
     { asOf: `${currentVersion} ${updatedAt}` },
   )
-  const current = versions.data?.find(({ version }) => version === currentVersion)
-  const byHand = current !== undefined && current.producedByRunId === null
-  const runId = versions.data ? (current?.producedByRunId ?? null) : artifact.producedByRunId
-  const run = useApi('pipeline.getRun', runId && (() => window.plovin!.pipeline.getRun(runId)), [runId])
-  const [compared, setCompared] = useState<number | null>(null)
-  const compare = (version: number) => () => setCompared(version)
-  const stage = stages.find(each => each.number === number)
-
-  const runValue = () => {
-    if (byHand) return BY_HAND
-    if (run.data) return runWords(run.data)
-    return run.loading || versions.loading ? '…' : '—'
-  }
-  const details = [
-    { key: 'Stage', value: stageLabel(number, stage?.name ?? '') },
-    { key: 'Produced by', value: byHand ? BY_HAND : row.producedBy },
-    { key: 'Branch', value: git.data ? branchOf(git.data) : git.loading ? '…' : '—' },
-    {
-      key: 'Version',
-      value: `v${currentVersion} · ${formatBytes(artifact.sizeBytes ?? current?.sizeBytes)}`,
-    },
-    { key: 'Run', value: runValue() },
-    ...(row.status === 'approved' && approvedAt
-      ? [{ key: 'Approved', value: formatDateTime(approvedAt) }]
-      : []),
-    { key: 'Updated', value: formatDateTime(updatedAt) },
-  ]
+  const facts = useFileFacts({ row, stages, git, versions })
+  // The version whose changes are shown, compared with the one before it.
+  const [comparedVersion, setComparedVersion] = useState<number | null>(null)
 
   return (
     <>
-      {row.status === 'needs_review' && <WhatWaits number={number} stages={stages} />}
+      {row.status === 'needs_review' && <WhatWaits stageNumber={stageNumber} stages={stages} />}
       <OpenStage row={row} actions={actions} />
       <Part title="Details">
-        <KVList items={details.map(detail => ({ ...detail, mono: true }))} />
+        <KVList items={facts.map(fact => ({ ...fact, mono: true }))} />
       </Part>
       <Part
         title="Version history"
         aside={
           currentVersion > 1 && (
-            <Button variant="link" onClick={compare(currentVersion)}>
+            <Button variant="link" onClick={() => setComparedVersion(currentVersion)}>
               Changes v{currentVersion - 1} → v{currentVersion}
             </Button>
           )
         }
       >
-        {versions.data ? (
-          <History
-            tone={ARTIFACT_STATUS[row.status].tone}
-            items={versions.data.map(each => ({
-              key: String(each.version),
-              current: each.version === currentVersion,
-              text: `v${each.version} · ${noteOf(each)}`,
-              at: each.createdAt,
-              onCompare: each.version > 1 ? compare(each.version) : undefined,
-            }))}
-          />
-        ) : versions.loading ? (
-          <Loading>Loading versions…</Loading>
-        ) : (
-          <InlineAlert tone="danger">{versions.error}</InlineAlert>
-        )}
+        <VersionHistory row={row} versions={versions} onCompare={setComparedVersion} />
       </Part>
-      {compared !== null && (
+      {comparedVersion !== null && (
         <ArtifactDiffDialog
           artifact={artifact}
-          from={compared - 1}
-          to={compared}
+          from={comparedVersion - 1}
+          to={comparedVersion}
           downloading={actions.busy === `diff:${id}`}
-          onDownload={() => actions.downloadDiff(artifact, compared - 1, compared)}
-          onClose={() => setCompared(null)}
+          onDownload={() => actions.downloadDiff(artifact, comparedVersion - 1, comparedVersion)}
+          onClose={() => setComparedVersion(null)}
         />
       )}
     </>
   )
 }
 
+interface FileFactsOptions extends Omit<FileDetailsProps, 'actions'> {
+  versions: Loaded<ArtifactVersion[]>
+}
+
+function useFileFacts({ row, stages, git, versions }: FileFactsOptions) {
+  const { artifact, stage: stageNumber } = row
+  const { currentVersion, approvedAt } = artifact
+  const stage = stages.find(({ number }) => number === stageNumber)
+
+  const current = versions.data?.find(({ version }) => version === currentVersion)
+  const isByHand = current !== undefined && current.producedByRunId === null
+  const runId = versions.data ? (current?.producedByRunId ?? null) : artifact.producedByRunId
+  const run = useApi('pipeline.getRun', runId && (() => window.plovin!.pipeline.getRun(runId)), [runId])
+  const runText = () => {
+    if (isByHand) return BY_HAND
+    if (run.data) return runWords(run.data)
+    return run.loading || versions.loading ? '…' : '—'
+  }
+
+  const facts = [
+    { key: 'Stage', value: stageLabel(stageNumber, stage?.name ?? '') },
+    { key: 'Produced by', value: isByHand ? BY_HAND : row.producedBy },
+    { key: 'Branch', value: branchText(git) },
+    {
+      key: 'Version',
+      value: `v${currentVersion} · ${formatBytes(artifact.sizeBytes ?? current?.sizeBytes)}`,
+    },
+    { key: 'Run', value: runText() },
+  ]
+  if (row.status === 'approved' && approvedAt) {
+    facts.push({ key: 'Approved', value: formatDateTime(approvedAt) })
+  }
+  facts.push({ key: 'Updated', value: formatDateTime(artifact.updatedAt) })
+  return facts
+}
+
+function branchText({ data, loading }: Loaded<StageGitState>) {
+  if (data) return branchOf(data)
+  return loading ? '…' : '—'
+}
+
+interface VersionHistoryProps {
+  row: FileRow
+  versions: Loaded<ArtifactVersion[]>
+  /** Shows what a version has changed. */
+  onCompare: (version: number) => void
+}
+
+function VersionHistory({ row, versions, onCompare }: VersionHistoryProps) {
+  if (versions.loading) return <Loading>Loading versions…</Loading>
+  if (!versions.data) return <InlineAlert tone="danger">{versions.error}</InlineAlert>
+
+  const { currentVersion } = row.artifact
+  return (
+    <History
+      tone={ARTIFACT_STATUS[row.status].tone}
+      items={versions.data.map(artifactVersion => {
+        const { version, createdAt } = artifactVersion
+        return {
+          key: String(version),
+          isCurrent: version === currentVersion,
+          text: `v${version} · ${noteOf(artifactVersion)}`,
+          createdAt,
+          onCompare: version > 1 ? () => onCompare(version) : undefined,
+        }
+      })}
+    />
+  )
+}
+
 const noteOf = ({ note, producedByRunId, approval }: ArtifactVersion) =>
   note || (producedByRunId ? APPROVAL_PHRASE[approval] : 'uploaded by hand')
 
-function WhatWaits({ number, stages }: { number: number; stages: readonly Stage[] }) {
+/** Says what can't go on until the file is approved. */
+function WhatWaits({ stageNumber, stages }: { stageNumber: number; stages: readonly Stage[] }) {
   const { canApprove } = useStageAccess()
-  const next = stageAfter(stages, number)
-  if (next) {
+  const nextStage = stageAfter(stages, stageNumber)
+  if (nextStage) {
     return (
-      <ReviewAlert>{`Stage ${pad2(next.number)} can’t start until this artifact is approved.`}</ReviewAlert>
+      <ReviewAlert>{`Stage ${pad2(nextStage.number)} can’t start until this artifact is approved.`}</ReviewAlert>
     )
   }
-  const name = stages.find(stage => stage.number === number)?.name || `Stage ${pad2(number)}`
+  const name = stages.find(({ number }) => number === stageNumber)?.name || `Stage ${pad2(stageNumber)}`
   return <ReviewAlert>{`${name} waits for ${canApprove ? 'your' : 'a builder’s'} approval.`}</ReviewAlert>
 }

@@ -1,4 +1,4 @@
-/** The versions of a file, or the commits of a pull request; only the newest few. */
+/** Lists the versions of a file or the commits of a pull request. Only the newest few are shown. */
 import { FileDiff } from 'lucide-react'
 import { formatDateTime } from '../../../ui/format'
 import { Button } from '../../../ui/kit'
@@ -8,27 +8,27 @@ const HISTORY_LIMIT = 6
 
 interface HistoryItem {
   key: string
-  current: boolean
+  isCurrent: boolean
   text: string
-  at: string
-  /** Opens in the browser. */
+  createdAt: string
+  /** The item's page on the web. */
   url?: string | null
   onCompare?: () => void
 }
 
 interface HistoryProps {
   items: readonly HistoryItem[]
-  /** For the current item. */
+  /** Colors the mark of the current item. */
   tone: string
 }
 
 export function History({ items, tone }: HistoryProps) {
-  const left = items.length - HISTORY_LIMIT
+  const hiddenCount = items.length - HISTORY_LIMIT
   return (
     <ul aria-label="Versions" className={styles.history}>
-      {items.slice(0, HISTORY_LIMIT).map(({ key, current, text, at, url, onCompare }) => (
-        <li key={key} aria-current={current || undefined} className={styles.version}>
-          <span data-tone={tone} className={current ? styles.current : styles.earlier} />
+      {items.slice(0, HISTORY_LIMIT).map(({ key, isCurrent, text, createdAt, url, onCompare }) => (
+        <li key={key} aria-current={isCurrent || undefined} className={styles.version}>
+          <span data-tone={tone} className={isCurrent ? styles.current : styles.earlier} />
           <span className={styles.words}>
             {url ? (
               <a href={url} target="_blank" rel="noreferrer" title={text} className={styles.link}>
@@ -39,8 +39,8 @@ export function History({ items, tone }: HistoryProps) {
                 {text}
               </span>
             )}
-            <time dateTime={at} className={styles.when}>
-              {formatDateTime(at, false)}
+            <time dateTime={createdAt} className={styles.when}>
+              {formatDateTime(createdAt, false)}
             </time>
           </span>
           {onCompare && (
@@ -55,7 +55,7 @@ export function History({ items, tone }: HistoryProps) {
           )}
         </li>
       ))}
-      {left > 0 && <li className={styles.more}>+{left} earlier</li>}
+      {hiddenCount > 0 && <li className={styles.more}>+{hiddenCount} earlier</li>}
     </ul>
   )
 }

@@ -1,4 +1,4 @@
-/** Why the artifact waits, and the way to where it is reviewed. */
+/** Says why an artifact waits, and leads to the stage where it is reviewed. */
 import { ArrowUpRight, GitPullRequest } from 'lucide-react'
 import { Button, InlineAlert } from '../../../ui/kit'
 import { useStageAccess } from '../../../ui/session'
@@ -24,11 +24,11 @@ interface OpenStageProps {
 }
 
 export function OpenStage({ row, actions, className }: OpenStageProps) {
-  const waits = row.status === 'needs_review'
+  const isWaiting = row.status === 'needs_review'
   return (
     <Button
-      variant={waits ? 'primary' : 'secondary'}
-      icon={waits && row.kind === 'pull' ? GitPullRequest : ArrowUpRight}
+      variant={isWaiting ? 'primary' : 'secondary'}
+      icon={isWaiting && row.kind === 'pull' ? GitPullRequest : ArrowUpRight}
       className={className}
       onClick={() => actions.openStage(row.stage)}
     >

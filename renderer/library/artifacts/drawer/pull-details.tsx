@@ -15,33 +15,38 @@ import { runWords } from './words'
 interface PullDetailsProps {
   row: PullRow
   stages: readonly Stage[]
-  /** The build’s newest. */
+  /** The build’s newest run. */
   run: BuildRun | null
   actions: ArtifactActions
 }
 
 export function PullDetails({ row, stages, run, actions }: PullDetailsProps) {
-  const { phase, stage: number } = row
+  const { phase, stage: stageNumber } = row
   const { commits, tasks, branch } = phase
-  const sum = (what: 'additions' | 'deletions') => commits.reduce((total, commit) => total + commit[what], 0)
+  // Of the phases of earlier iterations, nobody keeps the commits and the run.
   const isEarlier = 'iteration' in phase
-  const files = new Set(tasks.flatMap(task => task.files)).size
-  const lines = `+${formatCount(sum('additions'))} −${formatCount(sum('deletions'))}`
-  const details = [
-    { key: 'Stage', value: stageLabel(number, stages.find(each => each.number === number)?.name ?? '') },
+
+  const stage = stages.find(({ number }) => number === stageNumber)
+  const files = counted(new Set(tasks.flatMap(task => task.files)).size, 'file')
+  const additions = commits.reduce((total, commit) => total + commit.additions, 0)
+  const deletions = commits.reduce((total, commit) => total + commit.deletions, 0)
+  const changes = `+${formatCount(additions)} −${formatCount(deletions)} · ${files}`
+  const facts = [
+    { key: 'Stage', value: stageLabel(stageNumber, stage?.name ?? '') },
     { key: 'Produced by', value: row.producedBy },
     { key: 'Branch', value: branch ?? '—' },
-    { key: 'Changes', value: isEarlier ? counted(files, 'file') : `${lines} · ${counted(files, 'file')}` },
+    { key: 'Changes', value: isEarlier ? files : changes },
     { key: 'Run', value: run && !isEarlier ? runWords(run) : '—' },
     { key: 'Updated', value: formatDateTime(row.updatedAt) },
   ]
   const newestFirst = commits.toSorted((a, b) => Date.parse(b.at) - Date.parse(a.at))
+
   return (
     <>
-      {row.status === 'needs_review' && <ReviewAlert>{waiting(row)}</ReviewAlert>}
+      {row.status === 'needs_review' && <ReviewAlert>{waitingText(row)}</ReviewAlert>}
       <OpenStage row={row} actions={actions} />
       <Part title="Details">
-        <KVList items={details.map(detail => ({ ...detail, mono: true }))} />
+        <KVList items={facts.map(fact => ({ ...fact, mono: true }))} />
       </Part>
       {!isEarlier && (
         <Part title="Commits">
@@ -50,9 +55,9 @@ export function PullDetails({ row, stages, run, actions }: PullDetailsProps) {
               tone={ARTIFACT_STATUS[row.status].tone}
               items={newestFirst.map(({ sha, subject, at, url }, index) => ({
                 key: sha,
-                current: index === 0,
+                isCurrent: index === 0,
                 text: `${sha.slice(0, 7)} · ${subject}`,
-                at,
+                createdAt: at,
                 url,
               }))}
             />
@@ -65,10 +70,10 @@ export function PullDetails({ row, stages, run, actions }: PullDetailsProps) {
   )
 }
 
-function waiting({ phase, nextPhase, stage }: PullRow) {
-  const what = nextPhase
+function waitingText({ phase, nextPhase, stage }: PullRow) {
+  const waitingWork = nextPhase
     ? `Phase ${nextPhase.number} can’t start until this pull request is approved.`
     : `Stage ${pad2(stage)} finishes when this pull request is approved.`
   const checks = phase.checks?.summary
-  return checks ? `${what} ${capitalized(checks)}.` : what
+  return checks ? `${waitingWork} ${capitalized(checks)}.` : waitingWork
 }

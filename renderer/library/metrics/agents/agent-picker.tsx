@@ -9,32 +9,32 @@ import { agentName } from './agent-words'
 type Agents = AgentMetrics['availableAgents']
 
 interface AgentPickerProps {
-  /** Null: all agents. */
+  /** The chosen agent's id. Null stands for all agents. */
   value: string | null
-  /** Those that ran in the period; null while nobody knows. */
+  /** The agents that ran in the period. Null while they aren't loaded. */
   agents: Agents | null
   onChange: (agent: string | null) => void
   disabled?: boolean
 }
 
-const ALL = 'All agents'
+const ALL_AGENTS = 'All agents'
 
 export function AgentPicker({ value, agents, onChange, disabled }: AgentPickerProps) {
-  // In another period the chosen one may not have run: it stays in the list, under its name.
+  // In another period, the chosen agent may not have run. It stays in the list then, so its name is kept.
   const [chosen, setChosen] = useState<Agents[number] | null>(null)
-  const ran = agents ?? []
-  const known = value === null || ran.some(({ agent }) => agent === value)
-  const missing = chosen?.agent === value ? chosen : { agent: value!, name: null }
-  const options = known ? ran : [...ran, missing]
-  const current = options.find(({ agent }) => agent === value)
-  const label = current ? agentName(current.agent, current.name) : ALL
+  const activeAgents = agents ?? []
+  const isListed = value === null || activeAgents.some(({ agent }) => agent === value)
+  const unlistedAgent = chosen?.agent === value ? chosen : { agent: value!, name: null }
+  const options = isListed ? activeAgents : [...activeAgents, unlistedAgent]
 
-  const choice = (text: string, option: Agents[number] | null) => (
+  const current = options.find(({ agent }) => agent === value) ?? null
+  const label = current ? agentName(current.agent, current.name) : ALL_AGENTS
+  const menuItem = (text: string, option: Agents[number] | null) => (
     <MenuItem
       key={option?.agent ?? ''}
       label={text}
-      aria-current={option === (current ?? null) || undefined}
-      aside={option === (current ?? null) && <Icon icon={Check} />}
+      aria-current={option === current || undefined}
+      aside={option === current && <Icon icon={Check} />}
       onClick={() => {
         setChosen(option)
         onChange(option?.agent ?? null)
@@ -51,8 +51,8 @@ export function AgentPicker({ value, agents, onChange, disabled }: AgentPickerPr
       align="right"
       menu={{ 'aria-label': 'Agent' }}
     >
-      {choice(ALL, null)}
-      {options.map(option => choice(agentName(option.agent, option.name), option))}
+      {menuItem(ALL_AGENTS, null)}
+      {options.map(option => menuItem(agentName(option.agent, option.name), option))}
       {agents?.length === 0 && <p className={styles.note}>No agent ran in this period.</p>}
     </MenuButton>
   )

@@ -1,4 +1,4 @@
-/** What agents are called, what they do and how they are drawn. AI teammates bring a name and a role of their own. */
+/** The names, roles and icons of agents. AI teammates have a name and a role that the workspace gave them. */
 import { Bot, CodeXml, Drama, MessageSquare, PenTool, Terminal } from 'lucide-react'
 import type { AgentFigures } from '../../../../main/pipeline/records'
 import { catalogTool, toolIconComponent } from '../../../integrations/catalog'
@@ -23,8 +23,8 @@ export const agentIcon = (agent: string) => AGENTS.get(agent)?.icon ?? Bot
 
 /** "Coding agent · stages 06, 07" */
 export function agentDescription({ agent, role, stages }: Pick<AgentFigures, 'agent' | 'role' | 'stages'>) {
-  const does = role || (AGENTS.get(agent)?.role ?? 'Agent')
-  if (!stages.length) return does
+  const roleText = role || (AGENTS.get(agent)?.role ?? 'Agent')
+  if (!stages.length) return roleText
   const numbers = stages.toSorted((a, b) => a - b).map(pad2)
-  return `${does} · ${numbers.length === 1 ? 'stage' : 'stages'} ${numbers.join(', ')}`
+  return `${roleText} · ${numbers.length === 1 ? 'stage' : 'stages'} ${numbers.join(', ')}`
 }

@@ -15,10 +15,11 @@ type Summary = ReturnType<typeof deliverySummary>
 export function DeliveryCard({ delivery }: Pick<AgentMetrics, 'delivery'>) {
   const { stages, source, hourlyRateUsd, iteration } = delivery
   const summary = deliverySummary(delivery)
-  const estimated = source !== null
-  const ran = stages.length > 0
-  const hours = (amount: number, known: boolean) => formatHours(known ? amount : null)
-  const dollars = (amount: number, known: boolean) => formatUsd(known ? amount : null, true)
+  const hasEstimate = source !== null
+  const hasRun = stages.length > 0
+  // A sum without any figures in it isn't 0, but unknown.
+  const hours = (amount: number, isKnown: boolean) => formatHours(isKnown ? amount : null)
+  const dollars = (amount: number, isKnown: boolean) => formatUsd(isKnown ? amount : null, true)
   return (
     <Card aria-label={TITLE} className={styles.card}>
       <ChartHead
@@ -32,26 +33,26 @@ export function DeliveryCard({ delivery }: Pick<AgentMetrics, 'delivery'>) {
       />
       <div className={styles.body}>
         <div className={styles.sums}>
-          <TimeSaved {...summary} estimated={estimated} />
+          <TimeSaved {...summary} hasEstimate={hasEstimate} />
           <Sum
             rows={[
-              ['Estimated man-hours', hours(summary.estimateHours, estimated)],
-              ['Agent runtime', hours(summary.agentHours, ran)],
-              ['Human review & fixes', hours(summary.humanHours, ran)],
-              ['Actual total', hours(summary.actualHours, ran)],
+              ['Estimated man-hours', hours(summary.estimateHours, hasEstimate)],
+              ['Agent runtime', hours(summary.agentHours, hasRun)],
+              ['Human review & fixes', hours(summary.humanHours, hasRun)],
+              ['Actual total', hours(summary.actualHours, hasRun)],
             ]}
           />
           <Sum
             rows={[
-              ['Estimated cost', dollars(summary.estimatedCost, estimated)],
-              ['Agent spend', dollars(summary.agentCost, ran)],
-              ['People cost', dollars(summary.peopleCost, ran)],
-              ['Actual total', dollars(summary.actualCost, ran)],
+              ['Estimated cost', dollars(summary.estimatedCost, hasEstimate)],
+              ['Agent spend', dollars(summary.agentCost, hasRun)],
+              ['People cost', dollars(summary.peopleCost, hasRun)],
+              ['Actual total', dollars(summary.actualCost, hasRun)],
             ]}
           />
         </div>
-        {ran ? (
-          <DeliveryTable stages={stages} summary={summary} estimated={estimated} />
+        {hasRun ? (
+          <DeliveryTable stages={stages} summary={summary} hasEstimate={hasEstimate} />
         ) : (
           <p className={styles.none}>
             No stage has run yet. Each one shows up here with the time agents and people spent on it.
@@ -70,34 +71,36 @@ export function DeliveryCard({ delivery }: Pick<AgentMetrics, 'delivery'>) {
   )
 }
 
-function TimeSaved({ savedHours, savedShare, speedup, estimated }: Summary & { estimated: boolean }) {
-  const under = savedShare !== null && savedShare >= 0
+function TimeSaved({ savedHours, hasEstimate, ...summary }: Summary & { hasEstimate: boolean }) {
+  const { savedShare, speedup } = summary
   return (
     <div>
       <div className={styles.label}>Time saved</div>
       <div className={styles.saved}>{formatHours(savedHours)}</div>
       <div className={styles.label}>
-        {savedShare === null ? (
-          estimated ? (
-            'Once a stage with an estimate is approved'
-          ) : (
-            'No estimate yet'
-          )
-        ) : (
-          <>
-            <span data-tone={TEXT_TONE[savedTone(savedShare)]} className={styles.share}>
-              <Icon icon={under ? TrendingDown : TrendingUp} size={12} />
-              {`${formatPct(Math.abs(savedShare), 1)} ${under ? 'under' : 'over'} estimate`}
-            </span>
-            {speedup !== null && speedup >= 1 && ` · ${speedup.toFixed(1)}× faster`}
-          </>
-        )}
+        {savedShare === null &&
+          (hasEstimate ? 'Once a stage with an estimate is approved' : 'No estimate yet')}
+        {savedShare !== null && <SavedShare share={savedShare} speedup={speedup} />}
       </div>
     </div>
   )
 }
 
-/** The last row is what the others come to. */
+/** "32.5% under estimate · 1.5× faster". A negative share means that the work took longer than estimated. */
+function SavedShare({ share, speedup }: { share: number; speedup: number | null }) {
+  const isUnder = share >= 0
+  return (
+    <>
+      <span data-tone={TEXT_TONE[savedTone(share)]} className={styles.share}>
+        <Icon icon={isUnder ? TrendingDown : TrendingUp} size={12} />
+        {`${formatPct(Math.abs(share), 1)} ${isUnder ? 'under' : 'over'} estimate`}
+      </span>
+      {speedup !== null && speedup >= 1 && ` · ${speedup.toFixed(1)}× faster`}
+    </>
+  )
+}
+
+/** The last row has the sum of the others. */
 const Sum = ({ rows }: { rows: [label: string, value: string][] }) => (
   <dl className={styles.sum}>
     {rows.map(([label, value]) => (

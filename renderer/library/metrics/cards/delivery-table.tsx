@@ -9,10 +9,10 @@ import styles from './delivery-table.module.css'
 interface DeliveryTableProps {
   stages: readonly DeliveryStage[]
   summary: ReturnType<typeof deliverySummary>
-  estimated: boolean
+  hasEstimate: boolean
 }
 
-export function DeliveryTable({ stages, summary, estimated }: DeliveryTableProps) {
+export function DeliveryTable({ stages, summary, hasEstimate }: DeliveryTableProps) {
   const actual = `${formatUsd(summary.actualCost, true)} actual`
   return (
     <table aria-label="Stages" className={styles.table}>
@@ -34,11 +34,11 @@ export function DeliveryTable({ stages, summary, estimated }: DeliveryTableProps
       <tfoot>
         <tr>
           <td>All stages</td>
-          <td className={styles.hours}>{formatHours(estimated ? summary.estimateHours : null)}</td>
+          <td className={styles.hours}>{formatHours(hasEstimate ? summary.estimateHours : null)}</td>
           <td className={styles.hours}>{formatHours(summary.agentHours)}</td>
           <td className={styles.hours}>{formatHours(summary.humanHours)}</td>
           <td className={styles.bars}>
-            {estimated ? `${formatUsd(summary.estimatedCost, true)} estimated → ${actual}` : actual}
+            {hasEstimate ? `${formatUsd(summary.estimatedCost, true)} estimated → ${actual}` : actual}
           </td>
           <Saved share={summary.savedShare} />
         </tr>
@@ -48,19 +48,14 @@ export function DeliveryTable({ stages, summary, estimated }: DeliveryTableProps
 }
 
 function Row({ stage, scale }: { stage: DeliveryStage; scale: number }) {
-  const { stageNumber, name, estimateHours, agentHours, humanHours, completed } = stage
-  const actual = actualHours(stage)
-  const told = !completed
-    ? 'Not approved yet: what it took so far'
-    : estimateHours
-      ? `${formatHours(actual)} of ${formatHours(estimateHours)} estimated`
-      : 'No estimate for this stage'
+  const { stageNumber, name, estimateHours, agentHours, humanHours } = stage
+  const explanation = explain(stage)
   return (
-    <tr title={told} className={cx(actual === 0 && styles.idle)}>
+    <tr title={explanation} className={cx(actualHours(stage) === 0 && styles.idle)}>
       <td>
         <div className={styles.place}>
           <span className={styles.number}>{pad2(stageNumber)}</span>
-          <span title={`${name} · ${told}`} className={styles.name}>
+          <span title={`${name} · ${explanation}`} className={styles.name}>
             {name}
           </span>
         </div>
@@ -83,12 +78,26 @@ function Row({ stage, scale }: { stage: DeliveryStage; scale: number }) {
   )
 }
 
-/** Each part is as long as its share of what the whole column stands for. */
-const Bar = ({ scale, parts }: { scale: number; parts: [of: string, hours: number][] }) => (
+function explain(stage: DeliveryStage) {
+  if (!stage.completed) return 'Not approved yet: what it took so far'
+  if (!stage.estimateHours) return 'No estimate for this stage'
+  return `${formatHours(actualHours(stage))} of ${formatHours(stage.estimateHours)} estimated`
+}
+
+interface BarProps {
+  /** The hours that the column's whole width stands for. */
+  scale: number
+  /** Each with the name of its class. */
+  parts: [kind: 'estimate' | 'agent' | 'human', hours: number][]
+}
+
+const Bar = ({ scale, parts }: BarProps) => (
   <div className={styles.bar}>
     {parts.map(
-      ([of, hours]) =>
-        hours > 0 && <div key={of} className={styles[of]} style={{ width: `${(hours / scale) * 100}%` }} />,
+      ([kind, hours]) =>
+        hours > 0 && (
+          <div key={kind} className={styles[kind]} style={{ width: `${(hours / scale) * 100}%` }} />
+        ),
     )}
   </div>
 )

@@ -8,10 +8,12 @@ import styles from './kpi-strip.module.css'
 
 type Kpis = AgentMetrics['kpis']
 type Tile = [
-  of: keyof Kpis,
+  figure: keyof Kpis,
   label: string,
-  shown: (value: number | null) => string,
-  change: DeltaKind,
+  format: (value: number | null) => string,
+  /** How a change is told: in percent of the value before, in points, as a duration or as a number. */
+  deltaKind: DeltaKind,
+  /** The direction that is good. Null when neither is. */
   better: 'up' | 'down' | null,
 ]
 
@@ -24,19 +26,24 @@ const TILES: Tile[] = [
   ['humanInterventions', 'Human interventions', formatCount, 'count', 'down'],
 ]
 
+function trendIcon(change: ReturnType<typeof delta>) {
+  if (!change) return undefined
+  return change.up ? TrendingUp : TrendingDown
+}
+
 export const KpiStrip = ({ kpis, period }: { kpis: Kpis; period: MetricsPeriod }) => (
   <StatStrip columns={TILES.length}>
-    {TILES.map(([of, label, shown, kind, better]) => {
-      const change = delta(kpis[of], kind, better)
+    {TILES.map(([figure, label, format, deltaKind, better]) => {
+      const change = delta(kpis[figure], deltaKind, better)
       return (
         <KpiTile
-          key={of}
+          key={figure}
           className={styles.tile}
           label={label}
-          value={shown(kpis[of].value)}
+          value={format(kpis[figure].value)}
           delta={change?.text ?? '—'}
           deltaTone={TEXT_TONE[change?.tone ?? 'neutral']}
-          deltaIcon={change ? (change.up ? TrendingUp : TrendingDown) : undefined}
+          deltaIcon={trendIcon(change)}
           context={`vs prev. ${period}`}
         />
       )

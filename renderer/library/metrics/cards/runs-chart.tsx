@@ -12,14 +12,14 @@ interface RunsChartProps {
   timeZone: string
 }
 
-/** From here on the numbers over narrow bars would run into each other. */
-const WIDE = 100
+/** Numbers from this one on are too wide for narrow bars. All numbers are then turned upright. */
+const WIDE_COUNT = 100
 
 export function RunsChart({ runs: { total, buckets }, period, timeZone }: RunsChartProps) {
   const title = period === '24h' ? 'Agent runs per hour' : 'Agent runs per day'
   const words = bucketWords(period, timeZone)
-  const max = Math.max(0, ...buckets.map(({ succeeded, failed }) => succeeded + failed))
-  const dense = isDense(buckets.length)
+  const highestCount = Math.max(0, ...buckets.map(({ succeeded, failed }) => succeeded + failed))
+  const hasNarrowBars = isDense(buckets.length)
   return (
     <section aria-label={title} className={styles.chart}>
       <ChartHead
@@ -30,39 +30,59 @@ export function RunsChart({ runs: { total, buckets }, period, timeZone }: RunsCh
           { label: 'Failed', tone: 'danger' },
         ]}
       />
-      {max === 0 ? (
+      {highestCount === 0 ? (
         <p className={styles.none}>No agent runs in the last {PERIOD_DAYS[period]}.</p>
       ) : (
-        <ol className={cx(styles.columns, dense && styles.dense, dense && max >= WIDE && styles.upright)}>
-          {buckets.map(({ start, succeeded, failed }, index) => {
-            const runs = succeeded + failed
-            const told = `${words.title(start)} · ${counted(runs, 'run')} (${succeeded} succeeded, ${failed} failed)`
-            return (
-              <li key={start} title={told} className={styles.column}>
-                <div role="img" aria-label={told} className={styles.plot}>
-                  {runs > 0 && (
-                    <>
-                      <span className={styles.count}>{formatCount(runs)}</span>
-                      <div
-                        className={styles.bar}
-                        style={{ height: `calc((100% - var(--count)) * ${runs / max})` }}
-                      >
-                        {failed > 0 && <div className={styles.failed} style={{ flexGrow: failed }} />}
-                        {succeeded > 0 && (
-                          <div className={styles.succeeded} style={{ flexGrow: succeeded }} />
-                        )}
-                      </div>
-                    </>
-                  )}
-                </div>
-                <span aria-hidden className={styles.label}>
-                  {isLabelled(index, buckets.length) && words.label(start)}
-                </span>
-              </li>
-            )
-          })}
+        <ol
+          className={cx(
+            styles.columns,
+            hasNarrowBars && styles.dense,
+            hasNarrowBars && highestCount >= WIDE_COUNT && styles.upright,
+          )}
+        >
+          {buckets.map((bucket, index) => (
+            <Column
+              key={bucket.start}
+              bucket={bucket}
+              title={words.title(bucket.start)}
+              label={isLabelled(index, buckets.length) && words.label(bucket.start)}
+              highestCount={highestCount}
+            />
+          ))}
         </ol>
       )}
     </section>
+  )
+}
+
+interface ColumnProps {
+  bucket: AgentMetrics['runs']['buckets'][number]
+  title: string
+  label: string | false
+  /** The number of runs that the highest bar stands for. */
+  highestCount: number
+}
+
+function Column({ bucket: { succeeded, failed }, title, label, highestCount }: ColumnProps) {
+  const runs = succeeded + failed
+  const summary = `${title} · ${counted(runs, 'run')} (${succeeded} succeeded, ${failed} failed)`
+  const height = `calc((100% - var(--count)) * ${runs / highestCount})`
+  return (
+    <li title={summary} className={styles.column}>
+      <div role="img" aria-label={summary} className={styles.plot}>
+        {runs > 0 && (
+          <>
+            <span className={styles.count}>{formatCount(runs)}</span>
+            <div className={styles.bar} style={{ height }}>
+              {failed > 0 && <div className={styles.failed} style={{ flexGrow: failed }} />}
+              {succeeded > 0 && <div className={styles.succeeded} style={{ flexGrow: succeeded }} />}
+            </div>
+          </>
+        )}
+      </div>
+      <span aria-hidden className={styles.label}>
+        {label}
+      </span>
+    </li>
   )
 }

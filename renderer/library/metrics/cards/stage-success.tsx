@@ -6,7 +6,7 @@ import { BAR_TONE, formatPct, rateTone } from '../figures'
 import styles from './stage-success.module.css'
 
 const TITLE = 'Success rate by stage'
-/** What is as it should be doesn't call for attention here. */
+/** A good rate isn't green here, as elsewhere, but in the accent color: only the others call for attention. */
 const TONE = { ...BAR_TONE, good: 'accent' } as const
 
 export const StageSuccess = ({ stages }: Pick<AgentMetrics, 'stages'>) => (
@@ -17,11 +17,11 @@ export const StageSuccess = ({ stages }: Pick<AgentMetrics, 'stages'>) => (
     ) : (
       <ul className={styles.stages}>
         {stages.map(({ stageNumber, name, firstAttemptRate, runs }) => {
-          const ran = runs === 0 ? 'No run in the period' : `${counted(runs, 'run')} in the period`
+          const runCount = runs === 0 ? 'No run in the period' : `${counted(runs, 'run')} in the period`
           return (
-            <li key={stageNumber} title={ran} className={cx(styles.stage, runs === 0 && styles.idle)}>
+            <li key={stageNumber} title={runCount} className={cx(styles.stage, runs === 0 && styles.idle)}>
               <span className={styles.number}>{pad2(stageNumber)}</span>
-              <span title={`${name} · ${ran}`} className={styles.name}>
+              <span title={`${name} · ${runCount}`} className={styles.name}>
                 {name}
               </span>
               <ProgressBar

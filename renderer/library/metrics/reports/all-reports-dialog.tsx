@@ -27,17 +27,16 @@ export function AllReportsDialog({ projectId, actions, onClose }: AllReportsDial
         </Button>
       }
     >
-      {reports?.length ? (
+      {reports && reports.length > 0 && (
         <ul className={styles.all}>
           {reports.map(report => (
             <ReportItem key={report.id} report={report} actions={actions} />
           ))}
         </ul>
-      ) : reports ? (
-        <p className={styles.none}>No reports yet.</p>
-      ) : loading ? (
-        <Loading>Loading reports…</Loading>
-      ) : (
+      )}
+      {reports?.length === 0 && <p className={styles.none}>No reports yet.</p>}
+      {!reports && loading && <Loading>Loading reports…</Loading>}
+      {!reports && !loading && (
         <p role="alert" className={styles.failure}>
           {error}
         </p>

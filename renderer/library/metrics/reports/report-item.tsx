@@ -6,9 +6,9 @@ import { downloadWords, reportMeta } from './report-words'
 import styles from './reports.module.css'
 
 export interface ReportActions {
-  /** What runs; a report's id while that report is saved. */
+  /** What is being done right now: "csv", "generate", or the id of the report that is being saved. */
   busy: string | null
-  /** Why nothing can be downloaded now. */
+  /** Why nothing can be downloaded now. Null when it can. */
   disabled: string | null
   download: (report: MetricsReport) => void
 }

@@ -1,15 +1,15 @@
-/** The newest reports, within reach. */
+/** The newest reports, and the way to all of them. */
 import type { MetricsReport } from '../../../../main/pipeline/records'
 import { Button, Card, ChartHead } from '../../../ui/kit'
 import { type ReportActions, ReportItem } from './report-item'
 import styles from './reports.module.css'
 
-const SHOWN = 4
+const MAX_REPORTS = 4
 
 interface ReportsCardProps {
   reports: readonly MetricsReport[]
   actions: ReportActions
-  /** Without it there is nothing more to see. */
+  /** Missing when the service keeps no reports. */
   onViewAll?: () => void
 }
 
@@ -25,7 +25,7 @@ export const ReportsCard = ({ reports, actions, onViewAll }: ReportsCardProps) =
     </div>
     {reports.length ? (
       <ul className={styles.newest}>
-        {reports.slice(0, SHOWN).map(report => (
+        {reports.slice(0, MAX_REPORTS).map(report => (
           <ReportItem key={report.id} report={report} actions={actions} />
         ))}
       </ul>

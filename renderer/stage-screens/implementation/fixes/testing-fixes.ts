@@ -44,7 +44,7 @@ export function useTestingFixes({ projectId, fixes: round, phase, working }: Sta
     round?.tasks.map(task => withNewerStatus(task, seenFixes?.fixes[task.findingId ?? ''])) ?? []
   const { data: seenFixes } = useGlance('stage07.fixes', () => window.plovin!.stage07, {
     projectId: followsTesting ? projectId : null,
-    look: fixesInView,
+    extract: fixesInView,
     everyMs: lastSeen => (tasksAfter(lastSeen).some(isUnderWay) ? ASK_MS : null),
   })
   return { round: round && { ...round, tasks: tasksAfter(seenFixes) }, live: seenFixes?.live ?? null }
