@@ -6,7 +6,7 @@ import {
   AgentProgress,
   FirstRun,
   LockedStage,
-  runEnded,
+  runEndedTitle,
   StepFailure,
   useLacks,
   useStageAgent,
@@ -86,5 +86,5 @@ function Locked({ state: { pendingStage, featuresDoc } }: { state: Stage05View }
 
 /** `stacked`: in the place of the plan, with the actions under the text. */
 export function PlanError({ handle, stacked }: { handle: LoadedStage05; stacked?: boolean }) {
-  return <StepFailure handle={handle} title={runEnded(handle.state)} stacked={stacked} lead={stacked} />
+  return <StepFailure handle={handle} title={runEndedTitle(handle.state)} stacked={stacked} lead={stacked} />
 }

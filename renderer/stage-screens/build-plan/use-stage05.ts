@@ -9,9 +9,9 @@ export function useStage05(projectId: string) {
     ...handle,
     generate: (feedback?: string) => act(() => bridge().generate(projectId, feedback)),
     /** The plan shows the decision at once, and takes it back when it can’t be kept. */
-    decide: (decision: PlanDecision) => act(() => bridge().decide(projectId, decision), true),
+    decide: (decision: PlanDecision) => act(() => bridge().decide(projectId, decision), { quiet: true }),
     /** For the dialog: why the decision was refused, or null. */
-    save: (decision: PlanDecision) => submit(() => bridge().decide(projectId, decision), true),
+    save: (decision: PlanDecision) => submit(() => bridge().decide(projectId, decision), { quiet: true }),
     retry: () => act(() => bridge().retry(projectId)),
     /** What the mark stands for. Why it was refused, or null. */
     approve: (input: PlanApproval, mark: string) => submit(() => bridge().approve(projectId, input, mark)),

@@ -6,7 +6,7 @@ import { scopeOf, upstreamOf } from './frame/neighbours'
 import { branchStatus } from './git/branch-status'
 import { returnedTitle } from './notices/returned-banner'
 import { approvalNote, approvalPhrase, gateName, unlockedPhrase } from './words'
-import { goneFrom } from './work/first-number'
+import { countGone } from './work/first-number'
 
 const { claude_code: claude, opencode } = STAGE_AGENTS
 
@@ -128,5 +128,5 @@ test.each([
   ['a b c', 'b c+1 d', 1],
   ['a a b c', 'a b c d', 1],
 ])('of the lines %s, %s has lost the first %d', (before, now, gone) =>
-  expect(goneFrom(linesOf(before), linesOf(now))).toBe(gone),
+  expect(countGone(linesOf(before), linesOf(now))).toBe(gone),
 )

@@ -11,10 +11,10 @@ export {
 export {
   SessionAgentProvider,
   StageAgentProvider,
-  useHere,
   useLacks,
   usePlatformDraws,
   useStageAgent,
+  useToolsHere,
 } from './agent/stage-agent'
 export { AutoFixBar } from './deploy/auto-fix-bar'
 export { Code, CopyButton } from './deploy/code'

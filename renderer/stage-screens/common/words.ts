@@ -7,12 +7,12 @@ import type { Run, Stage } from '../../../main/session/records'
 import { capitalized, formatDate, pad2 } from '../../ui/format'
 import type { GateCardProps } from '../../ui/kit'
 
-/** A commit, as people are shown it. */
+/** A commit's id as people are shown it: "1a2b3c4". */
 export const shortSha = (sha: string) => sha.slice(0, 7)
 
 type Next = Pick<Stage, 'number' | 'name'> | null
 
-/** For a failed step of a stage, by the kind that its view tells. */
+/** The title over a step that has ended without a result, by the kind of failure that the stage's view tells. */
 export const FAILURE_TITLE: Record<FailureKind | 'interrupted', string> = {
   exit: 'The agent stopped with an error',
   crash: 'The agent stopped unexpectedly',
@@ -24,17 +24,20 @@ export const FAILURE_TITLE: Record<FailureKind | 'interrupted', string> = {
   error: 'The step failed',
 }
 
-/** Over a failure that its run is named with. */
-export function runEnded({ run, failure }: Pick<AuthoredView, 'run' | 'failure'>): string {
+/** The title over a failure that names the run: "Run #3 failed". */
+export function runEndedTitle({ run, failure }: Pick<AuthoredView, 'run' | 'failure'>): string {
   if (run && failure === 'interrupted') return `Run #${run.number} was interrupted`
   if (run?.status === 'canceled') return `Run #${run.number} was stopped`
   return run?.status === 'failed' ? `Run #${run.number} failed` : 'The run stopped'
 }
 
-/** Why a run was cut off, where a title says already that it was. */
+/** The message of an interrupted run without the word "Interrupted", for where a title says that already. */
 export const interruptionReason = (message: string) => capitalized(message.replace(/^Interrupted: /, ''))
 
-/** Why what is in review can’t be approved: its run was cut short, and it isn’t the result from before either. */
+/**
+ * Why the result on the screen can’t be approved: its run didn't finish. Null: it can be, also when the run that has failed left an
+ * earlier result in review.
+ */
 export function unfinished(run: Run | null, { status }: Pick<Stage, 'status'>): string | null {
   const isCutShort = run?.status === 'failed' || run?.status === 'canceled'
   return isCutShort && status !== 'needs_review'
@@ -53,10 +56,11 @@ export const reviewTitle = (next: Next, canApprove: boolean) =>
 
 export function approvalPhrase(next: Next, canApprove: boolean): string {
   if (canApprove) return `${unlocksTitle(next)}.`
-  return `A product builder or an admin approves it${next ? `, which unlocks stage ${pad2(next.number)}` : ''}.`
+  const consequence = next ? `, which unlocks stage ${pad2(next.number)}` : ''
+  return `A product builder or an admin approves it${consequence}.`
 }
 
-/** The gate of a stage that has failed, or was cut off. `way`: what goes on from there. */
+/** The gate of a stage that has failed or was interrupted. `way` is the label of the button that begins a new run. */
 export function failedGate(
   { stage, run }: Pick<StageView, 'stage' | 'run'>,
   phrase: string,
@@ -69,7 +73,7 @@ export function failedGate(
     : { tone: 'danger', icon: OctagonAlert, title: `${title} failed`, description }
 }
 
-/** The gate of an approved result whose sources have changed since. `again` brings it up to date. */
+/** The gate of an approved result whose sources have changed since. `again` is the label of the button that makes it anew. */
 export const outdatedGate = (again: string, what: string): GateCardProps => ({
   tone: 'warning',
   icon: ShieldAlert,
@@ -77,7 +81,7 @@ export const outdatedGate = (again: string, what: string): GateCardProps => ({
   description: `${again} to bring the ${what} up to date. Later stages stay stale until you approve again.`,
 })
 
-/** Who has approved the stage, and when; null until it is done. */
+/** "Approved by Ines on Mar 5, 2026". Null until the stage is done. */
 export function approvalNote(
   { status, gate }: Pick<Stage, 'status' | 'gate'>,
   approver: string | null,
@@ -92,5 +96,5 @@ const GATES: Partial<Record<Stage['gateMode'], string>> = {
   pause_on_failure: 'the “Pause on failure” gate',
 }
 
-/** The approver of a stage whose gate opened by itself. */
+/** What is named in the place of an approver when a stage's gate has opened by itself. Null for gates that people open. */
 export const gateName = ({ gateMode }: Pick<Stage, 'gateMode'>): string | null => GATES[gateMode] ?? null

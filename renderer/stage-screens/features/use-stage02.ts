@@ -10,9 +10,9 @@ export function useStage02(projectId: string) {
     generate: (inputs: Stage02Inputs, feedback?: string) =>
       act(() => bridge().generate(projectId, inputs, feedback)),
     /** Nothing on the screen waits for the answer but an approval. */
-    decide: (decision: FeatureDecision) => act(() => bridge().decide(projectId, decision), true),
+    decide: (decision: FeatureDecision) => act(() => bridge().decide(projectId, decision), { quiet: true }),
     /** For the dialog, which says itself why a decision was refused: answers with the refusal, or null. */
-    save: (decision: FeatureDecision) => submit(() => bridge().decide(projectId, decision), true),
+    save: (decision: FeatureDecision) => submit(() => bridge().decide(projectId, decision), { quiet: true }),
     retry: () => act(() => bridge().retry(projectId)),
     /** `mark` stands for what the user saw: when there is something newer, the approval is refused. */
     approve: (mark: string) => act(() => bridge().approve(projectId, mark)),

@@ -1,7 +1,7 @@
 /** Who designs the identity, and how the screen speaks of them. */
 import { type Lack, type ToolHere, type ToolsHere, whoCan } from '../../../common/who-can'
 import type { IdentityTask, Stage03View } from '../../../main/stages/design/identity/records'
-import { useHere } from '../common'
+import { useToolsHere } from '../common'
 
 type Engine = Stage03View['engine']
 
@@ -31,7 +31,7 @@ export function useIdentityEngines(
   state: Stage03View,
   task: IdentityTask,
 ): Engines & { lacks: readonly Lack[] } {
-  const here = useHere()
+  const here = useToolsHere()
   const { agent, lacks } = whoCan(
     { ...state.stage, hasLogo: task !== 'directions' },
     toolsAfterRefusal(here, state),

@@ -25,9 +25,9 @@ export function useStage03(projectId: string) {
     /** For the dialog: why it couldn’t begin, or null. */
     regenerate: (request: IdentityRequest) => submit(() => bridge().generate(projectId, request)),
     /** The screen shows the decision at once, and takes it back when it can’t be kept. */
-    decide: (decision: IdentityDecision) => act(() => bridge().decide(projectId, decision), true),
+    decide: (decision: IdentityDecision) => act(() => bridge().decide(projectId, decision), { quiet: true }),
     /** For the dialog: why the decision was refused, or null. */
-    save: (decision: IdentityDecision) => submit(() => bridge().decide(projectId, decision), true),
+    save: (decision: IdentityDecision) => submit(() => bridge().decide(projectId, decision), { quiet: true }),
     retry: () => act(() => bridge().retry(projectId)),
     /** What the mark stands for. */
     approve: (mark: string) => act(() => bridge().approve(projectId, mark)),

@@ -13,14 +13,14 @@ export function useStage01(projectId: string) {
    * Saves what the user has changed in the document by hand: it belongs to what they approve or have the agent change.
    * Answers false when it couldn’t be saved. `quiet`: the screen doesn’t wait for it.
    */
-  async function saveEdit(quiet = false): Promise<boolean> {
+  async function saveEdit({ quiet = false } = {}): Promise<boolean> {
     const edit = handle.state && unsavedEdit(projectId, handle.state.phase)
     if (!edit) return true
     const wasSaved = await act(async () => {
       const answer = await bridge().editDocument(projectId, edit.doc, edit.text, edit.etag)
       const isUnchanged = !answer.ok && answer.error.code === 'unchanged'
       return isUnchanged ? bridge().state(projectId) : answer
-    }, quiet)
+    }, { quiet })
     if (wasSaved) edit.forget()
     return wasSaved
   }
@@ -30,7 +30,7 @@ export function useStage01(projectId: string) {
   return {
     ...handle,
     markOnScreen() {
-      void saveEdit(true)
+      void saveEdit({ quiet: true })
       return handle.markOnScreen()
     },
     start: () => act(() => bridge().start(projectId)),

@@ -6,7 +6,7 @@ import { useOpenIntegrations } from '../../integrations/catalog'
 import { OS } from '../../ui/format'
 import { Button, InlineAlert } from '../../ui/kit'
 import { StageActionsGuard } from '../../ui/session'
-import { ChangePipeline, notApproved, OpenStage, runEnded, StepFailure } from '../common'
+import { ChangePipeline, notApproved, OpenStage, runEndedTitle, StepFailure } from '../common'
 import { OpenDesign } from './actions'
 import styles from './stage04-screen.module.css'
 import type { LoadedStage04 } from './use-stage04'
@@ -42,7 +42,7 @@ export function FlowError({ handle, lead, stacked }: FlowErrorProps) {
   return (
     <StepFailure
       handle={handle}
-      title={runEnded(state)}
+      title={runEndedTitle(state)}
       stacked={stacked}
       lead={lead && !inDesign}
       actions={inDesign && <OpenDesign handle={handle} size="sm" variant={lead ? 'primary' : undefined} />}

@@ -3,10 +3,11 @@ import { type AgentEngine, engineOfModel } from '../../../../main/core/bridge/ag
 
 export interface StageAgent {
   id: AgentEngine
-  /** In sentences. */
+  /** What sentences call it, as "Claude". */
   name: string
-  /** In tooltips and labels. */
+  /** What tooltips and labels call it, as "Claude Code". */
   product: string
+  /** Null while the model isn't known, or is the agent's own choice. */
   model: string | null
 }
 
@@ -16,25 +17,29 @@ export const STAGE_AGENTS: Record<AgentEngine, StageAgent> = {
   gemini: { id: 'gemini', name: 'Gemini', product: 'Gemini CLI', model: null },
 }
 
+/** How a run's record names a model begins with the agent that it ran in. */
 const HARNESS_MODEL = /^(?:OpenCode|Claude Code|ChatGPT|Gemini) · /
 
 /** "Claude Code · claude-sonnet[1m]" → "claude-sonnet" */
 export const modelName = (label: string) => label.replace(HARNESS_MODEL, '').replace(/\s*\[.*\]$/, '')
 
-/** The model to name: that of the session at work, else the one that the agent would run on. */
-export function stageModel(agent: StageAgent, last: string | null, working: boolean): string | null {
-  if (last && working) return modelName(last)
+/**
+ * The model to name on the screen: while an agent works, that of its session (`lastModel`), else the one that the stage's agent
+ * would run on. Null: nobody knows.
+ */
+export function stageModel(agent: StageAgent, lastModel: string | null, isWorking: boolean): string | null {
+  if (lastModel && isWorking) return modelName(lastModel)
   if (agent.id === 'opencode' && agent.model) return agent.model
-  return last && engineOfModel(last) === agent.id ? modelName(last) : null
+  return lastModel && engineOfModel(lastModel) === agent.id ? modelName(lastModel) : null
 }
 
-/** In the place of a model that isn't known. */
+/** What is said in the place of a model that isn't known. */
 export const defaultModelLabel = ({ id, product }: StageAgent) =>
   id === 'opencode' ? 'Plovin Platform default' : `${product}’s default`
 
-/** The agent behind a run, with the stage's own in its place while they are the same. */
-export function sessionAgent(own: StageAgent, model: string | null): StageAgent {
-  const id = model ? engineOfModel(model) : own.id
-  if (id === own.id) return own
+/** The agent that a run with this model was made by. Where that is the stage's own, it is `stageAgent` itself. */
+export function sessionAgent(stageAgent: StageAgent, model: string | null): StageAgent {
+  const id = model ? engineOfModel(model) : stageAgent.id
+  if (id === stageAgent.id) return stageAgent
   return { ...STAGE_AGENTS[id], model: id === 'claude_code' ? null : modelName(model!) }
 }

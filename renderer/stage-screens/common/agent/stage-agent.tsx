@@ -7,43 +7,44 @@ import { useApi } from '../../../ui/data'
 import { STAGE_AGENTS, type StageAgent, sessionAgent } from './agents'
 
 const AgentContext = createContext<StageAgent>(STAGE_AGENTS.claude_code)
-const HereContext = createContext<ToolsHere | null>(null)
+const ToolsHereContext = createContext<ToolsHere | null>(null)
 
 export const useStageAgent = () => useContext(AgentContext)
 
-/** What is missing here for the stage’s work; nothing while that isn’t known, or without a stage. */
+/** What is missing on this computer for the stage’s work. Empty also while that isn’t known, and without a stage. */
 export function useLacks(stage: StageAsked | null): readonly Lack[] {
-  const here = useContext(HereContext)
-  return stage && here ? whoCan(stage, here).lacks : []
+  const tools = useContext(ToolsHereContext)
+  return stage && tools ? whoCan(stage, tools).lacks : []
 }
 
-/** Null while it isn’t known how they stand on this computer. */
-export const useHere = () => useContext(HereContext)
+/** The tools as they stand on this computer. Null while that isn’t known. */
+export const useToolsHere = () => useContext(ToolsHereContext)
 
-/** Whether logos can be drawn without ChatGPT; as long as nobody knows, they can. */
-export const usePlatformDraws = (): boolean => useHere()?.get('plovin_platform')?.models?.images !== false
+/** Whether logos can be drawn without ChatGPT. True also while that isn't known. */
+export const usePlatformDraws = (): boolean =>
+  useToolsHere()?.get('plovin_platform')?.models?.images !== false
 
-/** The agent that the stage runs when it is started now. */
+/** Names the agent that the stage would run if it were started now. */
 export function StageAgentProvider({ tools, children }: { tools: readonly string[]; children: ReactNode }) {
-  const here = useToolStatuses()
-  const id = stageAgent(tools, here)
+  const toolsHere = useToolStatuses()
+  const id = stageAgent(tools, toolsHere)
   const model = usePlovinModel(id === 'opencode')
   const agent = useMemo(() => ({ ...STAGE_AGENTS[id], model }), [id, model])
   return (
-    <HereContext value={here}>
+    <ToolsHereContext value={toolsHere}>
       <AgentContext value={agent}>{children}</AgentContext>
-    </HereContext>
+    </ToolsHereContext>
   )
 }
 
-/** The agent that produced what is shown, whichever the stage would run now. */
+/** Names the agent that has produced what is shown, even if the stage would run another one now. */
 export function SessionAgentProvider({ model, children }: { model: string | null; children: ReactNode }) {
-  const own = useStageAgent()
-  const agent = useMemo(() => sessionAgent(own, model), [own, model])
+  const agentNow = useStageAgent()
+  const agent = useMemo(() => sessionAgent(agentNow, model), [agentNow, model])
   return <AgentContext value={agent}>{children}</AgentContext>
 }
 
-/** The model that OpenCode runs on; null until it is known, and while it isn't wanted. */
-const usePlovinModel = (wanted: boolean): string | null =>
-  useApi('integrations.plovinModels', wanted && (() => window.plovin!.integrations.plovinModels())).data
+/** The model that OpenCode runs on. Null until it is known, and while nobody needs to know. */
+const usePlovinModel = (isWanted: boolean): string | null =>
+  useApi('integrations.plovinModels', isWanted && (() => window.plovin!.integrations.plovinModels())).data
     ?.opencode.model ?? null

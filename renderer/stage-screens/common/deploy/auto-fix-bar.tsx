@@ -1,4 +1,4 @@
-/** The switch for fixing failures without being asked, as the foot of what a stage has tried, and what came of it. */
+/** The foot of a stage that can have its failures fixed by an agent: the switch for that, and what the agent has tried. */
 import { ChevronDown, ChevronRight, Square } from 'lucide-react'
 import { type ReactNode, useState } from 'react'
 import type { AutoFixNote, AutoFixView } from '../../../../main/stages/test-deploy/records'
@@ -19,7 +19,10 @@ const OUTCOME: Record<Note['outcome'], { label: string; tone: string }> = {
   answered: { label: 'answered', tone: 'accent' },
 }
 
-/** Whether a change has helped, only the next attempt shows: that is a note of its own, without details. */
+/**
+ * A change that was made counts as "tried", since only the next attempt shows whether it has helped. When it has, that is a note of
+ * its own, without details, and says "fixed".
+ */
 const outcomeOf = ({ outcome, source, detail }: Note) =>
   outcome === 'applied' && (source !== 'plovin' || detail)
     ? { label: 'tried', tone: 'neutral' }
@@ -32,30 +35,32 @@ interface AutoFixBarProps {
   /** The newest attempt of the stage has failed, and the last note tells of it. */
   failed: boolean
   disabled: boolean
-  /** What the switch does, or does without. */
+  /** What happens after a failure while the switch is on, and while it is off. */
   words: { on: string; off: string }
-  /** Who may have it fixed. */
+  /** The right that a member needs to switch and to stop it. */
   allow: StageActionsGuardProps['allow']
-  /** The fixing can’t go on before this is answered. */
+  /** What the agent asks before it can go on. */
   question?: { title: string; text: string } | null
   onSwitch: (enabled: boolean) => void
   onStop: () => void
-  /** More buttons. */
+  /** More buttons, after those of the bar. */
   children?: ReactNode
 }
 
 export function AutoFixBar(props: AutoFixBarProps) {
-  const { autoFix, failed, disabled: held, words, allow, question = null, onSwitch, onStop, children } = props
+  const { autoFix, failed, disabled, words, allow, question = null, onSwitch, onStop, children } = props
   const { enabled, attempts, max, active, trail } = autoFix
-  const [open, setOpen] = useState(false)
-  const note = question && !active ? question.text : noteOf(autoFix, failed, words)
+  const [isHistoryOpen, setHistoryOpen] = useState(false)
+  const isAsking = question !== null && !active
+  const note = isAsking ? question.text : noteOf(autoFix, failed, words)
+
   return (
     <Foot
       aria-label="Fix automatically"
-      className={cx(active && styles.active, question && !active && styles.asks)}
+      className={cx(active && styles.active, isAsking && styles.asks)}
       lead={
         <StageActionsGuard allow={allow}>
-          <Switch label="Fix automatically" checked={enabled} disabled={held} onChange={onSwitch} />
+          <Switch label="Fix automatically" checked={enabled} disabled={disabled} onChange={onSwitch} />
         </StageActionsGuard>
       }
       title={
@@ -90,9 +95,9 @@ export function AutoFixBar(props: AutoFixBarProps) {
             <Button
               size="sm"
               variant="ghost"
-              icon={open ? ChevronDown : ChevronRight}
-              aria-expanded={open}
-              onClick={() => setOpen(!open)}
+              icon={isHistoryOpen ? ChevronDown : ChevronRight}
+              aria-expanded={isHistoryOpen}
+              onClick={() => setHistoryOpen(!isHistoryOpen)}
             >
               History
             </Button>
@@ -101,11 +106,12 @@ export function AutoFixBar(props: AutoFixBarProps) {
         </>
       }
     >
-      {open && trail.length > 0 && <History trail={trail} />}
+      {isHistoryOpen && trail.length > 0 && <History trail={trail} />}
     </Foot>
   )
 }
 
+/** The line under the title: what the agent does, else what its last try came to, else what the switch means. */
 export function noteOf(
   { enabled, active, trail }: AutoFix,
   failed: boolean,

@@ -1,4 +1,4 @@
-/** Code or commands to take along: a change to a file is colored as one. */
+/** Code or commands that the user can copy. The lines of a diff are colored. */
 import { Check, Copy } from 'lucide-react'
 import { useCopied } from '../../../ui/data'
 import { Button, Terminal, TerminalLine, type TermTone } from '../../../ui/kit'
@@ -20,7 +20,7 @@ export const Code = ({ text, title }: CodeProps) => (
   </Terminal>
 )
 
-/** For a line of a unified diff. The names of its files stay plain. */
+/** The color of a line, if it is one of a unified diff. Its lines with the files' names ("+++", "---") stay plain. */
 export function toneOf(line: string): TermTone {
   if (line.startsWith('@@')) return 'muted'
   if (line.startsWith('+') && !line.startsWith('+++')) return 'success'

@@ -5,22 +5,22 @@ import { Icon, PaneSection } from '../../../ui/kit'
 import styles from './environment.module.css'
 
 interface Version {
+  /** Null: there is none, which `none` says. */
   text: string | null
-  /** What it is. */
+  /** Which version it is, as "Live" or "Next". */
   label: string
   tone?: 'accent' | 'warning' | 'danger'
-  /** Without a version. */
   none: string
 }
 
 interface EnvironmentProps {
   label: string
-  /** Null: nothing answers there. */
+  /** Null: there is nothing to open. */
   url: string | null
-  /** Without an address, what is missing. */
+  /** The address as it is shown, or why there is none. */
   address: string
   versions: readonly [now: Version, next: Version]
-  /** What else there is to know. */
+  /** More facts under the versions. */
   children: ReactNode
 }
 
@@ -38,9 +38,9 @@ export const Environment = ({ label, url, address, versions, children }: Environ
       )}
     </p>
     <dl className={styles.versions}>
-      {versions.map(({ text, label: what, tone, none }) => (
-        <div key={what}>
-          <dt title={what}>{what}</dt>
+      {versions.map(({ text, label: name, tone, none }) => (
+        <div key={name}>
+          <dt title={name}>{name}</dt>
           <dd title={text ?? undefined} data-tone={tone} data-none={text === null || undefined}>
             {text ?? none}
           </dd>
@@ -64,7 +64,7 @@ const STATES = {
 export interface PastDeployment {
   id: string
   version: string
-  /** When, and what for. */
+  /** When it was deployed, and what for. */
   text: string
   state: keyof typeof STATES
 }
@@ -73,6 +73,7 @@ interface HistoryProps {
   title: string
   /** Newest first. */
   deployments: readonly PastDeployment[]
+  /** Said while there are no deployments. */
   none: string
 }
 

@@ -1,4 +1,4 @@
-/** What the head of a stage says while an agent mends what has failed. How far it is, and “Stop”, stand at the foot. */
+/** What the head of a stage says while an agent mends what has failed. The stage's foot says how far it is, and can stop it. */
 import { LoaderCircle } from 'lucide-react'
 import type { StageView } from '../../../../main/core/bridge/stage-view'
 import type { AutoFixView } from '../../../../main/stages/test-deploy/records'
@@ -7,9 +7,13 @@ import type { GateCardProps } from '../../../ui/kit'
 
 type Fixed = Pick<StageView, 'run' | 'elsewhere'> & { autoFix: Pick<AutoFixView, 'active'> }
 
-/** Another computer works on a run that has ended only to mend what it has found. */
-export const isBeingFixed = ({ autoFix, run, elsewhere }: Fixed): boolean =>
-  autoFix.active !== null || (run !== null && !runIsActive(run) && Boolean(elsewhere?.number))
+/** Whether an agent mends something, here or on another computer. */
+export function isBeingFixed({ autoFix, run, elsewhere }: Fixed): boolean {
+  if (autoFix.active !== null) return true
+  // The only work that another computer does on a run after its end is to mend what it has found.
+  const hasEnded = run !== null && !runIsActive(run)
+  return hasEnded && Boolean(elsewhere?.number)
+}
 
 export function fixingGate(state: Fixed, agentName: string): GateCardProps | null {
   if (!isBeingFixed(state)) return null

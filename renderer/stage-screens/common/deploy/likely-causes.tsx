@@ -1,4 +1,4 @@
-/** Why a step may have failed, before anybody has looked. */
+/** Why a step may have failed, as far as its log tells that before an agent has looked into it. */
 import { LinkedText } from '../../../ui/kit'
 import styles from './steps.module.css'
 

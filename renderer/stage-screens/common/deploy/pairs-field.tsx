@@ -5,28 +5,32 @@ import { Button, Input } from '../../../ui/kit'
 import { FieldGroup } from './field-group'
 import styles from './fields.module.css'
 
+/** One of the two columns. */
 interface Side<Key extends string> {
+  /** The field of a row that stands in this column. */
   key: Key
   head: string
-  /** With the row's place behind it. */
+  /** The ids of its inputs begin with it, as "port-host" of "port-host-0". */
   id: string
+  /** Names its inputs for assistive technology, together with the row's number. */
   name: string
-  /** For the first row, then for every other. */
+  /** The placeholder of the first row, and that of every other if it differs. */
   placeholders: readonly [string, string?]
 }
 
 interface PairsFieldProps<Key extends string> {
   label: string
-  /** What a row is. */
+  /** What one row is called, as in "Add port". */
   item: string
   sides: readonly [Side<Key>, Side<Key>]
+  /** A sign between the two values, as "→". */
   between?: string
   max: number
   value: readonly Record<Key, string>[]
   onChange: (rows: Record<Key, string>[]) => void
   /** The row that "Add" makes. */
   blank: Record<Key, string>
-  /** What is kept of a text that is typed. */
+  /** Takes out of a typed text what can't belong there. */
   clean?: (text: string) => string
   numeric?: boolean
   disabled?: boolean
@@ -34,8 +38,9 @@ interface PairsFieldProps<Key extends string> {
 }
 
 export function PairsField<Key extends string>(props: PairsFieldProps<Key>) {
-  const { label, item, sides, between, max: most, value, onChange, blank, disabled, hint } = props
+  const { label, item, sides, between, max, value, onChange, blank, disabled, hint } = props
   const { clean = text => text, numeric = false } = props
+  /** The index of the row that was added last: its first input takes the focus. */
   const [added, setAdded] = useState<number | null>(null)
   const [first] = sides
   return (
@@ -93,7 +98,7 @@ export function PairsField<Key extends string>(props: PairsFieldProps<Key>) {
         size="sm"
         icon={Plus}
         className={styles.add}
-        disabled={value.length >= most}
+        disabled={value.length >= max}
         onClick={() => {
           setAdded(value.length)
           onChange([...value, blank])

@@ -9,7 +9,7 @@ interface PortsFieldProps {
   onChange: (rows: PortRow[]) => void
   disabled?: boolean
   hint: ReactNode
-  /** For the first row. */
+  /** The ports that apply while the first row is empty. */
   placeholder?: PortRow
 }
 

@@ -10,19 +10,20 @@ export const ReadyList = ({ children }: { children: ReactNode }) => (
 
 export interface ReadyProps {
   ok: boolean
-  /** The deployment can do without it. */
+  /** The service is missing, but the deployment can do without it. */
   warn?: boolean
   title: string
   detail: string
   action?: ReactNode
 }
 
+const PRESENT = { icon: CircleCheck, tone: 'success' }
+const DISPENSABLE = { icon: TriangleAlert, tone: 'warning' }
+const MISSING = { icon: CircleDashed, tone: 'danger' }
+
 export function Ready({ ok, warn = false, title, detail, action }: ReadyProps) {
-  const [icon, tone] = ok
-    ? [CircleCheck, 'success']
-    : warn
-      ? [TriangleAlert, 'warning']
-      : [CircleDashed, 'danger']
+  const whileMissing = warn ? DISPENSABLE : MISSING
+  const { icon, tone } = ok ? PRESENT : whileMissing
   return (
     <li data-tone={tone} className={styles.row}>
       <Icon icon={icon} className={styles.icon} />

@@ -1,7 +1,7 @@
 /** The ports and extra hosts of a container as rows that are typed in, and as they are stored and sent. */
 import type { HostPort } from '../../../../common/deploy-setup'
 
-/** Digits, or nothing yet. */
+/** Both are digits, or empty while nothing is typed. */
 export interface PortRow {
   container: string
   host: string
@@ -15,7 +15,7 @@ export const portValues = (rows: readonly PortRow[]): PortRow[] =>
     .map(({ container, host }) => ({ container: container.trim(), host: host.trim() }))
     .filter(({ container, host }) => container || host)
 
-/** What can be the beginning of a port. */
+/** What is left of a typed text in a field for a port: its first five digits. */
 export const digits = (text: string): string => text.replace(/\D/g, '').slice(0, 5)
 
 export const portsLabel = (ports: readonly HostPort[]): string =>
@@ -26,11 +26,11 @@ export interface ExtraHostRow {
   ip: string
 }
 
-/** An IPv6 address has colons of its own. */
+/** Takes entries such as "db:10.0.0.5" apart at their first colon: an IPv6 address has colons of its own. */
 export const extraHostRows = (entries: readonly string[] = []): ExtraHostRow[] =>
   entries.map(entry => {
-    const [host = '', ...ip] = entry.split(':')
-    return { host, ip: ip.join(':') }
+    const [host = '', ...addressParts] = entry.split(':')
+    return { host, ip: addressParts.join(':') }
   })
 
 export const extraHostValues = (rows: readonly ExtraHostRow[]): string[] =>

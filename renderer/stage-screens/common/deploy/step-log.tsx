@@ -1,4 +1,4 @@
-/** What a step has printed: its end, which comes with the stage’s view, or all of it once somebody asks. */
+/** What a step has printed. The end of it comes with the stage’s view, and the whole log is loaded once somebody asks for it. */
 import { memo, type ReactNode, useState } from 'react'
 import type { Result } from '../../../../main/core/result'
 import type { StepLine } from '../../../../main/deploy/records'
@@ -23,21 +23,21 @@ const TONE: Record<StepLine['level'], TermTone> = {
   error: 'error',
   dim: 'muted',
 }
-/** A long log is costly to send: while it grows, this often will do. */
-const AGAIN_MS = 3000
+/** How often a growing log is loaded again: sending a long one takes the computer some work. */
+const RELOAD_MS = 3000
 
 export interface StepLogProps {
   /** The step's name. */
   label: string
-  /** The end of the log, as far as the view brings it. */
+  /** The end of the log, as the stage's view has it. */
   lines?: readonly StepLine[]
   /** Reads the whole log. */
   load: () => Promise<Result<readonly StepLine[]>>
-  /** Another one means that there is more to read. */
+  /** Changes whenever there may be more to read: then the whole log is loaded again. */
   stamp: string
-  /** All of it from the start: the view brings no lines of this step. */
+  /** Loads the whole log without being asked, for a step of which the view has no lines. */
   whole: boolean
-  /** More is to come. */
+  /** The step still runs. */
   live: boolean
   /** Said of a step that has printed nothing. */
   none?: string
@@ -55,8 +55,8 @@ export function StepLog({
   stamp,
   children,
 }: StepLogProps) {
-  const [asked, setAsked] = useState(false)
-  const isWanted = whole || asked
+  const [hasAskedForAll, setAskedForAll] = useState(false)
+  const isWanted = whole || hasAskedForAll
   const {
     data: lines,
     loading,
@@ -64,31 +64,32 @@ export function StepLog({
     reload,
   } = useApi('stage.stepLog', isWanted && load, [label], {
     asOf: stamp,
-    everyMs: known => (live && known ? AGAIN_MS : null),
+    everyMs: loadedLines => (live && loadedLines ? RELOAD_MS : null),
     keep: false,
   })
-  const shown = lines ?? end
+  const shownLines = lines ?? end
+
+  function emptyText(): ReactNode {
+    if (loading) return <Loading>Loading the log…</Loading>
+    if (error) return 'Couldn’t load the log.'
+    return live ? 'Starting…' : none
+  }
+  function wholeLogLabel() {
+    if (loading) return 'Loading…'
+    return error ? 'Try again' : 'Show the whole log'
+  }
+
   return (
     <>
-      {shown.length > 0 ? (
-        <LogBox lines={shown} label={`${label} log`} scrolls={lines !== null} />
+      {shownLines.length > 0 ? (
+        <LogBox lines={shownLines} label={`${label} log`} scrolls={lines !== null} />
       ) : (
-        <div className={styles.empty}>
-          {loading ? (
-            <Loading>Loading the log…</Loading>
-          ) : error ? (
-            'Couldn’t load the log.'
-          ) : live ? (
-            'Starting…'
-          ) : (
-            none
-          )}
-        </div>
+        <div className={styles.empty}>{emptyText()}</div>
       )}
       <div className={styles.links}>
-        {!lines && (shown.length > 0 || error) && (
-          <Button variant="link" disabled={loading} onClick={isWanted ? reload : () => setAsked(true)}>
-            {loading ? 'Loading…' : error ? 'Try again' : 'Show the whole log'}
+        {!lines && (shownLines.length > 0 || error) && (
+          <Button variant="link" disabled={loading} onClick={isWanted ? reload : () => setAskedForAll(true)}>
+            {wholeLogLabel()}
           </Button>
         )}
         {children}
@@ -100,7 +101,7 @@ export function StepLog({
 interface LogBoxProps {
   lines: readonly StepLine[]
   label: string
-  /** The log may be long, and has a height of its own. */
+  /** The log may be long: it gets a fixed height and scrolls within it. */
   scrolls: boolean
 }
 

@@ -23,41 +23,35 @@ const CHIP = {
 
 interface StepRowProps {
   step: Pick<DeployStepView, 'label' | 'tool' | 'status' | 'detail' | 'error' | 'durationMs'>
-  /** From 1. */
+  /** The step's place, from 1 on. */
   number: number
-  /** Nobody works on it any more, though it hasn’t ended: what is said of that. */
+  /** Why nobody works on a step any more that hasn’t ended. */
   haltedReason?: string
   /** When it began, while it runs. */
   since?: string | null
   open: boolean
-  /** None: the step opens and closes by itself. */
+  /** Left out where the user can't open and close the step. */
   onToggle?: () => void
-  /** What it opens. */
+  /** What stands under the step while it is open. */
   children: ReactNode
 }
 
-export function StepRow({
-  step,
-  number,
-  haltedReason: halted,
-  since,
-  open,
-  onToggle,
-  children,
-}: StepRowProps) {
+export function StepRow({ step, number, haltedReason, since, open, onToggle, children }: StepRowProps) {
   const { label, tool, status } = step
   const failed = status === 'failed'
-  const running = status === 'running' && !halted
+  const running = status === 'running' && !haltedReason
+  const runningTone = running ? 'accent' : undefined
+  const haltedTone = haltedReason ? 'warning' : undefined
   return (
     <ListRow
-      sign={<Sign state={halted ? 'paused' : SIGN[status]} />}
+      sign={<Sign state={haltedReason ? 'paused' : SIGN[status]} />}
       number={number}
       name={label}
-      detail={halted ?? <Detail step={step} />}
-      detailTone={failed ? 'danger' : halted ? 'warning' : undefined}
+      detail={haltedReason ?? <Detail step={step} />}
+      detailTone={failed ? 'danger' : haltedTone}
       tool={<ToolChip label={tool} status={CHIP[status]} className={styles.tool} />}
       time={timeOf(step, running ? since : null)}
-      tone={failed ? 'danger' : running ? 'accent' : undefined}
+      tone={failed ? 'danger' : runningTone}
       muted={status === 'pending' || status === 'skipped'}
       expanded={onToggle && open}
       onClick={onToggle}
@@ -71,7 +65,7 @@ export function StepRow({
   )
 }
 
-/** The cause and the way on stand under the failed step, which may be far down. */
+/** Scrolls to a failed step, which may be far down: why it failed, and what can be done, stand under it. */
 const bringUp = (opened: HTMLElement | null) => opened?.closest('li')?.scrollIntoView()
 
 function Detail({ step: { error, detail } }: Pick<StepRowProps, 'step'>) {
@@ -85,7 +79,7 @@ function timeOf({ status, durationMs }: StepRowProps['step'], since: string | nu
   return since ? <Elapsed since={since} /> : undefined
 }
 
-/** What a line of a list will do, or why it has failed. It may take a second one. */
+/** Why a step has failed, or what it will do, in the step's own line. The text may go on in a second one. */
 export const Reason = ({ children }: { children: string }) => (
   <span className={styles.reason}>
     <span title={children} className={styles.error}>
@@ -94,6 +88,7 @@ export const Reason = ({ children }: { children: string }) => (
   </span>
 )
 
+/** In characters: so much of an error can be read in the step's line. */
 const LONGEST_IN_LINE = 90
 
 /** All of an error, when its step’s line shows only how it begins. */

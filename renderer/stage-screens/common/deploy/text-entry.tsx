@@ -31,5 +31,5 @@ export const Warning = ({ children }: { children: ReactNode }) => (
   </span>
 )
 
-/** Several in one field, however they are separated. */
+/** The paths in a field that takes several, with spaces, commas or new lines between them. */
 export const pathsOf = (text: string): string[] => text.split(/[\s,]+/).filter(Boolean)

@@ -1,4 +1,4 @@
-/** Times as a narrow list shows them: of today without the day. */
+/** Times as a narrow list shows them: those of today without the date. */
 import { formatDateTime } from '../../../ui/format'
 
 /** 09:05 */

@@ -1,18 +1,20 @@
-/** What is set for a product, by name. New values are typed as lines, and leave with the dialog. */
+/** The environment variables of a product. The stored ones are only named; new values are typed as lines "NAME=value". */
 import type { ReactNode } from 'react'
 import { Button, Field, Textarea } from '../../../ui/kit'
 import styles from './fields.module.css'
 import { type EnvExample, KEEP, linesFor, type VariablesEdit } from './variables'
 
+/** So many missing variables are named. */
 const MOST_NAMED = 6
 
 interface VariablesFieldProps extends VariablesEdit {
   label: string
-  /** Names. */
+  /** The names of the variables that are set already. */
   stored: readonly string[]
+  /** The repository's file with example values, as ".env.example". */
   example: EnvExample | null
   onEdit: (edit: VariablesEdit) => void
-  /** Where they go. */
+  /** Says where the variables are kept and used. */
   note: ReactNode
 }
 
@@ -20,6 +22,16 @@ export function VariablesField({ label, stored, example, editEnv, env, onEdit, n
   const missing = example?.keys.filter(name => !stored.includes(name)) ?? []
   const isExample = example !== null && env === example.text
   const isUntouched = !editEnv || (editEnv === 'merge' && !env)
+  const missingText =
+    missing.length === 1 ? 'a variable that isn’t' : `${missing.length} variables that aren’t`
+
+  function editNote() {
+    if (editEnv === 'merge' && stored.length > 0) {
+      return 'Added to the current variables (a name already set takes the new value). '
+    }
+    return editEnv && isExample && `Prefilled from ${example.file}: replace its example values. `
+  }
+
   return (
     <Field
       label={label}
@@ -35,9 +47,7 @@ export function VariablesField({ label, stored, example, editEnv, env, onEdit, n
       }
       note={
         <>
-          {editEnv === 'merge' && stored.length > 0
-            ? 'Added to the current variables (a name already set takes the new value). '
-            : editEnv && isExample && `Prefilled from ${example.file}: replace its example values. `}
+          {editNote()}
           KEY=VALUE per line. {note}
         </>
       }
@@ -57,8 +67,7 @@ export function VariablesField({ label, stored, example, editEnv, env, onEdit, n
       )}
       {example && isUntouched && missing.length > 0 && (
         <p data-tone="warning" className={styles.missing}>
-          {example.file} {stored.length > 0 && 'also '}lists{' '}
-          {missing.length === 1 ? 'a variable that isn’t' : `${missing.length} variables that aren’t`} set:{' '}
+          {example.file} {stored.length > 0 && 'also '}lists {missingText} set:{' '}
           {missing.slice(0, MOST_NAMED).join(', ')}
           {missing.length > MOST_NAMED && '…'}{' '}
           <Button

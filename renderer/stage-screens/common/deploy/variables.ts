@@ -6,15 +6,18 @@ import type { DeployFacts } from '../../../../main/stages/test-deploy/records'
 export type EnvExample = NonNullable<DeployFacts['envExample']>
 
 export interface VariablesEdit {
-  /** Null: what is stored stays. */
+  /** What the typed lines do with the stored variables. Null: nothing is typed, and what is stored stays. */
   editEnv: 'replace' | 'merge' | null
-  /** Lines "NAME=value". */
+  /** What is typed: lines "NAME=value". */
   env: string
 }
 
 export const KEEP: VariablesEdit = { editEnv: null, env: '' }
 
-/** A first setup begins with the repository's example; whoever has removed all variables isn't offered its values again. */
+/**
+ * How the field begins. `stored` is undefined for a first setup, which begins with the repository's example. Whoever has removed all
+ * variables since isn't offered the example's values again.
+ */
 export function variablesEdit(
   stored: readonly string[] | undefined,
   example: EnvExample | null,
@@ -26,6 +29,7 @@ export function variablesEdit(
 export const variablesInput = ({ editEnv, env }: VariablesEdit): Pick<SetupInput, 'env' | 'envMerge'> =>
   editEnv ? { env, envMerge: editEnv === 'merge' } : {}
 
+/** The lines of the example that set these variables. */
 export const linesFor = ({ text }: EnvExample, names: readonly string[]): string =>
   text
     .split('\n')

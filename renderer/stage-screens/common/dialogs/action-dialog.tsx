@@ -11,9 +11,9 @@ export interface ActionDialogProps
     DialogProps,
     'title' | 'subtitle' | 'width' | 'footerNote' | 'unsaved' | 'onClose' | 'children'
   > {
-  /** The refusal, or null. */
+  /** Does what the dialog asks for. Answers why it was refused, or null. */
   run: () => Promise<Failure | null>
-  /** What the button says that does it, before and meanwhile. */
+  /** What the main button says before it is pressed, and while the action runs. */
   labels: readonly [action: string, doing: string]
   icon?: ButtonProps['icon']
   variant?: ButtonProps['variant']
@@ -21,11 +21,11 @@ export interface ActionDialogProps
   cancelLabel?: string
   /** The action can't be done now. */
   disabled?: boolean
-  /** Why not, where the dialog doesn't tell already. */
+  /** Why it can't be done, unless the dialog's content says that already. */
   disabledReason?: string
-  /** The services have to take it at once: without them it would only fail. */
+  /** The action can't wait for a connection: without one, the dialog says so. */
   needsServices?: boolean
-  /** Somebody else has done it meanwhile: there is nothing left to ask. */
+  /** Somebody else has done it meanwhile, so the dialog closes. */
   isAnswered?: boolean
 }
 
@@ -34,11 +34,11 @@ export function ActionDialog({
   labels: [action, doing],
   icon,
   variant = 'primary',
-  cancelLabel: dismissal = 'Cancel',
-  disabled: isHeld = false,
-  disabledReason: reason,
+  cancelLabel = 'Cancel',
+  disabled = false,
+  disabledReason,
   needsServices = false,
-  isAnswered: over = false,
+  isAnswered = false,
   onClose,
   children,
   ...dialog
@@ -46,16 +46,17 @@ export function ActionDialog({
   const [busy, setBusy] = useState(false)
   const [error, setError] = useState<string | null>(null)
   const { online } = useConnectivity()
-  const isAway = needsServices && !online
-  const held = isHeld || isAway
-  const problem = isAway ? `${NEEDS_CONNECTION}.` : (error ?? reason)
+  const isWithoutServices = needsServices && !online
+  const canRun = !disabled && !isWithoutServices
+  const problem = isWithoutServices ? `${NEEDS_CONNECTION}.` : (error ?? disabledReason)
+
   const close = useEffectEvent(onClose)
   useEffect(() => {
-    if (over && !busy) close()
-  }, [over, busy])
+    if (isAnswered && !busy) close()
+  }, [isAnswered, busy])
 
   async function submit() {
-    if (held) return
+    if (!canRun) return
     const field = document.activeElement as HTMLElement | null
     setBusy(true)
     setError(null)
@@ -65,7 +66,7 @@ export function ActionDialog({
       setBusy(false)
       setError(refusal.message)
     })
-    // The field has lost the focus while nothing could be typed.
+    // The fields were disabled while it ran, and the one that the user was in has lost the focus by that.
     field?.focus({ preventScroll: true })
   }
 
@@ -78,9 +79,9 @@ export function ActionDialog({
       footer={
         <>
           <Button variant="ghost" disabled={busy} onClick={onClose}>
-            {dismissal}
+            {cancelLabel}
           </Button>
-          <Button type="submit" variant={variant} icon={icon} loading={busy} disabled={held && !busy}>
+          <Button type="submit" variant={variant} icon={icon} loading={busy} disabled={!canRun && !busy}>
             {busy ? doing : action}
           </Button>
         </>

@@ -12,19 +12,19 @@ import { OpenComments } from './open-comments'
 
 interface ApprovalDialogProps extends Omit<ActionDialogProps, 'run' | 'needsServices'> {
   handle: Shown<Pick<StageHandle, 'state'>>
-  /** The refusal, or null. */
+  /** Sends the approval. Answers why it was refused, or null. */
   approve: (note: string | null, mark: string) => Promise<Failure | null>
-  /** Where the note goes. */
+  /** Tells in the empty field what becomes of the note. */
   placeholder?: string
 }
 
 export function ApprovalDialog({ handle, approve, placeholder, children, ...dialog }: ApprovalDialogProps) {
   const { projectId, stage, approves } = handle.state
-  /** Behind the dialog, nobody sees what changes: only what was there before is approved. */
-  const [seen] = useState(approves)
-  /** What changes then is the approval’s own doing. */
+  /** What was up for approval when the dialog opened. Only that is approved, since nobody sees what changes behind the dialog. */
+  const [seenAtOpening] = useState(approves)
+  /** Once the approval is sent, it changes the stage itself: that needs no warning. */
   const [isSent, setSent] = useState(false)
-  const isChanged = !isSent && approves !== null && approves.mark !== seen?.mark
+  const isChanged = !isSent && approves !== null && approves.mark !== seenAtOpening?.mark
   const [note, setNote] = useDraft(`approval:${projectId}:${stage.number}`, '')
   const comments = useApi(
     'comments.open',
@@ -32,17 +32,19 @@ export function ApprovalDialog({ handle, approve, placeholder, children, ...dial
     [projectId, stage.number],
     { keep: false },
   )
+
   async function run() {
     setSent(true)
-    const refusal = await approve(note.trim() || null, seen?.mark ?? '')
+    const refusal = await approve(note.trim() || null, seenAtOpening?.mark ?? '')
     if (refusal) setSent(false)
     else setNote('')
     return refusal
   }
-  // A quick click would pass over an objection that is about to show.
-  const held = dialog.disabled || isChanged || !comments.data
+
+  // It waits for the open comments: a quick click would pass over an objection that is about to show.
+  const isDisabled = dialog.disabled || isChanged || !comments.data
   return (
-    <ActionDialog {...dialog} disabled={held} needsServices run={run}>
+    <ActionDialog {...dialog} disabled={isDisabled} needsServices run={run}>
       {children}
       {isChanged && (
         <InlineAlert tone="warning">

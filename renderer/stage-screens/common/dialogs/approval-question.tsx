@@ -9,7 +9,7 @@ import styles from './dialogs.module.css'
 import { OpenComments } from './open-comments'
 
 interface ApprovalQuestionProps {
-  /** What the user has written to the agent and not sent. */
+  /** What the user has written to the agent and not sent. May be empty. */
   unsent: string
   comments: Result<OpenComment[]>
   onApprove: () => void
@@ -18,17 +18,12 @@ interface ApprovalQuestionProps {
 
 export function ApprovalQuestion({ unsent, comments, onApprove, onClose }: ApprovalQuestionProps) {
   const agent = useStageAgent()
+  const commentsTitle = comments.ok ? 'Not everybody agrees yet' : 'There may be open comments'
   return (
     <Dialog
       size="sm"
       icon={MessageSquareText}
-      title={
-        unsent
-          ? `${agent.name} hasn’t had your words yet`
-          : comments.ok
-            ? 'Not everybody agrees yet'
-            : 'There may be open comments'
-      }
+      title={unsent ? `${agent.name} hasn’t had your words yet` : commentsTitle}
       onClose={onClose}
       footer={
         <>

@@ -7,7 +7,7 @@ interface FeedbackFieldProps {
   value: string
   onChange: (text: string) => void
   optional: boolean
-  /** “Make the mark bolder.” */
+  /** What somebody might write here, as “Make the mark bolder.” */
   example: string
 }
 

@@ -5,7 +5,7 @@ import { counted } from '../../../ui/format'
 import { InlineAlert } from '../../../ui/kit'
 import styles from './dialogs.module.css'
 
-/** An approval goes over nothing: there are none. */
+/** Whether it is certain that there are no open comments, so that an approval passes over nothing. */
 export const isSettled = (comments: Result<OpenComment[]>) => comments.ok && !comments.data.length
 
 export function OpenComments({ comments }: { comments: Result<OpenComment[]> }) {

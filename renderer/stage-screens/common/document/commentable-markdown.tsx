@@ -24,7 +24,7 @@ interface Commented {
 }
 
 interface CommentableMarkdownProps extends Omit<Commented, 'artifact'> {
-  /** Null: nothing of it is saved yet, so that it can only be read. */
+  /** Null: the document isn't saved yet, so it can be read and not commented. */
   artifact: CommentedArtifact | null
   source: string
 }
@@ -38,11 +38,12 @@ function Sections({ source, ...commented }: Commented & { source: string }) {
   const { visible, resolvedButton } = useThreads(comments)
   const slugs = new Set(sections.map(({ slug }) => slug))
   const slugOf = ({ root }: Thread) => root.anchor?.section ?? null
-  const general = visible.filter(thread => slugOf(thread) === null || !slugs.has(slugOf(thread)))
+  /** Those about the whole document, and those about a section that it no longer has. */
+  const documentThreads = visible.filter(thread => slugOf(thread) === null || !slugs.has(slugOf(thread)))
 
-  const onDocument = (general.length > 0 || resolvedButton) && (
+  const documentComments = (documentThreads.length > 0 || resolvedButton) && (
     <aside aria-label="Comments on the document" className={styles.rail}>
-      <CommentThreads threads={general} {...commented} />
+      <CommentThreads threads={documentThreads} {...commented} />
       {resolvedButton}
     </aside>
   )
@@ -55,7 +56,7 @@ function Sections({ source, ...commented }: Commented & { source: string }) {
           key={section.slug ?? ''}
           section={section}
           threads={section.slug ? visible.filter(thread => slugOf(thread) === section.slug) : []}
-          first={index === 0 && onDocument}
+          first={index === 0 && documentComments}
           {...commented}
         />
       ))}
@@ -66,7 +67,7 @@ function Sections({ source, ...commented }: Commented & { source: string }) {
 interface SectionRowProps extends Commented {
   section: Section
   threads: Thread[]
-  /** Stands before the section’s own comments. */
+  /** Stands before the section’s own comments: for the first section, those on the whole document. */
   first: ReactNode
 }
 
@@ -74,9 +75,9 @@ function SectionRow({ section, threads, first, ...commented }: SectionRowProps) 
   const { artifact, comments } = commented
   const { slug, title, markdown } = section
   const text = useRef<HTMLDivElement>(null)
-  /** Set while a comment is written; its quote may be missing. */
+  /** The comment that is being written, with the passage that it quotes, if any. Null while nobody writes one. */
   const [composing, setComposing] = useState<{ quote: string | null } | null>(null)
-  const open = threads.some(({ root }) => !root.resolved)
+  const hasOpenThread = threads.some(({ root }) => !root.resolved)
   const submit = async (words: string) => {
     const added = await comments.add({ text: words, anchor: { section: slug, quote: composing!.quote } })
     if (added) setComposing(null)
@@ -84,7 +85,7 @@ function SectionRow({ section, threads, first, ...commented }: SectionRowProps) 
   }
 
   return (
-    <div className={cx(styles.section, open && styles.open)}>
+    <div className={cx(styles.section, hasOpenThread && styles.open)}>
       <div ref={text} id={slug ?? undefined} className={styles.text}>
         <Markdown source={markdown} />
       </div>
@@ -126,7 +127,8 @@ function SectionRow({ section, threads, first, ...commented }: SectionRowProps) 
   )
 }
 
-const LONGEST = 2000
+/** A longer quote is cut. */
+const MOST_CHARACTERS = 2000
 
 /** The passage that the reader has selected, when it begins in this element. */
 function selectionIn(element: Element | null): string | null {
@@ -134,5 +136,5 @@ function selectionIn(element: Element | null): string | null {
   if (!selection || selection.isCollapsed || !element?.contains(selection.getRangeAt(0).startContainer)) {
     return null
   }
-  return selection.toString().replace(/\s+/g, ' ').trim().slice(0, LONGEST) || null
+  return selection.toString().replace(/\s+/g, ' ').trim().slice(0, MOST_CHARACTERS) || null
 }

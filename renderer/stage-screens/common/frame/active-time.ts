@@ -2,7 +2,9 @@
 import { useEffect } from 'react'
 import { useWorkspace } from '../../../ui/session'
 
+/** How often it is looked whether somebody is there. */
 const TICK_MS = 5000
+/** Whoever does nothing for so long counts as gone. */
 const IDLE_MS = 120_000
 const REPORT_MS = 60_000
 const INPUTS = ['pointermove', 'pointerdown', 'keydown', 'wheel', 'scroll']
@@ -12,28 +14,30 @@ export function useActiveTime(projectId: string, stageNumber: number | null) {
   useEffect(() => {
     const report = window.plovin?.metrics.activity
     if (stageNumber === null || !report) return
+
     let lastInput = Date.now()
     let seconds = 0
-    const heard = () => {
+    const noteInput = () => {
       lastInput = Date.now()
     }
     const tick = () => {
-      const active = !document.hidden && document.hasFocus() && Date.now() - lastInput < IDLE_MS
-      if (active) seconds += TICK_MS / 1000
+      const isActive = !document.hidden && document.hasFocus() && Date.now() - lastInput < IDLE_MS
+      if (isActive) seconds += TICK_MS / 1000
     }
-    const flush = () => {
+    const reportSeconds = () => {
       if (seconds) report(projectId, stageNumber, seconds, workspaceId)
       seconds = 0
     }
+
     const controller = new AbortController()
     for (const input of INPUTS) {
-      window.addEventListener(input, heard, { capture: true, passive: true, signal: controller.signal })
+      window.addEventListener(input, noteInput, { capture: true, passive: true, signal: controller.signal })
     }
-    const timers = [setInterval(tick, TICK_MS), setInterval(flush, REPORT_MS)]
+    const timers = [setInterval(tick, TICK_MS), setInterval(reportSeconds, REPORT_MS)]
     return () => {
       timers.forEach(clearInterval)
       controller.abort()
-      flush()
+      reportSeconds()
     }
   }, [projectId, stageNumber, workspaceId])
 }

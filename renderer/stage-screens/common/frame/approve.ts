@@ -1,33 +1,38 @@
-/** The user’s approval of a stage: of what they see and nothing newer. It leads on to the next stage. */
+/** The user’s approval of a stage. It counts for what they see and for nothing newer, and leads on to the next stage. */
 import { useNavigate } from 'react-router'
 import { hasStageScreen, stagePath } from '../../../ui/format'
 import { useNeighbours } from './neighbours'
 import type { MarkShown, StageHandle } from './stage-view'
 import { useUnderWay } from './under-way'
 
-/** The address without what a screen remembers in it. */
-const place = () => window.location.hash.split('?')[0]
+/** The address of the open screen, without the part in which the screen remembers what is open. */
+const screenAddress = () => window.location.hash.split('?')[0]
 
-/** `approve` sends the mark of what is shown, and tells whether it was taken. `stays`: the stage goes on after it. */
+/**
+ * `approve` sends the mark of what is shown, and answers whether the approval was taken. `staysOpen` is for a stage that goes on after
+ * it, so that the user isn't led to the next one.
+ */
 export function useApprove(
   { state }: Pick<StageHandle, 'state'>,
   approve: (mark: string) => Promise<boolean>,
-  { stays = false } = {},
+  { staysOpen = false } = {},
 ) {
   const navigate = useNavigate()
   const { next } = useNeighbours()
-  const [approving, during] = useUnderWay(`approval:${state?.projectId}:${state?.stage.number}`)
+  const [approving, track] = useUnderWay(`approval:${state?.projectId}:${state?.stage.number}`)
   async function approveShown(shown: MarkShown) {
     const mark = await shown
     return mark !== null && (await approve(mark))
   }
+
   return {
     approving,
     async approve(shown: MarkShown) {
-      const from = place()
-      const approved = await during(approveShown(shown))
-      // Approving takes seconds, and who has gone elsewhere meanwhile isn’t fetched back.
-      if (approved && !stays && place() === from && next && hasStageScreen(next)) {
+      const addressBefore = screenAddress()
+      const approved = await track(approveShown(shown))
+      // Approving takes seconds, and whoever has gone to another screen meanwhile isn’t taken away from there.
+      const isStillHere = screenAddress() === addressBefore
+      if (approved && !staysOpen && isStillHere && next && hasStageScreen(next)) {
         await navigate(stagePath(next))
       }
     },

@@ -1,4 +1,4 @@
-/** What the top bar offers of an approval: the button that gives it, why it can’t be given yet, and the way on after it. */
+/** The buttons of a stage's top bar that have to do with its approval: the one that gives it, and the ways on after it. */
 import { ArrowLeft, ArrowRight, Check } from 'lucide-react'
 import { type ReactNode, useState } from 'react'
 import { useNavigate } from 'react-router'
@@ -15,26 +15,30 @@ import styles from './frame.module.css'
 import { useNeighbours } from './neighbours'
 import type { MarkShown, Shown, StageHandle } from './stage-view'
 
-/** `again`: what makes an outdated result anew. */
+/** The ways on from an approved stage. `again` is a button that makes an outdated result anew. */
 export function ApprovedActions({ again }: { again?: ReactNode }) {
   const navigate = useNavigate()
   const { next } = useNeighbours()
-  const onward = next && hasStageScreen(next) ? next : null
+  const openableNext = next && hasStageScreen(next) ? next : null
   return (
     <>
       {again && <StageActionsGuard>{again}</StageActionsGuard>}
-      <Button variant={onward ? 'ghost' : 'primary'} icon={ArrowLeft} onClick={() => navigate('/pipeline')}>
+      <Button
+        variant={openableNext ? 'ghost' : 'primary'}
+        icon={ArrowLeft}
+        onClick={() => navigate('/pipeline')}
+      >
         Back to the pipeline
       </Button>
-      {onward && (
+      {openableNext && (
         <Button
           variant="primary"
           iconRight={ArrowRight}
-          title={`${pad2(onward.number)} · ${onward.name}`}
+          title={`${pad2(openableNext.number)} · ${openableNext.name}`}
           className={styles.onward}
-          onClick={() => navigate(stagePath(onward))}
+          onClick={() => navigate(stagePath(openableNext))}
         >
-          Continue to stage {pad2(onward.number)}
+          Continue to stage {pad2(openableNext.number)}
         </Button>
       )}
     </>
@@ -50,13 +54,13 @@ export interface ApproveButtonProps {
   disabledReason: string | null
   /** What the user has written to the agent and not sent. */
   unsent?: string
-  /** Sends the mark of what is shown, and tells whether it was taken. */
+  /** Sends the mark of what is shown, and answers whether the approval was taken. */
   approve: (mark: string) => Promise<boolean>
-  /** The stage goes on after it. */
+  /** The stage goes on after its approval, so the user isn't led to the next one. */
   staysOpen?: boolean
   /**
-   * Asks about something first, and approves by itself. It gets what was on the screen at the click: there may be
-   * something newer once a question is answered.
+   * Takes the place of `approve` for a stage that opens a dialog first, and approves from there. It is given the mark of what was on
+   * the screen at the click: there may be something newer once the dialog is answered.
    */
   onAsk?: (shown: MarkShown) => void
 }
@@ -65,42 +69,44 @@ export function ApproveButton({
   handle,
   label,
   busy,
-  disabledReason: held,
+  disabledReason,
   unsent = '',
   approve,
-  staysOpen: stays,
+  staysOpen,
   onAsk,
 }: ApproveButtonProps) {
-  const approval = useApprove(handle, approve, { stays })
+  const approval = useApprove(handle, approve, { staysOpen })
   const { approving } = approval
   const onApprove = onAsk ?? approval.approve
   const [question, setQuestion] = useState<{ shown: MarkShown; comments: Result<OpenComment[]> } | null>(null)
-  const [looking, setLooking] = useState(false)
-  const text = unsent.trim()
+  const [isLookingForComments, setLookingForComments] = useState(false)
+  const unsentText = unsent.trim()
+
   async function begin() {
     const { projectId, stage } = handle.state
     const shown = handle.markOnScreen()
-    setLooking(true)
+    setLookingForComments(true)
     const comments = await ask(() => window.plovin!.comments.open(projectId, stage.number))
-    setLooking(false)
-    if (text || !isSettled(comments)) setQuestion({ shown, comments })
+    setLookingForComments(false)
+    if (unsentText || !isSettled(comments)) setQuestion({ shown, comments })
     else void onApprove(shown)
   }
+
   return (
     <>
       <OnlineButton
         variant="primary"
         icon={Check}
-        loading={approving || looking}
-        disabled={!approving && (busy || held !== null)}
-        title={held ?? undefined}
+        loading={approving || isLookingForComments}
+        disabled={!approving && (busy || disabledReason !== null)}
+        title={disabledReason ?? undefined}
         onClick={begin}
       >
         {label}
       </OnlineButton>
       {question && (
         <ApprovalQuestion
-          unsent={text}
+          unsent={unsentText}
           comments={question.comments}
           onApprove={() => onApprove(question.shown)}
           onClose={() => setQuestion(null)}
@@ -120,11 +126,11 @@ interface DocumentActionsProps extends ApproveButtonProps {
   handle: ApproveButtonProps['handle'] & {
     state: { phase: 'locked' | 'not_started' | 'review' | 'approved' }
   }
-  /** While an earlier stage has to be approved. */
+  /** What stands there while an earlier stage has to be approved. */
   locked?: ReactNode
-  /** Begins the first run. */
+  /** The button that begins the first run. */
   start: ReactNode
-  /** Makes the result anew. */
+  /** The button that makes the result anew. */
   again: ReactNode
 }
 

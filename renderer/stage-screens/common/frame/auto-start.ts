@@ -1,6 +1,6 @@
 /**
- * Whoever came here to start the stage needn’t press the button again. Going back or reloading starts nothing: the wish
- * is used up by the first view that there is, whatever it says.
+ * Starts a stage whose screen was opened to start it, so that nobody has to press a second button. Once there is a view of the stage,
+ * the wish is taken out of the address's state, whether or not the stage could start: going back or reloading starts nothing.
  */
 import { useEffect, useEffectEvent, useRef } from 'react'
 import { useLocation, useNavigate } from 'react-router'
@@ -16,13 +16,13 @@ export function useAutoStart<View extends StageView>(
   const view = remembered ? null : state
   const location = useLocation()
   const navigate = useNavigate()
-  const wanted = useRef(wantsAutoStart(location.state))
-  const arrive = useEffectEvent(() => {
-    if (!view || !wanted.current) return
-    wanted.current = false
+  const isStartWanted = useRef(wantsAutoStart(location.state))
+  const decideAtFirstView = useEffectEvent(() => {
+    if (!view || !isStartWanted.current) return
+    isStartWanted.current = false
     void navigate(location.pathname, { replace: true, state: null })
     if (!view.working && !view.elsewhere && canStart(view)) start(view)
   })
   // biome-ignore lint/correctness/useExhaustiveDependencies: the first view decides
-  useEffect(() => arrive(), [view])
+  useEffect(() => decideAtFirstView(), [view])
 }

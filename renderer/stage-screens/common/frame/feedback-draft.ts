@@ -8,10 +8,10 @@ interface Working {
   feedback: string | null
 }
 
-/** Beside feedback that an approval has overtaken. */
+/** Stands beside feedback that wasn't sent before the result was approved. */
 export const NOT_SENT = 'Not sent. It can go with the next change.'
 
-/** What a failed run was to take into account. */
+/** The feedback that a failed run was to take into account. Null: the run hasn't failed, or had none. */
 export function failedFeedback(
   run: Pick<Run, 'status' | 'inputs'> | null,
   working: Working | null,
@@ -21,30 +21,30 @@ export function failedFeedback(
   return feedback.trim() || null
 }
 
-/** The failed runs whose feedback has come back already: what the user then deletes stays deleted. */
+/** The ids of failed runs whose feedback has come back already: what the user then deletes stays deleted. */
 const givenBack = new Set<string>()
 
 export function useFeedbackDraft(key: string, run: Run | null, working: Working | null) {
   const [text, setText] = useDraft(`feedback:${key}`, '')
-  const sent = working?.feedback?.trim() || null
-  const own = useWorkspace().me?.membership?.id
-  // Nobody is given a colleague's words for their own.
-  const isOthers = own && run?.triggeredBy && run.triggeredBy !== own
-  const lost = isOthers ? null : failedFeedback(run, working)
+  const feedbackAtWork = working?.feedback?.trim() || null
+  const ownMemberId = useWorkspace().me?.membership?.id
+  // A colleague's feedback doesn't come back to this user.
+  const isOthers = ownMemberId && run?.triggeredBy && run.triggeredBy !== ownMemberId
+  const lostFeedback = isOthers ? null : failedFeedback(run, working)
 
-  const taken = useEffectEvent(() => {
-    if (sent && text.trim() === sent) setText('')
+  const clearWhenTaken = useEffectEvent(() => {
+    if (feedbackAtWork && text.trim() === feedbackAtWork) setText('')
   })
   // biome-ignore lint/correctness/useExhaustiveDependencies: only a run that begins takes it
-  useEffect(() => taken(), [sent])
+  useEffect(() => clearWhenTaken(), [feedbackAtWork])
 
-  const comesBack = useEffectEvent(() => {
-    if (!lost || !run || givenBack.has(run.id)) return
+  const giveBack = useEffectEvent(() => {
+    if (!lostFeedback || !run || givenBack.has(run.id)) return
     givenBack.add(run.id)
-    if (!text.trim()) setText(lost)
+    if (!text.trim()) setText(lostFeedback)
   })
   // biome-ignore lint/correctness/useExhaustiveDependencies: only a run that fails gives it back
-  useEffect(() => comesBack(), [lost, run?.id])
+  useEffect(() => giveBack(), [lostFeedback, run?.id])
 
   return [text, setText] as const
 }

@@ -7,7 +7,7 @@ export const Middle = ({ children }: { children: ReactNode }) => (
   <div className={styles.middle}>{children}</div>
 )
 
-/** What is done, and beside it where that stands. */
+/** The stage's work, and beside it a narrow column that says how it stands. */
 export const PanesWithRail = ({ children }: { children: ReactNode }) => (
   <Panes className={styles.withRail}>{children}</Panes>
 )

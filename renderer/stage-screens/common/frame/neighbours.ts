@@ -1,34 +1,34 @@
 /** The stage whose screen is open, and the others of its project that the screen speaks of. */
 import { createContext, useContext } from 'react'
-import { stageAfter as comesAfter } from '../../../../common/iterations'
+import { stageAfter as nextStage } from '../../../../common/iterations'
 import { kindOf, stageOfKind } from '../../../../common/stage-kinds'
 import type { Stage, StageKind } from '../../../../main/session/records'
 
 type Stages = readonly Stage[]
 
 export interface Neighbours {
-  /** As the project's pipeline shows it. */
+  /** The stage whose screen is open, as the project's pipeline has it. */
   stage: Stage
-  /** Where the work goes on. */
+  /** The stage where the work goes on after this one. */
   next: Stage | null
-  /** Whose result the stage works from. */
+  /** The stage whose result this one works from. */
   upstream: Stage | null
   /** The number of the premise stage. */
   premise: number | null
   /** The numbers of the testing stage and of the one that deploys to test, when they come later. */
   testing: number | null
   deployTest: number | null
-  /** What the features of the stage decide about, in words. */
+  /** The later stages whose scope the features set, in words, as "screen flow". */
   scope: readonly string[]
 }
 
 export const neighboursOf = (stages: Stages, stage: Stage): Neighbours => ({
   stage,
-  next: comesAfter(stages, stage.number),
+  next: nextStage(stages, stage.number),
   upstream: upstreamOf(stages, stage),
   premise: stageOfKind(stages, 'premise')?.number ?? null,
-  testing: laterOf(stages, stage, 'testing'),
-  deployTest: laterOf(stages, stage, 'deploy_test'),
+  testing: laterNumberOf(stages, stage, 'testing'),
+  deployTest: laterNumberOf(stages, stage, 'deploy_test'),
   scope: scopeOf(stages, stage),
 })
 
@@ -37,12 +37,12 @@ export const OpenStageContext = createContext<Neighbours | null>(null)
 
 export const useNeighbours = () => useContext(OpenStageContext)!
 
-function laterOf(stages: Stages, { number }: Stage, kind: StageKind): number | null {
-  const found = stageOfKind(stages, kind)
-  return found && found.number > number ? found.number : null
+function laterNumberOf(stages: Stages, { number }: Stage, kind: StageKind): number | null {
+  const stage = stageOfKind(stages, kind)
+  return stage && stage.number > number ? stage.number : null
 }
 
-/** Whose result each kind works from, the nearest first. */
+/** The kinds whose results each kind can work from. The first one that the pipeline has is taken. */
 const WORKS_FROM: Partial<Record<StageKind, StageKind[]>> = {
   visual_identity: ['features', 'premise'],
   screen_flow: ['visual_identity', 'features', 'premise'],
@@ -51,16 +51,19 @@ const WORKS_FROM: Partial<Record<StageKind, StageKind[]>> = {
   testing: ['implementation'],
   deploy_test: ['testing'],
 }
-/** These work from whatever came right before, when the stage that they expect isn’t there. */
-const TAKES_ANY: ReadonlySet<unknown> = new Set(['implementation', 'testing', 'deploy_test'])
+
+/** These work from whatever stage comes right before them, when the pipeline lacks the one that they expect. */
+const WORKS_FROM_ANY: ReadonlySet<unknown> = new Set(['implementation', 'testing', 'deploy_test'])
 
 export function upstreamOf(stages: Stages, stage: Stage): Stage | null {
   const kind = kindOf(stage)
-  const found = (kind ? (WORKS_FROM[kind] ?? []) : [])
-    .map(wanted => stageOfKind(stages, wanted))
-    .find(each => each && each.number < stage.number)
-  if (found) return found
-  return (TAKES_ANY.has(kind) && stages.find(({ number }) => number === stage.number - 1)) || null
+  const expectedKinds = (kind && WORKS_FROM[kind]) || []
+  const expected = expectedKinds
+    .map(expectedKind => stageOfKind(stages, expectedKind))
+    .find(candidate => candidate && candidate.number < stage.number)
+  if (expected) return expected
+  if (!WORKS_FROM_ANY.has(kind)) return null
+  return stages.find(({ number }) => number === stage.number - 1) ?? null
 }
 
 /** The later kinds whose scope the features set, as the sentences on the features’ screen name them. */

@@ -58,9 +58,9 @@ export function RunHistory({ runs }: { runs: readonly Run[] }) {
 
 function Entry({ run }: { run: Run }) {
   const { number, status, startedAt, finishedAt, durationMs, cost, error } = run
-  const at = finishedAt ?? startedAt
+  const lastTime = finishedAt ?? startedAt
   const facts = [
-    at && relativeTime(at),
+    lastTime && relativeTime(lastTime),
     durationMs !== null && formatDuration(durationMs),
     formatCost(cost?.amount),
   ].filter(Boolean)

@@ -25,23 +25,30 @@ export interface GateContext {
   approver: string | null
 }
 
+interface FactsContext {
+  agent: StageAgent
+  /** The names of the tools that the stage uses, as "Claude Code + GitHub". */
+  tools: string
+  approver: string | null
+}
+
 interface StageHeadProps {
   view: StageView & { costUsd?: number }
-  /** The stage’s own name without it. */
+  /** Stands in the place of the stage's own name. */
   title?: string
-  /** What else is to be known of the run. */
+  /** The tooltip of the run's number. */
   runTitle?: string
-  /** Between the number of the run and its cost. `tools` are those that the stage uses. */
-  facts: (c: { agent: StageAgent; tools: string; approver: string | null }) => (HeaderItem | false | null)[]
-  /** Whom the run has paid, where that isn’t the stage’s coding agent. */
+  /** The facts between the run's number and its cost. */
+  facts: (context: FactsContext) => (HeaderItem | false | null)[]
+  /** Whom the run's cost was paid to, where that isn’t the stage’s coding agent. */
   worker?: string
-  /** In place of whose turn it is. */
+  /** Stands in the place of the badge that says whose turn it is. */
   badge?: ReactNode
   words?: TurnBadgeProps['words']
   /** The facts name the branch already: its line tells only how its way to the base branch has ended. */
   namesBranch?: boolean
-  /** What the gate waits for; null: nothing to say. */
-  gate: (c: GateContext & Neighbours) => GateCardProps | null
+  /** What the card beside the facts says of the stage's gate. Null: there is no card. */
+  gate: (context: GateContext & Neighbours) => GateCardProps | null
   /** More lines under the facts. */
   children?: ReactNode
 }
@@ -62,12 +69,14 @@ export function StageHead({
   const neighbours = useNeighbours()
   const agent = useStageAgent()
   const tools = toolsLabel(stageTools(stage, useToolStatuses(), agent.id))
+
   const { canApprove } = useStageAccess()
   const member = useMemberName(stage.gate.approvedBy)
   const approver = stage.gate.approvedBy ? member : gateName(stage)
   const card = gate({ ...neighbours, canApprove, agentName: agent.name, approver })
+
   const cost = formatCost(costUsd)
-  const meta = [
+  const headerItems = [
     run && { icon: Hash, label: `Run #${run.number}`, title: runTitle },
     ...facts({ agent, tools, approver }),
     cost && { icon: DollarSign, label: cost, title: `${worker ?? agent.product} cost of this run` },
@@ -82,7 +91,7 @@ export function StageHead({
           {stage.stale && <StalePill />}
         </>
       }
-      meta={meta.filter(item => !!item)}
+      meta={headerItems.filter(item => !!item)}
       gate={card && <GateCard {...card} />}
     >
       {children}

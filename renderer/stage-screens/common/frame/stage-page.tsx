@@ -1,4 +1,4 @@
-/** A page to work in: the top bar, the stage’s head and notices, and under them panes from edge to edge. */
+/** The screen of a stage: the top bar, the stage’s head and notices, and under them panes from edge to edge. */
 import type { ReactNode } from 'react'
 import type { StageView } from '../../../../main/core/bridge/stage-view'
 import type { Run } from '../../../../main/session/records'
@@ -15,17 +15,17 @@ type Handle = Shown<StageHandle<StageView & { runs: readonly Run[] }>>
 
 interface StagePageProps {
   handle: Handle
-  /** Without the stage’s runs in the top bar. */
+  /** Leaves the history of runs out of the top bar. */
   withoutRuns?: boolean
-  /** In the top bar, behind the stage’s runs. */
+  /** Buttons in the top bar, after the history of runs. */
   actions: ReactNode
-  /** The run header with the gate. */
+  /** Usually a `StageHead`. */
   head: ReactNode
   /** What “Resume” or “Try again” does. */
   goOn: () => Promise<unknown>
-  /** What has to be said over the panes, besides what every stage says. */
+  /** The stage's own notices, over the panes. */
   notices?: ReactNode
-  /** What only this stage can do about the last refusal. */
+  /** Buttons for what only this stage can do about the last refusal. */
   afterRefusal?: ReactNode
   children: ReactNode
 }

@@ -16,16 +16,20 @@ import { useRefusal, useUnderWay } from './under-way'
 
 /** The part of the bridge that every stage has. */
 interface StageBridge<View> {
+  /** With `refresh`, the main process reads the stage anew, and doesn't answer with what it remembers. */
   state: (projectId: string, refresh?: boolean) => Promise<Result<View>>
   onState: (listener: (view: View) => void) => () => void
 }
 
-/** What was up for approval when somebody asked for it; null: an edit that was on its way has been refused. */
+/**
+ * The mark of what was up for approval when somebody asked for it, which comes once all edits are saved. Null: one of them has been
+ * refused, so there is nothing to approve.
+ */
 export type MarkShown = Promise<string | null>
 
 export interface StageHandle<View extends StageView = StageView> {
   state: View | null
-  /** The view is from an earlier time: there to be read, until the real one is known. */
+  /** The view is from an earlier visit: it is there to be read until the newest one has come. */
   remembered: boolean
   /** There is nothing to show yet. */
   loading: boolean
@@ -38,34 +42,41 @@ export interface StageHandle<View extends StageView = StageView> {
   pending: boolean
   /** Nothing can be asked of the stage now: an action is pending, the view is remembered, or another computer works. */
   isUnavailable: boolean
-  /** Held, or at work here. */
+  /** The stage is unavailable, or an agent is at work on it here. */
   busy: boolean
-  /** Has the stage read anew, and gives what it is now. */
+  /** Has the main process read the stage anew, and answers how it is now. */
   reload: () => Promise<View | null>
-  /** Shows the stage as it is until the work is over: what it is meanwhile holds only for a moment. */
+  /** Keeps showing the stage as it is until the work is done, since what it is meanwhile holds only for a moment. */
   freezeDuring: <T>(work: () => Promise<T>) => Promise<T>
   clearError: () => void
-  /** What is up for approval. Edits that are on their way come first. */
+  /** What an approval has to name: the mark of what the user sees, with the edits that are still being saved. */
   markOnScreen: () => MarkShown
 }
 
-/** With something to show. */
+/** A handle that has something to show. */
 export type Shown<Handle extends { state: unknown }> = Handle & { state: NonNullable<Handle['state']> }
 export const isShown = <Handle extends { state: unknown }>(handle: Handle): handle is Shown<Handle> =>
   handle.state !== null
 
+interface ActionOptions {
+  /** For an edit: the screen isn't busy until it is saved, and only an approval waits for it. */
+  quiet?: boolean
+}
+
 export interface StageActions<View> {
-  /** Whether the main process took it. `quiet`: an edit that nothing on the screen waits for but an approval. */
-  act: (request: () => Promise<Result<View>>, quiet?: boolean) => Promise<boolean>
-  /** For a form that says itself why it was refused: the refusal, or null. */
-  submit: (request: () => Promise<Result<View>>, quiet?: boolean) => Promise<Failure | null>
-  /** Has the screen say a refusal that `submit` gave. */
+  /** Asks the stage for something, and answers whether it was taken. The screen shows a refusal. */
+  act: (request: () => Promise<Result<View>>, options?: ActionOptions) => Promise<boolean>
+  /** As `act`, for a form that shows the refusal itself. Null: there was none. */
+  submit: (request: () => Promise<Result<View>>, options?: ActionOptions) => Promise<Failure | null>
+  /** Has the screen show a refusal that `submit` has answered. */
   showRefusal: (refusal: Failure) => void
 }
 
+/** How often it is looked whether a colleague has got the stage further. */
 const LOOK_MS = 15_000
+/** How often times such as “5 min ago” are drawn anew. */
 const TIMES_MS = 30_000
-/** What is shown is older than what there is. */
+/** With these codes an action is refused when the stage is no longer as the screen shows it: then it is loaded again. */
 const OUTDATED = ['conflict', 'driven_elsewhere', 'invalid_state']
 
 export function useStageView<K extends StageKind>(
@@ -79,15 +90,17 @@ export function useStageView<K extends StageKind>(
   const number = pad2(STAGE_KINDS.indexOf(kind) + 1)
   // “Generated just now” has to stay true on a screen on which nothing else happens.
   useNow({ everyMs: TIMES_MS })
-  const anew = useRef(false)
-  /** The services were away when it was to be read anew. */
-  const missed = useRef(false)
-  /** What this computer knows has to do then: production can be put back without them. */
+
+  /** True only while `reload` begins to load. */
+  const isReloading = useRef(false)
+  /** The services were away when the stage was to be read anew, so that is still to be done. */
+  const hasMissedRefresh = useRef(false)
   async function read(): Promise<Result<View>> {
-    const opens = !anew.current && fresh && (!isKnown || missed.current)
-    const answer = await bridge().state(projectId, anew.current || opens)
-    missed.current = opens && !answer.ok && answer.error.code === 'network_error'
-    return missed.current ? bridge().state(projectId, false) : answer
+    const isOpening = !isReloading.current && fresh && (!isKnown || hasMissedRefresh.current)
+    const answer = await bridge().state(projectId, isReloading.current || isOpening)
+    hasMissedRefresh.current = isOpening && !answer.ok && answer.error.code === 'network_error'
+    // Without the services, what this computer remembers has to do: production can be put back even then.
+    return hasMissedRefresh.current ? bridge().state(projectId, false) : answer
   }
   const loaded: Loaded<View> = useApi(`stage${number}:${projectId}`, read, [], {
     failure: `Couldn’t load stage ${number}.`,
@@ -96,38 +109,37 @@ export function useStageView<K extends StageKind>(
         if (view.projectId === projectId) take(view)
       }),
   })
-  const { data: now, remembered, set, load } = loaded
-  const [still, setStill] = useState<View | null>(null)
-  const state = still?.projectId === projectId ? still : now
+  const { remembered, set, load } = loaded
+  const { state, freezeDuring } = useFreeze(loaded.data, projectId)
   const isKnown = state !== null && !remembered
+
   const isAtWork = isKnown && Boolean(state.working)
-  // Limits and sign-outs show in an agent’s work.
+  // An agent's work may have shown that a tool has reached its limit or is signed out.
   useEffect(() => (isAtWork ? notifyIntegrationsChanged : undefined), [isAtWork])
-  const { refusal, tell, hasLeft } = useRefusal(`${kind}:${projectId}`)
-  const [pending, during] = useUnderWay(`${kind}:${projectId}`)
-  const edits = useRef(new Set<Promise<Failure | null>>())
-  /** What the last action was answered with, which may not be drawn yet. */
-  const answered = useRef<View | null>(null)
+
+  const { refusal, showRefusal, hasLeft } = useRefusal(`${kind}:${projectId}`)
+  const [pending, track] = useUnderWay(`${kind}:${projectId}`)
 
   async function look() {
     const answer = await ask(() => bridge().state(projectId, false))
     if (answer.ok) set(answer.data)
   }
   useOnReturn(look)
-  /** A look begins what waits in the queue. That is for people who are there, and this window may only stand open. */
-  async function follow() {
-    const project = await ask(() => window.plovin!.pipeline.getProject(projectId))
-    const stages = project.ok ? project.data.stages : []
-    const stage = stages.find(each => each.number === state?.stage.number)
-    if (stage && stage.status !== 'queued') await look()
-  }
-  // What goes on here is pushed. Of what a colleague does elsewhere, only the services know.
-  usePolling(follow, { everyMs: LOOK_MS, isActive: !pending && !state?.working })
+  // What happens on this computer is pushed. Of what a colleague does elsewhere, only the services know.
+  usePolling(() => lookUnlessQueued(projectId, state, look), {
+    everyMs: LOOK_MS,
+    isActive: !pending && !state?.working,
+  })
+
+  /** The edits that are being saved. */
+  const edits = useRef(new Set<Promise<Failure | null>>())
+  /** What the last action was answered with, which may not be drawn yet. */
+  const lastAnswer = useRef<View | null>(null)
 
   async function send(request: () => Promise<Result<View>>): Promise<Failure | null> {
     const answer = await ask(request, NO_ANSWER)
     if (answer.ok) {
-      answered.current = answer.data
+      lastAnswer.current = answer.data
       set(answer.data)
     } else if (OUTDATED.includes(answer.error.code)) {
       void load()
@@ -136,21 +148,22 @@ export function useStageView<K extends StageKind>(
   }
 
   const clearError = () => {
-    tell(null)
+    showRefusal(null)
     loaded.clearError()
   }
 
-  async function submit(request: () => Promise<Result<View>>, quiet = false) {
+  async function submit(request: () => Promise<Result<View>>, { quiet = false }: ActionOptions = {}) {
     clearError()
-    const sent = send(request)
-    if (quiet) edits.current.add(sent)
-    const refused = await (quiet ? sent : during(sent))
-    edits.current.delete(sent)
-    if (refused && hasLeft()) tell(refused)
-    return refused
+    const sending = send(request)
+    if (quiet) edits.current.add(sending)
+    const failure = await (quiet ? sending : track(sending))
+    edits.current.delete(sending)
+    // The form that would have shown it is gone.
+    if (failure && hasLeft()) showRefusal(failure)
+    return failure
   }
 
-  const held = pending || remembered || Boolean(state?.elsewhere)
+  const isUnavailable = pending || remembered || Boolean(state?.elsewhere)
   return {
     state,
     remembered,
@@ -159,38 +172,58 @@ export function useStageView<K extends StageKind>(
     errorCode: refusal?.code ?? null,
     errorWay: refusal ? wayOf(refusal) : loaded.errorWay,
     pending,
-    isUnavailable: held,
-    busy: held || Boolean(state?.working),
+    isUnavailable,
+    busy: isUnavailable || Boolean(state?.working),
     reload() {
-      anew.current = true
+      isReloading.current = true
       const view = load()
-      anew.current = false
+      isReloading.current = false
       return view
     },
-    async freezeDuring(work) {
-      setStill(state)
-      try {
-        return await work()
-      } finally {
-        setStill(null)
-      }
-    },
+    freezeDuring,
     clearError,
     async markOnScreen() {
-      let shown = state
+      let view = state
+      // While some edits are waited for, others may come.
       while (edits.current.size) {
         const refusals = await Promise.all(edits.current)
         if (refusals.some(Boolean)) return null
-        shown = answered.current
+        view = lastAnswer.current
       }
-      return shown?.approves?.mark ?? ''
+      return view?.approves?.mark ?? ''
     },
     submit,
-    showRefusal: tell,
-    async act(request, quiet = false) {
-      const refused = await submit(request, quiet)
-      if (refused) tell(refused)
-      return refused === null
+    showRefusal,
+    async act(request, options) {
+      const failure = await submit(request, options)
+      if (failure) showRefusal(failure)
+      return failure === null
     },
   }
+}
+
+/** The newest view, or while `freezeDuring` runs, the one that was there when it began. */
+function useFreeze<View extends StageView>(newest: View | null, projectId: string) {
+  const [frozen, setFrozen] = useState<View | null>(null)
+  const state = frozen?.projectId === projectId ? frozen : newest
+  async function freezeDuring<T>(work: () => Promise<T>) {
+    setFrozen(state)
+    try {
+      return await work()
+    } finally {
+      setFrozen(null)
+    }
+  }
+  return { state, freezeDuring }
+}
+
+/**
+ * Looking at a queued stage begins its work. That is for people who are there, and this window may only stand open: so it asks the
+ * project first.
+ */
+async function lookUnlessQueued(projectId: string, state: StageView | null, look: () => Promise<void>) {
+  const project = await ask(() => window.plovin!.pipeline.getProject(projectId))
+  const stages = project.ok ? project.data.stages : []
+  const stage = stages.find(({ number }) => number === state?.stage.number)
+  if (stage && stage.status !== 'queued') await look()
 }

@@ -8,6 +8,7 @@ import { pad2 } from '../../../ui/format'
 import {
   Badge,
   Button,
+  type Crumb,
   EmptyState,
   Icon,
   InlineAlert,
@@ -23,29 +24,29 @@ import { OpenStageContext } from './neighbours'
 import page from './stage-page.module.css'
 import type { StageHandle } from './stage-view'
 
-/** Under these, the project’s name leads nowhere. */
-const PLAIN: ReadonlySet<unknown> = new Set(['testing', 'deploy_test'])
+/** On the screens of these kinds, the project’s name in the top bar is no link. */
+const WITHOUT_PROJECT_LINK: ReadonlySet<unknown> = new Set(['testing', 'deploy_test'])
 
 interface TopBarProps {
-  /** In the place of the stage’s own. */
+  /** Stands in the place of the stage’s number and name. */
   title?: string
-  /** The actions. */
+  /** The buttons at the end of the bar. */
   children?: ReactNode
 }
 
 export function TopBar({ title, children }: TopBarProps) {
   const { selected } = useSelectedProject()
   const stage = useContext(OpenStageContext)?.stage
-  const crumbs = [
-    ...(selected
-      ? [{ label: selected.name, to: stage && PLAIN.has(kindOf(stage)) ? undefined : '/pipeline' }]
-      : []),
-    { label: 'Pipeline', to: '/pipeline' },
-    { label: title ?? (stage ? `${pad2(stage.number)} · ${stage.name}` : '') },
-  ]
+  const stageTitle = stage ? `${pad2(stage.number)} · ${stage.name}` : ''
+  const crumbs: Crumb[] = [{ label: 'Pipeline', to: '/pipeline' }, { label: title ?? stageTitle }]
+  if (selected) {
+    const isLink = !stage || !WITHOUT_PROJECT_LINK.has(kindOf(stage))
+    crumbs.unshift({ label: selected.name, to: isLink ? '/pipeline' : undefined })
+  }
   return <Topbar crumbs={crumbs} actions={children} />
 }
 
+/** Stands in the place of a stage's screen that can't be shown, as while no project is selected. */
 export const Missing = ({ title, body }: { title: string; body: string }) => (
   <>
     <TopBar title={title} />
@@ -93,7 +94,10 @@ export const StageLoading = ({ handle: { loading, error, reload }, title }: Stag
   </>
 )
 
-/** Whose turn it is, while the rest loads. Only the whole head is read out. */
+/**
+ * The head as far as the pipeline knows it, while the stage itself loads. Assistive technology passes over it, and reads only the
+ * whole head.
+ */
 function KnownHead() {
   const stage = useContext(OpenStageContext)?.stage
   if (!stage) return null

@@ -7,7 +7,7 @@ import { useStageAccess } from '../../../ui/session'
 
 export interface TurnBadgeProps {
   view: StageView & Partial<StageShown>
-  /** What this stage calls it when nothing goes on. */
+  /** This stage's own words for why nothing goes on, as "Canceled" for `stopped`. */
   words?: Partial<Record<Halt, string>>
 }
 
@@ -15,6 +15,7 @@ export function TurnBadge({ view, words = {} }: TurnBadgeProps) {
   const { canApprove, canDeploy } = useStageAccess()
   const { status, kind } = view.stage
   const turn = turnAt(view)
+
   if (words.stopped && status === 'not_started' && haltOf(view.run) === 'stopped') {
     return <Badge variant="not_started" label={words.stopped} />
   }
@@ -26,6 +27,8 @@ export function TurnBadge({ view, words = {} }: TurnBadgeProps) {
     case 'nobody':
       return <Badge status={status} />
   }
+
+  // From here on it is a person's turn.
   if (turn.halt === 'interrupted') {
     return <StatusPill tone="warning" icon={Pause} label={words.interrupted ?? 'Interrupted'} />
   }

@@ -6,55 +6,64 @@ import { useCallback, useEffect, useRef } from 'react'
 import type { Failure } from '../../../../main/core/result'
 import { sharedValue, useShared } from '../../../ui/data/shared-value'
 
-/** Nobody is kept from asking again for longer. Work that takes its time shows in the stage itself, and refuses a second one. */
+/**
+ * After this time the user may ask again, though there is no answer yet. Work that takes longer shows in the stage itself, and
+ * refuses a second one.
+ */
 const LONGEST_MS = 60_000
 
-const asked = sharedValue<readonly string[]>([])
+/** The names of all requests without an answer. A name is there once for each request. */
+const requestsUnderWay = sharedValue<readonly string[]>([])
 
-export function useUnderWay(what: string) {
-  const isUnderWay = useShared(asked).includes(what)
-  async function during<T>(request: Promise<T>): Promise<T> {
-    asked.set([...asked.get(), what])
+/** Whether a request of this name, such as "testing:prj_1", waits for its answer, and what lets another one count as such. */
+export function useUnderWay(requestName: string) {
+  const isUnderWay = useShared(requestsUnderWay).includes(requestName)
+  async function track<T>(request: Promise<T>): Promise<T> {
+    requestsUnderWay.set([...requestsUnderWay.get(), requestName])
     let isWaiting = true
     const stopWaiting = () => {
-      const all = asked.get()
-      if (isWaiting) asked.set(all.toSpliced(all.indexOf(what), 1))
+      const all = requestsUnderWay.get()
+      if (isWaiting) requestsUnderWay.set(all.toSpliced(all.indexOf(requestName), 1))
       isWaiting = false
     }
-    const end = setTimeout(stopWaiting, LONGEST_MS)
+    const timer = setTimeout(stopWaiting, LONGEST_MS)
     try {
       return await request
     } finally {
-      clearTimeout(end)
+      clearTimeout(timer)
       stopWaiting()
     }
   }
-  return [isUnderWay, during] as const
+  return [isUnderWay, track] as const
 }
 
+/** The last refusal of each stage, by "testing:prj_1". */
 const refusals = sharedValue<ReadonlyMap<string, Failure>>(new Map())
 
-function keep(of: string, refusal: Failure | null) {
+function keepRefusal(stageKey: string, refusal: Failure | null) {
   const all = new Map(refusals.get())
-  if (refusal) all.set(of, refusal)
-  else if (!all.delete(of)) return
+  if (refusal) all.set(stageKey, refusal)
+  else if (!all.delete(stageKey)) return
   refusals.set(all)
 }
 
-/** What a screen shows of it is forgotten when it is left. `hasLeft`: a form that waited for an answer is gone, too. */
-export function useRefusal(of: string) {
-  const refusal = useShared(refusals).get(of) ?? null
-  const open = useRef<string | null>(null)
+/**
+ * The last refusal of a stage. Once the user has seen it and leaves the screen, it is forgotten. `hasLeft` tells whether they have
+ * left it already, and with it the form that waited for the answer.
+ */
+export function useRefusal(stageKey: string) {
+  const refusal = useShared(refusals).get(stageKey) ?? null
+  const openScreen = useRef<string | null>(null)
   useEffect(() => {
-    open.current = of
+    openScreen.current = stageKey
     return () => {
-      open.current = null
+      openScreen.current = null
       // In development React takes every screen away once, and puts it back.
       queueMicrotask(() => {
-        if (open.current !== of) keep(of, null)
+        if (openScreen.current !== stageKey) keepRefusal(stageKey, null)
       })
     }
-  }, [of])
-  const tell = useCallback((next: Failure | null) => keep(of, next), [of])
-  return { refusal, tell, hasLeft: () => open.current !== of }
+  }, [stageKey])
+  const showRefusal = useCallback((next: Failure | null) => keepRefusal(stageKey, next), [stageKey])
+  return { refusal, showRefusal, hasLeft: () => openScreen.current !== stageKey }
 }

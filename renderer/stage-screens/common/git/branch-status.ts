@@ -8,7 +8,7 @@ interface BranchStatus {
   icon: KitIcon
   tone: 'muted' | 'accent' | 'danger' | 'success' | 'warning'
   text: string
-  /** What the remote still lacks of work that is merged. */
+  /** What of the merged work isn't pushed yet, as "2 commits not pushed". */
   warning?: string
   title?: string
   /** A page with more about it. */
@@ -25,6 +25,7 @@ export function branchStatus(
 ): BranchStatus {
   if (busy || retrying) return { icon: LoaderCircle, tone: 'accent', text: busy ?? 'Retrying…', spin: true }
   if (error) return { icon: TriangleAlert, tone: 'danger', text: error, title: error, canRetry: true }
+
   if (waitsAt) {
     return {
       icon: GitPullRequest,
@@ -54,11 +55,10 @@ export function branchStatus(
     }
   }
   if (held) {
-    const text = `On ${OS.thisDevice} until you approve it`
     return {
       icon: Lock,
       tone: 'muted',
-      text,
+      text: `On ${OS.thisDevice} until you approve it`,
       title: 'Nothing is pushed to an imported repository before that.',
     }
   }
@@ -71,6 +71,7 @@ export function branchStatus(
       title: 'Plovin pushes on the next change, or use Retry.',
     }
   }
+
   const text = commits
     ? `${counted(commits, 'commit')} ahead of ${base} · pushed`
     : `No changes yet · from ${base}`

@@ -1,4 +1,4 @@
-/** Names what somebody has committed themselves, or merged from an open stage, before an approval merges it along. */
+/** Names the commits that people have made or merged by hand, and that an approval would merge along with the agent's work. */
 import type { StageView } from '../../../../main/core/bridge/stage-view'
 import { counted } from '../../../ui/format'
 import { InlineAlert } from '../../../ui/kit'
@@ -7,12 +7,12 @@ import styles from './stage-branch.module.css'
 export function OwnCommits({ view: { approves } }: { view: Pick<StageView, 'approves'> }) {
   const commits = approves?.ownCommits
   if (!commits?.length) return null
-  const how = commits.some(({ isDraft }) => isDraft) ? 'merged' : 'made'
+  const verb = commits.some(({ isDraft }) => isDraft) ? 'merged' : 'made'
   return (
     <InlineAlert
       tone="warning"
       className={styles.ownNote}
-      title={`Approving merges ${counted(commits.length, 'commit')} that somebody has ${how} by hand`}
+      title={`Approving merges ${counted(commits.length, 'commit')} that somebody has ${verb} by hand`}
     >
       <ul aria-label="Commits by hand" className={styles.own}>
         {commits.map(({ sha, subject }) => (

@@ -11,7 +11,7 @@ import styles from './stage-branch.module.css'
 interface StageBranchProps {
   projectId: string
   stageNumber: number
-  /** Says nothing until the work is merged, or couldn’t be. */
+  /** Shows only how the branch's way to the base branch has ended, and nothing before that. */
   onlyEnd?: boolean
 }
 
@@ -19,7 +19,10 @@ export function StageBranch({ projectId, stageNumber, onlyEnd = false }: StageBr
   const { state, retrying, retry } = useStageGit(projectId, stageNumber)
   if (!state?.checkout) return null
   const { branch, base, checkout, exists, merged, head, branchUrl, commitUrl, error, busy } = state
-  if (!merged && !error && (onlyEnd || (!exists && !busy))) return null
+  const hasEnded = merged || Boolean(error)
+  const hasBegun = exists || Boolean(busy)
+  if (!hasEnded && (onlyEnd || !hasBegun)) return null
+
   const { icon, tone, text, title, to, warning, spin, canRetry } = branchStatus(state, retrying)
   return (
     <div className={styles.line}>
@@ -69,7 +72,7 @@ export function StageBranch({ projectId, stageNumber, onlyEnd = false }: StageBr
   )
 }
 
-/** Opens in the system’s browser, where there is something to open. */
+/** A link that opens in the system’s browser, or plain text where there is no page to open. */
 function Address({ to, title, children }: { to: string | null; title: string; children: ReactNode }) {
   if (!to) {
     return (

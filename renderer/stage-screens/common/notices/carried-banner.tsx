@@ -6,29 +6,32 @@ import type { BacklogItem, Stage } from '../../../../main/session/records'
 import { useAction } from '../../../ui/data'
 import { Button, InlineAlert } from '../../../ui/kit'
 
-/** The notices that the user has answered with “Keep”, for as long as the window is open. */
-const kept = new Set<string>()
+/** The notices that the user has answered with “Keep”, as "project:stage:iteration". They are back when the window opens anew. */
+const keptKeys = new Set<string>()
 
-/** Stages take no longer feedback. */
-const LONGEST = 4000
+/** Stages refuse longer feedback. */
+const MOST_CHARACTERS = 4000
 
-/** The items are spelled out: an agent can't look into the backlog. */
+/**
+ * The feedback that has a stage take up backlog items. They are spelled out, since an agent can't look into the backlog: with their
+ * descriptions if there is room for them, else by their titles.
+ */
 function backlogFeedback(
   iteration: number,
   items: readonly Pick<BacklogItem, 'kind' | 'title' | 'description'>[],
 ): string {
-  const list = (described: boolean) =>
-    [
-      `Include the backlog items scheduled for iteration ${iteration}:`,
-      ...items.map(({ kind, title, description }) =>
-        [`- ${title} (${kind})`, described && description].filter(Boolean).join(': '),
-      ),
-    ].join('\n')
-  const whole = list(true)
-  return whole.length > LONGEST ? list(false) : whole
+  const feedbackWith = ({ descriptions }: { descriptions: boolean }) => {
+    const lines = items.map(({ kind, title, description }) =>
+      [`- ${title} (${kind})`, descriptions && description].filter(Boolean).join(': '),
+    )
+    return [`Include the backlog items scheduled for iteration ${iteration}:`, ...lines].join('\n')
+  }
+  const whole = feedbackWith({ descriptions: true })
+  return whole.length > MOST_CHARACTERS ? feedbackWith({ descriptions: false }) : whole
 }
 
-async function askForBacklog(projectId: string): Promise<Result<string>> {
+/** The feedback for what is scheduled for the project's current iteration. */
+async function scheduledBacklog(projectId: string): Promise<Result<string>> {
   const { pipeline } = window.plovin!
   const [project, backlog] = await Promise.all([
     pipeline.getProject(projectId),
@@ -36,6 +39,7 @@ async function askForBacklog(projectId: string): Promise<Result<string>> {
   ])
   if (!project.ok) return project
   if (!backlog.ok) return backlog
+
   const { iteration } = project.data
   const items = backlog.data.filter(
     ({ status, targetIteration }) => status === 'scheduled' && targetIteration === iteration,
@@ -54,15 +58,21 @@ interface CarriedBannerProps {
 }
 
 export function CarriedBanner({ stage, artifactName, busy = false, onRegenerate }: CarriedBannerProps) {
+  // The answer is kept outside of the component. This only draws it again.
   const [, setAnswered] = useState(false)
   const { busy: asking, error, run } = useAction<'backlog'>()
   const from = stage.carried?.fromIteration
   const key = [stage.projectId, stage.number, from].join(':')
-  if (from === undefined || kept.has(key)) return null
+  if (from === undefined || keptKeys.has(key)) return null
   const regenerate = async () => {
-    const feedback = await run('backlog', () => askForBacklog(stage.projectId), 'Couldn’t load the backlog.')
+    const feedback = await run(
+      'backlog',
+      () => scheduledBacklog(stage.projectId),
+      'Couldn’t load the backlog.',
+    )
     if (feedback.ok) onRegenerate?.(feedback.data)
   }
+
   return (
     <InlineAlert
       tone="info"
@@ -78,7 +88,7 @@ export function CarriedBanner({ stage, artifactName, busy = false, onRegenerate 
             size="sm"
             variant="ghost"
             onClick={() => {
-              kept.add(key)
+              keptKeys.add(key)
               setAnswered(true)
             }}
           >

@@ -14,31 +14,36 @@ interface ChangePipelineProps extends Pick<ButtonProps, 'size'> {
   stage: Stage
 }
 
-/** The dialog says what changes before anything does. Whoever may make no templates picks one that there is. */
+/**
+ * Publishes a template without the stage, and opens the dialog that switches the project to it. Nothing changes before that is
+ * confirmed. Members who can't make templates pick an existing one in the dialog.
+ */
 export function ChangePipeline({ projectId, stage, size = 'sm' }: ChangePipelineProps) {
   const { data: project } = useProject(projectId)
   const navigate = useNavigate()
-  const mayMake = useWorkspace().me?.permissions.canManageTemplates ?? false
-  const [making, setMaking] = useState(false)
-  const [open, setOpen] = useState<{ pick: string | null } | null>(null)
+  const canMakeTemplates = useWorkspace().me?.permissions.canManageTemplates ?? false
+  const [isPublishing, setPublishing] = useState(false)
+  const [dialog, setDialog] = useState<{ pick: string | null } | null>(null)
+
   const leaveOut = async () => {
-    setMaking(true)
-    const made = mayMake ? await ask(() => publishWithoutStage(project!, stage)) : null
-    setMaking(false)
-    setOpen({ pick: made?.ok ? made.data : null })
+    setPublishing(true)
+    const published = canMakeTemplates ? await ask(() => publishWithoutStage(project!, stage)) : null
+    setPublishing(false)
+    setDialog({ pick: published?.ok ? published.data : null })
   }
+
   return (
     <>
       <StageActionsGuard>
-        <Button size={size} icon={SkipForward} loading={making} disabled={!project} onClick={leaveOut}>
+        <Button size={size} icon={SkipForward} loading={isPublishing} disabled={!project} onClick={leaveOut}>
           Go on without this stage
         </Button>
       </StageActionsGuard>
-      {open && project && (
+      {dialog && project && (
         <TemplateSwitchDialog
           project={project}
-          initialTemplateId={open.pick}
-          onClose={() => setOpen(null)}
+          initialTemplateId={dialog.pick}
+          onClose={() => setDialog(null)}
           // The stage may be gone, or have another number.
           onChanged={() => navigate('/pipeline')}
         />

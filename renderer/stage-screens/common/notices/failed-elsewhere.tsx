@@ -1,4 +1,4 @@
-/** Why the newest run failed, where this computer has nothing of it to try again: it was another one’s. */
+/** Why the newest run has failed on another computer: this one has nothing of it that could be tried again. */
 import type { AuthoredView } from '../../../../main/core/bridge/stage-view'
 import { InlineAlert } from '../../../ui/kit'
 
@@ -8,10 +8,9 @@ interface FailedElsewhereProps {
 
 export const FailedElsewhere = ({ state }: FailedElsewhereProps) => {
   const { stage, run, error, working } = state
-  // The next run is begun before it has a number of its own.
-  if (working || error || stage.status !== 'failed' || run?.status !== 'failed' || !run.error?.message) {
-    return null
-  }
+  // While an agent works, `run` may still be the failed one: the next one gets its number only after it has begun.
+  if (working || error) return null
+  if (stage.status !== 'failed' || run?.status !== 'failed' || !run.error?.message) return null
   return (
     <InlineAlert tone="danger" title={`Run #${run.number} failed`}>
       {run.error.message}

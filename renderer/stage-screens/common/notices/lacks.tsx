@@ -1,11 +1,11 @@
-/** In the place of a stage’s start while nobody here can do its work: what is missing, and the click that mends it. */
+/** Stands in the place of the button that starts a stage while this computer lacks something for it: what, and how to mend it. */
 import { type Lack, lackText, mendOf } from '../../../../common/who-can'
 import { toolName } from '../../../ui/format'
 import { InlineAlert } from '../../../ui/kit'
 import styles from './notices.module.css'
 import { WayOn } from './way-on'
 
-const MEND: Partial<Record<Lack['why'], (name: string) => string>> = {
+const MEND_LABELS: Partial<Record<Lack['why'], (name: string) => string>> = {
   not_connected: name => `Connect ${name}`,
   not_installed: name => `Set up ${name}`,
   signed_out: name => `Sign in to ${name}`,
@@ -14,22 +14,22 @@ const MEND: Partial<Record<Lack['why'], (name: string) => string>> = {
 
 interface LacksProps {
   lacks: readonly Lack[]
-  /** Nothing else is missing now. */
+  /** Called when the last thing that was missing has been mended here. */
   onMended?: () => void
 }
 
 export const Lacks = ({ lacks, onMended }: LacksProps) =>
   lacks.length > 0 && (
     <section aria-label="Missing for this stage" className={styles.lacks}>
-      {lacks.map((lack, at) => (
+      {lacks.map((lack, index) => (
         <InlineAlert
           key={lack.toolId}
           tone="warning"
           actions={
             <WayOn
               way={mendOf(lack)}
-              label={MEND[lack.why]?.(toolName(lack.toolId))}
-              variant={at === 0 ? 'primary' : 'secondary'}
+              label={MEND_LABELS[lack.why]?.(toolName(lack.toolId))}
+              variant={index === 0 ? 'primary' : 'secondary'}
               onMended={lacks.length === 1 ? onMended : undefined}
             />
           }

@@ -10,7 +10,7 @@ interface MissingRepositoryProps {
   /** "owner/name" */
   repository: string
   message: string
-  /** The stage’s own action waits for its answer. */
+  /** The stage can't be asked for anything at the moment. */
   pending: boolean
   /** Runs the stage’s step again, which clones the repository. */
   onRetry: () => void

@@ -1,4 +1,4 @@
-/** The way to a stage that something waits for. */
+/** The button that leads to another stage, and what stands in the place of a stage that waits for one. */
 import { Lock } from 'lucide-react'
 import type { ReactNode } from 'react'
 import { useNavigate } from 'react-router'
@@ -23,11 +23,11 @@ export const notApproved = (number: number) => `Stage ${pad2(number)} isn’t ap
 interface LockedStageProps {
   /** The stage that has to be approved first. */
   number: number
-  /** What this one makes of it. */
+  /** Says what the locked stage needs of the other one. */
   children: ReactNode
 }
 
-/** In the place of a stage’s work. */
+/** Stands in the place of a stage’s work until an earlier stage is approved. */
 export const LockedStage = ({ number, children }: LockedStageProps) => (
   <EmptyState
     icon={Lock}

@@ -1,4 +1,4 @@
-/** Why the last action wasn’t carried out, until the user puts it away. */
+/** Says why the last action wasn’t carried out, until the user dismisses it. */
 import type { ReactNode } from 'react'
 import { Button, InlineAlert } from '../../../ui/kit'
 
@@ -6,7 +6,7 @@ interface RefusalProps {
   /** Null: there is nothing to say. */
   error: string | null
   title?: string
-  /** What can be done about it. */
+  /** Buttons for what can be done about it. */
   actions?: ReactNode
   onDismiss: () => void
 }

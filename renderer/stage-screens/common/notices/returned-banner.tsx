@@ -10,6 +10,7 @@ interface Returned extends Pick<LoopReturn, 'attempts' | 'maxAttempts'> {
   from: { stageNumber: number | null; reasons: readonly string[] }
 }
 
+/** "Returned from 07 · Testing · attempt 1 of 3" */
 export function returnedTitle({ from, attempts, maxAttempts }: Returned, fromName: string | null): string {
   const where = from.stageNumber === null ? 'Returned' : `Returned from ${pad2(from.stageNumber)}`
   return [where, fromName, `attempt ${attempts} of ${maxAttempts}`].filter(Boolean).join(' · ')
@@ -30,7 +31,7 @@ export const ReturnedBanner = ({ loopReturn, fromName = null, children }: Return
   </InlineAlert>
 )
 
-/** The same until the stage is approved once more. */
+/** The banner for a stage of the open project. It goes once the stage is approved again, or a new iteration has begun. */
 export function SentBack({ state: { stage, run } }: { state: { stage: Stage; run: Run | null } }) {
   const { next } = useNeighbours()
   const { loopReturn, status } = stage

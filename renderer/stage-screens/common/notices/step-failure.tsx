@@ -10,7 +10,7 @@ import { MissingRepository } from './missing-repository'
 import styles from './notices.module.css'
 import { WayOn } from './way-on'
 
-/** The part of a stage’s view that tells of it. */
+/** The part of a stage’s view that tells of the failure. */
 interface FailedStep {
   error: string | null
   failure: FailureKind | 'interrupted' | null
@@ -22,13 +22,13 @@ interface FailedStep {
 interface StepFailureProps {
   handle: { state: FailedStep; pending: boolean; isUnavailable: boolean; retry: () => void }
   title?: string
-  /** The actions stand under the text. */
+  /** The buttons stand under the text, and not beside it. */
   stacked?: boolean
-  /** Going on here is what the whole screen waits for. */
+  /** The whole screen waits for this: one of the buttons is a primary one. */
   lead?: boolean
-  /** Other ways on. */
+  /** More buttons. */
   actions?: ReactNode
-  /** In the place of the error itself. */
+  /** Stands in the place of the error's text. */
   children?: ReactNode
 }
 
@@ -42,7 +42,7 @@ export function StepFailure({
 }: StepFailureProps) {
   const { error, failure, missingRepository, pipelinePaused } = handle.state
   const way: Way | null = pipelinePaused ? { open: 'pipeline' } : handle.state.way
-  // While it is tried again, perhaps from the pipeline, the old failure would stand there with a button that does nothing.
+  // The step is being tried again, from here or from the pipeline: the old failure's buttons would do nothing.
   if (handle.pending) return null
   if (missingRepository) {
     return (
@@ -54,18 +54,19 @@ export function StepFailure({
       />
     )
   }
-  const paused = failure === 'canceled' || failure === 'interrupted'
-  // To try again helps once that is mended.
-  const leadsAway = lead && way !== null
+
+  const isPaused = failure === 'canceled' || failure === 'interrupted'
+  // While something has to be mended first, trying again would only fail once more.
+  const isWayPrimary = lead && way !== null
   const actions = (
     <>
-      <WayOn way={way} variant={leadsAway ? 'primary' : undefined} onMended={handle.retry} />
+      <WayOn way={way} variant={isWayPrimary ? 'primary' : undefined} onMended={handle.retry} />
       {others}
       {!pipelinePaused && (
         <StageActionsGuard>
           <OnlineButton
             size="sm"
-            variant={lead && !leadsAway ? 'primary' : undefined}
+            variant={lead && !isWayPrimary ? 'primary' : undefined}
             icon={RotateCcw}
             disabled={handle.isUnavailable}
             onClick={handle.retry}
@@ -76,15 +77,18 @@ export function StepFailure({
       )}
     </>
   )
+  // The title says already that it was interrupted.
+  const text = title && failure === 'interrupted' ? interruptionReason(error ?? '') : error
+
   return (
     <InlineAlert
-      tone={paused ? 'warning' : 'danger'}
-      icon={paused ? Pause : undefined}
+      tone={isPaused ? 'warning' : 'danger'}
+      icon={isPaused ? Pause : undefined}
       title={title}
       actions={!stacked && actions}
       className={styles.failure}
     >
-      {children || (title && failure === 'interrupted' ? interruptionReason(error ?? '') : error)}
+      {children || text}
       {pipelinePaused && ' The pipeline is paused: resume it first.'}
       {stacked && <div className={styles.stacked}>{actions}</div>}
     </InlineAlert>

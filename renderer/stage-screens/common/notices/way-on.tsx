@@ -11,7 +11,7 @@ import { Button, type ButtonProps } from '../../../ui/kit'
 import { useSelectedProject, useStageAccess } from '../../../ui/session'
 import styles from './notices.module.css'
 
-/** Whatever is opened elsewhere has its own button there. */
+/** The screens that a button can lead to. “design” isn’t among them: its stage’s own screen has a button for that. */
 const SCREENS: Partial<Record<Way['open'], { label: string; icon: LucideIcon; path?: string }>> = {
   pipeline: { label: 'Open pipeline', icon: Layers, path: '/pipeline' },
   repositories: { label: 'Open Repository providers', icon: GitBranch, path: '/settings/repositories' },
@@ -20,9 +20,9 @@ const SCREENS: Partial<Record<Way['open'], { label: string; icon: LucideIcon; pa
 
 interface WayOnProps extends Pick<ButtonProps, 'size' | 'variant'> {
   way: Way | null
-  /** In the place of the button’s usual words. */
+  /** Stands on the button in the place of its usual words. */
   label?: string
-  /** What failed is tried again once it is mended here. */
+  /** Called once the failure has been mended right here, to try again what has failed. */
   onMended?: () => void
 }
 
@@ -31,7 +31,7 @@ export function WayOn({ way, label, size = 'sm', variant, onMended }: WayOnProps
   const openIntegrations = useOpenIntegrations()
   const { selected } = useSelectedProject()
   const { canRun } = useStageAccess()
-  // Reviewers can mend none of it, nor go on behind it.
+  // Reviewers can neither mend any of it nor try again afterwards.
   if (!canRun) return null
   if (way?.open === 'address' && selected) {
     return (
@@ -47,7 +47,8 @@ export function WayOn({ way, label, size = 'sm', variant, onMended }: WayOnProps
   if (way?.open === 'install') {
     return <Install toolId={way.toolId} size={size} variant={variant} onMended={onMended} />
   }
-  // A newer application may have written down one that this one doesn’t know.
+
+  // A newer version of the application may have written down a way that this one doesn’t know.
   const screen = way && SCREENS[way.open]
   if (!screen) return null
   const { path } = screen
@@ -72,6 +73,8 @@ function Install({ toolId, onMended, ...button }: { toolId: string } & Omit<WayO
     notifyIntegrationsChanged()
     if (installed.ok) onMended?.()
   }
+  const label = error ? 'Try again' : `Install ${name}`
+
   return (
     <>
       {error && (
@@ -80,7 +83,7 @@ function Install({ toolId, onMended, ...button }: { toolId: string } & Omit<WayO
         </span>
       )}
       <Button {...button} icon={Download} loading={busy !== null} onClick={install}>
-        {busy ? `Installing ${name}…` : error ? 'Try again' : `Install ${name}`}
+        {busy ? `Installing ${name}…` : label}
       </Button>
       {error && (
         <Button size={button.size} icon={Plug} onClick={() => openIntegrations(toolId)}>

@@ -8,7 +8,7 @@ import styles from './notices.module.css'
 
 interface WorkingLineProps {
   handle: Shown<Pick<StageHandle, 'state' | 'remembered'>> & { cancel: () => void }
-  /** Without it, the stage’s coding agent. */
+  /** Who works, where it isn’t the stage’s coding agent. */
   who?: string
   className?: string
 }

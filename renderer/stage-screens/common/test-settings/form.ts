@@ -1,4 +1,4 @@
-/** The testing settings as they are typed and picked, and what is saved or run of them. */
+/** The testing settings as the form holds them, and how they are read from the project, saved, and given to a single run. */
 import {
   DEFAULT_TESTING_POLICY,
   inRange,
@@ -9,9 +9,9 @@ import {
   TIMEOUT_MINUTES_RANGE,
 } from '../../../../main/core/bridge/testing-policy'
 
-/** What the project sets itself. The controls show the default for what it doesn’t. */
+/** What the project sets itself. For null, the form shows the default. */
 export interface SettingsForm {
-  /** As typed; empty: the app’s own. */
+  /** Minutes, as typed. Empty: the application's own limit applies. */
   timeout: string
   llmReview: LlmReviewMode | null
   llmReviewRounds: number | null
@@ -33,6 +33,7 @@ export const reviewOf = ({ llmReview }: SettingsForm) => llmReview ?? DEFAULT_TE
 export const roundsOf = ({ llmReviewRounds }: SettingsForm) =>
   llmReviewRounds ?? DEFAULT_TESTING_POLICY.llmReviewRounds
 
+/** Null: the text is no whole number of minutes within the limits. */
 export function minutesOf(text: string): number | null {
   const minutes = /^\d+$/.test(text.trim()) ? Number(text) : null
   return inRange(minutes, TIMEOUT_MINUTES_RANGE) ? minutes : null
@@ -43,6 +44,7 @@ export const timeoutError = (text: string): string | null =>
     ? `Enter a whole number of minutes from ${TIMEOUT_MINUTES_RANGE.min} to ${TIMEOUT_MINUTES_RANGE.max}.`
     : null
 
+/** What is saved for the project: only what it sets itself. */
 export function savedOverrides({ timeout, llmReview, llmReviewRounds }: SettingsForm): TestingOverrides {
   const timeoutMinutes = minutesOf(timeout)
   return {
@@ -52,7 +54,7 @@ export function savedOverrides({ timeout, llmReview, llmReviewRounds }: Settings
   }
 }
 
-/** All of them: the run goes by what the form shows, whatever the project has saved. */
+/** What a single run is told: every setting, as the form shows it, whatever the project has saved. */
 export const runOverrides = (form: SettingsForm, appTimeoutMinutes: number): TestingFields => ({
   timeoutMinutes: minutesOf(form.timeout) ?? appTimeoutMinutes,
   llmReview: reviewOf(form),

@@ -40,7 +40,7 @@ export function SettingsFields({ policy, form, busy, onEdit, onReset }: Settings
   const isBalanced = reviewOf(form) === 'balanced'
   return (
     <>
-      <Standing policy={policy} busy={busy} onReset={onReset} />
+      <SavedSettings policy={policy} busy={busy} onReset={onReset} />
       <fieldset disabled={busy !== null} className={styles.form}>
         <div className={styles.part}>
           <Field
@@ -114,8 +114,8 @@ export function SettingsFields({ policy, form, busy, onEdit, onReset }: Settings
   )
 }
 
-/** What is saved, and not what is being edited. */
-function Standing({ policy, busy, onReset }: Pick<SettingsFieldsProps, 'policy' | 'busy' | 'onReset'>) {
+/** Says which settings the next run goes by: the saved ones, and not those that are being edited. */
+function SavedSettings({ policy, busy, onReset }: Pick<SettingsFieldsProps, 'policy' | 'busy' | 'onReset'>) {
   const hasOwn = Object.keys(policy.project).length > 0
   return (
     <div className={styles.standing}>

@@ -16,7 +16,7 @@ import styles from './test-settings.module.css'
 interface TestSettingsDialogProps {
   projectId: string
   onClose: () => void
-  /** Starts one run of the stage with these: the refusal, or null. Left out when no run can start now. */
+  /** Starts one run of the stage with these settings, and answers why it was refused, or null. Left out when no run can start now. */
   onRunOnce?: (overrides: TestingFields) => Promise<Failure | null>
   onSaved?: (state: TestingPolicyState) => void
 }
@@ -26,7 +26,7 @@ export function TestSettingsDialog({ projectId, onClose, onRunOnce, onSaved }: T
   const [edited, setEdited] = useState<SettingsForm | null>(null)
   const { busy, error, run } = useAction<'save' | 'reset' | 'run'>()
   const form = edited ?? (policy && formOf(policy.project))
-  const ready = form !== null && !timeoutError(form.timeout) && busy === null
+  const canSubmit = form !== null && !timeoutError(form.timeout) && busy === null
 
   async function save(kind: 'save' | 'reset', overrides: TestingOverrides) {
     const saved = await run(
@@ -40,50 +40,16 @@ export function TestSettingsDialog({ projectId, onClose, onRunOnce, onSaved }: T
   }
 
   async function runOnce() {
-    if (!ready || !policy || !onRunOnce) return
+    if (!canSubmit || !policy || !onRunOnce) return
     const overrides = runOverrides(form, policy.appTimeoutMinutes)
     const start = async () => resultOf(await onRunOnce(overrides))
-    if ((await run('run', start, 'Couldn’t start the run.')).ok) onClose()
+    const started = await run('run', start, 'Couldn’t start the run.')
+    if (started.ok) onClose()
   }
 
-  return (
-    <Dialog
-      title="Test settings"
-      width={640}
-      subtitle="For the Testing and Automated validation stages of this project, on this computer."
-      busy={busy !== null}
-      onClose={onClose}
-      onSubmit={() => {
-        if (ready) void save('save', savedOverrides(form))
-      }}
-      footer={
-        <>
-          <Button variant="ghost" disabled={busy !== null} onClick={onClose}>
-            Cancel
-          </Button>
-          {onRunOnce && (
-            <Button
-              icon={Play}
-              title="Starts a run with these settings; the project keeps its own"
-              loading={busy === 'run'}
-              disabled={!ready && busy !== 'run'}
-              onClick={runOnce}
-            >
-              Run once with these settings
-            </Button>
-          )}
-          <Button
-            type="submit"
-            variant="primary"
-            loading={busy === 'save'}
-            disabled={!ready && busy !== 'save'}
-          >
-            {busy === 'save' ? 'Saving…' : 'Save for this project'}
-          </Button>
-        </>
-      }
-    >
-      {policy && form ? (
+  function content() {
+    if (policy && form) {
+      return (
         <div className={styles.form}>
           <SettingsFields
             policy={policy}
@@ -98,52 +64,94 @@ export function TestSettingsDialog({ projectId, onClose, onRunOnce, onSaved }: T
             </InlineAlert>
           )}
         </div>
-      ) : refusal !== null ? (
-        <InlineAlert
-          tone="danger"
-          title="Couldn’t read the test settings"
-          actions={
-            <Button size="sm" onClick={retry}>
-              Try again
+      )
+    }
+    return refusal === null ? <SettingsSkeleton /> : <ReadFailure message={refusal} onRetry={retry} />
+  }
+
+  return (
+    <Dialog
+      title="Test settings"
+      width={640}
+      subtitle="For the Testing and Automated validation stages of this project, on this computer."
+      busy={busy !== null}
+      onClose={onClose}
+      onSubmit={() => {
+        if (canSubmit) void save('save', savedOverrides(form))
+      }}
+      footer={
+        <>
+          <Button variant="ghost" disabled={busy !== null} onClick={onClose}>
+            Cancel
+          </Button>
+          {onRunOnce && (
+            <Button
+              icon={Play}
+              title="Starts a run with these settings; the project keeps its own"
+              loading={busy === 'run'}
+              disabled={!canSubmit && busy !== 'run'}
+              onClick={runOnce}
+            >
+              Run once with these settings
             </Button>
-          }
-        >
-          {refusal}
-        </InlineAlert>
-      ) : (
-        <SettingsSkeleton />
-      )}
+          )}
+          <Button
+            type="submit"
+            variant="primary"
+            loading={busy === 'save'}
+            disabled={!canSubmit && busy !== 'save'}
+          >
+            {busy === 'save' ? 'Saving…' : 'Save for this project'}
+          </Button>
+        </>
+      }
+    >
+      {content()}
     </Dialog>
   )
 }
 
+const ReadFailure = ({ message, onRetry }: { message: string; onRetry: () => void }) => (
+  <InlineAlert
+    tone="danger"
+    title="Couldn’t read the test settings"
+    actions={
+      <Button size="sm" onClick={onRetry}>
+        Try again
+      </Button>
+    }
+  >
+    {message}
+  </InlineAlert>
+)
+
 const resultOf = (refusal: Failure | null): Result<null> =>
   refusal ? { ok: false, error: refusal } : ok(null)
 
-/** Read anew each time the dialog opens: what an earlier one has known may have been saved over since. */
+/** The saved settings. They are read each time the dialog opens, since somebody may have changed them since the last time. */
 function usePolicy(projectId: string) {
-  const [read, setRead] = useState<Result<TestingPolicyState> | null>(null)
+  const [lastAnswer, setLastAnswer] = useState<Result<TestingPolicyState> | null>(null)
   const [attempt, setAttempt] = useState(1)
   // biome-ignore lint/correctness/useExhaustiveDependencies: each attempt reads again
   useEffect(() => {
-    let current = true
-    setRead(null)
-    // Without an answer, there is no more to say than that.
+    let isCurrent = true
+    setLastAnswer(null)
+    // Without an answer there is no message: the notice's title says enough.
     void ask(() => window.plovin!.testing.policy(projectId), '').then(answer => {
-      if (current) setRead(answer)
+      if (isCurrent) setLastAnswer(answer)
     })
     return () => {
-      current = false
+      isCurrent = false
     }
   }, [projectId, attempt])
   return {
-    policy: read?.ok ? read.data : null,
-    refusal: read && !read.ok ? read.error.message : null,
+    policy: lastAnswer?.ok ? lastAnswer.data : null,
+    refusal: lastAnswer && !lastAnswer.ok ? lastAnswer.error.message : null,
     retry: () => setAttempt(last => last + 1),
   }
 }
 
-/** In the shape of the form. */
+/** Grey bars in the shape of the form, while the settings are read. */
 const SettingsSkeleton = () => (
   <SkeletonBlock label="Loading the test settings" className={styles.form}>
     <SkeletonBar onRaised className={styles.boneStatus} />

@@ -1,23 +1,29 @@
-/** Which lines of a terminal that keeps only the newest are still those from before, so that only new ones are drawn. */
+/**
+ * Numbers the lines of a log of which only the newest are kept. A line keeps its number when older ones go, so that it needn't be
+ * drawn again.
+ */
 import { useState } from 'react'
 
 type Lines<Line extends object> = readonly Line[]
 
-const alike = <Line extends object>(one: Line, other: Line | undefined) =>
+const isAlike = <Line extends object>(one: Line, other: Line | undefined) =>
   other !== undefined && (Object.keys(one) as (keyof Line)[]).every(name => one[name] === other[name])
 
-/** How many of the lines from before have gone at the start. The newest of them may have grown since. */
-export function goneFrom<Line extends object>(before: Lines<Line>, now: Lines<Line>): number {
-  const known = before.slice(0, -1)
-  const gone = known.findIndex((_, start) => known.slice(start).every((line, at) => alike(line, now[at])))
-  return gone === -1 ? known.length : gone
+/** How many of the earlier lines are gone from the start of the log. */
+export function countGone<Line extends object>(earlier: Lines<Line>, current: Lines<Line>): number {
+  // The last line may have grown since, so it tells nothing.
+  const finished = earlier.slice(0, -1)
+  const startsCurrent = (start: number) =>
+    finished.slice(start).every((line, index) => isAlike(line, current[index]))
+  const goneCount = finished.findIndex((_, start) => startsCurrent(start))
+  return goneCount === -1 ? finished.length : goneCount
 }
 
-/** The number of the first line. A line has the same number for as long as it is there. */
+/** The number of the first line that is still there. */
 export function useFirstNumber<Line extends object>(lines: Lines<Line>): number {
-  const [shown, setShown] = useState({ lines, first: 0 })
-  if (shown.lines === lines) return shown.first
-  const first = shown.first + goneFrom(shown.lines, lines)
-  setShown({ lines, first })
+  const [counted, setCounted] = useState({ lines, first: 0 })
+  if (counted.lines === lines) return counted.first
+  const first = counted.first + countGone(counted.lines, lines)
+  setCounted({ lines, first })
   return first
 }

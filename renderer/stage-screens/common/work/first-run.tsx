@@ -1,4 +1,4 @@
-/** In the place of what an agent will bring: what that is, where it works, and the button that starts it. */
+/** Stands in the place of a result that there isn't yet: what the agent will make, where it works, and the button that starts it. */
 import { Sparkles } from 'lucide-react'
 import type { ReactNode } from 'react'
 import type { Lack } from '../../../../common/who-can'
@@ -19,10 +19,10 @@ interface FirstRunProps {
   icon: KitIcon
   title: string
   description: ReactNode
-  /** What the button says. */
+  /** The label of the button that starts the run. */
   label: string
   startIcon?: KitIcon
-  /** What is missing for it here. */
+  /** What this computer lacks for the work. */
   lacks: readonly Lack[]
   onStart: () => void
   /** Why the last attempt failed, with its own way to try again. */

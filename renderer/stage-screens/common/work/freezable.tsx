@@ -1,10 +1,10 @@
-/** What an agent is about to rewrite can be seen, but not changed; what it does lies over it. */
+/** Content that can be seen but not changed while an agent rewrites it. What the agent does is shown over it. */
 import type { ReactNode } from 'react'
 import { cx } from '../../../ui/kit'
 import styles from './freezable.module.css'
 
 interface FreezableProps {
-  /** Lies over the content while there is something in it. */
+  /** What is shown over the content. While it is empty, the content can be changed. */
   frozen: ReactNode
   className?: string
   children: ReactNode

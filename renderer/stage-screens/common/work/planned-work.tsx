@@ -1,4 +1,4 @@
-/** In the place of results while there are none: what the stage will do, step by step, and what starts it. */
+/** Stands in the place of results that there aren't yet: what the stage will do, step by step, and the button that starts it. */
 import { CircleDashed, Lock } from 'lucide-react'
 import type { ReactNode } from 'react'
 import type { Stage } from '../../../../main/session/records'
@@ -12,22 +12,22 @@ interface PlannedWorkProps {
   icon: KitIcon
   title: string
   description: ReactNode
-  /** What the rows are. */
+  /** Names the list of steps for assistive technology. */
   rowsLabel: string
   rows: readonly (Pick<ListRowProps, 'number' | 'detail' | 'tool' | 'state'> & { name: string })[]
-  /** The stage waits for this one, and leads there; null when nobody knows which it is. */
+  /** The stage that has to be approved first. Null: there is one, but nobody knows which. Undefined: the work can start. */
   waitsFor?: Stage | null
-  /** What starts the work. */
+  /** The button that starts the work. */
   children: ReactNode
 }
 
 export function PlannedWork(props: PlannedWorkProps) {
   const { label, width, icon, title, description, rowsLabel, rows, waitsFor, children } = props
-  const locked = waitsFor !== undefined
+  const isLocked = waitsFor !== undefined
   return (
     <section aria-label={label} className={styles.work} style={{ width }}>
       <EmptyState
-        icon={locked ? Lock : icon}
+        icon={isLocked ? Lock : icon}
         title={title}
         description={description}
         className={styles.intro}
@@ -39,7 +39,7 @@ export function PlannedWork(props: PlannedWorkProps) {
       </List>
       <div className={styles.start}>
         {waitsFor && <OpenStage number={waitsFor.number} />}
-        {!locked && children}
+        {!isLocked && children}
       </div>
     </section>
   )

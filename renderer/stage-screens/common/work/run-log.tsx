@@ -15,7 +15,7 @@ const TONE: Record<StoryLine['tone'], TermTone> = {
 interface RunLogProps {
   lines: readonly StoryLine[]
   live: boolean
-  /** Says how high it is. */
+  /** Has to set the height of the log. */
   className?: string
 }
 

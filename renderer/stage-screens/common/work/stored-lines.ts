@@ -2,13 +2,13 @@
 import type { Result } from '../../../../main/core/result'
 import { useApi } from '../../../ui/data'
 
-/** Another key means that there is more to read, or something else. Nothing is asked for without one. */
+/** Loads the lines again whenever the key changes. Null: there is nothing to load. */
 export function useStoredLines<Line>(key: string | null, load: () => Promise<Result<readonly Line[]>>) {
   const { data, loading, error } = useApi('stage.output', key !== null && load, [key], {
     failure: 'Couldn’t load the output.',
     keep: false,
   })
-  return { lines: data ?? NONE, loading, error }
+  return { lines: data ?? NO_LINES, loading, error }
 }
 
-const NONE: readonly never[] = []
+const NO_LINES: readonly never[] = []

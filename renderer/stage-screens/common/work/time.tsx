@@ -1,4 +1,4 @@
-/** Times that stay right while they are looked at. Only these few letters are drawn again. */
+/** Times that go on while they are looked at. They are components, so that nothing around them is drawn again. */
 import { useNow } from '../../../ui/data'
 import { duration, relativeTime } from '../../../ui/format'
 

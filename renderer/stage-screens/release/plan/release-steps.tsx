@@ -3,7 +3,7 @@ import { useState } from 'react'
 import type { ReleaseStepView, Stage10View } from '../../../../main/stages/release/records'
 import { chipStatus } from '../../../ui/format'
 import { List, ListRow, PaneHead, ToolChip } from '../../../ui/kit'
-import { useHere } from '../../common'
+import { useToolsHere } from '../../common'
 import { LikelyCauses } from '../../common/deploy/likely-causes'
 import { StepLog } from '../../common/deploy/step-log'
 import { Reason, StepRow, WholeError } from '../../common/deploy/step-row'
@@ -19,7 +19,7 @@ interface ReleaseStepsProps {
 export function ReleaseSteps({ handle, nameWidth }: ReleaseStepsProps) {
   const { steps, deployment, preflight } = handle.state
   const isRelease = isShowingRelease(handle.state)
-  const toolsHere = useHere()
+  const toolsHere = useToolsHere()
 
   /** A tool with which the pre-flight has failed counts as broken, though it may be connected. */
   function toolStatus(toolId: string) {
