@@ -5,7 +5,13 @@ import { join } from 'node:path'
 import type { Duplex } from 'node:stream'
 import { getRequestListener } from '@hono/node-server'
 import { gatewaySecret, mustBelongTogether } from './accounts/keys'
-import { keptInFolder, type Letters, mailedBy, mailedOrKept, openedHere } from './accounts/letters'
+import {
+  type Letters,
+  lettersInBrowser,
+  lettersInFolder,
+  lettersMailedBy,
+  lettersMailedOrKept,
+} from './accounts/letters'
 import { hasAccounts, makeLink } from './accounts/links'
 import { PASSWORD_COST } from './accounts/passwords'
 import { DATA_FILE, mustBeWhole } from './backup'
@@ -128,8 +134,8 @@ async function databaseOf({ folder, database, team }: ServicesOptions) {
  * How people get their links: in this computer's browser, by mail, or as files that the server's operator passes on.
  */
 function lettersOf({ folder, team, openAddress }: ServicesOptions): Letters {
-  if (!team) return openedHere(openAddress ?? (() => {}))
+  if (!team) return lettersInBrowser(openAddress ?? (() => {}))
   const lettersFolder = join(folder, 'letters')
-  if (!team.mail) return keptInFolder(lettersFolder)
-  return mailedOrKept(mailedBy(team.mail.program, team.mail.from), lettersFolder)
+  if (!team.mail) return lettersInFolder(lettersFolder)
+  return lettersMailedOrKept(lettersMailedBy(team.mail.program, team.mail.from), lettersFolder)
 }

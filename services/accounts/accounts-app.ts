@@ -1,4 +1,4 @@
-// The accounts service: who is signed in, and the codes and keys that belong to them.
+// The accounts service: what the application asks around its sign-in, such as who is signed in, codes by mail, and keys.
 
 import { Hono } from 'hono'
 import { z } from 'zod'
@@ -10,10 +10,10 @@ import { answerFailures } from '../http/answers'
 import { readBody } from '../http/body'
 import { Refusal } from '../http/refusal'
 import { sourceOf } from '../http/source'
-import { type Holder, holderOf, isComplete, workspaceOf } from './callers'
-import { givenEmail } from './email'
+import { type Holder, holderOf, isFullySignedIn, workspaceOf } from './callers'
+import { readEmail } from './email'
 import { keysOf, teamKeyOf } from './gateway-keys'
-import { anyWorkspace } from './sign-in'
+import { hasAnyWorkspace } from './sign-in'
 import { sendCode, verifyCode } from './two-factor'
 
 interface WithHolder {
@@ -28,14 +28,14 @@ export function accountsApp(house: House): Hono<WithHolder> {
 
   app.get('/config/installation', async c => {
     const data: Installation = {
-      isNew: house.embedded && !(await anyWorkspace(house.db)),
+      isNew: house.embedded && !(await hasAnyWorkspace(house.db)),
       signInWays: isAllowedAccountOrigin(portalAddress(house)) ? ['passkey'] : [],
     }
     return c.json({ data })
   })
 
   app.post('/auth/sso/discover', async c => {
-    await givenEmail(c)
+    await readEmail(c)
     throw new Refusal('sso_not_configured', 'This server has no company sign-in.')
   })
 
@@ -49,7 +49,7 @@ export function accountsApp(house: House): Hono<WithHolder> {
     await next()
   })
 
-  // Sent with every sign-in. The account is there already: nothing is made here.
+  // Clients send this with every sign-in. The account exists by then, so there is nothing to do.
   app.post('/auth/register', c => c.json({ data: {} }))
 
   app.get('/auth/me', c => c.json({ data: profile(c.get('holder')) }))
@@ -71,7 +71,7 @@ export function accountsApp(house: House): Hono<WithHolder> {
   })
 
   app.use('/auth/litellm-token', async (c, next) => {
-    if (!isComplete(c.get('holder'))) {
+    if (!isFullySignedIn(c.get('holder'))) {
       throw new Refusal('two_factor_required', 'Enter the code from your mail first.')
     }
     await next()
@@ -80,14 +80,13 @@ export function accountsApp(house: House): Hono<WithHolder> {
   app.get('/auth/litellm-token', async c => {
     const holder = c.get('holder')
     const keys = await keysOf(house, holder)
-    // Nobody comes back to the gateway with a session from before their removal.
+    // A session from before the person's removal gets their first key only, which the gateway refuses once they are back.
     if (!(await workspaceOf(house.db, holder))) keys.gatewayToken = keys.token
-    return c.json({
-      data: house.embedded ? keys : { ...keys, teamToken: await teamKeyOf(house, holder) },
-    })
+    if (house.embedded) return c.json({ data: keys })
+    return c.json({ data: { ...keys, teamToken: await teamKeyOf(house, holder) } })
   })
 
-  // Everybody's key changes with it, so it is for those who look after the secrets.
+  // Makes a new secret for the keys. Everybody's keys change by it, so only those who look after the secrets may ask.
   app.post('/auth/litellm-token', async c => {
     const holder = c.get('holder')
     if (!(await workspaceOf(house.db, holder, PERMISSIONS.canManageSecrets))) {
@@ -100,6 +99,7 @@ export function accountsApp(house: House): Hono<WithHolder> {
   return app
 }
 
+/** The account as clients get it. */
 const profile = (holder: Holder) => ({
   _id: holder.id,
   firebaseUid: holder.id,

@@ -1,42 +1,55 @@
-// Slows down guessing: after a few misses, each further one doubles the wait for the next try.
+// Slows down guessing: after a few misses, each further one doubles the wait for the next attempt.
 
 import type { House } from '../house'
 import { forgetKept, takeKept, updateKept } from '../storage/passing'
 
-const FREE_TRIES = 5
+/** So many attempts may miss before anybody has to wait. */
+const FREE_ATTEMPTS = 5
 const FIRST_WAIT_MS = 15_000
 const LONGEST_WAIT_MS = 15 * 60_000
-const place = (what: string) => `misses ${what}`
 
 interface Misses {
   count: number
+  /** In milliseconds since 1970: until then, no further attempt is let through. 0 while attempts are free. */
   until: number
 }
 
-/** Whether there may be a try now. It counts as a miss until `succeeded` says otherwise. */
-export async function mayTry(
+/** Where the misses for `target` are kept, such as an e-mail address or "code usr_…". */
+const placeOfMisses = (target: string) => `misses ${target}`
+
+/**
+ * Whether an attempt may be made now. It counts as a miss at once, until `clearMisses` says that it succeeded. Misses are
+ * counted for each `origin`, such as a network, by itself.
+ */
+export async function startAttempt(
   house: House,
-  what: string,
-  from = '',
-  freeTries = FREE_TRIES,
+  target: string,
+  origin = '',
+  freeAttempts = FREE_ATTEMPTS,
 ): Promise<boolean> {
   const now = house.now().getTime()
-  let may = true
-  await updateKept<Misses>(house, place(what), from, known => {
-    // Longer than anybody waits: this server's clock was ahead when it was written.
-    may = !known || known.until <= now || known.until > now + 2 * LONGEST_WAIT_MS
-    if (!may) return null
-    const count = (known?.count ?? 0) + 1
-    const wait = count < freeTries ? 0 : Math.min(LONGEST_WAIT_MS, FIRST_WAIT_MS * 2 ** (count - freeTries))
-    // Without a try for as long as the longest wait, counting begins anew. A free try names no time: the clock of another
-    // server may be a little behind.
-    return { value: { count, until: wait && now + wait }, lastsMs: wait + LONGEST_WAIT_MS }
+  let isAllowed = true
+  await updateKept<Misses>(house, placeOfMisses(target), origin, misses => {
+    // A wait longer than any that is given: this server's clock was ahead when it was written.
+    const isImpossible = misses !== undefined && misses.until > now + 2 * LONGEST_WAIT_MS
+    isAllowed = !misses || misses.until <= now || isImpossible
+    if (!isAllowed) return null
+
+    const count = (misses?.count ?? 0) + 1
+    const waitMs =
+      count < freeAttempts ? 0 : Math.min(LONGEST_WAIT_MS, FIRST_WAIT_MS * 2 ** (count - freeAttempts))
+    // A free attempt names no time: the clock of another server may be a little behind.
+    const until = waitMs === 0 ? 0 : now + waitMs
+    // Whoever makes no attempt for as long as the longest wait begins at zero again.
+    return { value: { count, until }, lastsMs: waitMs + LONGEST_WAIT_MS }
   })
-  return may
+  return isAllowed
 }
 
-export const succeeded = (house: House, what: string, from = ''): Promise<unknown> =>
-  takeKept(house, place(what), from)
+/** An attempt has succeeded: forgets the misses for this target from this origin. */
+export const clearMisses = (house: House, target: string, origin = ''): Promise<unknown> =>
+  takeKept(house, placeOfMisses(target), origin)
 
-/** Wherever the misses came from. */
-export const forgive = (house: House, what: string): Promise<unknown> => forgetKept(house, place(what))
+/** Forgets the misses for this target, wherever they came from. */
+export const clearAllMisses = (house: House, target: string): Promise<unknown> =>
+  forgetKept(house, placeOfMisses(target))

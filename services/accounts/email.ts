@@ -1,3 +1,5 @@
+// E-mail addresses, which tell accounts and invites apart.
+
 import type { Context } from 'hono'
 import { z } from 'zod'
 import { Refusal } from '../http/refusal'
@@ -11,7 +13,8 @@ export const Email = z
   .regex(/^[^\s\p{Cc}@,;<>"]+@[^\s\p{Cc}@,;<>"]+\.[^\s\p{Cc}@,;<>"]+$/u, 'This isn’t an e-mail address.')
   .transform(address => address.toLowerCase())
 
-export async function givenEmail(c: Context): Promise<string> {
+/** The field `email` of a request's body. Refuses the request when it has none that is an address. */
+export async function readEmail(c: Context): Promise<string> {
   const body = await c.req.json().catch(() => null)
   const email = Email.safeParse(body?.email)
   if (!email.success) throw new Refusal('invalid_email', 'Enter a valid email.')

@@ -6,29 +6,31 @@ import type { House } from '../house'
 import { answerFailures } from '../http/answers'
 import { Refusal } from '../http/refusal'
 import { takeKept, updateKept } from '../storage/passing'
-import { givenEmail } from './email'
+import { readEmail } from './email'
 import { isInvited, makeLink } from './links'
 import { accountOf } from './sign-in'
 
-const ASKED = 'forgotten password'
-const LASTS_MS = 30 * 60_000
-const AGAIN_MS = 60_000
+/** Where the time of the last request is kept, so that nobody asks again at once. */
+const LAST_REQUESTS = 'forgotten password'
+const LINK_LASTS_MS = 30 * 60_000
+const NEXT_REQUEST_MS = 60_000
 
 export function forgottenApp(house: House): Hono {
   const app = new Hono()
   answerFailures(app)
   app.post('/forgot-password', async c => {
-    const email = await givenEmail(c)
-    // Embedded, each one opens the browser, whoever it is for.
-    const turn = house.embedded ? '' : email
+    const email = await readEmail(c)
+    // Embedded, each link opens the browser, whoever it is for: then all addresses wait together.
+    const requestName = house.embedded ? '' : email
     const now = house.now().getTime()
-    let again = false
-    await updateKept<number>(house, ASKED, turn, asked => {
-      // The clock may have been set back since.
-      again = asked !== undefined && asked <= now
-      return again ? null : { value: now, lastsMs: AGAIN_MS }
+    let isTooSoon = false
+    await updateKept<number>(house, LAST_REQUESTS, requestName, lastRequestAt => {
+      // A time in the future doesn't count: the clock has been set back since.
+      isTooSoon = lastRequestAt !== undefined && lastRequestAt <= now
+      return isTooSoon ? null : { value: now, lastsMs: NEXT_REQUEST_MS }
     })
-    if (again) throw new Refusal('rate_limited', 'Wait a minute before you ask for another link.')
+    if (isTooSoon) throw new Refusal('rate_limited', 'Wait a minute before you ask for another link.')
+
     const sending = sendLink(house, email)
     if (!house.embedded) {
       // Not waited for: neither the answer nor its time tells others whether there is an account.
@@ -36,7 +38,8 @@ export function forgottenApp(house: House): Hono {
       return c.json({ data: { byMail: house.letters.byMail } })
     }
     const opened = await sending.catch(async error => {
-      await takeKept(house, ASKED, turn)
+      // Whoever got no link may ask for another at once.
+      await takeKept(house, LAST_REQUESTS, requestName)
       throw error
     })
     return c.json({ data: { opened } })
@@ -44,11 +47,13 @@ export function forgottenApp(house: House): Hono {
   return app
 }
 
-/** False: nobody here has this address. */
+/** Sends a link to somebody with an active account or an invite. Answers false when nobody has this address. */
 async function sendLink(house: House, email: string): Promise<boolean> {
   const account = await accountOf(house.db, email)
-  if (account ? !account.is_active : !(await isInvited(house.db, email, house.now()))) return false
-  const link = await makeLink(house, email, LASTS_MS)
+  const isWelcome = account ? account.is_active === 1 : await isInvited(house.db, email, house.now())
+  if (!isWelcome) return false
+
+  const link = await makeLink(house, email, LINK_LASTS_MS)
   await house.letters.send({
     to: email,
     subject: 'Choose a new password for Plovin Arbenza',

@@ -1,6 +1,6 @@
-// Every person's keys: one that the secrets in their vault are sealed under, which follows from who they are and never
-// changes, and one to the model gateway. They are the same until the person gets a new password: then the gateway no
-// longer takes the one that somebody else may have. So it is when they come back after a removal.
+// Every person has two keys. The secrets in their vault are sealed under the first: it follows from their id and never
+// changes. The second opens the model gateway. Both are the same until the person gets a new password, or comes back to the
+// workspace after a removal: from then on the gateway refuses the first, which somebody else may have.
 
 import { createHmac, timingSafeEqual } from 'node:crypto'
 import type { Selectable } from 'kysely'
@@ -10,11 +10,12 @@ import type { Db } from '../storage/records'
 import { workspaceOf } from './callers'
 import type { AccountTables } from './tables'
 
-const FORM = /^plv-(usr_[a-z0-9]+)-[\w-]+$/
+/** A person's key names its owner: "plv-usr_…-" and a proof that only this installation can make. */
+const KEY_PATTERN = /^plv-(usr_[a-z0-9]+)-[\w-]+$/
 
 type Person = Pick<Selectable<AccountTables['users']>, 'id' | 'password_number'>
 
-/** As clients are told them. Those that know only `token` use it for both. */
+/** Both keys, as clients get them. Older clients know only `token`, and use it for the gateway, too. */
 export const keysOf = async (house: House, person: Person) => ({
   token: await keyOf(house, person.id, 0),
   gatewayToken: await keyOf(house, person.id, person.password_number),
@@ -28,8 +29,8 @@ async function keyOf(house: House, owner: string, passwordNumber: number): Promi
 }
 
 /**
- * What a team's secrets are sealed under, so that its stages get them on whichever computer they run: for everybody who
- * may run any.
+ * The key that a team's secrets are sealed under, so that stages can read them on every colleague's computer. Null for those
+ * who may not run stages.
  */
 export async function teamKeyOf(
   house: House,
@@ -39,7 +40,7 @@ export async function teamKeyOf(
   return workspace ? keyOf(house, workspace.id, 0) : null
 }
 
-/** For somebody who comes back: whoever has the computer from before must not come back with them. */
+/** Makes the gateway refuse a person's earlier key: it may be on a computer that somebody else has by now. */
 export const renewGatewayKey = (db: Db, userId: string) =>
   db
     .updateTable('users')
@@ -47,9 +48,12 @@ export const renewGatewayKey = (db: Db, userId: string) =>
     .where('id', '=', userId)
     .execute()
 
-/** Who holds this key; null when nobody with an active account does. Somebody who was removed from the workspace has theirs still. */
+/**
+ * Whether the person with this key belongs to a workspace: whoever was removed still has their key. Null when nobody with an
+ * active account has it.
+ */
 export async function holderOfKey(house: House, key: string): Promise<{ isMember: boolean } | null> {
-  const userId = FORM.exec(key)?.[1]
+  const userId = KEY_PATTERN.exec(key)?.[1]
   if (!userId) return null
   const person = await house.db
     .selectFrom('users')
@@ -61,8 +65,10 @@ export async function holderOfKey(house: House, key: string): Promise<{ isMember
     .where('users.is_active', '=', 1)
     .executeTakeFirst()
   if (!person) return null
-  const given = Buffer.from(key)
-  const expected = Buffer.from((await keysOf(house, person)).gatewayToken)
-  if (given.length !== expected.length || !timingSafeEqual(given, expected)) return null
+
+  const keys = await keysOf(house, person)
+  const givenKey = Buffer.from(key)
+  const expectedKey = Buffer.from(keys.gatewayToken)
+  if (givenKey.length !== expectedKey.length || !timingSafeEqual(givenKey, expectedKey)) return null
   return { isMember: person.memberId !== null }
 }

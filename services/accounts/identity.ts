@@ -1,5 +1,5 @@
-// The sign-in interface that clients know from outside identity services: email and password for tokens, and a
-// refresh token for a new ID token. It has its own form of refusals.
+// Signing in from the application. These routes have the form of a well-known identity service: one gives tokens for an email
+// and a password, the other a new ID token for a refresh token. Refusals have that service's form, too.
 
 import { type Context, Hono } from 'hono'
 import type { House } from '../house'
@@ -20,17 +20,18 @@ function answerFailures(app: Hono): Hono {
 export function identityApp(house: House): Hono {
   const app = answerFailures(new Hono())
   app.post('/accounts:signInWithPassword', async c => {
-    // A page on the web can send a form without asking, but not this.
+    // Browsers let any page on the web send a form here, but not JSON.
     if (!/^application\/json\b/i.test(c.req.header('content-type') ?? '')) {
       return refuse(c, 'INVALID_CONTENT_TYPE')
     }
-    const given = await c.req.json().catch(() => null)
+    const body = await c.req.json().catch(() => null)
     const account = await signInWithPassword(
       house,
-      { email: given?.email, password: given?.password },
+      { email: body?.email, password: body?.password },
       { isApplication: house.embedded, ...placeOf(house, c) },
     )
     if (typeof account === 'string') return refuse(c, account)
+
     const session = await openSession(house, account, 'app')
     if (!session) return refuse(c, 'INVALID_LOGIN_CREDENTIALS')
     const { idToken, refreshToken } = session

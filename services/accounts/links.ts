@@ -5,12 +5,12 @@ import { capitalized } from '../../common/texts'
 import { type House, hashOf, newId, newSecret, portalAddress } from '../house'
 import { Refusal } from '../http/refusal'
 import { lockInstallation } from '../storage/database'
-import type { Db } from '../storage/records'
+import type { Db, Tx } from '../storage/records'
 import { hashPassword } from './passwords'
 
 export const PASSWORD_PAGE = '/account/password'
 
-/** `email` null makes the link for the very first account. */
+/** Makes a link to the page where its owner chooses a password. `email` null: it is for the server's very first account. */
 export async function makeLink(house: House, email: string | null, lastsMs: number): Promise<string> {
   const now = house.now()
   const secret = newSecret()
@@ -38,17 +38,16 @@ export async function linkOf(house: House, secret: string): Promise<{ email: str
   return link ?? null
 }
 
-/**
- * Sets the password, and makes the account where there is none yet. Whoever forgot their password may have lost it to
- * somebody: nothing of what it let in stays.
- */
+/** Sets the password that was chosen with a link, and makes the account where there is none yet. */
 export async function useLink(
   house: House,
   secret: string,
   chosen: { email: string | null; password: string },
 ): Promise<{ email: string; isNew: boolean }> {
-  const used = () => new Refusal('link_used', 'This link has been used or has expired. Ask for a new one.')
-  if (!(await linkOf(house, secret))) throw used()
+  const linkUsed = () =>
+    new Refusal('link_used', 'This link has been used or has expired. Ask for a new one.')
+  if (!(await linkOf(house, secret))) throw linkUsed()
+
   const password = await hashPassword(chosen.password, house.passwordCost)
   return house.db.transaction().execute(async tx => {
     await lockInstallation(tx)
@@ -58,31 +57,37 @@ export async function useLink(
       .where('expires_at', '>', house.now().toISOString())
       .returning('email')
       .executeTakeFirst()
-    const first = link?.email === null && !(await hasAccounts(tx))
-    const email = first ? chosen.email : link?.email
-    if (!email) throw used()
+    const isFirstAccount = link?.email === null && !(await hasAccounts(tx))
+    const email = isFirstAccount ? chosen.email : link?.email
+    if (!email) throw linkUsed()
 
     await tx.deleteFrom('links').where('email', '=', email).execute()
     const account = await tx.selectFrom('users').select('id').where('email', '=', email).executeTakeFirst()
     if (account) {
-      await tx
-        .updateTable('users')
-        .set(of => ({ password, password_number: of('password_number', '+', 1) }))
-        .where('id', '=', account.id)
-        .execute()
-      for (const table of ['sessions', 'passkeys'] as const) {
-        await tx.deleteFrom(table).where('user_id', '=', account.id).execute()
-      }
-    } else {
-      if (!first && !(await isInvited(tx, email, house.now()))) {
-        throw new Refusal('not_invited', 'This invite was withdrawn or has expired. Ask for a new one.')
-      }
-      await addAccount(tx, email, password, house.now())
+      await replacePassword(tx, account.id, password)
+      return { email, isNew: false }
     }
-    return { email, isNew: !account }
+    if (!isFirstAccount && !(await isInvited(tx, email, house.now()))) {
+      throw new Refusal('not_invited', 'This invite was withdrawn or has expired. Ask for a new one.')
+    }
+    await addAccount(tx, email, password, house.now())
+    return { email, isNew: true }
   })
 }
 
+/** Somebody else may have the forgotten password, so all sessions end, and passkeys that were added with it are removed. */
+async function replacePassword(tx: Tx, userId: string, password: string): Promise<void> {
+  await tx
+    .updateTable('users')
+    .set(of => ({ password, password_number: of('password_number', '+', 1) }))
+    .where('id', '=', userId)
+    .execute()
+  for (const table of ['sessions', 'passkeys'] as const) {
+    await tx.deleteFrom(table).where('user_id', '=', userId).execute()
+  }
+}
+
+/** Makes an account. `password` is its hash. */
 export async function addAccount(db: Db, email: string, password: string, now: Date) {
   const account = { id: newId('usr'), email, display_name: nameFrom(email), password_number: 0 }
   await db
@@ -99,6 +104,7 @@ export async function addAccount(db: Db, email: string, password: string, now: D
   return account
 }
 
+/** Whether an invite to this address is open: neither accepted nor expired. */
 export async function isInvited(db: Db, email: string, now: Date): Promise<boolean> {
   const invite = await db
     .selectFrom('members')

@@ -1,5 +1,6 @@
 // The workspace's secrets. They arrive sealed and leave sealed: nothing here can open them.
 
+import type { Selectable } from 'kysely'
 import { z } from 'zod'
 import { MOST_SECRET_STAGES } from '../../common/limits'
 import { keyIdOf } from '../../common/node/vault-key-id'
@@ -13,7 +14,9 @@ import { notFound, Refusal } from '../http/refusal'
 import { isDuplicate, lockRow } from '../storage/database'
 import type { Db } from '../storage/records'
 import { teamKeyOf } from './gateway-keys'
+import type { AccountTables } from './tables'
 
+/** A sealed value, with all that its owner's key needs to open it. */
 const Envelope = z.object({
   v: z.literal(1),
   alg: z.literal('AES-256-GCM'),
@@ -27,6 +30,7 @@ const Envelope = z.object({
   wrapTag: z.string(),
   wrappedKey: z.string(),
 })
+/** The numbers of the stages that get the secret. */
 const Stages = z.array(z.int().min(1).max(MOST_SECRET_STAGES))
 const NewSecret = z.object({
   name: z.string().trim().min(1).max(200),
@@ -35,83 +39,38 @@ const NewSecret = z.object({
   stages: Stages.default([]),
   envelope: Envelope,
 })
+type NewSecret = z.infer<typeof NewSecret>
 const NewValue = z.object({ envelope: Envelope, stages: Stages.optional() })
-const Rewrapped = z.object({
-  items: z.array(z.object({ id: z.string(), envelope: Envelope, rotatedAt: Time.optional() })),
-})
+type NewValue = z.infer<typeof NewValue>
 
-const gone = () => notFound('secret')
+/** A secret that was sealed anew under another key. `rotatedAt` says which value of it was sealed. */
+const RewrappedSecret = z.object({ id: z.string(), envelope: Envelope, rotatedAt: Time.optional() })
+type RewrappedSecret = z.infer<typeof RewrappedSecret>
+const Rewrapped = z.object({ items: z.array(RewrappedSecret) })
 
 export function secretRoutes(app: App, house: House): void {
   app.get('/secrets', async c => {
     const caller = c.get('caller')
     const project = c.req.query('projectId')
-    let query = listed(house.db, caller)
+    let query = selectSecrets(house.db, caller)
     if (project) query = query.where('secrets.project_id', 'in', ['', project])
     const rows = await query.execute()
     return answer(
       c,
-      rows.map(row => secretFor(caller, row)),
+      rows.map(row => secretVisibleTo(caller, row)),
     )
   })
 
   app.post('/secrets', allowed('canManageSecrets'), async c => {
     const caller = c.get('caller')
-    const secret = await readBody(c, NewSecret)
-    const projectId = secret.scope === 'project' ? secret.projectId : ''
-    if (projectId == null) throw new Refusal('validation_failed', 'Choose the project of this secret.')
-    if (projectId !== '') await mustHaveProject(house.db, caller, projectId)
-    const now = house.now().toISOString()
-    const id = newId('sec')
-    try {
-      await house.db
-        .insertInto('secrets')
-        .values({
-          id,
-          workspace_id: caller.workspaceId,
-          scope: secret.scope,
-          project_id: projectId,
-          name: secret.name,
-          stages: JSON.stringify(secret.stages),
-          envelope: JSON.stringify(secret.envelope),
-          updated_by: caller.id,
-          updated_at: now,
-          rotated_at: now,
-          key_rotated_at: now,
-        })
-        .execute()
-    } catch (error) {
-      if (isDuplicate(error)) throw new Refusal('conflict', `There is already a secret named ${secret.name}.`)
-      throw error
-    }
-    return answer(c, secretRecord(await one(house.db, caller, id)), 201)
+    const id = await addSecret(house, caller, await readBody(c, NewSecret))
+    return answer(c, secretRecord(await secretById(house.db, caller, id)), 201)
   })
 
   app.put('/secrets/:id/value', allowed('canManageSecrets'), async c => {
-    const caller = c.get('caller')
-    const value = await readBody(c, NewValue)
-    const id = c.req.param('id')
-    const now = house.now().toISOString()
-    const teamKey = house.embedded ? null : await teamKeyOf(house, caller)
-    const changed = await house.db.transaction().execute(async tx => {
-      await lockRow(tx, 'secrets', id)
-      const before = secretRecord(await one(tx, caller, id))
-      if (teamKey) mustStayShared(before.envelope, value.envelope, keyIdOf(teamKey))
-      await tx
-        .updateTable('secrets')
-        .set({
-          envelope: JSON.stringify(value.envelope),
-          ...(value.stages && { stages: JSON.stringify(value.stages) }),
-          updated_by: caller.id,
-          updated_at: now,
-          rotated_at: now,
-          key_rotated_at: now,
-        })
-        .where('id', '=', id)
-        .execute()
-      return one(tx, caller, id)
-    })
-    return answer(c, secretRecord(changed))
+    const newValue = await readBody(c, NewValue)
+    const secret = await replaceValue(house, c.get('caller'), c.req.param('id'), newValue)
+    return answer(c, secretRecord(secret))
   })
 
   app.delete('/secrets/:id', allowed('canManageSecrets'), async c => {
@@ -120,34 +79,104 @@ export function secretRoutes(app: App, house: House): void {
       .where('id', '=', c.req.param('id'))
       .where('workspace_id', '=', c.get('caller').workspaceId)
       .executeTakeFirst()
-    if (!removed.numDeletedRows) throw gone()
+    if (!removed.numDeletedRows) throw notFound('secret')
     return c.body(null, 204)
   })
 
-  // All of them or none: a secret left under the old key could never be opened again.
   app.post('/secrets/rewrap', allowed('canManageSecrets'), async c => {
-    const caller = c.get('caller')
     const { items } = await readBody(c, Rewrapped)
-    const now = house.now().toISOString()
-    const records = await house.db.transaction().execute(async tx => {
-      for (const item of items) {
-        let change = tx
-          .updateTable('secrets')
-          .set({ envelope: JSON.stringify(item.envelope), key_rotated_at: now })
-          .where('id', '=', item.id)
-          .where('workspace_id', '=', caller.workspaceId)
-        // Sealed from what the secret held then: a value that it got since is newer, and stays.
-        if (item.rotatedAt) change = change.where('rotated_at', '=', item.rotatedAt)
-        const changed = await change.executeTakeFirst()
-        if (!changed.numUpdatedRows) await one(tx, caller, item.id)
-      }
-      return Promise.all(items.map(item => one(tx, caller, item.id)))
-    })
-    return answer(c, records.map(secretRecord))
+    const secrets = await storeRewrapped(house, c.get('caller'), items)
+    return answer(c, secrets.map(secretRecord))
   })
 }
 
-const listed = (db: Db, caller: Caller) =>
+/** Stores a new secret, and answers its id. */
+async function addSecret(house: House, caller: Caller, secret: NewSecret): Promise<string> {
+  const projectId = secret.scope === 'project' ? secret.projectId : ''
+  if (projectId == null) throw new Refusal('validation_failed', 'Choose the project of this secret.')
+  if (projectId !== '') await mustHaveProject(house.db, caller, projectId)
+
+  const now = house.now().toISOString()
+  const id = newId('sec')
+  try {
+    await house.db
+      .insertInto('secrets')
+      .values({
+        id,
+        workspace_id: caller.workspaceId,
+        scope: secret.scope,
+        project_id: projectId,
+        name: secret.name,
+        stages: JSON.stringify(secret.stages),
+        envelope: JSON.stringify(secret.envelope),
+        updated_by: caller.id,
+        updated_at: now,
+        rotated_at: now,
+        key_rotated_at: now,
+      })
+      .execute()
+  } catch (error) {
+    if (isDuplicate(error)) throw new Refusal('conflict', `There is already a secret named ${secret.name}.`)
+    throw error
+  }
+  return id
+}
+
+async function replaceValue(
+  house: House,
+  caller: Caller,
+  id: string,
+  { envelope, stages }: NewValue,
+): Promise<SecretRow> {
+  const now = house.now().toISOString()
+  const teamKey = house.embedded ? null : await teamKeyOf(house, caller)
+  return house.db.transaction().execute(async tx => {
+    await lockRow(tx, 'secrets', id)
+    const secret = secretRecord(await secretById(tx, caller, id))
+    if (teamKey) mustStayShared(secret.envelope, envelope, keyIdOf(teamKey))
+
+    await tx
+      .updateTable('secrets')
+      .set({
+        envelope: JSON.stringify(envelope),
+        ...(stages && { stages: JSON.stringify(stages) }),
+        updated_by: caller.id,
+        updated_at: now,
+        rotated_at: now,
+        key_rotated_at: now,
+      })
+      .where('id', '=', id)
+      .execute()
+    return secretById(tx, caller, id)
+  })
+}
+
+/** Stores all of them or none: a secret that stayed under the old key could never be opened again. */
+function storeRewrapped(house: House, caller: Caller, items: RewrappedSecret[]): Promise<SecretRow[]> {
+  const now = house.now().toISOString()
+  return house.db.transaction().execute(async tx => {
+    for (const item of items) {
+      let update = tx
+        .updateTable('secrets')
+        .set({ envelope: JSON.stringify(item.envelope), key_rotated_at: now })
+        .where('id', '=', item.id)
+        .where('workspace_id', '=', caller.workspaceId)
+      // When the secret has got a newer value since it was sealed anew, that value stays.
+      if (item.rotatedAt) update = update.where('rotated_at', '=', item.rotatedAt)
+      const updated = await update.executeTakeFirst()
+      // Either there is a newer value, or no such secret. This refuses the latter.
+      if (!updated.numUpdatedRows) await secretById(tx, caller, item.id)
+    }
+    return Promise.all(items.map(item => secretById(tx, caller, item.id)))
+  })
+}
+
+interface SecretRow extends Selectable<AccountTables['secrets']> {
+  updated_by_name: string | null
+  project_name: string | null
+}
+
+const selectSecrets = (db: Db, caller: Caller) =>
   db
     .selectFrom('secrets')
     .leftJoin('users', 'users.id', 'secrets.updated_by')
@@ -158,9 +187,9 @@ const listed = (db: Db, caller: Caller) =>
     .orderBy('secrets.name')
     .orderBy('secrets.project_id')
 
-async function one(db: Db, caller: Caller, id: string) {
-  const row = await listed(db, caller).where('secrets.id', '=', id).executeTakeFirst()
-  if (!row) throw gone()
+async function secretById(db: Db, caller: Caller, id: string): Promise<SecretRow> {
+  const row = await selectSecrets(db, caller).where('secrets.id', '=', id).executeTakeFirst()
+  if (!row) throw notFound('secret')
   return row
 }
 
@@ -174,9 +203,12 @@ async function mustHaveProject(db: Db, caller: Caller, id: string): Promise<void
   if (!project) throw notFound('project')
 }
 
-/** Earlier applications know only their user's own key: everybody else's stages would go without the secret. */
-function mustStayShared(before: SecretEnvelope, after: SecretEnvelope, teamKeyId: string): void {
-  if (before.keyId !== teamKeyId || after.keyId === teamKeyId) return
+/**
+ * Refuses a new value that is sealed under another key than the team's, when the old one was sealed under that. Earlier versions
+ * of the application know only their user's own key: everybody else's stages would go without the secret.
+ */
+function mustStayShared(stored: SecretEnvelope, replacement: SecretEnvelope, teamKeyId: string): void {
+  if (stored.keyId !== teamKeyId || replacement.keyId === teamKeyId) return
   throw new Refusal(
     'conflict',
     'Your colleagues’ stages read this secret, too, and your version of Plovin Arbenza would keep the new value from them. Update it, start it again, and rotate the secret then.',
@@ -184,16 +216,16 @@ function mustStayShared(before: SecretEnvelope, after: SecretEnvelope, teamKeyId
 }
 
 /**
- * Whoever runs no stages gets no values but their own: from a time when they did, they may still have the key that a
- * team's secrets are sealed under.
+ * The secret as the caller may see it. Whoever may run no stages gets only the values that they set themselves: they may still
+ * have the team's key, from a time when they ran stages.
  */
-function secretFor(caller: Caller, row: Awaited<ReturnType<typeof one>>): SecretRecord {
+function secretVisibleTo(caller: Caller, row: SecretRow): SecretRecord {
   const secret = secretRecord(row)
   if (may(caller.role, 'canApproveDocuments') || row.updated_by === caller.id) return secret
   return { ...secret, envelope: { ...secret.envelope, ciphertext: '' } }
 }
 
-function secretRecord(row: Awaited<ReturnType<typeof one>>): SecretRecord {
+function secretRecord(row: SecretRow): SecretRecord {
   return {
     id: row.id,
     name: row.name,

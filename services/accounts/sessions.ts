@@ -6,7 +6,7 @@ import type { SessionKind } from './tables'
 import { signToken, TOKEN_SECONDS } from './tokens'
 
 const DAY_MS = 24 * 60 * 60_000
-/** How long a session lasts without being renewed; the application's own last until they are ended. */
+/** How long a session lasts without being renewed. Null: until it is ended, as those of the application do. */
 const LASTS_MS: Record<SessionKind, number | null> = {
   app: null,
   portal: TOKEN_SECONDS * 1000,
@@ -26,44 +26,48 @@ export interface Account {
   passwordNumber: number
 }
 
-/**
- * Null when the person has got a new password since they proved who they are. `proven`: signed in with a passkey, which
- * counts as the second factor.
- */
+interface SessionOptions {
+  /** No code by mail is due for this session: the person has used a passkey, or is fully signed in on the account pages. */
+  hasSecondFactor?: boolean
+}
+
+/** Begins a session. Null when the person has got a new password since they proved who they are. */
 export async function openSession(
   house: House,
-  person: Account,
+  account: Account,
   kind: SessionKind,
-  proven = false,
+  { hasSecondFactor = false }: SessionOptions = {},
 ): Promise<Tokens | null> {
   const now = house.now().toISOString()
   const id = newId('ses')
   const refreshToken = newSecret()
   await house.db.deleteFrom('sessions').where('expires_at', '<', now).execute()
-  const opened = await house.db.transaction().execute(async tx => {
-    // Holds the person's row: a new password comes before this session, and prevents it, or after, and ends it.
-    const held = await tx
+
+  const isOpened = await house.db.transaction().execute(async tx => {
+    // Locks the person's row: a new password comes before this session, and prevents it, or after, and ends it.
+    const person = await tx
       .updateTable('users')
       .set({ last_login_at: now })
-      .where('id', '=', person.id)
-      .where('password_number', '=', person.passwordNumber)
+      .where('id', '=', account.id)
+      .where('password_number', '=', account.passwordNumber)
       .executeTakeFirst()
-    if (!held.numUpdatedRows) return false
+    if (!person.numUpdatedRows) return false
+
     await tx
       .insertInto('sessions')
       .values({
         id,
-        user_id: person.id,
+        user_id: account.id,
         kind,
         refresh_hash: hashOf(refreshToken),
-        expires_at: expiry(house, kind),
-        two_factor_at: proven ? now : null,
+        expires_at: expiryOf(house, kind),
+        two_factor_at: hasSecondFactor ? now : null,
         created_at: now,
       })
       .execute()
     return true
   })
-  return opened ? { idToken: await signToken(house, person, id), refreshToken } : null
+  return isOpened ? { idToken: await signToken(house, account, id), refreshToken } : null
 }
 
 /** A new ID token, or null when the session has ended or its owner is deactivated. */
@@ -82,17 +86,19 @@ export async function renewSession(
     .where('users.is_active', '=', 1)
     .executeTakeFirst()
   if (!session || (session.expires_at && session.expires_at < house.now().toISOString())) return null
+
   if (session.expires_at) {
     await house.db
       .updateTable('sessions')
-      .set({ expires_at: expiry(house, kind) })
+      .set({ expires_at: expiryOf(house, kind) })
       .where('id', '=', session.sessionId)
       .execute()
   }
   return { idToken: await signToken(house, session, session.sessionId), userId: session.id }
 }
 
-function expiry(house: House, kind: SessionKind): string | null {
-  const lasts = LASTS_MS[kind]
-  return lasts === null ? null : new Date(house.now().getTime() + lasts).toISOString()
+/** When a session that is begun or renewed now expires. Null: never. */
+function expiryOf(house: House, kind: SessionKind): string | null {
+  const lastsMs = LASTS_MS[kind]
+  return lastsMs === null ? null : new Date(house.now().getTime() + lastsMs).toISOString()
 }

@@ -7,7 +7,7 @@ import { logForOperator, networkOf } from '../http/source'
 import { lockInstallation } from '../storage/database'
 import { forgetKept, keepBriefly, keptIn } from '../storage/passing'
 import type { Db } from '../storage/records'
-import { forgive, mayTry, succeeded } from './attempts'
+import { clearAllMisses, clearMisses, startAttempt } from './attempts'
 import { Email } from './email'
 import { addAccount } from './links'
 import { hashPassword, PASSWORD_LENGTH, passwordMatches } from './passwords'
@@ -21,104 +21,136 @@ type SignInRefusal =
   | 'TOO_MANY_ATTEMPTS_TRY_LATER'
   | 'USER_DISABLED'
 
+/** Who tries to sign in, and from where. */
 interface Asker {
-  /** The application that this server is embedded in asks, and nobody else can. */
+  /** True for the application that this server is embedded in: nobody else can ask as it. */
   isApplication: boolean
   /** The address of their computer. */
   source: string
-  /** Everybody else may have the same: nobody waits for what others have guessed. */
+  /** Everybody may ask from the same address, as behind a proxy that doesn't say for whom it asks. */
   isShared?: boolean
 }
 
-/** Whoever guesses for one address, or for many, is stopped where they are: colleagues elsewhere still get in. */
-const MOST_FROM_ONE_PLACE = 50
-const MOST_FROM_ANYWHERE = 100
-/** Where somebody has signed in lately, they get in whoever guesses elsewhere. */
-const KNOWN_MS = 90 * 24 * 60 * 60_000
-const placesOf = (email: string) => `places of ${email}`
+/** What somebody has typed, or a program has sent: it may be anything. */
+interface Credentials {
+  email: unknown
+  password: unknown
+}
 
+/** So many misses from one network, for any addresses, are free. Then that network waits, and colleagues elsewhere still get in. */
+const FREE_FROM_ONE_NETWORK = 50
+/** So many misses for one address, from all networks together, are free. */
+const FREE_FROM_ANYWHERE = 100
+/** From a network where somebody has signed in lately, they always get in, however much others guess elsewhere. */
+const NETWORK_KNOWN_MS = 90 * 24 * 60 * 60_000
+const knownNetworksOf = (email: string) => `places of ${email}`
+
+/** The account that the email and the password belong to, or why nobody gets in with them. The operator's log says it, too. */
 export async function signInWithPassword(
   house: House,
-  given: { email: unknown; password: unknown },
+  credentials: Credentials,
   asker: Asker,
 ): Promise<Account | SignInRefusal> {
-  const outcome = await signIn(house, given, asker)
-  const email = Email.safeParse(given.email).data ?? 'no address'
-  const said = typeof outcome === 'string' ? `Sign-in refused (${outcome})` : 'Signed in with a password'
-  logForOperator(house, asker.source, `${said}: ${email}`)
+  const outcome = await signIn(house, credentials, asker)
+  const email = Email.safeParse(credentials.email).data ?? 'no address'
+  const event = typeof outcome === 'string' ? `Sign-in refused (${outcome})` : 'Signed in with a password'
+  logForOperator(house, asker.source, `${event}: ${email}`)
   return outcome
 }
 
 async function signIn(
   house: House,
-  given: { email: unknown; password: unknown },
+  credentials: Credentials,
   asker: Asker,
 ): Promise<Account | SignInRefusal> {
-  const read = Email.safeParse(given.email)
-  if (!read.success) return 'INVALID_EMAIL'
-  const email = read.data
-  const { password } = given
+  const parsedEmail = Email.safeParse(credentials.email)
+  if (!parsedEmail.success) return 'INVALID_EMAIL'
+  const email = parsedEmail.data
+  const { password } = credentials
   if (typeof password !== 'string' || !password || password.length > PASSWORD_LENGTH.max) {
     return 'MISSING_PASSWORD'
   }
-  const tries = await triesOf(house, email, asker)
-  for (const each of tries) {
-    if (!(await mayTry(house, ...each))) return 'TOO_MANY_ATTEMPTS_TRY_LATER'
+
+  const missCounts = await missCountsFor(house, email, asker)
+  for (const { target, origin, freeAttempts } of missCounts) {
+    if (!(await startAttempt(house, target, origin, freeAttempts))) return 'TOO_MANY_ATTEMPTS_TRY_LATER'
   }
   const noteSignedIn = async () => {
-    await Promise.all(tries.map(([what, from]) => succeeded(house, what, from)))
+    await Promise.all(missCounts.map(({ target, origin }) => clearMisses(house, target, origin)))
     if (asker.isApplication || asker.isShared) return
-    await keepBriefly(house, placesOf(email), networkOf(asker.source), true, KNOWN_MS)
+    await keepBriefly(house, knownNetworksOf(email), networkOf(asker.source), true, NETWORK_KNOWN_MS)
   }
 
-  const known = await accountOf(house.db, email)
-  const first = asker.isApplication && !(await anyWorkspace(house.db))
-  if ((known || !first) && (await passwordMatches(password, known?.password ?? null, house.passwordCost))) {
-    await noteSignedIn()
-    return known?.is_active ? toAccount(known) : 'USER_DISABLED'
+  const account = await accountOf(house.db, email)
+  const canSetUpAccount = asker.isApplication && !(await hasAnyWorkspace(house.db))
+  if (account || !canSetUpAccount) {
+    // Also without an account: the time that it takes doesn't tell which addresses have one.
+    if (await passwordMatches(password, account?.password ?? null, house.passwordCost)) {
+      await noteSignedIn()
+      return account?.is_active ? toAccount(account) : 'USER_DISABLED'
+    }
   }
-  if (!first) return 'INVALID_LOGIN_CREDENTIALS'
+  if (!canSetUpAccount) return 'INVALID_LOGIN_CREDENTIALS'
   if (password.length < PASSWORD_LENGTH.min) return 'MISSING_PASSWORD'
 
+  const firstAccount = await setUpFirstAccount(house, email, password)
+  if (!firstAccount) return 'INVALID_LOGIN_CREDENTIALS'
+  await noteSignedIn()
+  return firstAccount
+}
+
+/** Null when somebody else has made the workspace meanwhile. */
+async function setUpFirstAccount(house: House, email: string, password: string): Promise<Account | null> {
   const hash = await hashPassword(password, house.passwordCost)
   const account = await house.db.transaction().execute(async tx => {
     await lockInstallation(tx)
-    if (await anyWorkspace(tx)) return null
-    // Nothing belongs to anybody yet, so an account from before is one that was mistyped.
+    if (await hasAnyWorkspace(tx)) return null
+    // There is no workspace yet, so an earlier account can only be one whose address was mistyped.
     await tx.deleteFrom('users').execute()
     return addAccount(tx, email, hash, house.now())
   })
-  if (!account) return 'INVALID_LOGIN_CREDENTIALS'
-  await noteSignedIn()
-  return toAccount(account)
+  return account && toAccount(account)
 }
 
-type Tries = [what: string, from: string, free?: number][]
+/** One of the counts in which a failed sign-in is a miss. */
+interface MissCount {
+  target: string
+  origin: string
+  freeAttempts?: number
+}
 
-async function triesOf(
+async function missCountsFor(
   house: House,
   email: string,
   { isApplication, source, isShared }: Asker,
-): Promise<Tries> {
-  // Kept apart: what others on this computer guess on the account pages must not lock its user out of the application.
-  if (isApplication) return [[email, 'application']]
+): Promise<MissCount[]> {
+  // The application has a count of its own: what others guess on the account pages must not lock its user out of it.
+  if (isApplication) return [{ target: email, origin: 'application' }]
+
   const network = networkOf(source)
-  const tries: Tries = [[email, network]]
-  if (!isShared) tries.push(['anybody', network, MOST_FROM_ONE_PLACE])
-  const known = await keptIn(house, placesOf(email))
-  if (isShared || !known.some(({ name }) => name === network)) {
-    tries.push([email, 'anywhere', MOST_FROM_ANYWHERE])
+  const missCounts: MissCount[] = [{ target: email, origin: network }]
+  // From an address that everybody may share, nobody has to wait for what others have guessed.
+  if (!isShared) {
+    missCounts.push({ target: 'anybody', origin: network, freeAttempts: FREE_FROM_ONE_NETWORK })
   }
-  return tries
+  const knownNetworks = await keptIn(house, knownNetworksOf(email))
+  if (isShared || !knownNetworks.some(({ name }) => name === network)) {
+    missCounts.push({ target: email, origin: 'anywhere', freeAttempts: FREE_FROM_ANYWHERE })
+  }
+  return missCounts
 }
 
-/** Whoever has a new password needn't wait for their tries with the old one, and may have lost that one to others. */
+/**
+ * For somebody with a new password: they needn't wait after misses with the old one. The networks where that one let somebody in
+ * are forgotten as well, since it may have been in other hands.
+ */
 export const forgiveMisses = (house: House, email: string): Promise<unknown> =>
-  Promise.all([forgive(house, email), forgetKept(house, placesOf(email))])
+  Promise.all([clearAllMisses(house, email), forgetKept(house, knownNetworksOf(email))])
 
 export const accountOf = (db: Db, email: string) =>
   db.selectFrom('users').selectAll().where('email', '=', email).executeTakeFirst()
 
+/** The account of a row of `users`. */
 export const toAccount = (
   row: Pick<Selectable<AccountTables['users']>, 'id' | 'email' | 'display_name' | 'password_number'>,
 ): Account => ({
@@ -128,5 +160,5 @@ export const toAccount = (
   passwordNumber: row.password_number,
 })
 
-export const anyWorkspace = async (db: Db) =>
+export const hasAnyWorkspace = async (db: Db) =>
   (await db.selectFrom('workspaces').select('id').limit(1).executeTakeFirst()) !== undefined

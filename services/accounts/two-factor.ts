@@ -4,16 +4,18 @@ import { randomInt } from 'node:crypto'
 import { type House, hashOf } from '../house'
 import { Refusal } from '../http/refusal'
 import { logForOperator } from '../http/source'
-import { mayTry, succeeded } from './attempts'
+import { clearMisses, startAttempt } from './attempts'
 import type { Holder } from './callers'
 
+/** Whoever wants another code waits this long after the last. */
 const RESEND_MS = 60_000
 const VALID_MS = 10 * 60_000
 
+/** Sends a new code for this session, in place of an earlier one. Refuses when the last was sent just before. */
 export async function sendCode(house: House, holder: Holder): Promise<void> {
   const now = house.now()
   const code = String(randomInt(1_000_000)).padStart(6, '0')
-  const sent = await house.db
+  const stored = await house.db
     .updateTable('sessions')
     .set({ code_hash: codeHash(holder, code), code_sent_at: now.toISOString() })
     .where('id', '=', holder.session_id)
@@ -24,15 +26,8 @@ export async function sendCode(house: House, holder: Holder): Promise<void> {
       ]),
     )
     .executeTakeFirst()
-  if (!sent.numUpdatedRows) {
-    const { code_sent_at } = await house.db
-      .selectFrom('sessions')
-      .select('code_sent_at')
-      .where('id', '=', holder.session_id)
-      .executeTakeFirstOrThrow()
-    const wait = Math.max(1, Math.ceil((Date.parse(code_sent_at ?? '') + RESEND_MS - now.getTime()) / 1000))
-    throw new Refusal('rate_limited', `Wait ${wait} s before asking for a new code.`, { retryAfter: wait })
-  }
+  if (!stored.numUpdatedRows) throw await tooSoon(house, holder, now)
+
   try {
     await house.letters.send({
       to: holder.email,
@@ -41,7 +36,7 @@ export async function sendCode(house: House, holder: Holder): Promise<void> {
     })
   } catch (error) {
     console.error('[services] code', error)
-    await mayAskAgain(house, holder, now)
+    await allowResend(house, holder, now)
     throw new Refusal(
       'not_sent',
       'The code couldn’t be e-mailed. Try again, or ask whoever runs this server to look at its mail.',
@@ -49,8 +44,25 @@ export async function sendCode(house: House, holder: Holder): Promise<void> {
   }
 }
 
-/** Nobody waits after a code that never came. It stays valid: the letter is kept for the server's operator. */
-async function mayAskAgain(house: House, holder: Holder, now: Date): Promise<void> {
+/** The refusal that says how long to wait for another code. */
+async function tooSoon(house: House, holder: Holder, now: Date): Promise<Refusal> {
+  const { code_sent_at } = await house.db
+    .selectFrom('sessions')
+    .select('code_sent_at')
+    .where('id', '=', holder.session_id)
+    .executeTakeFirstOrThrow()
+  const resendAt = Date.parse(code_sent_at ?? '') + RESEND_MS
+  const seconds = Math.max(1, Math.ceil((resendAt - now.getTime()) / 1000))
+  return new Refusal('rate_limited', `Wait ${seconds} s before asking for a new code.`, {
+    retryAfter: seconds,
+  })
+}
+
+/**
+ * After a code that couldn't be mailed, nobody has to wait for the next. The code stays valid: its letter is kept for the server's
+ * operator, who can pass it on.
+ */
+async function allowResend(house: House, holder: Holder, now: Date): Promise<void> {
   await house.db
     .updateTable('sessions')
     .set({ code_sent_at: new Date(now.getTime() - RESEND_MS).toISOString() })
@@ -59,10 +71,12 @@ async function mayAskAgain(house: House, holder: Holder, now: Date): Promise<voi
     .execute()
 }
 
+/** Lets the session in when this is the code that was sent last. `source` is the address that the request comes from. */
 export async function verifyCode(house: House, holder: Holder, code: string, source: string) {
-  if (!(await mayTry(house, `code ${holder.id}`))) {
+  if (!(await startAttempt(house, `code ${holder.id}`))) {
     throw new Refusal('rate_limited', 'Too many attempts. Ask for a new code.')
   }
+
   const accepted = await house.db
     .updateTable('sessions')
     .set({ two_factor_at: house.now().toISOString(), code_hash: null })
@@ -74,7 +88,7 @@ export async function verifyCode(house: House, holder: Holder, code: string, sou
   if (!accepted.numUpdatedRows) {
     throw new Refusal('validation_failed', 'This code is wrong or has expired. Check the latest mail.')
   }
-  await succeeded(house, `code ${holder.id}`)
+  await clearMisses(house, `code ${holder.id}`)
 }
 
 const codeHash = (holder: Holder, code: string) => hashOf(`${holder.session_id} ${code.trim()}`)

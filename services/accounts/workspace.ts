@@ -11,68 +11,45 @@ import { type App, mustBeAllowed, type Person } from '../http/caller'
 import { Refusal } from '../http/refusal'
 import { lockInstallation } from '../storage/database'
 import type { Db } from '../storage/records'
-import { isSinceRemoval, notAMember } from './callers'
+import { isSessionAfterRemoval, notAMember } from './callers'
 import { renewGatewayKey } from './gateway-keys'
-import { anyWorkspace } from './sign-in'
+import { hasAnyWorkspace } from './sign-in'
 
-const Named = z.object({
+const WorkspaceName = z.object({
   name: z.string().trim().min(1, 'Enter a name for the workspace.').max(100, 'Use at most 100 characters.'),
 })
 
-/** These stand before the check of membership: whoever asks may not have one yet. */
+/** These routes come before the check that the caller is a member: whoever asks may not be one yet. */
 export function workspaceRoutes(app: App, house: House): void {
   app.get('/me', async c => {
     const person = c.get('person')
     await acceptInvites(house, person)
-    return answer(c, await me(house, person, c.req.header('x-workspace-id')))
+    return answer(c, await meRecord(house, person, c.req.header('x-workspace-id')))
   })
 
   app.get('/workspaces', async c => {
     const memberships = await membershipsOf(house.db, c.get('person'))
-    const asked = c.req.header('x-workspace-id') ?? memberships[0]?.workspace_id
+    const currentId = c.req.header('x-workspace-id') ?? memberships[0]?.workspace_id
     return answer(
       c,
-      memberships.map(each => summary(house, each, asked)),
+      memberships.map(membership => workspaceSummary(house, membership, currentId)),
     )
   })
 
   app.post('/workspace', async c => {
     const person = c.get('person')
-    const { name } = await readBody(c, Named)
-    const now = house.now().toISOString()
-    const id = newId('wks')
-    await house.db.transaction().execute(async tx => {
-      await lockInstallation(tx)
-      if (await anyWorkspace(tx)) {
-        if ((await membershipsOf(tx, person)).length === 0) throw await notInvited(house, tx, person)
-        throw new Refusal('conflict', 'This server has its workspace already.')
-      }
-      await tx
-        .insertInto('workspaces')
-        .values({ id, name, created_at: now, updated_at: now, updated_by: null })
-        .execute()
-      await tx
-        .insertInto('members')
-        .values({
-          id: newId('mbr'),
-          workspace_id: id,
-          user_id: person.id,
-          email: person.email,
-          role: 'admin',
-          joined_at: now,
-        })
-        .execute()
-    })
-    return answer(c, await me(house, person, id), 201)
+    const { name } = await readBody(c, WorkspaceName)
+    const id = await createWorkspace(house, person, name)
+    return answer(c, await meRecord(house, person, id), 201)
   })
 }
 
-/** For members only, like everything else. */
+/** This route comes after the check that the caller is a member. */
 export function renameRoute(app: App, house: House): void {
   app.patch('/workspace', async c => {
     const caller = c.get('caller')
     mustBeAllowed(caller, 'canManageMembers')
-    const { name } = await readBody(c, Named)
+    const { name } = await readBody(c, WorkspaceName)
     await house.db
       .updateTable('workspaces')
       .set({ name, updated_at: house.now().toISOString(), updated_by: caller.id })
@@ -82,8 +59,39 @@ export function renameRoute(app: App, house: House): void {
   })
 }
 
+/** Creates the installation's workspace with this person as its admin, and answers its id. There is only one. */
+async function createWorkspace(house: House, person: Person, name: string): Promise<string> {
+  const now = house.now().toISOString()
+  const id = newId('wks')
+  await house.db.transaction().execute(async tx => {
+    await lockInstallation(tx)
+    if (await hasAnyWorkspace(tx)) {
+      if ((await membershipsOf(tx, person)).length === 0) throw await notInvited(house, tx, person)
+      throw new Refusal('conflict', 'This server has its workspace already.')
+    }
+
+    await tx
+      .insertInto('workspaces')
+      .values({ id, name, created_at: now, updated_at: now, updated_by: null })
+      .execute()
+    await tx
+      .insertInto('members')
+      .values({
+        id: newId('mbr'),
+        workspace_id: id,
+        user_id: person.id,
+        email: person.email,
+        role: 'admin',
+        joined_at: now,
+      })
+      .execute()
+  })
+  return id
+}
+
+/** The refusal for somebody who belongs to no workspace here. It names the one that they were last removed from. */
 async function notInvited(house: House, db: Db, person: Person): Promise<Refusal> {
-  const left = await db
+  const leftWorkspace = await db
     .selectFrom('members')
     .innerJoin('workspaces', 'workspaces.id', 'members.workspace_id')
     .select(['workspaces.name', 'members.joined_at', 'members.invite_expires_at'])
@@ -91,26 +99,36 @@ async function notInvited(house: House, db: Db, person: Person): Promise<Refusal
     .where('members.removed_at', 'is not', null)
     .orderBy('members.removed_at', 'desc')
     .executeTakeFirst()
-  if (left && (left.joined_at || (left.invite_expires_at ?? '') > house.now().toISOString())) {
+  const isInvitedAgain =
+    leftWorkspace &&
+    (leftWorkspace.joined_at || (leftWorkspace.invite_expires_at ?? '') > house.now().toISOString())
+  if (isInvitedAgain) {
     return new Refusal(
       'unauthorized',
-      `You were invited to “${left.name}” again. Sign in once more to open it.`,
+      `You were invited to “${leftWorkspace.name}” again. Sign in once more to open it.`,
     )
   }
   return new Refusal(
     'workspace_invitation_required',
     'Only people who were invited can open this workspace.',
-    left && { removedFrom: left.name },
+    leftWorkspace && { removedFrom: leftWorkspace.name },
   )
 }
 
-async function me(house: House, person: Person, asked: string | undefined): Promise<MeRecord> {
+/** Who somebody is, and where they belong. Without a wanted workspace, the first that they joined is the current one. */
+async function meRecord(
+  house: House,
+  person: Person,
+  wantedWorkspaceId: string | undefined,
+): Promise<MeRecord> {
   const memberships = await membershipsOf(house.db, person)
   const user = { id: person.id, email: person.email, displayName: person.displayName }
-  const current = asked ? memberships.find(each => each.workspace_id === asked) : memberships[0]
+  const current = wantedWorkspaceId
+    ? memberships.find(membership => membership.workspace_id === wantedWorkspaceId)
+    : memberships[0]
   if (!current) {
-    if (asked) throw notAMember()
-    if (await anyWorkspace(house.db)) throw await notInvited(house, house.db, person)
+    if (wantedWorkspaceId) throw notAMember()
+    if (await hasAnyWorkspace(house.db)) throw await notInvited(house, house.db, person)
     return {
       user,
       workspace: null,
@@ -128,11 +146,11 @@ async function me(house: House, person: Person, asked: string | undefined): Prom
     membership: { id: current.id, role: current.role, email: person.email, displayName: person.displayName },
     access: { status: 'ready', organization: null },
     permissions: permissionsOf(current.role),
-    workspaces: memberships.map(each => summary(house, each, current.workspace_id)),
+    workspaces: memberships.map(membership => workspaceSummary(house, membership, current.workspace_id)),
   }
 }
 
-/** An account proves its address, so an invite to that address is for its owner. */
+/** Lets somebody into the workspaces that have invited their address. Their account proves that it is theirs. */
 async function acceptInvites(house: House, person: Person): Promise<void> {
   const now = house.now().toISOString()
   const joined = await house.db
@@ -141,12 +159,13 @@ async function acceptInvites(house: House, person: Person): Promise<void> {
     .where('email', '=', person.email)
     .where('joined_at', 'is', null)
     .where('invite_expires_at', '>', now)
-    .where(isSinceRemoval(person.signedInAt))
+    .where(isSessionAfterRemoval(person.signedInAt))
     .returning('removed_at')
     .execute()
   if (joined.some(({ removed_at }) => removed_at)) await renewGatewayKey(house.db, person.id)
 }
 
+/** Where somebody is a member. `owner` is the user id of the admin who joined that workspace first. */
 const membershipsOf = (db: Db, person: Person) =>
   db
     .selectFrom('members')
@@ -167,11 +186,11 @@ const membershipsOf = (db: Db, person: Person) =>
     ])
     .where('members.user_id', '=', person.id)
     .where('members.joined_at', 'is not', null)
-    .where(isSinceRemoval(person.signedInAt))
+    .where(isSessionAfterRemoval(person.signedInAt))
     .orderBy('members.joined_at')
     .execute()
 
-const summary = (
+const workspaceSummary = (
   house: House,
   membership: {
     workspace_id: string
@@ -180,14 +199,14 @@ const summary = (
     owner: string | null
     user_id: string | null
   },
-  current: string | undefined,
+  currentId: string | undefined,
 ): WorkspaceSummary => ({
   id: membership.workspace_id,
   name: membership.name,
   kind: kindOf(house),
   role: membership.role,
   isOwner: membership.owner === membership.user_id,
-  isCurrent: membership.workspace_id === current,
+  isCurrent: membership.workspace_id === currentId,
   available: true,
   reason: null,
 })

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { mayTry, succeeded } from '../accounts/attempts'
+import { clearMisses, startAttempt } from '../accounts/attempts'
 import { testHouse } from '../for-tests'
 import { keepBriefly, keptIn, takeKept } from './passing'
 
@@ -9,17 +9,17 @@ test('all servers slow down the same guesses', async () => {
   const { house, otherServer, clock } = await testHouse()
   const other = await otherServer()
   const guess = (times: number) =>
-    Promise.all(Array.from({ length: times }, (_, at) => mayTry(at % 2 ? house : other, 'ines')))
+    Promise.all(Array.from({ length: times }, (_, at) => startAttempt(at % 2 ? house : other, 'ines')))
   expect((await guess(20)).filter(Boolean)).toHaveLength(5)
   const slow = { ...other, now: () => new Date(clock.now.getTime() - 1000) }
-  for (const server of [house, slow]) expect(await mayTry(server, 'omar')).toBe(true)
+  for (const server of [house, slow]) expect(await startAttempt(server, 'omar')).toBe(true)
   clock.now = new Date(clock.now.getTime() + MINUTE)
   expect((await guess(4)).filter(Boolean)).toHaveLength(1)
-  await succeeded(other, 'ines')
+  await clearMisses(other, 'ines')
   expect((await guess(8)).filter(Boolean)).toHaveLength(5)
   // The server's clock was wrong, and is set right.
   clock.now = new Date('2029-01-07T09:00:00.000Z')
-  expect(await mayTry(house, 'ines')).toBe(true)
+  expect(await startAttempt(house, 'ines')).toBe(true)
 })
 
 test('what is over soon is found by every server, taken once, and gone in time', async () => {

@@ -2,7 +2,7 @@
 
 import type { CallToolResult, Tool } from '@modelcontextprotocol/sdk/types.js'
 import { z } from 'zod'
-import { mayTry, succeeded } from '../accounts/attempts'
+import { clearMisses, startAttempt } from '../accounts/attempts'
 import type { Holder } from '../accounts/callers'
 import type { House } from '../house'
 import type { Answer } from './frames'
@@ -73,7 +73,7 @@ export async function callSupport(
         return refusal('Say the code that your colleague reads out, as {"code": "PLV-XXXX-XXXX"}.')
       }
       const tries = `support ${holder.id}`
-      if (!(await mayTry(house, tries))) {
+      if (!(await startAttempt(house, tries))) {
         return refusal('Too many codes that didn’t fit. Try again in some minutes.')
       }
       const codeHash = hashOfCode(asked.data.code)
@@ -83,7 +83,7 @@ export async function callSupport(
           'Nobody offers this code. It may have ended: ask your colleague for the one that they see now.',
         )
       }
-      await succeeded(house, tries)
+      await clearMisses(house, tries)
       const before = await sessionHelpedBy(house, by)
       if (before && before.userId !== found.userId) await goFrom(before)
       const helper = { sessionId: by, name: holder.display_name, email: holder.email }

@@ -3,7 +3,7 @@
 
 import { createHash } from 'node:crypto'
 import { hashedForm, normalizeCode } from '../../common/support'
-import { isSinceRemoval } from '../accounts/callers'
+import { isSessionAfterRemoval } from '../accounts/callers'
 import type { House } from '../house'
 import { keptIn, updateKept } from '../storage/passing'
 import type { Helper, Session } from './records'
@@ -123,7 +123,7 @@ export async function mayHelp(house: House, sessionId: string, userId: string): 
     .where('users.is_active', '=', 1)
     .where('members.role', '=', 'admin')
     .where('members.joined_at', 'is not', null)
-    .where(isSinceRemoval())
+    .where(isSessionAfterRemoval())
     .where('helped.user_id', '=', userId)
     .where('helped.joined_at', 'is not', null)
     .executeTakeFirst()

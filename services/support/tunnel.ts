@@ -4,7 +4,7 @@
 import type { WebSocket } from 'ws'
 import { CLOSE } from '../../common/support'
 import type { CallFrame, CapsFrame, ServerFrame } from '../../main/mcp-support/support/protocol'
-import { type Holder, holderOf, isComplete, workspaceOf } from '../accounts/callers'
+import { type Holder, holderOf, isFullySignedIn, workspaceOf } from '../accounts/callers'
 import { type House, newId } from '../house'
 import { Refusal } from '../http/refusal'
 import { type Answer, failure, readFrame } from './frames'
@@ -38,7 +38,7 @@ export interface Tunnel {
 export async function memberOf(house: House, authorization: string | undefined): Promise<Holder | null> {
   try {
     const holder = await holderOf(house, authorization, 'app')
-    return isComplete(holder) && (await workspaceOf(house.db, holder)) ? holder : null
+    return isFullySignedIn(holder) && (await workspaceOf(house.db, holder)) ? holder : null
   } catch (error) {
     if (error instanceof Refusal) return null
     throw error

@@ -6,6 +6,7 @@ import { PASSWORD_LENGTH } from '../passwords'
 
 type Html = ReturnType<typeof html>
 
+/** A whole page. `width` is a class of portal.css, for pages that need more room. */
 export const page = (title: string, body: Html, width = '') => html`<!doctype html>
 <html lang="en">
   <head>
@@ -25,6 +26,7 @@ export const page = (title: string, body: Html, width = '') => html`<!doctype ht
   </body>
 </html>`
 
+/** Where portal.js shows a failure. */
 const alert = raw('<p class="alert" role="alert" hidden></p>')
 
 const field = (label: string, name: string, attributes: string) => html`
@@ -36,8 +38,8 @@ const newPassword = field(
   `type="password" autocomplete="new-password" minlength="${PASSWORD_LENGTH.min}" maxlength="${PASSWORD_LENGTH.max}"`,
 )
 
-/** Every page that needs to know who is there begins with these two. */
-const signIn = html`
+/** The forms that a page begins with when it needs to know who is there: email and password, then the code from their mail. */
+const signInForms = html`
   <form id="sign-in">
     <h1>Sign in</h1>
     <p class="lead">Use the email and password of your Plovin Arbenza account.</p>
@@ -54,17 +56,17 @@ const signIn = html`
     <button class="primary">Continue</button>
   </form>`
 
-const ownPasskeys = html`
+const passkeySection = html`
   <h2>Passkeys</h2>
   <p>Sign in with your fingerprint, your face or a security key in place of your password.</p>
   <ul id="passkeys"></ul>
   <button class="primary" id="add-passkey">Add a passkey</button>`
 
-/** `passkeys`: whether the application takes any from here. */
-export const accountPage = (passkeys: boolean) =>
+/** With `hasPasskeys`, people can add passkeys here. They can't where the application accepts none from this server. */
+export const accountPage = ({ hasPasskeys }: { hasPasskeys: boolean }) =>
   page(
     'Your account',
-    html`${signIn}
+    html`${signInForms}
       <section id="inside" hidden>
         <h1>Your account</h1>
         <p class="lead" id="who"></p>
@@ -73,7 +75,7 @@ export const accountPage = (passkeys: boolean) =>
           ${field('Your name', 'displayName', 'autocomplete="name" maxlength="100"')}
           <button>Save</button>
         </form>
-        ${passkeys ? ownPasskeys : ''}
+        ${hasPasskeys ? passkeySection : ''}
         <section id="two-factor" hidden>
           <h2>Two-factor codes</h2>
           <p>After your password, a code from your email is asked for.</p>
@@ -92,10 +94,10 @@ export const passkeyPage = () =>
       <button class="quiet" id="cancel">Cancel</button>`,
   )
 
-/** `email` null: the very first account, whose owner says the address. */
+/** Where a one-time link leads. `email` null: it is for the very first account, whose owner gives the address here. */
 export const passwordPage = (
   email: string | null,
-  { passkeys, team }: { passkeys: boolean; team: boolean },
+  { hasPasskeys, isTeamServer }: { hasPasskeys: boolean; isTeamServer: boolean },
 ) =>
   page(
     'Choose a password',
@@ -121,17 +123,18 @@ export const passwordPage = (
           Whoever was signed in with the old one is signed out, your passkeys are removed, and other programs have to be
           connected again.
         </p>
-        ${team ? html`<p>New here? First <a href="${DOCS_PATH}#connect">connect the application to this server</a>.</p>` : ''}
-        ${passkeys ? html`<p>You can also <a href="/account">add a passkey</a> now.</p>` : ''}
+        ${isTeamServer ? html`<p>New here? First <a href="${DOCS_PATH}#connect">connect the application to this server</a>.</p>` : ''}
+        ${hasPasskeys ? html`<p>You can also <a href="/account">add a passkey</a> now.</p>` : ''}
       </section>`,
   )
 
-export const allowPage = (client: string) =>
+/** Asks whether another program may use this server in the user's name. */
+export const allowPage = (programName: string) =>
   page(
     'Connect',
-    html`${signIn}
+    html`${signInForms}
       <section id="inside" hidden>
-        <h1>Connect “${client}”?</h1>
+        <h1>Connect “${programName}”?</h1>
         <p class="lead" id="who"></p>
         ${alert}
         <p>It may use this server’s tools in your name, until you disconnect it.</p>

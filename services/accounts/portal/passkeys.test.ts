@@ -49,7 +49,7 @@ const attested = (authData: Buffer<ArrayBuffer>) =>
   )
 const client = (given = {}) =>
   Buffer.from(JSON.stringify({ type: 'webauthn.get', challenge: 'asked', origin: ORIGIN, ...given }))
-const question = { origin: ORIGIN, asked: async (challenge: string) => challenge === 'asked' }
+const question = { origin: ORIGIN, takeChallenge: async (challenge: string) => challenge === 'asked' }
 
 const kinds = {
   'P-256': generateKeyPairSync('ec', { namedCurve: 'P-256' }),

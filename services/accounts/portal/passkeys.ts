@@ -1,5 +1,5 @@
-// What makes a passkey's answer good: it was made for this server, for the question that was asked, by somebody who
-// proved themselves to their device, and with the key that was stored for it.
+// Checks what a browser sends for a passkey. It must have been made for this server, for a challenge that was just given out, and
+// by somebody who proved themselves to their device; when signing in, also with the key that was stored for the passkey.
 
 import { createPublicKey } from 'node:crypto'
 import {
@@ -11,7 +11,7 @@ import {
 import { decodeClientDataJSON, isoCBOR } from '@simplewebauthn/server/helpers'
 import { z } from 'zod'
 
-/** In base64url, as all bytes travel here. */
+/** Browsers send all bytes in base64url. */
 const Bytes = z.string().max(20_000)
 const Id = Bytes.min(1).max(1400)
 const common = { id: Id, rawId: Id, type: z.literal('public-key'), clientExtensionResults: z.object({}) }
@@ -24,63 +24,74 @@ export const PasskeyAnswer = z.object({
   ...common,
   response: z.object({ clientDataJSON: Bytes, authenticatorData: Bytes, signature: Bytes }),
 }) satisfies z.ZodType<AuthenticationResponseJSON>
+export type PasskeyAnswer = z.infer<typeof PasskeyAnswer>
 
+/** What the server has asked the browser. */
 interface Question {
-  /** Where the browser must have been. */
+  /** The address of the account pages, where the browser must have been. */
   origin: string
-  /** Whether this challenge was asked, and not answered before. */
-  asked(challenge: string): Promise<boolean>
+  /** Whether this challenge was given out here. It counts once: the same one isn't taken again. */
+  takeChallenge(challenge: string): Promise<boolean>
 }
 
 interface StoredPasskey {
-  /** In base64, as the device gave it; those of earlier versions as SubjectPublicKeyInfo. */
+  /** In base64, as the device gave it. Earlier versions have stored SubjectPublicKeyInfo instead. */
   publicKey: string
+  /** How often it has signed, as it says itself. */
   uses: number
 }
 
-/** EdDSA, ECDSA and RSA, as the account pages ask for. */
+export interface NewStoredPasskey extends StoredPasskey {
+  id: string
+}
+
+/** The numbers of EdDSA, ECDSA and RSA. The account pages ask browsers for these. */
 const ALGORITHMS = [-8, -7, -257]
 
 /** The passkey to store, or null when anything about it isn't as it must be. */
 export async function acceptPasskey(
   response: z.infer<typeof NewPasskey>,
   question: Question,
-): Promise<(StoredPasskey & { id: string }) | null> {
-  const verified = await good(response, () =>
-    verifyRegistrationResponse({ response, ...expected(question), supportedAlgorithmIDs: ALGORITHMS }),
+): Promise<NewStoredPasskey | null> {
+  const verified = await verifiedOrNull(response, () =>
+    verifyRegistrationResponse({ response, ...expectations(question), supportedAlgorithmIDs: ALGORITHMS }),
   )
-  const made = verified?.registrationInfo?.credential
-  if (made?.id !== response.id) return null
-  return { id: made.id, publicKey: Buffer.from(made.publicKey).toString('base64'), uses: made.counter }
+  const credential = verified?.registrationInfo?.credential
+  if (credential?.id !== response.id) return null
+  return {
+    id: credential.id,
+    publicKey: Buffer.from(credential.publicKey).toString('base64'),
+    uses: credential.counter,
+  }
 }
 
-/** How often the passkey has been used now, or null when its answer isn't good. */
+/** Checks a sign-in with a passkey. Answers how often it has signed by now, or null when anything isn't as it must be. */
 export async function passkeyUses(
-  response: z.infer<typeof PasskeyAnswer>,
+  response: PasskeyAnswer,
   stored: StoredPasskey,
   question: Question,
 ): Promise<number | null> {
   const credential = { id: response.id, publicKey: readKey(stored.publicKey), counter: stored.uses }
-  const verified = await good(response, () =>
-    verifyAuthenticationResponse({ response, ...expected(question), credential }),
+  const verified = await verifiedOrNull(response, () =>
+    verifyAuthenticationResponse({ response, ...expectations(question), credential }),
   )
   return verified?.authenticationInfo.newCounter ?? null
 }
 
-const expected = ({ origin, asked }: Question) => ({
+const expectations = ({ origin, takeChallenge }: Question) => ({
   expectedOrigin: origin,
   expectedRPID: new URL(origin).hostname,
-  expectedChallenge: asked,
+  expectedChallenge: takeChallenge,
   requireUserVerification: true,
 })
 
-/** The library says by an error what isn't as it must be. */
-async function good<T extends { verified: boolean }>(
+/** What the library has verified. Null when it refuses, or throws, as it does for most that isn't as it must be. */
+async function verifiedOrNull<T extends { verified: boolean }>(
   { response }: { response: { clientDataJSON: string } },
   verify: () => Promise<T>,
 ): Promise<T | null> {
   try {
-    // Inside a page of somebody else, people don't see whom they answer.
+    // The account pages were shown inside somebody else's page, where people don't see whom they answer.
     if (decodeClientDataJSON(response.clientDataJSON).crossOrigin) return null
     const verified = await verify()
     return verified.verified ? verified : null
@@ -89,21 +100,26 @@ async function good<T extends { verified: boolean }>(
   }
 }
 
+/** The first byte of a SubjectPublicKeyInfo. Keys in the form of devices never begin with it. */
 const KEY_INFO = 0x30
 
+/** The stored key in the form that devices use and the library reads: COSE, a table whose names are numbers (RFC 9053). */
 export function readKey(stored: string): Uint8Array<ArrayBuffer> {
   const bytes = Buffer.from(stored, 'base64')
   if (bytes[0] !== KEY_INFO) return new Uint8Array(bytes)
+
   const key = createPublicKey({ key: bytes, format: 'der', type: 'spki' }).export({ format: 'jwk' })
   const part = (name: 'x' | 'y' | 'n' | 'e') => new Uint8Array(Buffer.from(key[name] ?? '', 'base64url'))
-  // By the numbers that devices have for kinds of keys, for their algorithms, and for their parts (RFC 9053).
-  const kinds: Record<string, (number | Uint8Array)[]> = {
+  // For each type of key: its number, the number of its algorithm, and its parts. The first part of EC and OKP is their curve.
+  const contents: Record<string, (number | Uint8Array)[]> = {
     EC: [2, -7, 1, part('x'), part('y')],
     OKP: [1, -8, 6, part('x')],
     RSA: [3, -257, part('n'), part('e')],
   }
-  const [kind = 0, algorithm = 0, ...parts] = kinds[key.kty ?? ''] ?? []
-  const named = new Map<number, number | Uint8Array>().set(1, kind).set(3, algorithm)
-  for (const [at, value] of parts.entries()) named.set(-1 - at, value)
-  return isoCBOR.encode(named)
+  const [type = 0, algorithm = 0, ...parts] = contents[key.kty ?? ''] ?? []
+
+  // The type is called 1, the algorithm 3, and the parts -1, -2 and so on.
+  const coseKey = new Map<number, number | Uint8Array>().set(1, type).set(3, algorithm)
+  for (const [index, value] of parts.entries()) coseKey.set(-1 - index, value)
+  return isoCBOR.encode(coseKey)
 }

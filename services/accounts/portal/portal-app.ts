@@ -7,7 +7,7 @@ import { isAllowedAccountOrigin } from '../../../common/account-portal'
 import { type House, portalAddress } from '../../house'
 import { answerFailures } from '../../http/answers'
 import { linkOf, PASSWORD_PAGE } from '../links'
-import { connections, Wish } from './connections'
+import { ConnectRequest, connections } from './connections'
 import { accountPage, allowPage, messagePage, passkeyPage, passwordPage } from './pages'
 import style from './portal.css?raw'
 import script from './portal.js?raw'
@@ -19,16 +19,16 @@ const FILES = [
   ['inter.woff2', 'font/woff2', Buffer.from(font.slice(font.indexOf(',') + 1), 'base64')],
 ] as const
 
-/** Where the application waits for its sign-in. Tokens go nowhere else. */
+/** The address where the application waits for a sign-in with a passkey. Tokens go nowhere else. */
 const CALLBACK = /^http:\/\/127\.0\.0\.1:([1-9]\d{0,4})\/done$/
 
 export function portalApp(house: House): Hono {
   const app = new Hono()
   answerFailures(app)
   const origin = portalAddress(house)
-  const passkeys = isAllowedAccountOrigin(origin)
+  const hasPasskeys = isAllowedAccountOrigin(origin)
 
-  // The docs use them too, under the server's other name.
+  // These come before the redirect below: the docs use them, too, under the server's other name.
   for (const [file, type, content] of FILES) {
     app.get(`/account/${file}`, c =>
       c.body(content, 200, { 'content-type': type, 'cache-control': 'no-cache' }),
@@ -39,12 +39,9 @@ export function portalApp(house: House): Hono {
   app.route('/', programs.app)
 
   app.use(async (c, next) => {
-    // Passkeys belong to the name in the address, so everybody meets these pages under the same one.
-    if (
-      c.req.method === 'GET' &&
-      c.req.header('host') === new URL(house.address).host &&
-      house.address !== origin
-    ) {
+    // Passkeys belong to the name in the address, so everybody is sent to the same name, as "localhost" for 127.0.0.1.
+    const hasOtherName = house.address !== origin && c.req.header('host') === new URL(house.address).host
+    if (hasOtherName && c.req.method === 'GET') {
       return c.redirect(c.req.url.replace(house.address, origin))
     }
     await next()
@@ -57,7 +54,7 @@ export function portalApp(house: House): Hono {
     )
   })
 
-  app.get('/account', c => c.html(accountPage(passkeys)))
+  app.get('/account', c => c.html(accountPage({ hasPasskeys })))
 
   app.get('/desktop-passkey', async c => {
     const callback = c.req.query('callback') ?? ''
@@ -67,23 +64,23 @@ export function portalApp(house: House): Hono {
         400,
       )
     }
-    const any = await house.db.selectFrom('passkeys').select('id').limit(1).executeTakeFirst()
-    if (any) return c.html(passkeyPage())
+    const anyPasskey = await house.db.selectFrom('passkeys').select('id').limit(1).executeTakeFirst()
+    if (anyPasskey) return c.html(passkeyPage())
     const error = 'No passkey is set up on this server. Sign in with your email and password.'
     return c.redirect(`${callback}#${new URLSearchParams({ error })}`)
   })
 
   app.get(`${PASSWORD_PAGE}/:link`, async c => {
     const link = await linkOf(house, c.req.param('link'))
-    if (link) return c.html(passwordPage(link.email, { passkeys, team: !house.embedded }))
+    if (link) return c.html(passwordPage(link.email, { hasPasskeys, isTeamServer: !house.embedded }))
     const text =
       'It works once, and only for a while. Ask for a new one with “Forgot password?” in Plovin Arbenza.'
     return c.html(messagePage('This link can’t be used any more', text), 410)
   })
 
   app.get('/account/allow', c => {
-    const wish = Wish.safeParse(c.req.query())
-    const program = wish.success && programs.clientName(wish.data.client_id)
+    const request = ConnectRequest.safeParse(c.req.query())
+    const program = request.success && programs.clientName(request.data.client_id)
     if (program) return c.html(allowPage(program))
     const text = 'Start again from the program that sent you here.'
     return c.html(messagePage('This request can’t be used', text), 400)
