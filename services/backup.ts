@@ -1,5 +1,5 @@
-// Copies an installation while people work with it: its folder alone, copied as files are, may hold half of what was
-// just being written.
+// Copies an installation while people work with it: its folder alone, copied as files are, may hold
+// half of what was just being written.
 
 import { existsSync } from 'node:fs'
 import { chmod, copyFile, mkdir, readdir } from 'node:fs/promises'
@@ -21,14 +21,14 @@ export async function backUpServer(
   { folder, database }: Pick<ServicesOptions, 'folder' | 'database'>,
   into: string,
 ): Promise<string> {
-  const from = resolve(folder)
-  if (!existsSync(database ? from : join(from, DATA_FILE))) {
-    throw new Error(`There is no data in ${from}. Start the backup with the settings of the server.`)
+  const source = resolve(folder)
+  if (!existsSync(database ? source : join(source, DATA_FILE))) {
+    throw new Error(`There is no data in ${source}. Start the backup with the settings of the server.`)
   }
-  await backUp(from, into)
+  await backUp(source, into)
   return database
-    ? `The keys of ${from} are in ${into}. Everything else is in the PostgreSQL database: copy that with pg_dump.`
-    : `The backup of ${from} is in ${into}.`
+    ? `The keys of ${source} are in ${into}. Everything else is in the PostgreSQL database: copy that with pg_dump.`
+    : `The backup of ${source} is in ${into}.`
 }
 
 /** Copies an installation's folder into a new one, `into`, which can take the place of the old folder. */
@@ -61,8 +61,8 @@ export async function backUp(folder: string, into: string): Promise<void> {
 }
 
 /**
- * Answers what is damaged in the database, or null. A damaged one may well be copied without an error, but nobody could
- * start with the copy.
+ * Answers what is damaged in the database, or null. A damaged one may well be copied without an error,
+ * but nobody could start with the copy.
  */
 async function copyDatabase(file: string, copy: string): Promise<string | null> {
   try {

@@ -22,17 +22,17 @@ export async function bringData(database: Database, folder: string): Promise<voi
   const file = join(folder, DATA_FILE)
   if (!existsSync(file) || (await hasAccounts(database))) return
   mustBeWhole(file)
-  const from = await openDatabase(file)
+  const fileDatabase = await openDatabase(file)
   try {
-    if (!(await hasAccounts(from))) return
+    if (!(await hasAccounts(fileDatabase))) return
     await database.transaction().execute(async tx => {
       await lockInstallation(tx)
-      if (!(await hasAccounts(tx))) await copyTables(from, tx)
+      if (!(await hasAccounts(tx))) await copyTables(fileDatabase, tx)
     })
     // Without statistics about the new rows, queries would be slow until PostgreSQL collects them by itself.
     await sql`analyze`.execute(database)
   } finally {
-    await from.destroy()
+    await fileDatabase.destroy()
   }
 
   // Renamed, so that nobody goes on with the old file by mistake. SQLite keeps its newest changes in files beside it.

@@ -1,5 +1,5 @@
-// What all services of one installation share: its database, keys and addresses. One such record is called a house
-// here.
+// What all services of one installation share: its database, keys and addresses. One
+// such record is called a house here.
 
 import { createHash, randomBytes } from 'node:crypto'
 import type { BlockList } from 'node:net'
@@ -35,8 +35,8 @@ export interface House {
   /** Where the gateway passes requests for models on to, if anywhere. */
   models: ModelServer | null
   /**
-   * The proxies that are believed when they say where a request comes from. Null: any in a private network is, and of
-   * several only the last.
+   * The proxies that are believed when they say where a request comes from. Null: any in a private
+   * network is, and of several only the last.
    */
   proxies: BlockList | null
   /** Lets colleagues look on at each other's application. Null when embedded in one: nobody else can reach it. */

@@ -20,7 +20,7 @@ export interface Services {
   addresses: Addresses
   /** Lets the very first account of a team's server be made; null once there is one. */
   firstLink: string | null
-  /** Lets the requests that are under way finish. */
+  /** Stops the services. Requests that are under way may still finish. */
   close(): Promise<void>
 }
 

@@ -123,8 +123,8 @@ async function databaseOf({ folder, database, team }: ServicesOptions) {
     }
     return postgres
   } catch (error) {
-    // For a host name with several addresses, Node.js gives one error that holds those of all, and no message of its
-    // own.
+    // For a host name with several addresses, Node.js gives one error that holds those
+    // of all, and no message of its own.
     const { message, code } = error as NodeJS.ErrnoException
     throw new Error(`PLOVIN_SERVICES_DATABASE: ${message || code}`, { cause: error })
   }

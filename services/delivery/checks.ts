@@ -1,5 +1,5 @@
-// The routes of checks, as tests and scans, and of their findings. Findings outlive their run: newer runs resolve them,
-// and nothing deletes them.
+// The routes of checks, as tests and scans, and of their findings. Findings outlive their run: newer runs
+// resolve them, and nothing deletes them.
 
 import type { Selectable, Updateable } from 'kysely'
 import { z } from 'zod'
@@ -118,8 +118,8 @@ export function checkRoutes(app: App, house: House): void {
     const check = await checkFor(db, caller, c.req.param('id'))
     const { findings } = await readBody(c, NewFindings)
     const rows = await asDriver(house, caller, async tx => {
-      // One by one, so that their numbers are in the order of the list, whatever the database does with many rows at
-      // once.
+      // One by one, so that their numbers are in the order of the list, whatever the
+      // database does with many rows at once.
       const stored: FindingRow[] = []
       for (const finding of findings) {
         const row = await tx

@@ -57,8 +57,8 @@ const Change = z.union([
   z.object({
     result: z.enum(['succeeded', 'failed']),
     finishedAt: Time.optional(),
-    // What the release is called. A name that can't be kept is left out: the end of the deployment must be noted in any
-    // case.
+    // What the release is called. A name that can't be kept is left out: the end of the
+    // deployment must be noted in any case.
     called: z.string().min(1).max(200).optional().catch(undefined),
   }),
   z.object({ imageTag: z.string().min(1).max(200), commit: Commit.nullish() }),
@@ -198,8 +198,8 @@ async function changedColumns(
   }
   if ('imageTag' in change) return { image_tag: change.imageTag, commit_sha: change.commit ?? null }
 
-  // An application whose answer got lost reports the end once more. If the version was rolled back meanwhile, it stays
-  // so.
+  // An application whose answer got lost reports the end once more. If the version was
+  // rolled back meanwhile, it stays so.
   if (row.result === 'rolled_back') return {}
   const finished_at = change.finishedAt ?? house.now().toISOString()
   if (change.result === 'succeeded' && row.result !== 'succeeded') {
@@ -251,8 +251,8 @@ async function changeDeployment(
 }
 
 /**
- * A deployment to the test environment has succeeded: with another version there, the validation of the earlier one is
- * out of date.
+ * A deployment to the test environment has succeeded: with another version there, the validation
+ * of the earlier one is out of date.
  */
 async function outdateValidation(tx: Tx, house: House, caller: Caller, row: DeploymentRow): Promise<void> {
   if (row.environment !== 'test') return

@@ -1,5 +1,5 @@
-// The routes of a project's two environments: where the project runs, what has to hold before a release, and the notes
-// on it.
+// The routes of a project's two environments: where the project runs, what has to hold
+// before a release, and the notes on it.
 
 import { z } from 'zod'
 import { LONGEST } from '../../common/limits'
@@ -28,8 +28,8 @@ const Notes = z.object({
   version: z.string().max(LONGEST.releaseVersion).nullish(),
   body: z.string().max(LONGEST.releaseNotes),
   /**
-   * When the notes were written that the user has seen and means to replace. Null: there were none. Undefined: replace
-   * whatever is there.
+   * When the notes were written that the user has seen and means to replace. Null: there were none.
+   * Undefined: replace whatever is there.
    */
   replaces: z.string().max(LONGEST.releaseVersion).nullable().optional(),
 })

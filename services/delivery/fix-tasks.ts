@@ -25,8 +25,8 @@ export async function fixTasksFor(tx: Tx, projectId: string, findings: { id: str
 }
 
 /**
- * The name of a finding's task. People see by it that the task is a fix, and `skippedFixes` finds the task of a finding
- * by it.
+ * The name of a finding's task. People see by it that the task is a fix, and `skippedFixes`
+ * finds the task of a finding by it.
  */
 const fixName = ({ title }: { title: string }) => `Fix: ${title}`
 

@@ -40,8 +40,8 @@ interface TestedVersion {
 }
 
 /**
- * `tested` is null when nothing was deployed to the test environment. `isLive` tells whether there was a release
- * before.
+ * `tested` is null when nothing was deployed to the test environment. `isLive` tells
+ * whether there was a release before.
  */
 export function checklist(
   stages: readonly StageFacts[],

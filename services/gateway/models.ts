@@ -6,8 +6,8 @@ export interface ModelServer {
 }
 
 /**
- * Reads the model server from the environment. An address that can't be used counts as none: the application must still
- * start.
+ * Reads the model server from the environment. An address that can't be used counts as
+ * none: the application must still start.
  */
 export function modelServer(environment: Record<string, string | undefined>): ModelServer | null {
   const address = environment.PLOVIN_MODELS_URL?.trim().replace(/\/+$/, '')

@@ -21,8 +21,8 @@ const LONGEST_REST_MS = 250
 const [QUOTE, BACKSLASH, COMMA, LIST, RECORD] = Buffer.from('"\\,[{')
 
 /**
- * Whether a JSON text has more values than anybody sends who means well. It counts commas and opening brackets, without
- * reading the JSON.
+ * Whether a JSON text has more values than anybody sends who means well. It counts commas and opening
+ * brackets, without reading the JSON.
  */
 export function hasTooManyValues(json: Buffer, most = MOST_VALUES): boolean {
   let values = 0

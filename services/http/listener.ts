@@ -97,8 +97,8 @@ function fewAtOnce(handle: RequestListener): RequestListener {
 }
 
 /**
- * Closes connections that nobody uses, and the others after their answer. Node.js alone would wait for browsers to
- * close theirs.
+ * Closes connections that nobody uses, and the others after their answer. Node.js alone would
+ * wait for browsers to close theirs.
  */
 function closer(server: Server): Listener['close'] {
   const unused = new Set<Socket>()

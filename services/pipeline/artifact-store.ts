@@ -63,8 +63,8 @@ export async function versionOf(db: Db, artifactId: string, version: number) {
 }
 
 /**
- * Marks versions as approved, and their artifacts where the version is the newest. Those of other projects are passed
- * over.
+ * Marks versions as approved, and their artifacts where the version is the newest. Those
+ * of other projects are passed over.
  */
 export async function approveVersions(
   tx: Tx,

@@ -1,5 +1,5 @@
-// Compares two versions of a file in a thread of its own. For a large design that takes seconds, in which the server
-// could answer nobody else.
+// Compares two versions of a file in a thread of its own. For a large design that takes seconds, in which
+// the server could answer nobody else.
 
 import { join } from 'node:path'
 import { runThread } from '../../common/node/thread'

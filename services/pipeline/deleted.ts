@@ -10,7 +10,7 @@ const KEPT_MS = 30 * 24 * 60 * 60_000
 /** The first removal waits a minute: at its start, the server has more important things to do. */
 const FIRST_MS = 60_000
 const AGAIN_MS = 24 * 60 * 60_000
-/** Few enough that nobody waits for them. */
+/** So few lines of a log are deleted at once that nobody else has to wait. */
 const LINES_AT_ONCE = 2000
 
 /** Removes what is old enough once a day, until the server ends. */

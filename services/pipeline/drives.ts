@@ -77,8 +77,8 @@ const SILENT_MS = 60_000
 const LOOK_MS = 15_000
 
 /**
- * Nobody takes over mending from another computer: when that falls silent, the work is over, and anybody may begin it
- * anew.
+ * Nobody takes over mending from another computer: when that falls silent, the work is
+ * over, and anybody may begin it anew.
  */
 export function endSilentMends(house: House, end: AbortSignal): void {
   let lookedUntil = 0
@@ -159,8 +159,8 @@ export function driveRoutes(app: App, house: House): void {
     })
   })
 
-  // The computer that works on a run sends this every 15 seconds. It changes nothing for which others would load the
-  // project again.
+  // The computer that works on a run sends this every 15 seconds. It changes nothing for which
+  // others would load the project again.
   app.put('/runs/:id/drive', allowed('canApproveDocuments'), async c => {
     const { id } = await drivenRun(c)
     await noteSignOfLife(house.db, id)

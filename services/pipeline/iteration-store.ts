@@ -182,8 +182,8 @@ export async function returnFeaturesToBacklog(tx: Tx, project: ProjectState): Pr
 }
 
 /**
- * Notes that the running iteration is live, and closes the backlog items that it has answered. The others are open
- * again.
+ * Notes that the running iteration is live, and closes the backlog items that it has
+ * answered. The others are open again.
  */
 export async function shipIteration(tx: Tx, project: ProjectState, shippedAt: string): Promise<void> {
   await tx

@@ -1,5 +1,5 @@
-// The build plan: phases of work on the code, each with its tasks. Its last phase may be one of fixes, for what later
-// stages have found.
+// The build plan: phases of work on the code, each with its tasks. Its last phase may be one of
+// fixes, for what later stages have found.
 
 import { z } from 'zod'
 import type { Phase } from '../../main/session/records'

@@ -1,6 +1,6 @@
-// A project can change its pipeline: to its template's newest version, to another template, or to the pipeline file in
-// its repository. People see each change before they make it. It is refused when what they have seen isn't true any
-// more.
+// A project can change its pipeline: to its template's newest version, to another template, or to the
+// pipeline file in its repository. People see each change before they make it. It is refused when what
+// they have seen isn't true any more.
 
 import { z } from 'zod'
 import { PIPELINE_FILE_PATH } from '../../common/pipelines'

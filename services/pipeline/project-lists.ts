@@ -1,6 +1,6 @@
-// All members of a workspace get the same lists of projects, and ask for them all the time. So such an answer is made
-// once for each change of the projects, and not for each request. Every server looks for itself whether there was a
-// change.
+// All members of a workspace get the same lists of projects, and ask for them all the time. So such an
+// answer is made once for each change of the projects, and not for each request. Every server looks for
+// itself whether there was a change.
 
 import { promisify } from 'node:util'
 import { gzip } from 'node:zlib'
@@ -20,8 +20,8 @@ export function oncePerChange<T>(house: House, make: (workspaceId: string) => Pr
     if (earlier?.version === version) return earlier.value
 
     const value = make(workspaceId)
-    // Deleted first, so that it goes to the end of the map: the workspaces whose values are oldest stand at the
-    // beginning.
+    // Deleted first, so that it goes to the end of the map: the workspaces whose values
+    // are oldest stand at the beginning.
     answers.delete(workspaceId)
     answers.set(workspaceId, { version, value })
     value.catch(() => answers.delete(workspaceId))
@@ -32,9 +32,9 @@ export function oncePerChange<T>(house: House, make: (workspaceId: string) => Pr
 }
 
 /**
- * A number that grows with every change of the workspace's projects. Read it before the projects, so that nothing older
- * is ever kept under a newer number. Deleted projects count too: otherwise a new one could bring back an earlier
- * number.
+ * A number that grows with every change of the workspace's projects. Read it before the projects, so
+ * that nothing older is ever kept under a newer number. Deleted projects count too: otherwise a new one
+ * could bring back an earlier number.
  */
 async function versionOf(db: Db, workspaceId: string): Promise<number> {
   const { changes } = await db

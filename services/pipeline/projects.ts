@@ -1,5 +1,5 @@
-// The routes of projects. A project is made from a template or from the pipeline file of its repository, and can be
-// changed, paused and deleted.
+// The routes of projects. A project is made from a template or from the pipeline file of its repository, and
+// can be changed, paused and deleted.
 
 import { sql } from 'kysely'
 import { z } from 'zod'

@@ -1,5 +1,5 @@
-// Turns rows of the database into the states that the rules work with, and back, and states into the records that
-// clients get.
+// Turns rows of the database into the states that the rules work with, and back, and states
+// into the records that clients get.
 
 import type { Selectable } from 'kysely'
 import type { Project, Run, Stage } from '../../main/session/records'

@@ -1,5 +1,5 @@
-// Carries out what the rules decided, in the transaction of the request that asked: when it is answered, everything
-// that follows has happened.
+// Carries out what the rules decided, in the transaction of the request that asked: when it is answered,
+// everything that follows has happened.
 
 import type { ReturnOrigin, Run, RunError } from '../../main/session/records'
 import { createWaitingTestDeployment } from '../delivery/deployment-records'
@@ -73,8 +73,8 @@ async function carryOut(tx: Tx, house: House, project: ProjectState, todo: Todo)
 }
 
 /**
- * The error of runs that ended because their stage started over. Without it, they would look as if somebody had stopped
- * them.
+ * The error of runs that ended because their stage started over. Without it, they would
+ * look as if somebody had stopped them.
  */
 const REPLACED_ERROR = JSON.stringify({
   code: 'replaced',

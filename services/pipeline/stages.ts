@@ -40,8 +40,8 @@ export function stageRoutes(app: App, house: House): void {
     return answer(c, stages.map(stageRecord))
   })
 
-  // An application says here that a stage has changed the code, as by mending it. Checks before that stage are out of
-  // date then.
+  // An application says here that a stage has changed the code, as by mending it. Checks
+  // before that stage are out of date then.
   app.post('/projects/:id/stages/:number/changed-code', allowed('canApproveDocuments'), async c => {
     const number = c.req.param('number')
     const { stages } = await inProject(house, c.get('caller'), c.req.param('id'), async (tx, project) => {

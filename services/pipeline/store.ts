@@ -137,8 +137,8 @@ export async function saveProject(
 
   const withRuns = await withRunDetails(tx, project)
   const run = await runInFocus(tx, withRuns)
-  // The id isn't written, though it stays the same: the database would look through everything that refers to the
-  // project.
+  // The id isn't written, though it stays the same: the database would look through
+  // everything that refers to the project.
   const { id, ...row } = projectRow(project)
   await tx
     .updateTable('projects')

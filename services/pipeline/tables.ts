@@ -52,7 +52,7 @@ export interface PipelineTables {
     card: string
     /** A deleted project answers nobody any more, nor does anything that belongs to it. */
     deleted_at: string | null
-    /** Counts what the lists of projects tell of: see project-lists.ts. */
+    /** Grows with every change that lists of projects show: see project-lists.ts. */
     changes: Generated<number>
   }
   stages: {
@@ -94,7 +94,7 @@ export interface PipelineTables {
   }
   runs: {
     id: string
-    /** In the order of creation. */
+    /** Numbers all runs in the order of their creation. */
     serial: Generated<number>
     /** The workspace whose list of runs shows it. Null once its project is deleted. */
     workspace_id: string | null

@@ -121,8 +121,8 @@ export function templateRoutes(app: App, house: House): void {
 }
 
 /**
- * Refuses a change when somebody else has saved the template since. `seenTag` names the version that the user has
- * changed.
+ * Refuses a change when somebody else has saved the template since. `seenTag` names the
+ * version that the user has changed.
  */
 function mustBeNewest({ id, name, version }: Row<'templates'>, seenTag: string | undefined) {
   if (seenTag !== undefined && seenTag !== `"${id}:${version}"`) {

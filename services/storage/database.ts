@@ -16,8 +16,8 @@ export const connectToFile = (file: string): Database =>
   new Kysely<Tables>({ dialect: new SqliteDialect({ database: openSqlite(file) }) })
 
 /**
- * Opens a database and brings its tables up to date. `place` is a file's path, ":memory:", or the address of a
- * PostgreSQL database.
+ * Opens a database and brings its tables up to date. `place` is a file's path, ":memory:", or
+ * the address of a PostgreSQL database.
  */
 export async function openDatabase(place: string, steps?: readonly Migration[]): Promise<Database> {
   const patience = { ms: 0 }
@@ -63,8 +63,8 @@ export async function lockRow(tx: Tx, table: keyof Tables & string, id: string):
 }
 
 /**
- * Like `lockRow`, but for what an installation has only one of, such as its first account: there is no row yet that
- * could be locked.
+ * Like `lockRow`, but for what an installation has only one of, such as its first account: there
+ * is no row yet that could be locked.
  */
 export async function lockInstallation(tx: Tx): Promise<void> {
   if (engineOf(tx) === 'postgres') await sql`select pg_advisory_xact_lock(${INSTALLATION_LOCK})`.execute(tx)

@@ -62,7 +62,7 @@ async function syncFolder(folder: string): Promise<void> {
   }
 }
 
-/** Large enough for few rows, small enough for many readers at once. */
+/** Large pieces make few rows. But many people may read files at once, and each reader has a piece in memory. */
 const PIECE_BYTES = 512 * 1024
 
 const inDatabase: Files = {

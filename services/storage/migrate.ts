@@ -7,8 +7,8 @@ import type { ColumnTypes, Engine, Migration } from './records'
 import type { Tables } from './tables'
 
 /**
- * Makes two servers take turns that start at once on one PostgreSQL database. The number only has to be the same for
- * both.
+ * Makes two servers take turns that start at once on one PostgreSQL database. The
+ * number only has to be the same for both.
  */
 const MIGRATION_LOCK = 7_305_011
 

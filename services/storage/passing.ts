@@ -1,6 +1,6 @@
-// Small values that are kept for a short while, where every server of an installation finds them: who is typing, which
-// challenge a sign-in has to answer, how often somebody has guessed. `place` groups them, and `name` tells them apart
-// within it.
+// Small values that are kept for a short while, where every server of an installation finds them: who is
+// typing, which challenge a sign-in has to answer, how often somebody has guessed. `place` groups them, and
+// `name` tells them apart within it.
 
 import type { House } from '../house'
 

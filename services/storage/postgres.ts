@@ -29,9 +29,9 @@ export async function openPostgres(url: string, patience: { ms: number }) {
     },
   })
 
-  // A database that restarts ends its connections. The pool makes new ones, and requests that were under way fail. But
-  // an error that nobody listens for would end this process, and the pool listens only to connections that are not in
-  // use.
+  // A database that restarts ends its connections. The pool makes new ones, and requests that were
+  // under way fail. But an error that nobody listens for would end this process, and the pool listens
+  // only to connections that are not in use.
   pool.on('error', error => {
     if (!pool.ending) console.error(`[services] The database ended a connection: ${error.message}`)
   })

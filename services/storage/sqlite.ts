@@ -1,6 +1,6 @@
-// SQLite behind the query builder. The driver is quick, but a boolean parameter would end the whole process, a NUL
-// character would cut a text off, and bytes come back as an ArrayBuffer. This wrapper changes such values on their way
-// in and out.
+// SQLite behind the query builder. The driver is quick, but a boolean parameter would end the whole
+// process, a NUL character would cut a text off, and bytes come back as an ArrayBuffer. This wrapper
+// changes such values on their way in and out.
 
 import Sqlite from 'libsql'
 
@@ -36,8 +36,8 @@ export function openSqlite(file: string) {
       all: (values: readonly unknown[]) =>
         (statement.all(values.map(toStored)) as Record<string, unknown>[]).map(fromStored),
       run(values: readonly unknown[]) {
-        // With a full disk, SQLite has ended the transaction by itself. A second rollback would fail, and hide the
-        // reason.
+        // With a full disk, SQLite has ended the transaction by itself. A second
+        // rollback would fail, and hide the reason.
         if (sql === 'rollback' && !database.inTransaction) return { changes: 0, lastInsertRowid: 0 }
         return statement.run(values.map(toStored))
       },

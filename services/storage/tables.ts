@@ -9,8 +9,8 @@ import type { TeamTables } from '../team/tables'
 interface HouseTables {
   migrations: { number: number; name: string; at: string }
   /**
-   * Which key files the data belongs to, by their names and fingerprints. With other keys, nobody could read their
-   * secrets any more.
+   * Which key files the data belongs to, by their names and fingerprints. With other keys, nobody
+   * could read their secrets any more.
    */
   installation_keys: { file: string; fingerprint: string }
   /** Answers to requests that carried an idempotency key: the same key is answered the same. */

@@ -21,8 +21,8 @@ const RECONNECT_MS = 1000
 const KEEP_ALIVE_MS = 30_000
 
 /**
- * `url` is the address of a PostgreSQL database, which several servers may share. `hear` gets each message for this
- * server.
+ * `url` is the address of a PostgreSQL database, which several servers may share. `hear`
+ * gets each message for this server.
  */
 export async function openWire<Message>(
   db: Database,
@@ -97,8 +97,8 @@ async function listen(url: string, name: string, hear: (text: string) => void) {
 
 async function connect(url: string, name: string, hear: (text: string) => void) {
   const { default: pg } = await import('pg')
-  // This client only listens, so it would never notice by itself that the database is out of reach. The system would
-  // ask only after two hours.
+  // This client only listens, so it would never notice by itself that the database is out of reach. The
+  // system would ask only after two hours.
   const client = new pg.Client({
     connectionString: url,
     keepAlive: true,

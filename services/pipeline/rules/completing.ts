@@ -50,8 +50,8 @@ export function complete(
   if (hasNewResult && stage.completed_in === project.iteration) {
     next = outdateAfter(next, number)
   } else if (hasNewResult && stage.completed_in !== null && stage.carried_from === null) {
-    // The stage was carried over from an earlier iteration and is now done anew. What this iteration has made from the
-    // old result is out of date.
+    // The stage was carried over from an earlier iteration and is now done anew. What this iteration has made
+    // from the old result is out of date.
     next = outdateAfter(next, number, ({ iteration }) => iteration === project.iteration)
   }
 
@@ -64,8 +64,8 @@ export function complete(
   if (number === next.stages.length) todo.push({ do: 'ship iteration' })
 
   if (next.paused) {
-    // The end of the pause goes on behind the last stage that was completed. Approving an earlier one again doesn't
-    // change that.
+    // The end of the pause goes on behind the last stage that was completed. Approving an
+    // earlier one again doesn't change that.
     return { project: { ...next, follow_up: Math.max(number, next.follow_up ?? 0) }, todo }
   }
   return outcome(next, ...todo, ...whatFollows(next, number))
@@ -113,8 +113,8 @@ export function afterAnotherVersion(project: ProjectState): ProjectState | null 
 }
 
 /**
- * The project once a stage, whose number is given, has changed the code: earlier checks are out of date. Null when
- * there are none that could be.
+ * The project once a stage, whose number is given, has changed the code: earlier checks are out of date. Null
+ * when there are none that could be.
  */
 export function afterFix(project: ProjectState, number: number): ProjectState | null {
   const isOutdated = (stage: StageState) =>

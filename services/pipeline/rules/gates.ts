@@ -21,8 +21,8 @@ export interface Evidence {
 }
 
 /**
- * The findings that agents can still fix. They can't fix what a computer lacks, and needn't fix what people have
- * skipped.
+ * The findings that agents can still fix. They can't fix what a computer lacks, and
+ * needn't fix what people have skipped.
  */
 export const mendable = <Finding extends Evidence['findings'][number]>(findings: readonly Finding[]) =>
   findings.filter(
@@ -48,7 +48,7 @@ const AUTOMATIC_GATES: Record<StageKind, Gate> = {
   // A finding that was fixed or dismissed on the way is for a person to see.
   testing: (run, { findings }) => run.status === 'done' && findings.length === 0,
   deploy_test: whenDone,
-  // A run that has verified nothing shows nothing.
+  // A run that has checked no requirement proves nothing.
   validation: (_run, { failedScenarios, requirements, unverifiedRequirements }) =>
     requirements > 0 && failedScenarios === 0 && unverifiedRequirements === 0,
   // Nothing is ever released without a person.
@@ -57,7 +57,7 @@ const AUTOMATIC_GATES: Record<StageKind, Gate> = {
 
 /** Whether a run in review, or done, completes its stage without a person. */
 export function opensByItself(stage: StageState, run: RunState, evidence: Evidence): boolean {
-  // Another version may have gone live while this one was validated.
+  // Another version may have come onto the test environment while this one was validated.
   if (stage.kind === 'validation' && stage.stale) return false
   return stage.gate_mode !== 'approval' && AUTOMATIC_GATES[stage.kind](run, evidence)
 }

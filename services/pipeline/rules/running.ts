@@ -101,8 +101,8 @@ function afterFailure(
   const earlierResult = earlier && makes(stage.kind, 'documents') ? backInReview(project, earlier) : null
   const fixable = mendable(openFindings)
 
-  // When work is sent back, stages lose their results. A person who has only asked for a change doesn't mean to give
-  // them up.
+  // When work is sent back, stages lose their results. A person who has only asked for a
+  // change doesn't mean to give them up.
   const isRework = earlierResult !== null && run.trigger === 'user'
   const needsPeople = openFindings.length > 0 && !fixable.length
   const isNotTheWorksFault = NOT_THE_WORKS_FAULT.includes(run.error?.code)

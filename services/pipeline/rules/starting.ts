@@ -40,8 +40,8 @@ export function refusedStart(
   }
 
   if (start.teammate) {
-    // Somebody may have started or stopped the stage since the teammate's application has looked: its computer may have
-    // slept.
+    // Somebody may have started or stopped the stage since the teammate's application has
+    // looked: its computer may have slept.
     const { afterRunId = stage.last_run_id } = start.teammate
     const isUpToDate = afterRunId === stage.last_run_id
     // A failed stage is tried again only when somebody has seen the failure and given the stage to the teammate anew.

@@ -1,5 +1,5 @@
-// Applications ask often for news in conversations. Numbered messages and these indexes answer that without reading
-// them all.
+// Applications ask often for news in conversations. Numbered messages and these indexes
+// answer that without reading them all.
 
 import { sql } from 'kysely'
 import type { Migration } from '../records'

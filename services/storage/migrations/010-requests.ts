@@ -1,5 +1,5 @@
-// With several servers, a request that is sent again may reach another one, which has to know whether the first still
-// works on it.
+// With several servers, a request that is sent again may reach another one, which has to know
+// whether the first still works on it.
 
 import type { Migration } from '../records'
 

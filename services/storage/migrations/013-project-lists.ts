@@ -1,5 +1,5 @@
-// Counts the changes of a project, so that lists of projects are only made anew when there was one: see
-// project-lists.ts.
+// Counts the changes of a project, so that lists of projects are only made anew when
+// there was one: see project-lists.ts.
 
 import type { Migration } from '../records'
 

@@ -1,5 +1,5 @@
-// Who has let an iteration begin, and when: an AI teammate's work in it runs on a computer of theirs. Old ones don't
-// tell.
+// Who has let an iteration begin, and when: an AI teammate's work in it runs on a
+// computer of theirs. Old ones don't tell.
 
 import type { Migration } from '../records'
 

@@ -1,5 +1,5 @@
-// What a plan expects, and how long people had a stage before them, belong to an iteration: the next one begins with
-// neither.
+// What a plan expects, and how long people had a stage before them, belong to an
+// iteration: the next one begins with neither.
 
 import { sql } from 'kysely'
 import type { Migration } from '../records'

@@ -1,5 +1,5 @@
-// What somebody pushes to a stage's branch after its approval was seen by nobody. Whichever computer merges it has to
-// know where it stood.
+// What somebody pushes to a stage's branch after its approval was seen by nobody. Whichever computer
+// merges it has to know where it stood.
 
 import type { Migration } from '../records'
 
