@@ -6,7 +6,7 @@ import { providerPlan } from '../connectors/ollama/turns'
 import { isOpenCodeSession } from '../core/bridge/agent-labels'
 import { messageOf } from '../core/result'
 import { linksOut } from '../git'
-import { used } from '../integrations'
+import { noteSuccessfulUse } from '../integrations'
 import { recordTurn, type TurnLog, turnLog } from '../pipeline'
 import { withCause } from './cause'
 import { chooseAgent } from './choose'
@@ -44,7 +44,7 @@ export async function runAgentTurn(options: AgentTurnOptions): Promise<AgentTurn
   try {
     const result = await turnOnAgent(logged(options, log, tools))
     const { ok, error, costUsd, model } = result
-    for (const tool of [...(ok ? enginesOf(result) : []), ...tools]) used(tool)
+    for (const tool of [...(ok ? enginesOf(result) : []), ...tools]) noteSuccessfulUse(tool)
     log.end({ ok, error, costUsd, model, aborted: signal?.aborted === true })
     return result
   } catch (failure) {

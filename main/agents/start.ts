@@ -1,6 +1,6 @@
 // Joins this area to the others when the application starts.
 
-import { handIn, type TestTurn, type TestTurnResult } from '../integrations'
+import { provideLaterAreas, type TestTurn, type TestTurnResult } from '../integrations'
 import { runGeminiTurn } from './gemini/run'
 import { forgetHarnessLimit } from './limits/memory'
 import { noteAccount } from './limits/signed-out'
@@ -11,7 +11,7 @@ import { toolsHere } from './tools-here'
 /** `parts` is what the areas around this one do for it. What comes later follows with `handInToAgents`. */
 export function startAgents(parts: Partial<Neighbours> = {}): void {
   handInToAgents(parts)
-  handIn({
+  provideLaterAreas({
     testTurn,
     toolsHere,
     worksAgain(toolId) {

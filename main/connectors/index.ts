@@ -6,10 +6,10 @@ import {
   appConnector,
   type Connector,
   figma,
-  handIn,
   hostedConnector,
   hostedServer,
   penDev,
+  provideLaterAreas,
   registerConnector,
 } from '../integrations'
 import { dockerConnector } from './docker/connector'
@@ -78,5 +78,5 @@ const CONNECTORS: Record<ServiceId, Connector> = {
 /** To be called once, at start-up. */
 export function registerConnectors(): void {
   for (const [toolId, connector] of Object.entries(CONNECTORS)) registerConnector(toolId, connector)
-  handIn({ ...slackOperations, providerPlan, ollamaTarget: turnTarget, opencodeRunsOn })
+  provideLaterAreas({ ...slackOperations, providerPlan, ollamaTarget: turnTarget, opencodeRunsOn })
 }

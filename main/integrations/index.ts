@@ -11,15 +11,15 @@ export {
 export { blankStatus, type Connector, type ConnectorTest, registerConnector } from './connector'
 export { figma, type LocalApp, penDev } from './desktop-apps/apps'
 export { appConnector, appStatus, openApp } from './desktop-apps/connector'
-export { findApp, listening, lookAtApp, serverPath } from './desktop-apps/find'
+export { findApp, inspectApp, isListening, serverPath } from './desktop-apps/find'
 export { isRunning, launchApp, openAppLink } from './desktop-apps/launch'
 export { GrantError, hasGrant, withSession } from './hosted-mcp/access'
 export { hostedConnector, hostedStatus } from './hosted-mcp/connector'
-export { hostedServer, lackingTools } from './hosted-mcp/servers'
+export { hostedServer, missingToolsMessage } from './hosted-mcp/servers'
 export {
-  handIn,
   type LaterAreas,
   type OpencodeModel,
+  provideLaterAreas,
   type TestTurn,
   type TestTurnResult,
 } from './later-areas'
@@ -35,13 +35,13 @@ export {
   withMcp,
   withMcpProgram,
 } from './mcp-client'
-export { isTransient, MAX_ATTEMPTS, reasonAlone, retryDelayMs, waitText } from './retries'
+export { isTransient, MAX_ATTEMPTS, reasonWithoutAdvice, retryDelayMs, waitText } from './retries'
 export { clearSealed, openSealed, readSealed, writeSealed } from './sealed'
 export { isExpiring, testConnection } from './service/connection-test'
 export { registerIntegrationsHandlers } from './service/handlers'
-export { list as listIntegrations } from './service/list'
+export { listIntegrations } from './service/list'
 export { assertToolsReady } from './service/readiness'
-export { listChecks, markUnreachable, recordUse, used } from './service/workspace-records'
+export { listChecks, markUnreachable, noteSuccessfulUse, recordUse } from './service/workspace-records'
 export type { Outcome, ToolContext } from './tool-adapter'
 export { adapterFor } from './tools'
 export { cleanEnv } from './tools/claude-env'

@@ -61,6 +61,6 @@ const areas: LaterAreas = {
   slackSendTest: notYet,
 }
 
-export const handIn = (parts: Partial<LaterAreas>): void => void Object.assign(areas, parts)
+export const provideLaterAreas = (parts: Partial<LaterAreas>): void => void Object.assign(areas, parts)
 
 export const laterAreas = (): Readonly<LaterAreas> => areas

@@ -26,7 +26,7 @@ export async function withMcp<T>(
   use: (client: Client) => Promise<T>,
   options: Options = {},
 ): Promise<T> {
-  const client = await connected(transport, options)
+  const client = await connectClient(transport, options)
   try {
     return await use(client)
   } finally {
@@ -42,18 +42,18 @@ async function withOwnSignal<T>(
   signal: AbortSignal | undefined,
   request: (signal: AbortSignal) => Promise<T>,
 ): Promise<T> {
-  const own = new AbortController()
-  const stop = () => own.abort(signal?.reason)
+  const ownController = new AbortController()
+  const stop = () => ownController.abort(signal?.reason)
   if (signal?.aborted) stop()
   signal?.addEventListener('abort', stop)
   try {
-    return await request(own.signal)
+    return await request(ownController.signal)
   } finally {
     signal?.removeEventListener('abort', stop)
   }
 }
 
-async function connected(transport: Transport, { signal, timeoutMs }: Options): Promise<Client> {
+async function connectClient(transport: Transport, { signal, timeoutMs }: Options): Promise<Client> {
   const { Client } = await import('@modelcontextprotocol/sdk/client/index.js')
   const client = new Client({ name: 'plovin-arbenza', version: shell().app.version })
   try {
@@ -97,14 +97,14 @@ export async function startMcpProgram(
   const { StdioClientTransport } = await import('@modelcontextprotocol/sdk/client/stdio.js')
   const transport = new StdioClientTransport({
     ...program,
-    env: env && definite(env),
+    env: env && withoutUndefined(env),
     stderr: 'pipe',
     maxBufferSize: LONGEST_MESSAGE,
   })
   const stderr = captureStderr(transport)
   const started = trackTransport(transport, program.command)
   try {
-    const client = await connected(transport, options)
+    const client = await connectClient(transport, options)
     started()
     return { client, stderr }
   } catch (error) {
@@ -113,7 +113,7 @@ export async function startMcpProgram(
 }
 
 /** The protocol's own number for a server that has ended. */
-const CLOSED = -32000
+const CONNECTION_CLOSED = -32000
 
 /** What went wrong with a server program, with what it said itself. Without a message it has just ended. */
 export class ServerError extends Error {
@@ -123,7 +123,7 @@ export class ServerError extends Error {
     cause: Error & { code?: unknown },
     readonly stderr: string,
   ) {
-    super(cause.code === CLOSED ? '' : cause.message, { cause })
+    super(cause.code === CONNECTION_CLOSED ? '' : cause.message, { cause })
     this.code = cause.code
   }
 }
@@ -136,7 +136,7 @@ function captureStderr(transport: { stderr: NodeJS.EventEmitter | null }): () =>
   return () => redact(tail)
 }
 
-const definite = (env: Env): Record<string, string> =>
+const withoutUndefined = (env: Env): Record<string, string> =>
   Object.fromEntries(Object.entries(env).filter((entry): entry is [string, string] => entry[1] !== undefined))
 
 /** People read the beginning; agents ask the server themselves. */
@@ -199,7 +199,7 @@ export const boundedFetch =
     fetch(url, { ...init, signal: within(EXCHANGE_MS, signal, init?.signal) })
 
 /** No server has that much to say, and an answer without end would fill the memory. */
-const MOST = 32 * 1024 * 1024
+const LONGEST_ANSWER = 32 * 1024 * 1024
 
 /** For servers that anybody may run: an answer that goes on and on fails. */
 export const limitedFetch =
@@ -211,7 +211,7 @@ export const limitedFetch =
     const counted = new TransformStream<Uint8Array, Uint8Array>({
       transform(part, next) {
         size += part.length
-        if (size > MOST) next.error(new Error('It answered with far more than it was asked for.'))
+        if (size > LONGEST_ANSWER) next.error(new Error('It answered with far more than it was asked for.'))
         else next.enqueue(part)
       },
     })
@@ -225,17 +225,17 @@ const NO_ANSWER = -32001
 /** Why a server can't be used, in a sentence, without the page that something on the way has sent in its place. */
 export function explainMcpError(error: unknown): string {
   const { name, message, code, cause } = error as Error & { code?: unknown }
-  const someoneElse =
+  const answeredByOther =
     'Something else answered in place of the MCP server: a proxy, or the sign-in page of a network.'
   // The library has found no message of the protocol in the answer, or nothing at all.
-  if (/ZodError$|^SyntaxError$/.test(name)) return someoneElse
+  if (/ZodError$|^SyntaxError$/.test(name)) return answeredByOther
   if (name === 'TimeoutError' || code === NO_ANSWER) return 'The MCP server didn’t answer in time.'
   if (message === 'fetch failed') {
     const reason = certificateProblem(cause) ?? codeOf(cause)
     return `Couldn’t reach the MCP server${reason ? ` (${reason})` : ''}.`
   }
   if (typeof code === 'number' && message.startsWith('Streamable HTTP error')) {
-    return code >= 400 ? `The MCP server answered with an error (HTTP ${code}).` : someoneElse
+    return code >= 400 ? `The MCP server answered with an error (HTTP ${code}).` : answeredByOther
   }
   const isPage = !message || /Raw body:|<!doctype|<html/i.test(message)
   return isPage ? 'Couldn’t reach the MCP server.' : shortened(message, LONGEST_TEXT)

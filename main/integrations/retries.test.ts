@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { isTransient, reasonAlone, retryDelayMs, waitText } from './retries'
+import { isTransient, reasonWithoutAdvice, retryDelayMs, waitText } from './retries'
 
 test.each<[string | null, boolean, string?]>([
   ['API Error: 529 overloaded', true],
@@ -26,7 +26,7 @@ test.each([
   ['The model is busy, please try again later', 'The model is busy'],
   ['Version 1.5 is too old.', 'Version 1.5 is too old'],
   ['Please try again.', 'Please try again'],
-])('the reason alone of %s', (message, reason) => expect(reasonAlone(message)).toBe(reason))
+])('the reason alone of %s', (message, reason) => expect(reasonWithoutAdvice(message)).toBe(reason))
 
 test('waits twice as long each time, and says how long', () => {
   const waits = [retryDelayMs(1), retryDelayMs(2), 60_000, 90_000]

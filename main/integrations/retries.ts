@@ -18,7 +18,7 @@ export const isTransient = ({ code, error }: { code: string | null; error: strin
 const ADVICE = /(?:^|[\s·;,—–-]+)(?:please |then )*(?:try again|retry)\b.*$/i
 
 /** The first sentence of a failure, without the advice to try again: what comes next is said beside it. */
-export function reasonAlone(message: string): string {
+export function reasonWithoutAdvice(message: string): string {
   const [first = ''] = message.split(/\.\s+(?=\p{Lu})/u)
   return (first.replace(ADVICE, '') || first).replace(/[\s.…]+$/, '')
 }

@@ -3,7 +3,7 @@
 
 import { type Fields, numberOf } from '../../../common/json'
 import { type Failure, inIntegrations, newFailure } from '../../core/result'
-import { reasonAlone, waitText } from '../../integrations'
+import { reasonWithoutAdvice, waitText } from '../../integrations'
 import { isExternalAgentLimit } from '../limits/messages'
 import { failureInWords, KEY_REFUSED } from '../program/endings'
 
@@ -34,7 +34,7 @@ export function explainClaudeError(message: string, account: Account, tries: num
   const failure = isRefused ? newFailure('refused', message) : failureInWords(message)
   // The message of a usage limit stays whole, because others read in it when the limit ends.
   if (!tries || isExternalAgentLimit(message)) return failure
-  const reason = reasonAlone(message).replace(/^API Error: /, '')
+  const reason = reasonWithoutAdvice(message).replace(/^API Error: /, '')
   return { ...failure, message: `Claude Code got no answer from its model in ${tries + 1} tries: ${reason}` }
 }
 

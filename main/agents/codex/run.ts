@@ -7,7 +7,7 @@ import { OS } from '../../core/platform'
 import { type Failure, inIntegrations, newFailure } from '../../core/result'
 import { inTemporaryFolder } from '../../core/temporary-folder'
 import { linksOut } from '../../git'
-import { used } from '../../integrations'
+import { noteSuccessfulUse } from '../../integrations'
 import { gatewayUrl } from '../../session'
 import {
   CODEX_LIMIT_MS,
@@ -99,7 +99,7 @@ async function runProgram(bin: string, options: CodexTurnOptions, model: string 
   )
 
   const result = stream.result(ended, timeoutMs)
-  if (result.ok) used(plovin ? 'plovin_platform' : 'chatgpt')
+  if (result.ok) noteSuccessfulUse(plovin ? 'plovin_platform' : 'chatgpt')
   return { ...result, model, durationMs: Math.round(performance.now() - started) }
 }
 

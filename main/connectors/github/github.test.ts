@@ -4,7 +4,7 @@ import { testGitHub } from '../../git/github/for-tests'
 import { connectorFor } from '../../integrations/connector'
 import { testConnection } from '../../integrations/service/connection-test'
 import { disconnect, mcpAuthorize } from '../../integrations/service/services'
-import { get, put } from '../../integrations/service/workspace-records'
+import { getRecord, putRecord } from '../../integrations/service/workspace-records'
 import { must, testServices } from '../../session/for-tests'
 import { registerConnectors } from '..'
 
@@ -15,7 +15,7 @@ test('GitHub is connected by a code, for both tools that live on it', async () =
   setConfig({ ...hubConfig, pipelineApiUrl: config().pipelineApiUrl, accountsUrl: config().accountsUrl })
   registerConnectors()
   const standing = async (tool: string) => {
-    const known = await get(tool)
+    const known = await getRecord(tool)
     return known.ok ? known.data.status : known.error.code
   }
   const before = must(await testConnection('github_actions'))
@@ -35,7 +35,7 @@ test('GitHub is connected by a code, for both tools that live on it', async () =
 
   // A colleague has connected both, and this computer has no token of its own to lose.
   const record = { connectionType: 'api', status: 'connected', tokenExpiry: null, config: {} } as const
-  for (const tool of ['github', 'github_actions']) must(await put(tool, record))
+  for (const tool of ['github', 'github_actions']) must(await putRecord(tool, record))
   must(await disconnect('github'))
   expect([await standing('github'), await standing('github_actions')]).toEqual(['disconnected', 'connected'])
   expect(hub.calls().length).toBeGreaterThan(0)

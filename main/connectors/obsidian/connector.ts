@@ -15,8 +15,8 @@ import { timed } from '../../core/time-limit'
 import {
   blankStatus,
   type Connector,
+  inspectApp,
   type LocalApp,
-  lookAtApp,
   openApp,
   openAppLink,
 } from '../../integrations'
@@ -83,7 +83,7 @@ export const obsidianConnector = (addresses: PluginAddresses = ADDRESSES): Conne
 
   forget: forgetSettings,
   async openApp() {
-    const { running } = await lookAtApp(APP)
+    const { running } = await inspectApp(APP)
     if (!running || (await findPlugin(addresses, null))) return openApp(APP)
     const link = 'obsidian://show-plugin?id=obsidian-local-rest-api'
     const { code, stderr, stdout } = await openAppLink(link, { timeoutMs: OPEN_MS })
@@ -126,7 +126,7 @@ async function settingsFrom(
 export async function inspect(
   addresses: PluginAddresses,
 ): Promise<ConnectorStatus & { obsidian: ObsidianAccess }> {
-  const [app, settings] = await Promise.all([lookAtApp(APP), readSettings()])
+  const [app, settings] = await Promise.all([inspectApp(APP), readSettings()])
   const access: ObsidianAccess = {
     vaults: app.running ? await openVaults() : [],
     plugin: null,

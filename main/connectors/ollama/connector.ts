@@ -5,7 +5,7 @@ import { OLLAMA } from '../../core/apps'
 import { isLoopback } from '../../core/config'
 import { OS } from '../../core/platform'
 import { timed } from '../../core/time-limit'
-import { blankStatus, type Connector, findApp, type LocalApp, lookAtApp, openApp } from '../../integrations'
+import { blankStatus, type Connector, findApp, inspectApp, type LocalApp, openApp } from '../../integrations'
 import { configuring, messageOf, testOf } from '../common/status'
 import { saveSetup } from './save'
 import { askVersion, loadedContext } from './server'
@@ -59,7 +59,7 @@ export const ollamaConnector: Connector = {
 
 async function statusOf(): Promise<ConnectorStatus> {
   const url = addressInUse()
-  const [access, app] = await Promise.all([readAccess(url), isLoopback(url) ? lookAtApp(APP) : null])
+  const [access, app] = await Promise.all([readAccess(url), isLoopback(url) ? inspectApp(APP) : null])
   const { reachable, version, effective, error } = access
   return blankStatus({
     toolId: TOOL_ID,

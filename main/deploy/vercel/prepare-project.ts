@@ -2,7 +2,7 @@
 
 import { stageCalled } from '../../../common/stage-kinds'
 import { lockedGit, plumbing } from '../../git'
-import { hostedServer, lackingTools } from '../../integrations'
+import { hostedServer, missingToolsMessage } from '../../integrations'
 import { composeFacts } from '../compose/facts'
 import { StepError } from '../steps/errors'
 import { shortHash, slugOf, vercelProjectIn } from '../steps/names'
@@ -106,7 +106,7 @@ async function frameworkOf({ checkout, plan }: StepContext): Promise<string | nu
 /** Throws when Vercel's MCP server lacks a tool that a deployment needs. */
 async function checkTools(vercel: Vercel): Promise<void> {
   const server = hostedServer('vercel')
-  const lacking = lackingTools(server, await vercel.tools())
+  const lacking = missingToolsMessage(server, await vercel.tools())
   if (!lacking) return
   const causes = [
     'Run Test connection in Integrations → Vercel: it lists the tools the server offers.',

@@ -21,8 +21,8 @@ export async function startConnect(
   id: ProviderId,
   mirror: GitHubMirror,
 ): Promise<Result<StartedCodeHostConnection>> {
-  const settings = settingsOf(id)
-  if (!settings.ok) return settings
+  const support = checkSupport(id)
+  if (!support.ok) return support
   const started = await github.startConnect()
   if (!started.ok) return fail('connect_failed', started.error.message)
   if (started.data.reused) await mirror.catchUp()
@@ -31,8 +31,8 @@ export async function startConnect(
 
 /** Waits for the user. */
 export async function finishConnect(id: ProviderId, mirror: GitHubMirror): Promise<Result<CodeHostState>> {
-  const settings = settingsOf(id)
-  if (!settings.ok) return settings
+  const support = checkSupport(id)
+  if (!support.ok) return support
   const connected = await github.finishConnect()
   if (connected.ok) {
     await mirror.mirrorConnected(connected.data)
@@ -54,7 +54,7 @@ export async function disconnect(id: ProviderId, mirror: GitHubMirror): Promise<
   return stateOf(id)
 }
 
-function settingsOf(id: ProviderId): Result<null> {
+function checkSupport(id: ProviderId): Result<null> {
   const { label, supported } = github.PROVIDERS.find(each => each.id === id)!
   if (!supported) return fail('not_supported', `${label} ainda não é suportado.`)
   if (github.REMOTE[id]?.clientId) return ok(null)

@@ -17,7 +17,7 @@ import {
 
 /** Comes after the handlers of the repositories. */
 export function registerMcpHandlers(mirror: GitHubMirror): void {
-  handle(McpChannels.listProviders, () => answer(async () => ok(await listCodeHosts())))
+  handle(McpChannels.listProviders, () => orInternalError(async () => ok(await listCodeHosts())))
   handle(McpChannels.startConnect, (_, provider) => withCodeHost(provider, id => startConnect(id, mirror)))
   handle(McpChannels.finishConnect, (_, provider) => withCodeHost(provider, id => finishConnect(id, mirror)))
   handle(McpChannels.cancelConnect, (_, provider) => {
@@ -30,7 +30,7 @@ export function registerMcpHandlers(mirror: GitHubMirror): void {
 
   handle(McpChannels.listRepositories, (_, provider) =>
     withCodeHost(provider, (id, label) =>
-      listing(id, label, `A listagem via ${label} ainda não é suportada.`, github.listRepositories),
+      listFromGitHub(id, label, `A listagem via ${label} ainda não é suportada.`, github.listRepositories),
     ),
   )
   handle(McpChannels.listBranches, (_, provider, repository) =>
@@ -40,12 +40,12 @@ export function registerMcpHandlers(mirror: GitHubMirror): void {
         return fail('not_supported', `${repository ?? ''} não é um repositório do ${label}.`)
       }
       const unsupported = `A listagem de branches via ${label} ainda não é suportada.`
-      return listing(id, label, unsupported, () => github.listBranches(name ?? ''))
+      return listFromGitHub(id, label, unsupported, () => github.listBranches(name ?? ''))
     }),
   )
 }
 
-async function listing<T>(
+async function listFromGitHub<T>(
   id: ProviderId,
   label: string,
   unsupported: string,
@@ -62,12 +62,12 @@ function withCodeHost<T>(
   work: (id: ProviderId, label: string) => Result<T> | Promise<Result<T>>,
 ): Promise<Result<T>> {
   const host = codeHost(provider)
-  return answer(async () =>
+  return orInternalError(async () =>
     host ? work(host.id, host.label) : fail('not_supported', 'Este provedor não é suportado.'),
   )
 }
 
-async function answer<T>(work: () => Promise<Result<T>>): Promise<Result<T>> {
+async function orInternalError<T>(work: () => Promise<Result<T>>): Promise<Result<T>> {
   try {
     return await work()
   } catch (error) {

@@ -5,25 +5,27 @@ import { config } from '../../core/config'
 import { OS } from '../../core/platform'
 import { type GitHubMirror, github } from '../../git'
 import { activeWorkspaceId, call } from '../../session'
-import { check, get, recordPath } from '../service/workspace-records'
+import { getRecord, recordCheck, recordPath } from '../service/workspace-records'
 
 /** How often GitHub is asked about a connection that the workspace can't be told of. */
-const AGAIN_MS = 60_000
+const SYNC_AGAIN_AFTER_MS = 60_000
 
 /** Both are one connection. */
 export type GitHubTool = 'github' | 'github_actions'
 
 export const gitHubMirror: GitHubMirror = {
   async catchUp() {
-    if (!(await isKnown())) await gitHubMirror.mirrorConnected(await github.status())
+    if (!(await isKnownToWorkspace())) await gitHubMirror.mirrorConnected(await github.status())
   },
 
   mirrorConnected: status => mirrorTool('github', status),
 
   async mirrorDisconnected() {
     for (const tool of ['github', 'github_actions']) {
-      const known = await get(tool)
-      if (known.ok && known.data.status !== 'disconnected') await call('DELETE', recordPath(tool))
+      const storedRecord = await getRecord(tool)
+      if (storedRecord.ok && storedRecord.data.status !== 'disconnected') {
+        await call('DELETE', recordPath(tool))
+      }
     }
   },
 }
@@ -31,32 +33,32 @@ export const gitHubMirror: GitHubMirror = {
 /** Tells the workspace of one of the two. */
 export async function mirrorTool(tool: GitHubTool, status: GitHubStatus): Promise<void> {
   if (!status.valid) return
-  await check(tool, { ok: true, latencyMs: null, message: describeGitHub(tool, status) })
+  await recordCheck(tool, { ok: true, latencyMs: null, message: describeGitHub(tool, status) })
   // GitHub’s tokens renew themselves: none is known to end.
   const config = gitHubRows(tool, status)
   const record = { connectionType: 'api', status: 'connected', tokenExpiry: null, config }
   await call('PUT', recordPath(tool), record)
 }
 
-const tried = new Map<string | null, { at: number; done: Promise<void> }>()
+const lastSyncs = new Map<string | null, { at: number; syncing: Promise<void> }>()
 
 /** For a connection that is older than the workspace's list, or that a colleague has taken off it. */
 export function syncGitHub(): Promise<void> {
   const workspace = activeWorkspaceId()
-  const last = tried.get(workspace)
-  if (last && Date.now() - last.at < AGAIN_MS) return last.done
-  const done = sync().catch(() => {})
-  tried.set(workspace, { at: Date.now(), done })
-  return done
+  const lastSync = lastSyncs.get(workspace)
+  if (lastSync && Date.now() - lastSync.at < SYNC_AGAIN_AFTER_MS) return lastSync.syncing
+  const syncing = tellWorkspaceIfConnected().catch(() => {})
+  lastSyncs.set(workspace, { at: Date.now(), syncing })
+  return syncing
 }
 
-async function sync(): Promise<void> {
+async function tellWorkspaceIfConnected(): Promise<void> {
   if (await github.hasToken('github')) await gitHubMirror.catchUp()
 }
 
 /** Also when the workspace can't be asked: then it can't be told either. */
-async function isKnown(): Promise<boolean> {
-  const record = await get('github')
+async function isKnownToWorkspace(): Promise<boolean> {
+  const record = await getRecord('github')
   return record.ok ? record.data.status !== 'disconnected' : record.error.code !== 'not_found'
 }
 

@@ -8,7 +8,7 @@ import { blankStatus, type Connector } from '../connector'
 import type { Outcome } from '../tool-adapter'
 import type { LocalApp, McpApp } from './apps'
 import { checkServer } from './check'
-import { findApp, listening, lookAtApp, serverPath } from './find'
+import { findApp, inspectApp, isListening, serverPath } from './find'
 import { launchApp } from './launch'
 
 const OPEN_MS = 15_000
@@ -29,13 +29,13 @@ export const appConnector = (app: McpApp): Connector => ({
 export async function appStatus(app: McpApp): Promise<ConnectorStatus> {
   const { server } = app
   const path = await findApp(app)
-  const [known, account, endpoint] = await Promise.all([
-    lookAtApp(app, path),
+  const [appState, account, endpoint] = await Promise.all([
+    inspectApp(app, path),
     path && app.readAccount?.(),
     path && (server.transport === 'stdio' ? serverPath(server, path) : server.url),
   ])
-  const found = {
-    ...known,
+  const appFacts = {
+    ...appState,
     account: account || null,
     serverSwitch: server.transport === 'http' ? server.switchHint : null,
   }
@@ -44,7 +44,7 @@ export async function appStatus(app: McpApp): Promise<ConnectorStatus> {
     kind: 'app',
     transport: server.transport,
     serverUrl: endpoint ? (server.transport === 'stdio' ? tildify(endpoint) : endpoint) : '',
-    app: found,
+    app: appFacts,
     latencyMs: 0,
   })
   if (!path) return status
@@ -52,10 +52,10 @@ export async function appStatus(app: McpApp): Promise<ConnectorStatus> {
     const error = `This version of ${app.appName} doesn’t include an MCP server. Update ${app.appName}.`
     return { ...status, error }
   }
-  if (!known.running || (server.transport === 'http' && !(await listening(endpoint)))) return status
+  if (!appState.running || (server.transport === 'http' && !(await isListening(endpoint)))) return status
   try {
     const { document, ...answer } = await checkServer(app, endpoint)
-    return { ...status, ...answer, authorized: true, app: { ...found, document } }
+    return { ...status, ...answer, authorized: true, app: { ...appFacts, document } }
   } catch (error) {
     return { ...status, error: (error as Error).message }
   }
@@ -66,12 +66,12 @@ async function test(app: McpApp) {
   const problem = problemOf(app, status)
   if (problem) return { ok: false, onlyHere: true, latencyMs, message: problem, status }
   const { server, tools } = status
-  const answered = server ? `${server.name} ${server.version}`.trim() : status.product
+  const serverName = server ? `${server.name} ${server.version}`.trim() : status.product
   const program = `${app.appName} ${status.app?.version ?? ''}`.trim()
   return {
     ok: true,
     latencyMs,
-    message: `${program} · ${answered} · ${counted(tools.length, 'tool')}`,
+    message: `${program} · ${serverName} · ${counted(tools.length, 'tool')}`,
     status,
   }
 }

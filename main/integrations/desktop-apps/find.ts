@@ -15,16 +15,16 @@ const QUERY_MS = 5000
 const WINDOWS_QUERY_MS = 10_000
 
 export async function findApp({ app, bundleId }: Pick<LocalApp, 'app' | 'bundleId'>): Promise<string | null> {
-  const found = firstExisting(appCandidates(app, thisMachine(), config()))
-  if (found || !bundleId || OS.family !== 'mac' || !config().systemApps) return found
+  const installedAt = firstExisting(appCandidates(app, thisMachine(), config()))
+  if (installedAt || !bundleId || OS.family !== 'mac' || !config().systemApps) return installedAt
   const query = `kMDItemCFBundleIdentifier == '${bundleId}'`
   const { code, stdout } = await run('/usr/bin/mdfind', [query], { timeoutMs: QUERY_MS })
   return (code === 0 && firstNonEmpty(stdout)) || null
 }
 
 /** How the application stands on this machine. `known`: where it has been found, if somebody knows. */
-export async function lookAtApp(app: LocalApp, known?: string | null): Promise<ConnectorApp> {
-  const path = known === undefined ? await findApp(app) : known
+export async function inspectApp(app: LocalApp, knownPath?: string | null): Promise<ConnectorApp> {
+  const path = knownPath === undefined ? await findApp(app) : knownPath
   const [version, running] = await Promise.all([
     path && appVersion(path),
     isRunning(app.app.process[OS.family]),
@@ -61,12 +61,12 @@ export async function serverPath(
 ): Promise<string | null> {
   const folder = join(resourcesDir(app, OS.family), dir)
   const names = (await readdir(folder).catch(() => [])).filter(name => name.startsWith(prefix)).sort()
-  const words = arch === 'arm64' ? /arm64|aarch64/ : /x64|amd64|x86_64/
-  const name = names.find(each => words.test(each)) ?? names[0]
+  const processorNames = arch === 'arm64' ? /arm64|aarch64/ : /x64|amd64|x86_64/
+  const name = names.find(each => processorNames.test(each)) ?? names[0]
   return name ? join(folder, name) : null
 }
 
-export function listening(address: string): Promise<boolean> {
+export function isListening(address: string): Promise<boolean> {
   const { hostname, port, protocol } = new URL(address)
   const host = hostname.replace(/^\[|\]$/g, '')
   return answersAt({ host, port: Number(port) || (protocol === 'https:' ? 443 : 80) })

@@ -23,7 +23,7 @@ interface LaunchCommand {
   file: string
   args: string[]
   /** The application itself, and not a program that opens it. */
-  detached: boolean
+  isAppItself: boolean
   cwd?: string
 }
 
@@ -33,7 +33,7 @@ export async function launchApp(
 ): Promise<ChildRunResult> {
   const command = launchCommand(app, OS.family, config().openCommand)
   if (!command) return notStarted('The app wasn’t found.')
-  return command.detached
+  return command.isAppItself
     ? startDetached(command, launchEnv())
     : run(command.file, command.args, { ...options, env: launchEnv() })
 }
@@ -47,12 +47,12 @@ export function launchCommand(
     const app = bundleId ? ['-b', bundleId] : path ? ['-a', path] : null
     if (!app) return null
     const args = [...(background ? ['-g'] : []), ...app, ...files]
-    return { file: openCommand, args, detached: false }
+    return { file: openCommand, args, isAppItself: false }
   }
   if (!path) return null
-  if (path.endsWith('.desktop')) return { file: 'gio', args: ['launch', path, ...files], detached: false }
+  if (path.endsWith('.desktop')) return { file: 'gio', args: ['launch', path, ...files], isAppItself: false }
   const cwd = (family === 'windows' ? win32 : posix).dirname(path)
-  return { file: path, args: files, detached: true, cwd }
+  return { file: path, args: files, isAppItself: true, cwd }
 }
 
 /** Links that lead into an application. They are fixed: what comes from outside could make it do anything. */
@@ -90,14 +90,14 @@ const startDetached = ({ file, args, cwd }: LaunchCommand, env: Env): Promise<Ch
 const MAC_KEEPS = ['HOME', 'USER', 'LOGNAME', 'SHELL', 'TMPDIR', 'LANG', 'LC_ALL', '__CF_USER_TEXT_ENCODING']
 
 /** What is meant for this application alone, its runtime and its build. */
-const OWN = /^(?:NODE_ENV|NODE_OPTIONS|(?:PLOVIN|VITE)_\w+)$/i
+const OWN_VARIABLES = /^(?:NODE_ENV|NODE_OPTIONS|(?:PLOVIN|VITE)_\w+)$/i
 
 export function launchEnv(family: Family = OS.family, env: Env = process.env): Env {
-  const kept = Object.entries(env).filter(([name, value]) =>
-    family === 'mac' ? value && MAC_KEEPS.includes(name) : !OWN.test(name),
+  const keptVariables = Object.entries(env).filter(([name, value]) =>
+    family === 'mac' ? value && MAC_KEEPS.includes(name) : !OWN_VARIABLES.test(name),
   )
   const path = family === 'mac' && { PATH: '/usr/bin:/bin:/usr/sbin:/sbin' }
-  return { ...Object.fromEntries(kept), ...path }
+  return { ...Object.fromEntries(keptVariables), ...path }
 }
 
 /** Whether a program of that name runs. */

@@ -31,7 +31,7 @@ export async function withSession<T>(
     const message = `Plovin isn’t authorized for your ${server.account} on ${OS.thisDevice}. Authorize it in Integrations.`
     throw new GrantError(server, message)
   }
-  const refused = () => {
+  const refusal = () => {
     const message = `The authorization for your ${server.account} expired or was revoked. Authorize again${where}.`
     return new GrantError(server, message)
   }
@@ -45,13 +45,13 @@ export async function withSession<T>(
         return fetch(url, { ...init, headers })
       }
       const { tokens } = await readGrant(server.toolId, user)
-      const answer = await send(tokens?.access_token ?? '')
-      if (answer.status !== 401) return answer
-      await answer.body?.cancel()
-      const renewed = await renew(server, user, tokens?.access_token)
-      const second = renewed && (await send(renewed.access_token))
-      if (second && second.status !== 401) return second
-      throw refused()
+      const firstResponse = await send(tokens?.access_token ?? '')
+      if (firstResponse.status !== 401) return firstResponse
+      await firstResponse.body?.cancel()
+      const newTokens = await renew(server, user, tokens?.access_token)
+      const secondResponse = newTokens && (await send(newTokens.access_token))
+      if (secondResponse && secondResponse.status !== 401) return secondResponse
+      throw refusal()
     },
   })
   return withMcp(transport, use, { signal, timeoutMs: ANSWER_MS })
@@ -61,11 +61,11 @@ export async function withSession<T>(
 const renewals = new Map<string, Promise<OAuthTokens | null>>()
 
 /** Null when only the user can help. `stale` is the token that no longer works. */
-function renew(server: HostedServer, user: string | null, stale?: string): Promise<OAuthTokens | null> {
+function renew(server: HostedServer, user: string | null, staleToken?: string): Promise<OAuthTokens | null> {
   const key = `${server.toolId} ${user}`
-  const running = renewals.get(key)
-  if (running) return running
-  const renewal = renewNow(server, user, stale).finally(() => renewals.delete(key))
+  const runningRenewal = renewals.get(key)
+  if (runningRenewal) return runningRenewal
+  const renewal = renewNow(server, user, staleToken).finally(() => renewals.delete(key))
   renewals.set(key, renewal)
   return renewal
 }
@@ -73,13 +73,13 @@ function renew(server: HostedServer, user: string | null, stale?: string): Promi
 async function renewNow(
   server: HostedServer,
   user: string | null,
-  stale?: string,
+  staleToken?: string,
 ): Promise<OAuthTokens | null> {
   const { tokens, client } = await readGrant(server.toolId, user)
-  if (tokens && tokens.access_token !== stale) return tokens
+  if (tokens && tokens.access_token !== staleToken) return tokens
   if (!tokens?.refresh_token || !client) return null
   try {
-    return await refresh(server, user)
+    return await refreshTokens(server, user)
   } catch (error) {
     if (isRefusal(error)) return null
     throw error
@@ -92,26 +92,26 @@ const REFUSALS = ['invalid_grant', 'invalid_client', 'unauthorized_client']
 const isRefusal = (error: unknown) => REFUSALS.includes((error as { errorCode?: string }).errorCode ?? '')
 
 /** Replaces the stored tokens by new ones. Throws when there are none to renew, and what the server throws. */
-export async function refresh(server: HostedServer, user = lastAccountId()): Promise<OAuthTokens> {
+export async function refreshTokens(server: HostedServer, user = lastAccountId()): Promise<OAuthTokens> {
   const { tokens, client } = await readGrant(server.toolId, user)
   if (!tokens?.refresh_token || !client) throw new GrantError(server, 'There is no authorization to renew.')
   const { discoverOAuthServerInfo, refreshAuthorization } = await import(
     '@modelcontextprotocol/sdk/client/auth.js'
   )
   const fetchFn = boundedFetch()
-  const found = await discoverOAuthServerInfo(server.url, { fetchFn })
-  const fresh = await refreshAuthorization(found.authorizationServerUrl, {
-    metadata: found.authorizationServerMetadata,
+  const serverInfo = await discoverOAuthServerInfo(server.url, { fetchFn })
+  const newTokens = await refreshAuthorization(serverInfo.authorizationServerUrl, {
+    metadata: serverInfo.authorizationServerMetadata,
     clientInformation: client,
     refreshToken: tokens.refresh_token,
-    resource: found.resourceMetadata?.resource,
+    resource: serverInfo.resourceMetadata?.resource,
     fetchFn,
   })
   await changeGrant(
     server.toolId,
     // Meanwhile the user may have signed out, or let another account in.
-    grant => (grant.tokens?.refresh_token === tokens.refresh_token ? withTokens(grant, fresh) : grant),
+    grant => (grant.tokens?.refresh_token === tokens.refresh_token ? withTokens(grant, newTokens) : grant),
     user,
   ).catch(() => {})
-  return fresh
+  return newTokens
 }

@@ -7,11 +7,11 @@ import { lastAccountId } from '../../session'
 import { blankStatus, type Connector } from '../connector'
 import { allTools, explainMcpError, serverOf } from '../mcp-client'
 import type { Outcome } from '../tool-adapter'
-import { GrantError, hasGrant, refresh, withSession } from './access'
+import { GrantError, hasGrant, refreshTokens, withSession } from './access'
 import { authorize } from './authorize'
 import { clearGrant, readGrant } from './grants'
-import { revoke } from './revoke'
-import { type HostedServer, lackingTools } from './servers'
+import { revokeGrant } from './revoke'
+import { type HostedServer, missingToolsMessage } from './servers'
 
 const PAGE_MS = 20_000
 const DAY_MS = 86_400_000
@@ -30,7 +30,7 @@ export const hostedConnector = (server: HostedServer): Connector => ({
   rotate: () => rotate(server),
   async forget() {
     const user = lastAccountId()
-    const isRevoked = await revoke(server)
+    const isRevoked = await revokeGrant(server)
     await clearGrant(server.toolId, user)
     if (isRevoked) return null
     return `Plovin has forgotten its access to your ${server.account}, but nobody confirmed that it’s revoked there. Remove Plovin Arbenza in the settings of your ${server.account}.`
@@ -49,17 +49,17 @@ export async function hostedStatus(server: HostedServer): Promise<ConnectorStatu
   if (!status.authorized) return status
   const started = performance.now()
   try {
-    const found = await withSession(
+    const answer = await withSession(
       server,
       async client => ({ server: serverOf(client), tools: await allTools(client, { timeout: PAGE_MS }) }),
       { where: '' },
     )
-    const lacking = lackingTools(
+    const missingTools = missingToolsMessage(
       server,
-      found.tools.map(({ name }) => name),
+      answer.tools.map(({ name }) => name),
     )
-    const error = lacking && `${lacking} ${server.needs?.otherwise}`
-    return { ...status, ...found, error, latencyMs: Math.round(performance.now() - started) }
+    const error = missingTools && `${missingTools} ${server.needs?.otherwise}`
+    return { ...status, ...answer, error, latencyMs: Math.round(performance.now() - started) }
   } catch (error) {
     const refused = error instanceof GrantError
     return { ...status, authorized: !refused, error: explainMcpError(error) }
@@ -69,11 +69,11 @@ export async function hostedStatus(server: HostedServer): Promise<ConnectorStatu
 async function test(server: HostedServer) {
   const { latencyMs = 0, ...status } = await hostedStatus(server)
   const { authorized, error, tools } = status
-  const answered = status.server ? `${status.server.name} ${status.server.version}`.trim() : server.product
+  const serverName = status.server ? `${status.server.name} ${status.server.version}`.trim() : server.product
   const message =
     error ??
     (authorized
-      ? `${answered} · ${counted(tools.length, 'tool')}`
+      ? `${serverName} · ${counted(tools.length, 'tool')}`
       : `Plovin isn’t authorized for your ${server.account} on ${OS.thisDevice} yet.`)
   const ok = authorized && !error
   // Read last: the test may have renewed the authorization.
@@ -85,14 +85,14 @@ async function test(server: HostedServer) {
 
 async function tokenExpiry({ toolId, refreshTokenDays }: HostedServer): Promise<string | null> {
   const { tokens, tokensIssuedAt = '' } = await readGrant(toolId)
-  const issued = Date.parse(tokensIssuedAt)
-  if (!refreshTokenDays || !tokens?.refresh_token || Number.isNaN(issued)) return null
-  return new Date(issued + refreshTokenDays * DAY_MS).toISOString()
+  const issuedAt = Date.parse(tokensIssuedAt)
+  if (!refreshTokenDays || !tokens?.refresh_token || Number.isNaN(issuedAt)) return null
+  return new Date(issuedAt + refreshTokenDays * DAY_MS).toISOString()
 }
 
 async function rotate(server: HostedServer): Promise<Outcome> {
   try {
-    await refresh(server)
+    await refreshTokens(server)
     return { ok: true, message: 'Token rotated.' }
   } catch (error) {
     const message =

@@ -21,9 +21,9 @@ interface OAuthGrant {
 const KIND = 'oauth'
 
 /** The last change of each tool's grant: the next one waits for it, so that none is lost. */
-const changes = new Map<string, Promise<unknown>>()
+const lastChanges = new Map<string, Promise<unknown>>()
 
-const placeOf = (toolId: string, user: string | null) =>
+const storedGrant = (toolId: string, user: string | null) =>
   ownSignIn(async whose => {
     const stored = await readSealed(toolId, KIND + whose)
     return stored && typeof stored === 'object' ? (stored as OAuthGrant) : null
@@ -31,7 +31,7 @@ const placeOf = (toolId: string, user: string | null) =>
 
 /** `user`, here and below: whose it is. What takes a while names them, since somebody else may have signed in meanwhile. */
 export async function readGrant(toolId: string, user = lastAccountId()): Promise<OAuthGrant> {
-  const grant = (await placeOf(toolId, user)).kept ?? {}
+  const grant = (await storedGrant(toolId, user)).kept ?? {}
   for (const token of [grant.tokens?.access_token, grant.tokens?.refresh_token]) {
     if (typeof token === 'string') remember(`${toolId} token`, token)
   }
@@ -44,20 +44,20 @@ export function changeGrant(
   change: (grant: OAuthGrant) => OAuthGrant,
   user = lastAccountId(),
 ): Promise<void> {
-  const next = (changes.get(toolId) ?? Promise.resolve())
+  const next = (lastChanges.get(toolId) ?? Promise.resolve())
     .catch(() => {})
     .then(async () => {
-      const { whose, kept, account } = await placeOf(toolId, user)
+      const { whose, kept, account } = await storedGrant(toolId, user)
       const changed = { ...change(kept ?? {}), owner: account ?? kept?.owner }
       const saved = await keepSealedSignIn(toolId, KIND + whose, changed)
       if (!saved.ok) throw new Error(saved.error.message)
     })
-  changes.set(toolId, next)
+  lastChanges.set(toolId, next)
   return next
 }
 
 export async function clearGrant(toolId: string, user = lastAccountId()): Promise<void> {
-  const { whose } = await placeOf(toolId, user)
+  const { whose } = await storedGrant(toolId, user)
   clearSealed(toolId, KIND + whose)
 }
 

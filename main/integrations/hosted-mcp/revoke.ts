@@ -5,7 +5,7 @@ import { readGrant } from './grants'
 import type { HostedServer } from './servers'
 
 /** Whether nothing of it is left there. The user wants it forgotten here in any case. */
-export async function revoke(server: HostedServer): Promise<boolean> {
+export async function revokeGrant(server: HostedServer): Promise<boolean> {
   const { tokens, client } = await readGrant(server.toolId)
   if (!tokens) return true
   try {

@@ -76,7 +76,10 @@ export const hostedServer = (toolId: HostedServerId): HostedServer =>
   HOSTED_SERVERS.find(server => server.toolId === toolId)!
 
 /** Null: it has all that is needed. */
-export function lackingTools({ product, needs }: HostedServer, offered: readonly string[]): string | null {
+export function missingToolsMessage(
+  { product, needs }: HostedServer,
+  offered: readonly string[],
+): string | null {
   const missing = needs?.tools.filter(tool => !offered.includes(tool)) ?? []
   if (!missing.length) return null
   const names = new Intl.ListFormat('en-GB').format(missing)

@@ -36,7 +36,7 @@ export async function detectBinaries(
   markers: SourceMarkers,
   findVersion: FindVersion,
 ): Promise<FoundBinaries> {
-  const found = await Promise.all(
+  const copies = await Promise.all(
     (await findCandidates(name, env)).map(async ({ path, real }): Promise<Binary> => {
       const { version, error, slow = false } = await findVersion(path, real, env)
       const ok = version !== null || slow
@@ -50,10 +50,10 @@ export async function detectBinaries(
       }
     }),
   )
-  const binary = found.find(({ error }) => !error) ?? found.find(({ ok }) => ok) ?? found[0] ?? null
+  const binary = copies.find(({ error }) => !error) ?? copies.find(({ ok }) => ok) ?? copies[0] ?? null
   return {
     binary,
-    others: found.filter(other => other !== binary),
+    others: copies.filter(other => other !== binary),
     state: binary?.ok ? 'ready' : binary ? 'broken' : 'not_installed',
   }
 }
@@ -62,12 +62,12 @@ export async function detectBinaries(
 async function findCandidates(name: string, env: Env): Promise<{ path: string; real: string }[]> {
   const files = searchFiles(name, env)
   const executable = await Promise.all(files.map(isExecutable))
-  const found = new Map<string, string>()
+  const pathsByRealPath = new Map<string, string>()
   for (const path of files.filter((_, at) => executable[at])) {
     const real = await realpath(path).catch(() => path)
-    if (!found.has(real)) found.set(real, path)
+    if (!pathsByRealPath.has(real)) pathsByRealPath.set(real, path)
   }
-  return [...found].map(([real, path]) => ({ path, real }))
+  return [...pathsByRealPath].map(([real, path]) => ({ path, real }))
 }
 
 export function classifySource(realPath: string, markers: SourceMarkers): BinarySource {
@@ -90,11 +90,11 @@ export const askVersion =
     const result = await run(path, ['--version'], { env, timeoutMs })
     const version = (result.code === 0 && read(result.stdout)) || null
     if (version) return { version, error: null }
-    if (result.timedOut) return unanswered('--version', timeoutMs)
+    if (result.timedOut) return notAnsweredInTime('--version', timeoutMs)
     return { version, error: explainFailure(result) }
   }
 
-export const unanswered = (question: string, timeoutMs: number): FoundVersion => ({
+export const notAnsweredInTime = (question: string, timeoutMs: number): FoundVersion => ({
   version: null,
   error: `It did not answer \`${question}\` within ${timeoutMs / 1000} s. It may only be slow now: check again.`,
   slow: true,

@@ -33,7 +33,7 @@ const INSTALLER_LABEL: Record<InstallMethod, string> = {
 }
 
 /** npm's words where a Node.js that came with the system keeps its packages: only administrators may write there. */
-const NOT_ALLOWED = /^npm (?:error|ERR!) code (?:EACCES|EROFS)$/m
+const MAY_NOT_WRITE = /^npm (?:error|ERR!) code (?:EACCES|EROFS)$/m
 
 const POWERSHELL_ARGS = ['-NoProfile', '-ExecutionPolicy', 'Bypass', '-Command']
 
@@ -44,7 +44,7 @@ const installerProgram = (method: InstallMethod, family: Family) => {
 }
 
 /** The best first. */
-export const offered = (spec: InstallSpec, family: Family): InstallMethod[] =>
+export const offeredMethods = (spec: InstallSpec, family: Family): InstallMethod[] =>
   INSTALL_METHODS.filter(method =>
     family === 'windows' && (method === 'script' || method === 'brew')
       ? method === 'script' && spec.script?.windows
@@ -54,7 +54,7 @@ export const offered = (spec: InstallSpec, family: Family): InstallMethod[] =>
 function installerArgs(
   spec: InstallSpec,
   method: Exclude<InstallMethod, 'script'>,
-  current?: Pick<ToolStatus, 'binary' | 'others'>,
+  installedNow?: Pick<ToolStatus, 'binary' | 'others'>,
 ): string[] {
   const { uv, pipx, npm, brew } = spec
   if (method === 'uv') return ['tool', 'install', '--upgrade', uv?.pkg ?? '']
@@ -67,8 +67,10 @@ function installerArgs(
   }
   if (brew && 'formula' in brew) return ['install', brew.formula]
   // "install" leaves a cask that is there as it is.
-  const there = [current?.binary, ...(current?.others ?? [])].some(copy => copy?.source === 'brew')
-  return [there ? 'reinstall' : 'install', '--cask', brew?.cask ?? '']
+  const isInstalled = [installedNow?.binary, ...(installedNow?.others ?? [])].some(
+    copy => copy?.source === 'brew',
+  )
+  return [isInstalled ? 'reinstall' : 'install', '--cask', brew?.cask ?? '']
 }
 
 /** The command line as the user would type it. */
@@ -76,16 +78,18 @@ export function installerCommand(
   spec: InstallSpec,
   method: InstallMethod,
   family: Family,
-  current?: Pick<ToolStatus, 'binary' | 'others'>,
+  installedNow?: Pick<ToolStatus, 'binary' | 'others'>,
 ): string {
-  if (method !== 'script') return [method, ...installerArgs(spec, method, current).map(tildify)].join(' ')
+  if (method !== 'script') {
+    return [method, ...installerArgs(spec, method, installedNow).map(tildify)].join(' ')
+  }
   const { address = '', shell = 'sh', windows = '' } = spec.script ?? {}
   return family === 'windows' ? `irm ${windows} | iex` : `curl -fsSL ${address} | ${shell}`
 }
 
 export const listInstallers = (spec: InstallSpec, env: Env): Promise<InstallerOffer[]> =>
   Promise.all(
-    offered(spec, OS.family).map(async (method, at) => {
+    offeredMethods(spec, OS.family).map(async (method, at) => {
       const program = installerProgram(method, OS.family)
       const available = Boolean(await which(program, env))
       return {
@@ -106,24 +110,26 @@ export async function runInstaller(
   context: ToolContext,
 ): Promise<Outcome> {
   const failed = (message: string) => ({ ok: false, message })
-  if (!offered(spec, OS.family).includes(method)) {
+  if (!offeredMethods(spec, OS.family).includes(method)) {
     return failed('This install method isn’t offered for this tool.')
   }
   const program = installerProgram(method, OS.family)
-  const found = await which(program, context.env)
-  if (!found) {
+  const programPath = await which(program, context.env)
+  if (!programPath) {
     const name = program === 'powershell' ? 'PowerShell' : program
     return failed(`${name} not found on ${OS.thisDevice}.`)
   }
-  const attempt = async (given: InstallSpec) => {
+  const attempt = async (attemptSpec: InstallSpec) => {
     const [file, args] =
-      method === 'script' ? scriptCommand(given, found) : [found, installerArgs(given, method, current)]
-    const command = installerCommand(given, method, OS.family, current)
-    const env = { ...context.env, NONINTERACTIVE: '1', ...given.env }
+      method === 'script'
+        ? scriptCommand(attemptSpec, programPath)
+        : [programPath, installerArgs(attemptSpec, method, current)]
+    const command = installerCommand(attemptSpec, method, OS.family, current)
+    const env = { ...context.env, NONINTERACTIVE: '1', ...attemptSpec.env }
     return runShown(command, file, args, context, { env, timeoutMs: INSTALL_MS })
   }
   let result = await attempt(spec)
-  if (spec.npm && method === 'npm' && NOT_ALLOWED.test(result.stderr)) {
+  if (spec.npm && method === 'npm' && MAY_NOT_WRITE.test(result.stderr)) {
     result = await attempt({ ...spec, npm: { ...spec.npm, prefix: join(homedir(), '.local') } })
   }
 

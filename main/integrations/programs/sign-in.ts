@@ -7,7 +7,7 @@ import { runShown } from './run-shown'
 
 const SIGN_IN_MS = 15 * 60_000
 
-interface Scrape {
+interface PromptFormat {
   /** Which addresses can be the sign-in page; without it, every one. */
   acceptUrl?: (url: string) => boolean
   /** A line that is a one-time code. */
@@ -22,19 +22,19 @@ export async function runSignIn(
   bin: string,
   args: readonly string[],
   context: ToolContext,
-  { acceptUrl = () => true, codePattern, requireCode = false, acceptsInput = false }: Scrape,
+  { acceptUrl = () => true, codePattern, requireCode = false, acceptsInput = false }: PromptFormat,
   onPrompt: (url: string, code: string | null) => void,
 ): Promise<ChildRunResult> {
   const { emit, setInput } = context
   let url: string | undefined
   let code: string | null = null
-  let announced = ''
+  let lastPrompt = ''
 
   const read = (line: string) => {
     url ??= addressesIn(line).find(acceptUrl)
     if (codePattern?.test(line)) code = line
-    if (!url || (requireCode && !code) || announced === `${url} ${code}`) return
-    announced = `${url} ${code}`
+    if (!url || (requireCode && !code) || lastPrompt === `${url} ${code}`) return
+    lastPrompt = `${url} ${code}`
     emit({ type: 'prompt', url, code, input: acceptsInput })
     onPrompt(url, code)
   }

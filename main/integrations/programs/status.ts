@@ -5,7 +5,7 @@ import type { Env } from '../../core/platform'
 import type { Binary, BinarySource, ToolAdapter, ToolAuth, ToolStatus } from '../tool-adapter'
 import type { FoundBinaries } from './binaries'
 import { type InstallSpec, listInstallers } from './installers'
-import { newer } from './versions'
+import { isNewer } from './versions'
 
 const SOURCE_LABEL: Record<BinarySource, string> = {
   standalone: 'Official installer',
@@ -18,7 +18,7 @@ const SOURCE_LABEL: Record<BinarySource, string> = {
 
 export const UNKNOWN_AUTH: ToolAuth = { state: 'unknown', label: null, detail: null }
 
-interface Particulars extends Pick<ToolStatus, 'step2' | 'probeLabel'> {
+interface ToolFindings extends Pick<ToolStatus, 'step2' | 'probeLabel'> {
   found: FoundBinaries
   auth?: ToolAuth
   signInModes?: ToolStatus['signInModes']
@@ -30,9 +30,9 @@ export async function toolStatus(
   { toolId, cli }: Pick<ToolAdapter, 'toolId' | 'cli'>,
   install: InstallSpec,
   env: Env,
-  particulars: Particulars,
+  findings: ToolFindings,
 ): Promise<ToolStatus> {
-  const { found, auth = UNKNOWN_AUTH, signInModes = [], latest = null, step2, probeLabel } = particulars
+  const { found, auth = UNKNOWN_AUTH, signInModes = [], latest = null, step2, probeLabel } = findings
   const version = versionNumber(found.binary)
   return {
     toolId,
@@ -43,7 +43,7 @@ export async function toolStatus(
     installers: await listInstallers(install, env),
     step2,
     signInModes,
-    update: latest && version && newer(latest, version) ? { latest } : null,
+    update: latest && version && isNewer(latest, version) ? { latest } : null,
     probeLabel,
     checkedAt: new Date().toISOString(),
   }

@@ -12,14 +12,14 @@ const REMEMBERED_MS = 10 * 60_000
 
 const lookUps = new Map<string, { at: number; latest: Promise<string | null> }>()
 
-export function newer(a: string, b: string): boolean {
-  const one = numbers(a)
-  const other = numbers(b)
-  const at = one.findIndex((number, place) => number !== other[place])
-  return at >= 0 && one[at]! > other[at]!
+export function isNewer(first: string, second: string): boolean {
+  const firstNumbers = threeNumbers(first)
+  const secondNumbers = threeNumbers(second)
+  const firstDifference = firstNumbers.findIndex((number, place) => number !== secondNumbers[place])
+  return firstDifference >= 0 && firstNumbers[firstDifference]! > secondNumbers[firstDifference]!
 }
 
-function numbers(version: string): number[] {
+function threeNumbers(version: string): number[] {
   const parts = version.split(/[.-]/)
   return [0, 1, 2].map(place => Number(parts[place]) || 0)
 }
@@ -27,7 +27,7 @@ function numbers(version: string): number[] {
 export async function latestOnNpm(pkg: string, env: Env): Promise<string | null> {
   const npm = await which('npm', env)
   if (!npm) return null
-  return remembered(`${npm} ${pkg}`, async () => {
+  return lookUpRarely(`${npm} ${pkg}`, async () => {
     // Offline, npm would try again until the time is up, and whoever looks at the program waits for it.
     const once = { ...env, npm_config_fetch_retries: '0' }
     const { code, stdout } = await run(npm, ['view', pkg, 'version'], { env: once, timeoutMs: LOOK_UP_MS })
@@ -38,7 +38,7 @@ export async function latestOnNpm(pkg: string, env: Env): Promise<string | null>
 /** Not in test mode: there is no address to send this one to but the real one. */
 export async function latestOnPypi(pkg: string): Promise<string | null> {
   if (config().testMode) return null
-  return remembered(`pypi ${pkg}`, async () => {
+  return lookUpRarely(`pypi ${pkg}`, async () => {
     try {
       const address = `https://pypi.org/pypi/${encodeURIComponent(pkg)}/json`
       const response = await fetch(address, { signal: within(LOOK_UP_MS) })
@@ -51,10 +51,10 @@ export async function latestOnPypi(pkg: string): Promise<string | null> {
   })
 }
 
-function remembered(what: string, lookUp: () => Promise<string | null>): Promise<string | null> {
-  const known = lookUps.get(what)
-  if (known && Date.now() - known.at < REMEMBERED_MS) return known.latest
+function lookUpRarely(key: string, lookUp: () => Promise<string | null>): Promise<string | null> {
+  const lastLookUp = lookUps.get(key)
+  if (lastLookUp && Date.now() - lastLookUp.at < REMEMBERED_MS) return lastLookUp.latest
   const latest = lookUp()
-  lookUps.set(what, { at: Date.now(), latest })
+  lookUps.set(key, { at: Date.now(), latest })
   return latest
 }

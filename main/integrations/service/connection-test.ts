@@ -12,9 +12,9 @@ import { type Connector, connectorFor } from '../connector'
 import type { IntegrationRecord } from '../records'
 import type { Outcome, ToolAdapter, ToolStatus } from '../tool-adapter'
 import { adapterFor } from '../tools'
-import { describe } from './describe'
+import { describeProgram } from './describe'
 import { unsupported } from './unsupported'
-import { check, get, patch, put } from './workspace-records'
+import { getRecord, patchRecord, putRecord, recordCheck } from './workspace-records'
 
 const EXPIRING_DAYS = 7
 const DAY_MS = 86_400_000
@@ -33,42 +33,45 @@ interface LocalTest extends Outcome {
 
 /** A test that failed is a success with `ok` false. */
 export async function testConnection(toolId: string): Promise<Result<ConnectionTestResult>> {
-  const [before, tested] = await Promise.all([get(toolId), runLocalTest(toolId)])
-  if (!tested) return unsupported()
-  const { ok: passed, message, latencyMs, local, mcp } = tested
-  const known = await get(toolId)
-  const problems = known.ok || known.error.code === 'not_found' ? [] : [known.error.message]
-  let integration = known.ok ? known.data : null
-  const registered = isRegistered(known)
+  const [recordBefore, localTest] = await Promise.all([getRecord(toolId), runLocalTest(toolId)])
+  if (!localTest) return unsupported()
+  const { ok: passed, message, latencyMs, local, mcp } = localTest
+  const record = await getRecord(toolId)
+  const problems = record.ok || record.error.code === 'not_found' ? [] : [record.error.message]
+  let integration = record.ok ? record.data : null
+  const wasInUse = isInUse(record)
   // A tool that was disconnected during the test stays out.
-  if (isRegistered(before) && known.ok && !registered) {
+  if (isInUse(recordBefore) && record.ok && !wasInUse) {
     const left = `${toolName(toolId)} was disconnected meanwhile.`
     return ok({ ok: false, message: left, latencyMs, local, mcp, integration, mirrorError: null })
   }
-  const noted = (answer: Result<unknown>) => {
+  const noteProblem = (answer: Result<unknown>) => {
     if (!answer.ok) problems.push(answer.error.message)
   }
 
   // An "unreachable" tool holds the stages of the whole workspace back.
-  const mine = tested.onlyHere || isElsewhere(tested.config, integration?.config ?? {})
-  if (passed || (registered && !mine)) {
-    noted(await check(toolId, { ok: passed, latencyMs, message }))
-    const written = passed ? await register(toolId, tested) : await patch(toolId, { status: 'unreachable' })
-    noted(written)
+  const isOnlyOurProblem =
+    localTest.onlyHere || usesAnotherServer(localTest.config, integration?.config ?? {})
+  if (passed || (wasInUse && !isOnlyOurProblem)) {
+    noteProblem(await recordCheck(toolId, { ok: passed, latencyMs, message }))
+    const written = passed
+      ? await writeRecord(toolId, localTest)
+      : await patchRecord(toolId, { status: 'unreachable' })
+    noteProblem(written)
     if (written.ok) integration = written.data
   }
   return ok({ ok: passed, message, latencyMs, local, mcp, integration, mirrorError: problems[0] ?? null })
 }
 
-const isRegistered = (known: Result<IntegrationRecord>): boolean =>
+const isInUse = (known: Result<IntegrationRecord>): boolean =>
   known.ok && known.data.status !== 'disconnected'
 
 /** The workspace goes on with another server of the kind, which a colleague has connected. */
-const isElsewhere = (here: Record<string, string>, known: Record<string, string>): boolean =>
+const usesAnotherServer = (here: Record<string, string>, known: Record<string, string>): boolean =>
   ['instance', 'url'].some(row => here[row] && known[row] && here[row] !== known[row])
 
-const register = (toolId: string, { tokenExpiry, config }: LocalTest) =>
-  put(toolId, {
+const writeRecord = (toolId: string, { tokenExpiry, config }: LocalTest) =>
+  putRecord(toolId, {
     connectionType: TOOLS[toolId as ToolId].connectionType,
     status: isExpiring(tokenExpiry) ? 'token_expiring' : 'connected',
     tokenExpiry,
@@ -85,7 +88,7 @@ async function runLocalTest(toolId: string): Promise<LocalTest | null> {
 async function testProgram(adapter: ToolAdapter): Promise<LocalTest> {
   const env = await getShellEnv()
   const { latencyMs, ...local } = await timed(() => adapter.detect(env))
-  const described = describe(local)
+  const described = describeProgram(local)
   const verified = described.ok ? await adapter.verify?.(local, env) : undefined
   const { mcp = null, config, ...outcome } = { ...described, latencyMs, ...verified }
   return {

@@ -3,7 +3,7 @@
 import { OS } from '../../core/platform'
 import type { Outcome, Step2, ToolStatus } from '../tool-adapter'
 
-const STEP2_NOUN: Record<Step2, string> = {
+const SECOND_STEP_NOUN: Record<Step2, string> = {
   sign_in: 'sign-in',
   agents: 'install',
   browser: 'browser',
@@ -11,7 +11,7 @@ const STEP2_NOUN: Record<Step2, string> = {
   provider: 'provider',
 }
 
-const DONE: Record<Step2, (label: string | null) => string> = {
+const SECOND_STEP_DONE: Record<Step2, (label: string | null) => string> = {
   sign_in: label => `signed in with ${label ?? 'an account'}`,
   agents: label => `commands installed in ${label ?? 'the agent'}`,
   browser: label => `browser ${label ?? 'found'}`,
@@ -19,18 +19,18 @@ const DONE: Record<Step2, (label: string | null) => string> = {
   provider: label => `runs on ${label ?? 'its provider'}`,
 }
 
-export function describe({ product, state, binary, step2, auth }: ToolStatus): Outcome {
+export function describeProgram({ product, state, binary, step2, auth }: ToolStatus): Outcome {
   const no = (message: string): Outcome => ({ ok: false, message })
   const yes = (message: string): Outcome => ({ ok: true, message })
   if (state === 'not_installed') return no(`${product} is not installed on ${OS.thisDevice}.`)
   if (state === 'broken') return no(`${product} fails to start: ${binary?.error ?? 'unknown error'}`)
 
   const program = `${product} ${binary?.version ?? ''}`.trim()
-  if (auth.state === 'signed_in') return yes(`${program} · ${DONE[step2](auth.label)}`)
+  if (auth.state === 'signed_in') return yes(`${program} · ${SECOND_STEP_DONE[step2](auth.label)}`)
   if (step2 === 'account') return yes(`${program} · not signed in (optional)`)
   if (auth.state === 'unknown') {
     const detail = auth.detail ?? 'no output'
-    return no(`${program}: couldn’t read the ${STEP2_NOUN[step2]} status (${detail}).`)
+    return no(`${program}: couldn’t read the ${SECOND_STEP_NOUN[step2]} status (${detail}).`)
   }
   if (step2 === 'sign_in') return no(`${program} is not signed in.`)
   const missing = step2 === 'agents' ? 'commands not installed.' : 'no browser found.'

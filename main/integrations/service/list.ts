@@ -11,7 +11,7 @@ import type { IntegrationRecord, ListedIntegration } from '../records'
 
 const GITHUB_SYNC_WAIT_MS = 3000
 
-export async function list(): Promise<Result<IntegrationRecord[]>> {
+export async function listIntegrations(): Promise<Result<IntegrationRecord[]>> {
   // A look at GitHub that takes longer goes on.
   await Promise.race([syncGitHub(), wait(GITHUB_SYNC_WAIT_MS, undefined, { ref: false })])
   return call('GET', '/integrations')
@@ -19,14 +19,17 @@ export async function list(): Promise<Result<IntegrationRecord[]>> {
 
 /** For the screens: with what this computer has of them, also where the workspace has no record. */
 export async function listHere(): Promise<Result<ListedIntegration[]>> {
-  const [listed, here] = await Promise.all([list(), getShellEnv().then(laterAreas().toolsHere)])
+  const [listed, toolsHere] = await Promise.all([
+    listIntegrations(),
+    getShellEnv().then(laterAreas().toolsHere),
+  ])
   if (!listed.ok) return listed
-  const known = new Set(listed.data.map(({ toolId }) => toolId))
-  const others = [...here.keys()].filter(isTool).filter(toolId => !known.has(toolId))
+  const knownToolIds = new Set(listed.data.map(({ toolId }) => toolId))
+  const otherToolIds = [...toolsHere.keys()].filter(isTool).filter(toolId => !knownToolIds.has(toolId))
   return ok(
-    [...listed.data, ...others.map(notConnected)].map(record => {
-      const stands = here.get(record.toolId)
-      return stands ? { ...record, here: stands } : record
+    [...listed.data, ...otherToolIds.map(notConnected)].map(record => {
+      const toolHere = toolsHere.get(record.toolId)
+      return toolHere ? { ...record, here: toolHere } : record
     }),
   )
 }

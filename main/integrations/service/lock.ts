@@ -4,18 +4,18 @@ import { fail, ok, type Result } from '../../core/result'
 
 const LONGEST_LINE = 4096
 
-interface Running {
+interface Operation {
   stop: AbortController
   ended: Promise<unknown>
   /** To the program that waits for a line of the user's. */
   write: ((text: string) => void) | null
 }
 
-const running = new Map<string, Running>()
+const runningOperations = new Map<string, Operation>()
 
 interface Turn {
   signal: AbortSignal
-  setInput(write: Running['write']): void
+  setInput(write: Operation['write']): void
 }
 
 export async function exclusive<T>(
@@ -23,40 +23,44 @@ export async function exclusive<T>(
   work: (turn: Turn) => Promise<Result<T>>,
 ): Promise<Result<T>> {
   // What was canceled is over in a moment.
-  for (let before = running.get(toolId); before; before = running.get(toolId)) {
-    if (!before.stop.signal.aborted) {
+  for (
+    let runningOperation = runningOperations.get(toolId);
+    runningOperation;
+    runningOperation = runningOperations.get(toolId)
+  ) {
+    if (!runningOperation.stop.signal.aborted) {
       return fail('busy', 'Another operation is already running for this tool.')
     }
-    await before.ended
+    await runningOperation.ended
   }
   let end = () => {}
   const ended = new Promise<void>(resolve => {
     end = resolve
   })
-  const mine: Running = { stop: new AbortController(), ended, write: null }
-  running.set(toolId, mine)
+  const operation: Operation = { stop: new AbortController(), ended, write: null }
+  runningOperations.set(toolId, operation)
   try {
-    const setInput = (write: Running['write']) => {
-      mine.write = write
+    const setInput = (write: Operation['write']) => {
+      operation.write = write
     }
-    return await work({ signal: mine.stop.signal, setInput })
+    return await work({ signal: operation.stop.signal, setInput })
   } catch (error) {
     return fail('internal_error', (error as Error).message || 'Unexpected error.')
   } finally {
-    running.delete(toolId)
+    runningOperations.delete(toolId)
     end()
   }
 }
 
-export const cancel = (toolId: string): void => running.get(toolId)?.stop.abort()
+export const cancel = (toolId: string): void => runningOperations.get(toolId)?.stop.abort()
 
 export function cancelAll(): void {
-  for (const { stop } of running.values()) stop.abort()
+  for (const { stop } of runningOperations.values()) stop.abort()
 }
 
 /** Always one line: what was pasted must not answer a second question. */
 export function sendInput(toolId: string, text: string): Result<null> {
-  const write = running.get(toolId)?.write
+  const write = runningOperations.get(toolId)?.write
   if (!write) return fail('not_waiting', 'The CLI isn’t waiting for input anymore.')
   const line = text.replace(/[\r\n]+/g, ' ').trim()
   if (!line || line.length > LONGEST_LINE) {

@@ -17,7 +17,7 @@ import type {
 } from '../tool-adapter'
 import { adapterFor } from '../tools'
 import { isTrustedAuthUrl } from '../trusted-hosts'
-import { describe } from './describe'
+import { describeProgram } from './describe'
 import { exclusive } from './lock'
 import { unsupported } from './unsupported'
 import { recordProbe } from './workspace-records'
@@ -31,7 +31,7 @@ export async function localStatus(toolId: string): Promise<Result<ToolStatus>> {
 
 export async function install(toolId: string, method: string, emit: Emit): Promise<Result<ToolStatus>> {
   if (!isMethod(method)) return fail('validation_failed', 'Unknown install method.')
-  return operate(toolId, 'install', emit, async (adapter, context) => {
+  return runOperation(toolId, 'install', emit, async (adapter, context) => {
     const current = await adapter.detect(context.env)
     const installer = current.installers.find(offer => offer.method === method)
     if (!installer?.available) return fail('unavailable', installer?.note ?? 'Installer not available.')
@@ -56,7 +56,7 @@ const STILL_MISSING: Record<Step2, string> = {
 }
 
 export const signIn = (toolId: string, mode: string, emit: Emit): Promise<Result<ToolStatus>> =>
-  operate(toolId, 'sign_in', emit, async (adapter, context) => {
+  runOperation(toolId, 'sign_in', emit, async (adapter, context) => {
     const current = await adapter.detect(context.env)
     if (current.state !== 'ready') return fail('not_installed', 'Install the CLI before signing in.')
     if (!current.signInModes.some(offered => offered.mode === mode)) {
@@ -77,9 +77,9 @@ export const signIn = (toolId: string, mode: string, emit: Emit): Promise<Result
   })
 
 export const runProbe = (toolId: string, emit: Emit): Promise<Result<ProbeResult>> =>
-  operate(toolId, 'probe', emit, async (adapter, context) => {
+  runOperation(toolId, 'probe', emit, async (adapter, context) => {
     const current = await adapter.detect(context.env)
-    const described = describe(current)
+    const described = describeProgram(current)
     if (!described.ok) return fail('not_ready', described.message)
     const result = await adapter.probe(current, context)
     if (context.signal.aborted) return fail('canceled', result.message)
@@ -89,7 +89,7 @@ export const runProbe = (toolId: string, emit: Emit): Promise<Result<ProbeResult
     return result.ok || result.reply ? ok(result) : fail('probe_failed', result.message)
   })
 
-async function operate<T>(
+async function runOperation<T>(
   toolId: string,
   op: TerminalOperation,
   emit: Emit,

@@ -6,14 +6,14 @@ import { must, testServices } from '../../session/for-tests'
 import { activeWorkspaceId, holdWorkspace, inWorkspace } from '../../session/workspace/active'
 import { type Connector, registerConnector } from '../connector'
 import { testTools } from '../for-tests'
-import { handIn, laterAreas } from '../later-areas'
+import { laterAreas, provideLaterAreas } from '../later-areas'
 import type { IntegrationRecord } from '../records'
 import type { TerminalEvent } from '../tool-adapter'
 import { isExpiring } from './connection-test'
 import { registerIntegrationsHandlers } from './handlers'
 import { cancelAll } from './lock'
 import { assertToolsReady } from './readiness'
-import { markUnreachable, put, recordUse, used } from './workspace-records'
+import { markUnreachable, noteSuccessfulUse, putRecord, recordUse } from './workspace-records'
 
 /** The screens, tools on this machine, and a workspace that Ines works in. */
 async function testScreens(...programs: string[]) {
@@ -70,8 +70,8 @@ test('installs a tool, signs in and connects it; who lacks it here stops nobody 
   const { ask, events, record, set, shell } = screens
   const { worksAgain } = laterAreas()
   const working: string[] = []
-  handIn({ worksAgain: tool => void working.push(tool) })
-  onTestFinished(() => handIn({ worksAgain }))
+  provideLaterAreas({ worksAgain: tool => void working.push(tool) })
+  onTestFinished(() => provideLaterAreas({ worksAgain }))
   expect(await ask('test-connection', 'chatgpt')).toMatchObject({
     data: { ok: false, integration: null, mirrorError: null },
   })
@@ -318,7 +318,7 @@ test('a use is noted where it happened, also when the user looks at another work
   testConnector('vercel')
   await ask('test-connection', 'vercel')
   const mine = activeWorkspaceId()
-  used('vercel')
+  noteSuccessfulUse('vercel')
   holdWorkspace('wks_other')
   const noted = () => inWorkspace(mine, async () => (await record('vercel')).lastUsedAt)
   await expect.poll(noted, { timeout: 20_000 }).not.toBeNull()
@@ -342,7 +342,7 @@ test('a tool that one computer couldn’t reach holds nobody back who does', asy
 
   // Everybody has a token of their own, and a colleague's ends soon.
   const colleague = { ...(await record('cloudflare')), status: 'token_expiring' as const }
-  must(await put('cloudflare', colleague))
+  must(await putRecord('cloudflare', colleague))
   expect(await assertToolsReady(stage)).toBeNull()
 
   await markUnreachable('vercel', 'No answer.', null)

@@ -105,15 +105,25 @@ export async function disconnect(toolId: string, onlyHere = false): Promise<Resu
 
 export const slackChannels = (): Promise<Result<SlackChannel[]>> =>
   exclusive('slack', async ({ signal }) =>
-    under('list_failed', signal, await laterAreas().slackChannels(signal), 'Couldn’t list the channels.'),
+    withFailureCode(
+      'list_failed',
+      signal,
+      await laterAreas().slackChannels(signal),
+      'Couldn’t list the channels.',
+    ),
   )
 
 export const slackSendTest = (): Promise<Result<{ channel: string }>> =>
   exclusive('slack', async ({ signal }) => {
     const sent = await laterAreas().slackSendTest(signal)
     if (sent.ok) await recordUse('slack', { ok: true }, { force: true })
-    return under('send_failed', signal, sent, 'Couldn’t post to Slack.')
+    return withFailureCode('send_failed', signal, sent, 'Couldn’t post to Slack.')
   })
 
-const under = <T>(code: string, signal: AbortSignal, result: Result<T>, otherwise: string): Result<T> =>
+const withFailureCode = <T>(
+  code: string,
+  signal: AbortSignal,
+  result: Result<T>,
+  otherwise: string,
+): Result<T> =>
   result.ok ? result : fail(signal.aborted ? 'canceled' : code, result.error.message || otherwise)

@@ -6,30 +6,34 @@ import type { Result } from '../../core/result'
 import { activeWorkspaceId, call, inWorkspace, path } from '../../session'
 import type { ConnectionCheck, IntegrationRecord } from '../records'
 
-const MIRROR_MS = 10 * 60_000
+const RECORD_AGAIN_AFTER_MS = 10 * 60_000
 const LONGEST_MESSAGE = 500
 
 export const recordPath = (toolId: string): string => path`/integrations/${toolId}`
 
-export const get = (toolId: string): Promise<Result<IntegrationRecord>> => call('GET', recordPath(toolId))
+export const getRecord = (toolId: string): Promise<Result<IntegrationRecord>> =>
+  call('GET', recordPath(toolId))
 
 export const listChecks = (toolId: string, limit = 5): Promise<Result<ConnectionCheck[]>> =>
   call('GET', `${recordPath(toolId)}/connection-checks?limit=${limit}`)
 
 /** The record of a tool that the workspace uses; null for one that it doesn't, or that can't be read. */
-async function connected(toolId: string): Promise<IntegrationRecord | null> {
-  const record = await get(toolId)
+async function recordInUse(toolId: string): Promise<IntegrationRecord | null> {
+  const record = await getRecord(toolId)
   return record.ok && record.data.status !== 'disconnected' ? record.data : null
 }
 
 /** The service refuses longer messages. A list of twenty servers gets there. */
-export const check = (toolId: string, outcome: { ok: boolean; latencyMs: number | null; message: string }) =>
+export const recordCheck = (
+  toolId: string,
+  outcome: { ok: boolean; latencyMs: number | null; message: string },
+) =>
   call('POST', `${recordPath(toolId)}/connection-checks`, {
     ...outcome,
     message: shortened(outcome.message, LONGEST.toolAnswer),
   })
 
-export const put = (
+export const putRecord = (
   toolId: string,
   { config, ...record }: Pick<IntegrationRecord, 'connectionType' | 'status' | 'tokenExpiry' | 'config'>,
 ) => {
@@ -37,8 +41,10 @@ export const put = (
   return call<IntegrationRecord>('PUT', recordPath(toolId), { ...record, config: Object.fromEntries(rows) })
 }
 
-export const patch = (toolId: string, change: Partial<Pick<IntegrationRecord, 'status' | 'lastUsedAt'>>) =>
-  call<IntegrationRecord>('PATCH', recordPath(toolId), change)
+export const patchRecord = (
+  toolId: string,
+  change: Partial<Pick<IntegrationRecord, 'status' | 'lastUsedAt'>>,
+) => call<IntegrationRecord>('PATCH', recordPath(toolId), change)
 
 interface Use {
   ok: boolean
@@ -47,23 +53,23 @@ interface Use {
   lasting?: boolean
 }
 
-const mirrored = new Map<string, number>()
+const lastRecordedAt = new Map<string, number>()
 
 /** After a stage has used a tool. Said often, noted down now and then; `force` always does. Never fails. */
 export async function recordUse(toolId: string, { ok, message = '', lasting }: Use, { force = false } = {}) {
   if (!ok && !lasting) return
   const key = [activeWorkspaceId(), toolId, ok].join()
-  if (!force && Date.now() - (mirrored.get(key) ?? 0) < MIRROR_MS) return
-  mirrored.set(key, Date.now())
-  if (!(await connected(toolId))) return
-  if (ok) await patch(toolId, { lastUsedAt: new Date().toISOString() })
-  else await check(toolId, { ok, latencyMs: 0, message: message.slice(0, LONGEST_MESSAGE) })
+  if (!force && Date.now() - (lastRecordedAt.get(key) ?? 0) < RECORD_AGAIN_AFTER_MS) return
+  lastRecordedAt.set(key, Date.now())
+  if (!(await recordInUse(toolId))) return
+  if (ok) await patchRecord(toolId, { lastUsedAt: new Date().toISOString() })
+  else await recordCheck(toolId, { ok, latencyMs: 0, message: message.slice(0, LONGEST_MESSAGE) })
 }
 
 const LATER_MS = 1000
 
 /** The same for what has gone well. Nobody waits for it, and what the tool has brought is written down first. */
-export function used(toolId: string): void {
+export function noteSuccessfulUse(toolId: string): void {
   const note = () => void recordUse(toolId, { ok: true }).catch(() => {})
   // By then the user may look at another workspace, or somebody else be signed in.
   inWorkspace(activeWorkspaceId(), () => setTimeout(note, LATER_MS).unref())
@@ -74,9 +80,9 @@ export async function recordProbe(
   toolId: string,
   outcome: { ok: boolean; latencyMs: number; message: string },
 ) {
-  if (!(await connected(toolId))) return
-  await check(toolId, outcome)
-  if (outcome.ok) await patch(toolId, { lastUsedAt: new Date().toISOString() })
+  if (!(await recordInUse(toolId))) return
+  await recordCheck(toolId, outcome)
+  if (outcome.ok) await patchRecord(toolId, { lastUsedAt: new Date().toISOString() })
 }
 
 /**
@@ -84,7 +90,7 @@ export async function recordProbe(
  * again first: it may be this computer alone that doesn't reach it. Never fails.
  */
 export async function markUnreachable(toolId: string, message: string, latencyMs: number | null) {
-  if (!(await connected(toolId))) return
-  await check(toolId, { ok: false, latencyMs, message })
-  await patch(toolId, { status: 'unreachable' })
+  if (!(await recordInUse(toolId))) return
+  await recordCheck(toolId, { ok: false, latencyMs, message })
+  await patchRecord(toolId, { status: 'unreachable' })
 }

@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
 import { testContext, testTools } from '../for-tests'
-import { handIn, type LaterAreas, laterAreas } from '../later-areas'
+import { type LaterAreas, laterAreas, provideLaterAreas } from '../later-areas'
 import { isTrustedAuthUrl } from '../trusted-hosts'
 import { authLabel, claudeCode } from './claude-code'
 import { cleanEnv } from './claude-env'
@@ -17,8 +17,8 @@ const noPrompt = () => {}
 /** Until the test ends. */
 function handInForTest(parts: Partial<LaterAreas>) {
   const before = { ...laterAreas() }
-  handIn(parts)
-  onTestFinished(() => handIn(before))
+  provideLaterAreas(parts)
+  onTestFinished(() => provideLaterAreas(before))
 }
 
 test('signs in to Claude with the code that its page shows', async () => {
@@ -232,7 +232,7 @@ test('OpenCode tells where its turns run', async () => {
     provider: 'Ollama (fallback: Plovin Platform)',
     model: 'qwen',
   })
-  handIn({ ollamaTarget: async () => PLATFORM })
+  provideLaterAreas({ ollamaTarget: async () => PLATFORM })
   expect((await opencode.detect(tools.env)).auth).toMatchObject({
     state: 'unknown',
     detail: 'Ollama didn’t answer. Your Plovin session expired. Sign in again.',

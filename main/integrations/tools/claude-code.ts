@@ -51,22 +51,22 @@ export const claudeCode: ToolAdapter = {
     })
   },
 
-  install: (method, current, context) => runInstaller(INSTALL, method, current, cleaned(context)),
+  install: (method, current, context) => runInstaller(INSTALL, method, current, withCleanEnv(context)),
 
   async signIn(mode, current, context, onPrompt) {
     const args = ['auth', 'login', ...(mode === 'console' ? ['--console'] : [])]
     const acceptUrl = (url: string) => isTrustedAuthUrl(claudeCode, url)
     const scrape = { acceptUrl, acceptsInput: true }
-    return signInOutcome(await runSignIn(binaryPath(current), args, cleaned(context), scrape, onPrompt))
+    return signInOutcome(await runSignIn(binaryPath(current), args, withCleanEnv(context), scrape, onPrompt))
   },
 
   probe: (current, context) =>
-    inTemporaryFolder('claude', folder => testClaude(current, cleaned(context), folder)),
+    inTemporaryFolder('claude', folder => testClaude(current, withCleanEnv(context), folder)),
 
   configFor: status => ({ ...programRows(status), ...accountRow(status) }),
 }
 
-const cleaned = (context: ToolContext): ToolContext => ({ ...context, env: cleanEnv(context.env) })
+const withCleanEnv = (context: ToolContext): ToolContext => ({ ...context, env: cleanEnv(context.env) })
 
 // ── Account ──────────────────────────────────────────────────────────────────────────────────────────────────────
 

@@ -6,7 +6,14 @@ import { explainFailure, firstLine, type OutputStream, redact } from '../../core
 import { binaryPath } from '../programs/binaries'
 import { runShown } from '../programs/run-shown'
 import type { ProbeResult, ToolContext, ToolStatus } from '../tool-adapter'
-import { answered, interrupted, PROMPT, PROMPT_MS, TOKEN, unexpected } from './test-prompt'
+import {
+  answeredMessage,
+  EXPECTED_ANSWER,
+  interruptedMessage,
+  PROMPT,
+  PROMPT_MS,
+  unexpectedMessage,
+} from './test-prompt'
 
 const text = z.string().optional().catch(undefined)
 const number = z.number().optional().catch(undefined)
@@ -37,42 +44,48 @@ export async function testClaude(
 ): Promise<ProbeResult> {
   let sessionId: string | null = null
   let model: string | null = null
-  let last: StreamEvent | null = null
+  let resultEvent: StreamEvent | null = null
 
   const onLine = (stream: OutputStream, line: string) => {
     const event = stream === 'stdout' ? StreamEvent.safeParse(objectIn(line)).data : undefined
     if (event?.type === 'system' && event.subtype === 'init') sessionId = event.session_id ?? null
     if (event?.type === 'assistant') model = event.message?.model ?? model
-    if (event?.type === 'result') last = event
-    const shown = redact(event ? describe(event) : line)
-    if (shown.trim()) context.emit({ type: 'line', stream, text: shown })
+    if (event?.type === 'result') resultEvent = event
+    const shownLine = redact(event ? describe(event) : line)
+    if (shownLine.trim()) context.emit({ type: 'line', stream, text: shownLine })
   }
 
-  const plain = ['--no-session-persistence', '--tools', '', '--strict-mcp-config']
-  const args = ['-p', '--output-format', 'stream-json', '--verbose', ...plain, PROMPT]
+  const withoutTools = ['--no-session-persistence', '--tools', '', '--strict-mcp-config']
+  const args = ['-p', '--output-format', 'stream-json', '--verbose', ...withoutTools, PROMPT]
   const command = `claude -p --output-format stream-json --tools "" "${PROMPT}"`
   const options = { cwd, timeoutMs: PROMPT_MS, onLine, onShown: undefined }
   const result = await runShown(command, binaryPath(current), args, context, options)
 
-  const final = last as StreamEvent | null
+  const final = resultEvent as StreamEvent | null
   const reply = redact(final?.result?.trim() ?? '')
   const tokensUsed = final && tokensIn(final)
-  const ok = result.code === 0 && final?.is_error === false && reply.includes(TOKEN)
+  const ok = result.code === 0 && final?.is_error === false && reply.includes(EXPECTED_ANSWER)
   const failure = () => {
     if (final?.is_error) return firstLine(reply) || 'Claude Code reported an error.'
-    if (result.code === 0) return unexpected(reply)
+    if (result.code === 0) return unexpectedMessage(reply)
     return explainFailure(result)
   }
   const { latencyMs: durationMs } = result
-  const message = interrupted(result) ?? (ok ? answered(durationMs, model, tokensUsed) : failure())
+  const message =
+    interruptedMessage(result) ?? (ok ? answeredMessage(durationMs, model, tokensUsed) : failure())
   const costUsd = final?.total_cost_usd ?? null
   return { ok, message, reply, model, sessionId, tokensUsed, costUsd, durationMs }
 }
 
-const TOKENS = ['input_tokens', 'cache_creation_input_tokens', 'cache_read_input_tokens', 'output_tokens']
+const TOKEN_COUNTS = [
+  'input_tokens',
+  'cache_creation_input_tokens',
+  'cache_read_input_tokens',
+  'output_tokens',
+]
 
 const tokensIn = ({ usage }: StreamEvent): number =>
-  TOKENS.reduce((sum, kind) => sum + (Number(usage[kind]) || 0), 0)
+  TOKEN_COUNTS.reduce((sum, kind) => sum + (Number(usage[kind]) || 0), 0)
 
 /** Empty for what tells the user nothing. */
 function describe(event: StreamEvent): string {

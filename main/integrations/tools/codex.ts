@@ -13,7 +13,14 @@ import { runSignIn, signInOutcome } from '../programs/sign-in'
 import { accountRow, programRows, toolStatus } from '../programs/status'
 import type { ProbeResult, ToolAdapter, ToolAuth, ToolContext, ToolStatus } from '../tool-adapter'
 import { onDomains } from '../trusted-hosts'
-import { answered, interrupted, PROMPT, PROMPT_MS, TOKEN, unexpected } from './test-prompt'
+import {
+  answeredMessage,
+  EXPECTED_ANSWER,
+  interruptedMessage,
+  PROMPT,
+  PROMPT_MS,
+  unexpectedMessage,
+} from './test-prompt'
 
 const PACKAGE = '@openai/codex'
 const TEST_PROMPT = `${PROMPT} Do not run any commands.`
@@ -55,11 +62,11 @@ export const codex: ToolAdapter = {
   install: (method, current, context) => runInstaller(INSTALL, method, current, context),
 
   async signIn(mode, current, context, onPrompt) {
-    const device = mode === 'device'
-    const args = ['login', ...(device ? ['--device-auth'] : [])]
-    const scrape = { codePattern: /^[A-Z\d]{4,5}-[A-Z\d]{4,6}$/, requireCode: device }
+    const withOneTimeCode = mode === 'device'
+    const args = ['login', ...(withOneTimeCode ? ['--device-auth'] : [])]
+    const scrape = { codePattern: /^[A-Z\d]{4,5}-[A-Z\d]{4,6}$/, requireCode: withOneTimeCode }
     const result = await runSignIn(binaryPath(current), args, context, scrape, onPrompt)
-    return signInOutcome(result, output => !device && portIsBusy(output) && PORT_BUSY)
+    return signInOutcome(result, output => !withOneTimeCode && portIsBusy(output) && PORT_BUSY)
   },
 
   probe: (current, context) => inTemporaryFolder('codex', folder => testPrompt(current, context, folder)),
@@ -80,7 +87,7 @@ const loggedIn = (label: string): ToolAuth => ({
 })
 
 /** Newer releases show a part of the key, which stays out of here. */
-const AUTH: [words: RegExp, ToolAuth][] = [
+const AUTH_BY_WORDS: [words: RegExp, ToolAuth][] = [
   [/logged in using chatgpt/i, loggedIn('ChatGPT')],
   [/logged in using an api key|api key configured/i, loggedIn('API key')],
   [/not logged in/i, { state: 'signed_out', label: null, detail: 'Not logged in' }],
@@ -88,7 +95,7 @@ const AUTH: [words: RegExp, ToolAuth][] = [
 
 async function readAuth(bin: string, env: Env): Promise<ToolAuth> {
   const { stdout, stderr } = await run(bin, ['login', 'status'], { env, timeoutMs: PATIENCE_MS })
-  const known = AUTH.find(([words]) => words.test(`${stderr}\n${stdout}`))
+  const known = AUTH_BY_WORDS.find(([words]) => words.test(`${stderr}\n${stdout}`))
   return (
     known?.[1] ?? {
       state: 'unknown',
@@ -100,25 +107,25 @@ async function readAuth(bin: string, env: Env): Promise<ToolAuth> {
 
 async function testPrompt(current: ToolStatus, context: ToolContext, cwd: string): Promise<ProbeResult> {
   const answer = join(cwd, 'last-message.txt')
-  const safe = ['--skip-git-repo-check', '--ephemeral', '--sandbox', 'read-only', '--color', 'never']
-  const args = ['exec', ...safe, '-C', cwd, '-o', answer, TEST_PROMPT]
+  const sandboxArgs = ['--skip-git-repo-check', '--ephemeral', '--sandbox', 'read-only', '--color', 'never']
+  const args = ['exec', ...sandboxArgs, '-C', cwd, '-o', answer, TEST_PROMPT]
   const command = `codex exec --sandbox read-only "${TEST_PROMPT}"`
   const result = await runShown(command, binaryPath(current), args, context, { cwd, timeoutMs: PROMPT_MS })
 
   const { stdout, stderr, latencyMs: durationMs } = result
   const reply = redact((await readFile(answer, 'utf8').catch(() => stdout)).trim())
-  const after = (words: RegExp) => words.exec(stderr)?.[1] ?? null
-  const model = after(/^model: (.+)$/m)
-  const tokens = after(/^tokens used\n([\d.,]+)$/m)
+  const reportedValue = (words: RegExp) => words.exec(stderr)?.[1] ?? null
+  const model = reportedValue(/^model: (.+)$/m)
+  const tokens = reportedValue(/^tokens used\n([\d.,]+)$/m)
   const tokensUsed = tokens ? Number(tokens.replace(/[.,]/g, '')) : null
-  const ok = result.code === 0 && reply.includes(TOKEN)
+  const ok = result.code === 0 && reply.includes(EXPECTED_ANSWER)
   const message =
-    interrupted(result) ??
+    interruptedMessage(result) ??
     (ok
-      ? answered(durationMs, model, tokensUsed)
+      ? answeredMessage(durationMs, model, tokensUsed)
       : result.code === 0
-        ? unexpected(reply)
+        ? unexpectedMessage(reply)
         : explainFailure(result))
-  const sessionId = after(/^session id: (.+)$/m)
+  const sessionId = reportedValue(/^session id: (.+)$/m)
   return { ok, message, reply, model, sessionId, tokensUsed, costUsd: null, durationMs }
 }

@@ -24,7 +24,7 @@ interface GeminiAuth {
   type: GeminiAuthType | null
   source: 'settings' | 'env' | 'cached' | null
   /** An earlier sign-in with Google is there. */
-  google: boolean
+  hasGoogleSignIn: boolean
 }
 
 const SYSTEM_SETTINGS: Record<Family, string> = {
@@ -45,11 +45,13 @@ export async function readGeminiAuth(env: Env): Promise<GeminiAuth> {
   const settings = [geminiSystemSettings(env), join(folder, 'settings.json')]
   for (const file of settings) {
     const type = selectedType(await readFile(file, 'utf8').catch(() => ''))
-    if (type) return { type, source: 'settings', google }
+    if (type) return { type, source: 'settings', hasGoogleSignIn: google }
   }
   const type = typeInEnv(env)
-  if (type) return { type, source: 'env', google }
-  return google ? { type: 'oauth-personal', source: 'cached', google } : { type: null, source: null, google }
+  if (type) return { type, source: 'env', hasGoogleSignIn: google }
+  return google
+    ? { type: 'oauth-personal', source: 'cached', hasGoogleSignIn: google }
+    : { type: null, source: null, hasGoogleSignIn: google }
 }
 
 /** The files may have comments, and the key stands deeper in newer ones. */
@@ -78,7 +80,7 @@ async function hasGoogleSignIn(folder: string): Promise<boolean> {
   return (typeof active === 'string' && active !== '') || existsSync(join(folder, 'oauth_creds.json'))
 }
 
-export function geminiAuthStatus({ type, source, google }: GeminiAuth): ToolAuth {
+export function geminiAuthStatus({ type, source, hasGoogleSignIn: google }: GeminiAuth): ToolAuth {
   if (!type) return { state: 'signed_out', label: null, detail: 'Not signed in' }
   if (type === 'oauth-personal' && !google) {
     const detail = 'Gemini CLI is set to sign in with Google, but it isn’t signed in yet.'

@@ -6,7 +6,7 @@ import { askVersion, binaryPath, detectBinaries } from '../programs/binaries'
 import { type InstallSpec, runInstaller } from '../programs/installers'
 import { runShown } from '../programs/run-shown'
 import { accountRow, programRows, toolStatus } from '../programs/status'
-import { latestOnNpm, newer } from '../programs/versions'
+import { isNewer, latestOnNpm } from '../programs/versions'
 import type { Outcome, ToolAdapter, ToolContext, ToolStatus } from '../tool-adapter'
 import { onDomains } from '../trusted-hosts'
 import { geminiAuthStatus, readGeminiAuth } from './gemini-auth'
@@ -46,7 +46,7 @@ export const gemini: ToolAdapter = {
 
   async verify({ binary, auth }) {
     const version = binary?.version ?? null
-    if (version && newer(MIN_VERSION, version)) {
+    if (version && isNewer(MIN_VERSION, version)) {
       const message = `Gemini CLI ${version} is too old for Plovin — update it to ${MIN_VERSION} or newer.`
       return { ok: false, latencyMs: 0, message }
     }
@@ -72,15 +72,15 @@ const OPENED =
 
 async function signIn(current: ToolStatus, context: ToolContext, cwd: string): Promise<Outcome> {
   const { env, emit, setInput } = context
-  let agree: (() => void) | null = null
-  const watch = (text: string) => {
-    if (!agree || !CONSENT.test(text)) return
-    agree()
-    agree = null
+  let agreeToSignIn: (() => void) | null = null
+  const answerConsent = (text: string) => {
+    if (!agreeToSignIn || !CONSENT.test(text)) return
+    agreeToSignIn()
+    agreeToSignIn = null
     emit({ type: 'line', stream: 'stdout', text: OPENED })
   }
-  const alone = ['--extensions', 'none', '--allowed-mcp-server-names', 'plovin-none']
-  const args = ['--prompt', TURN_PROMPT, '--output-format', 'stream-json', '--skip-trust', ...alone]
+  const withoutServers = ['--extensions', 'none', '--allowed-mcp-server-names', 'plovin-none']
+  const args = ['--prompt', TURN_PROMPT, '--output-format', 'stream-json', '--skip-trust', ...withoutServers]
   // With these set, the program would not open a browser.
   const { NO_BROWSER, CI, DEBIAN_FRONTEND, ...rest } = env
   const command = `gemini --prompt "${TURN_PROMPT}" (sign in with Google)`
@@ -90,13 +90,13 @@ async function signIn(current: ToolStatus, context: ToolContext, cwd: string): P
     timeoutMs: SIGN_IN_MS,
     onStdin: (write, close) => {
       setInput(write)
-      agree = () => {
+      agreeToSignIn = () => {
         write('y\n')
         close()
       }
     },
-    onPartial: (stream, text) => stream === 'stdout' && watch(text),
-    onLine: (stream, text) => stream === 'stdout' && watch(text),
+    onPartial: (stream, text) => stream === 'stdout' && answerConsent(text),
+    onLine: (stream, text) => stream === 'stdout' && answerConsent(text),
     onShown: (stream, text) => text.trim() && !text.startsWith('{') && emit({ type: 'line', stream, text }),
   })
   setInput(null)
@@ -104,8 +104,8 @@ async function signIn(current: ToolStatus, context: ToolContext, cwd: string): P
   if (result.aborted) return { ok: false, message: 'Sign-in canceled.' }
   if (result.timedOut) return { ok: false, message: 'Sign-in timed out. Start it again.' }
   // Where a sign-in lay there before, only an answer shows that Google takes the new one.
-  const isProven = result.code === 0 || current.auth.state !== 'signed_in'
-  if (isProven && geminiAuthStatus(await readGeminiAuth(env)).state === 'signed_in') {
+  const isSignInProven = result.code === 0 || current.auth.state !== 'signed_in'
+  if (isSignInProven && geminiAuthStatus(await readGeminiAuth(env)).state === 'signed_in') {
     return { ok: true, message: 'Signed in.' }
   }
   const message = /Manual authorization is required/i.test(`${result.stderr}\n${result.stdout}`)

@@ -56,15 +56,15 @@ export const opencode: ToolAdapter = {
 
   configFor(status) {
     const { primary, fallback } = laterAreas().providerPlan()
-    const [, named, model] =
+    const [, namedProvider, model] =
       (status.auth.state === 'signed_in' &&
         /^(Plovin Platform|Ollama) · (.+)$/.exec(status.auth.label ?? '')) ||
       []
-    const provider = named ?? TOOL_NAMES[primary]
-    const other = [TOOL_NAMES.plovin_platform, TOOL_NAMES.ollama].find(name => name !== provider)
+    const provider = namedProvider ?? TOOL_NAMES[primary]
+    const otherProvider = [TOOL_NAMES.plovin_platform, TOOL_NAMES.ollama].find(name => name !== provider)
     return {
       ...programRows(status),
-      provider: fallback ? `${provider} (fallback: ${other})` : provider,
+      provider: fallback ? `${provider} (fallback: ${otherProvider})` : provider,
       ...(model && { model }),
     }
   },

@@ -119,9 +119,9 @@ async function readAccount(env: Env): Promise<ToolAuth> {
 }
 
 function settingsFile(env: Env): string {
-  const own = env.XDG_CONFIG_HOME
-  const isFolder = own && statSync(own, { throwIfNoEntry: false })?.isDirectory()
-  return env.SEMGREP_SETTINGS_FILE || join(isFolder ? own : homedir(), '.semgrep', 'settings.yml')
+  const configFolder = env.XDG_CONFIG_HOME
+  const isFolder = configFolder && statSync(configFolder, { throwIfNoEntry: false })?.isDirectory()
+  return env.SEMGREP_SETTINGS_FILE || join(isFolder ? configFolder : homedir(), '.semgrep', 'settings.yml')
 }
 
 // ── Test scan ────────────────────────────────────────────────────────────────────────────────────────────────────

@@ -4,8 +4,8 @@ import { counted } from '../../../common/amounts'
 import { firstLine } from '../../core/process'
 import type { ProbeResult } from '../tool-adapter'
 
-export const TOKEN = 'PLOVIN_OK'
-export const PROMPT = `Reply with exactly the text ${TOKEN} and nothing else.`
+export const EXPECTED_ANSWER = 'PLOVIN_OK'
+export const PROMPT = `Reply with exactly the text ${EXPECTED_ANSWER} and nothing else.`
 export const PROMPT_MS = 3 * 60_000
 
 const LONGEST_ANSWER = 120
@@ -21,16 +21,20 @@ export const NO_ANSWER: Omit<ProbeResult, 'message' | 'durationMs'> = {
 
 export const seconds = (ms: number): string => `${(ms / 1000).toFixed(1)} s`
 
-export const answered = (durationMs: number, model: string | null, tokens: number | null = null): string =>
+export const answeredMessage = (
+  durationMs: number,
+  model: string | null,
+  tokens: number | null = null,
+): string =>
   [`Answered in ${seconds(durationMs)}`, model, tokens !== null && counted(tokens, 'token')]
     .filter(Boolean)
     .join(' · ')
 
-export const unexpected = (reply: string): string =>
+export const unexpectedMessage = (reply: string): string =>
   `Unexpected answer: ${firstLine(reply).slice(0, LONGEST_ANSWER)}`
 
 /** Why a test prompt ended before it was through. */
-export const interrupted = ({
+export const interruptedMessage = ({
   aborted,
   timedOut,
 }: {

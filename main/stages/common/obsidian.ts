@@ -2,7 +2,7 @@
 
 import { messageOf } from '../../core/result'
 import { shell } from '../../core/shell'
-import { used } from '../../integrations'
+import { noteSuccessfulUse } from '../../integrations'
 import type { Run, StageKind } from '../../session/records'
 import { line } from './log'
 import type { StageRecord } from './record'
@@ -42,7 +42,7 @@ export async function exportToVault<K extends StageKind, R extends StageRecord>(
   }))
   if (!exported) return
   const { written, error } = exported
-  if (written.length) used('obsidian')
+  if (written.length) noteSuccessfulUse('obsidian')
   const outcome = error ? `Obsidian export failed: ${error}` : `Saved to Obsidian: ${written.join(', ')}`
   store.log(record, run, [line.tool(outcome)])
   store.emit(record)

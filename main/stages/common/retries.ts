@@ -2,7 +2,7 @@
 // and says so before it waits.
 
 import { retry } from '../../core/retry'
-import { isTransient, MAX_ATTEMPTS, reasonAlone, retryDelayMs, waitText } from '../../integrations'
+import { isTransient, MAX_ATTEMPTS, reasonWithoutAdvice, retryDelayMs, waitText } from '../../integrations'
 
 /** What is known of an attempt that has failed and will be made again. Some stages write it into their log as it is. */
 export interface RetryNotice {
@@ -44,7 +44,7 @@ export async function withRetries<
 
 /** For the run's log. */
 export const retryNote = ({ attempt, max, delayMs, error }: RetryNotice): string =>
-  `Attempt ${attempt} of ${max} failed: ${reasonAlone(error)}. Trying again in ${waitText(delayMs)}.`
+  `Attempt ${attempt} of ${max} failed: ${reasonWithoutAdvice(error)}. Trying again in ${waitText(delayMs)}.`
 
 /** For the screen, while it waits. */
 export const retryActivity = ({ attempt, max, delayMs }: RetryNotice): string =>

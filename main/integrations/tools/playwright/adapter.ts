@@ -13,7 +13,7 @@ import type { ToolAdapter, ToolStatus } from '../../tool-adapter'
 import { NO_ANSWER, seconds } from '../test-prompt'
 import { browserAuth, INSTALL_ARGS, readBrowsers } from './browsers'
 import { DOWNLOAD_MS, downloadOutcome } from './download'
-import { roundTrip, type Trip } from './round-trip'
+import { type BrowserTest, roundTrip } from './round-trip'
 import { browserOption } from './server'
 
 const PACKAGE = '@playwright/mcp'
@@ -34,13 +34,13 @@ export const playwright: ToolAdapter = {
             readBrowsers(binaryPath({ ...found, product: productOf('playwright') }), env),
           ])
         : []
-    const label = `Install ${browsers?.cft?.label ?? 'Chrome for Testing'}`
+    const label = `Install ${browsers?.chromeForTesting?.label ?? 'Chrome for Testing'}`
     return toolStatus(playwright, INSTALL, env, {
       found,
       latest,
       auth: browsers ? browserAuth(browsers) : undefined,
       step2: 'browser',
-      signInModes: browsers && !browsers.use ? [{ mode: 'chrome_for_testing', label }] : [],
+      signInModes: browsers && !browsers.usable ? [{ mode: 'chrome_for_testing', label }] : [],
       probeLabel: 'Open a test page',
     })
   },
@@ -55,25 +55,25 @@ export const playwright: ToolAdapter = {
 
   async verify(status, env) {
     const bin = binaryPath(status)
-    const { use } = await readBrowsers(bin, env)
-    if (!use) return { ok: false, latencyMs: 0, message: status.auth.detail ?? 'No browser.' }
-    const trip = await roundTrip(bin, use.channel, env)
-    const { ok, latencyMs, server, tools } = trip
+    const { usable } = await readBrowsers(bin, env)
+    if (!usable) return { ok: false, latencyMs: 0, message: status.auth.detail ?? 'No browser.' }
+    const browserTest = await roundTrip(bin, usable.channel, env)
+    const { ok, latencyMs, server, tools } = browserTest
     const program = `Playwright MCP ${status.binary?.version ?? ''}`.trim()
     const facts = [
       program,
-      `${use.label} (headless)`,
+      `${usable.label} (headless)`,
       `${tools.length} tools`,
-      `test page in ${seconds(trip.pageMs)}`,
+      `test page in ${seconds(browserTest.pageMs)}`,
     ]
     return {
       ok,
       latencyMs,
-      message: ok ? facts.join(' · ') : `${program}: ${trip.message}`,
-      mcp: serverStatus(status, trip),
+      message: ok ? facts.join(' · ') : `${program}: ${browserTest.message}`,
+      mcp: serverStatus(status, browserTest),
       config: ok
         ? {
-            browser: use.label,
+            browser: usable.label,
             ...(server && { server: `${server.name} ${server.version}`.trim() }),
             tools: String(tools.length),
           }
@@ -83,15 +83,18 @@ export const playwright: ToolAdapter = {
 
   async probe(current, { env, signal, emit }) {
     const bin = binaryPath(current)
-    const { use } = await readBrowsers(bin, env)
-    if (!use) return { ...NO_ANSWER, durationMs: 0, message: current.auth.detail ?? 'No browser.' }
-    const command = `playwright-mcp --headless --isolated --browser ${browserOption(use.channel)}`
+    const { usable } = await readBrowsers(bin, env)
+    if (!usable) return { ...NO_ANSWER, durationMs: 0, message: current.auth.detail ?? 'No browser.' }
+    const command = `playwright-mcp --headless --isolated --browser ${browserOption(usable.channel)}`
     emit({ type: 'command', command })
     const step = (text: string) => emit({ type: 'line', stream: 'stdout', text })
-    const { ok, title, latencyMs, pageMs, message } = await roundTrip(bin, use.channel, env, { signal, step })
+    const { ok, title, latencyMs, pageMs, message } = await roundTrip(bin, usable.channel, env, {
+      signal,
+      step,
+    })
     if (!ok) emit({ type: 'line', stream: 'stderr', text: message })
     emit({ type: 'exit', code: ok ? 0 : 1, ok })
-    const rendered = `Rendered a test page in ${use.label} (headless) in ${seconds(pageMs)}`
+    const rendered = `Rendered a test page in ${usable.label} (headless) in ${seconds(pageMs)}`
     return {
       ...NO_ANSWER,
       ok,
@@ -107,7 +110,7 @@ export const playwright: ToolAdapter = {
   }),
 }
 
-const serverStatus = (status: ToolStatus, { ok, message, server, tools }: Trip): ConnectorStatus =>
+const serverStatus = (status: ToolStatus, { ok, message, server, tools }: BrowserTest): ConnectorStatus =>
   blankStatus({
     toolId: 'playwright',
     kind: 'cli',

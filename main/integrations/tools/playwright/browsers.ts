@@ -28,31 +28,31 @@ interface ChromeForTesting {
 }
 
 interface Browsers {
-  use: UsableBrowser | null
+  usable: UsableBrowser | null
   /** Null when it isn't needed, and when the server can't tell. */
-  cft: ChromeForTesting | null
+  chromeForTesting: ChromeForTesting | null
 }
 
 export async function readBrowsers(bin: string, env: Env): Promise<Browsers> {
-  const chrome = playwrightsChrome()
+  const chrome = chromeForPlaywright()
   if (chrome) {
     const label = `Google Chrome ${await chromeVersion(chrome)}`.trim()
-    return { use: { channel: 'chrome', label, path: chrome.app }, cft: null }
+    return { usable: { channel: 'chrome', label, path: chrome.app }, chromeForTesting: null }
   }
-  const cft = await readChromeForTesting(bin, env)
-  const use = cft?.installed
-    ? { channel: 'chrome-for-testing' as const, label: cft.label, path: cft.dir }
+  const chromeForTesting = await readChromeForTesting(bin, env)
+  const usable = chromeForTesting?.installed
+    ? { channel: 'chrome-for-testing' as const, label: chromeForTesting.label, path: chromeForTesting.dir }
     : null
-  return { use, cft }
+  return { usable, chromeForTesting }
 }
 
 /** On Linux, Playwright looks for Chrome in one place only. */
-function playwrightsChrome(): Chrome | null {
+function chromeForPlaywright(): Chrome | null {
   const chrome = findChrome()
   return OS.family === 'linux' && !chrome?.bin.startsWith('/opt/google/chrome/') ? null : chrome
 }
 
-const VERSION: Record<Family, (chrome: Chrome) => Promise<string | null | undefined>> = {
+const READ_VERSION: Record<Family, (chrome: Chrome) => Promise<string | null | undefined>> = {
   windows: async ({ bin }) => newestVersionDir(await readdir(dirname(bin))),
   linux: async ({ bin }) => {
     const { stdout } = await run(bin, ['--version'], { timeoutMs: QUERY_MS })
@@ -67,7 +67,7 @@ const VERSION: Record<Family, (chrome: Chrome) => Promise<string | null | undefi
 }
 
 const chromeVersion = async (chrome: Chrome): Promise<string> =>
-  (await VERSION[OS.family](chrome).catch(() => null)) ?? ''
+  (await READ_VERSION[OS.family](chrome).catch(() => null)) ?? ''
 
 export async function readChromeForTesting(bin: string, env: Env): Promise<ChromeForTesting | null> {
   const { code, stdout } = await run(bin, [...INSTALL_ARGS, '--dry-run'], { env, timeoutMs: DRY_RUN_MS })
@@ -77,7 +77,7 @@ export async function readChromeForTesting(bin: string, env: Env): Promise<Chrom
   return { label, dir, installed: existsSync(join(dir, 'INSTALLATION_COMPLETE')) }
 }
 
-export function browserAuth({ use }: Browsers): ToolAuth {
+export function browserAuth({ usable: use }: Browsers): ToolAuth {
   if (!use) {
     const detail = 'Playwright needs Google Chrome or its own Chrome for Testing build.'
     return { state: 'signed_out', label: null, detail }

@@ -5,13 +5,13 @@ import { OS } from '../../../core/platform'
 import { type ChildRunResult, type OutputStream, redact, run, stripAnsi } from '../../../core/process'
 import type { Outcome } from '../../tool-adapter'
 import { INSTALL_ARGS, readBrowsers, readChromeForTesting } from './browsers'
-import { type BrowserChannel, sentence } from './server'
+import { type BrowserChannel, shortSentence } from './server'
 
 export const DOWNLOAD_MS = 15 * 60_000
 
 type Listener = (line: string) => void
 
-let running: { listeners: Set<Listener>; outcome: Promise<Outcome> } | null = null
+let runningDownload: { listeners: Set<Listener>; outcome: Promise<Outcome> } | null = null
 
 interface EnsureOptions {
   signal?: AbortSignal
@@ -31,7 +31,7 @@ export async function ensureBrowser(
   if (force) {
     onLine('Playwright MCP can’t find its browser: Plovin downloads Chrome for Testing again…')
   } else {
-    const { use, cft } = await readBrowsers(bin, env)
+    const { usable: use, chromeForTesting: cft } = await readBrowsers(bin, env)
     if (use) return { ok: true, channel: use.channel, label: use.label, downloaded: false }
     if (!cft) {
       return { ok: true, channel: 'chrome-for-testing', label: 'Chrome for Testing', downloaded: false }
@@ -39,22 +39,22 @@ export async function ensureBrowser(
     const missing = `${cft.label} isn’t in Playwright’s cache on ${OS.thisDevice}`
     onLine(`${missing}: Plovin downloads it (once, no admin rights)…`)
   }
-  const download = await waitFor(downloadCft(bin, env, onLine), onLine, signal)
+  const download = await waitFor(downloadChromeForTesting(bin, env, onLine), onLine, signal)
   if (!download) return { ok: false, message: 'Canceled.' }
   if (!download.ok) {
     return { ok: false, message: `Plovin couldn’t download Chrome for Testing: ${download.message}` }
   }
-  const cft = await readChromeForTesting(bin, env)
-  if (!cft?.installed) {
+  const chromeForTesting = await readChromeForTesting(bin, env)
+  if (!chromeForTesting?.installed) {
     const message = 'The download finished, but Chrome for Testing still isn’t in Playwright’s cache.'
     return { ok: false, message }
   }
-  onLine(`${cft.label} is ready.`)
-  return { ok: true, channel: 'chrome-for-testing', label: cft.label, downloaded: true }
+  onLine(`${chromeForTesting.label} is ready.`)
+  return { ok: true, channel: 'chrome-for-testing', label: chromeForTesting.label, downloaded: true }
 }
 
-function downloadCft(bin: string, env: Env, onLine: Listener): Promise<Outcome> {
-  if (!running) {
+function downloadChromeForTesting(bin: string, env: Env, onLine: Listener): Promise<Outcome> {
+  if (!runningDownload) {
     const listeners = new Set<Listener>()
     const show = progressFilter(line => {
       for (const listener of listeners) listener(line)
@@ -62,12 +62,12 @@ function downloadCft(bin: string, env: Env, onLine: Listener): Promise<Outcome> 
     const outcome = run(bin, INSTALL_ARGS, { env, timeoutMs: DOWNLOAD_MS, onShown: (_, text) => show(text) })
       .then(downloadOutcome)
       .finally(() => {
-        running = null
+        runningDownload = null
       })
-    running = { listeners, outcome }
+    runningDownload = { listeners, outcome }
   }
-  running.listeners.add(onLine)
-  return running.outcome
+  runningDownload.listeners.add(onLine)
+  return runningDownload.outcome
 }
 
 /** Null when this caller gives up; the others still want the browser. */
@@ -76,16 +76,16 @@ async function waitFor(
   onLine: Listener,
   signal?: AbortSignal,
 ): Promise<Outcome | null> {
-  const listeners = running?.listeners
-  const done = new AbortController()
+  const listeners = runningDownload?.listeners
+  const raceOver = new AbortController()
   const gaveUp = new Promise<null>(resolve => {
     if (signal?.aborted) resolve(null)
-    signal?.addEventListener('abort', () => resolve(null), { signal: done.signal })
+    signal?.addEventListener('abort', () => resolve(null), { signal: raceOver.signal })
   })
   try {
     return await Promise.race([outcome, gaveUp])
   } finally {
-    done.abort()
+    raceOver.abort()
     listeners?.delete(onLine)
   }
 }
@@ -99,14 +99,14 @@ export function downloadOutcome(result: ChildRunResult): Outcome {
 
 /** Shows only the quarters of a download's progress. */
 export function progressFilter(show: Listener): Listener {
-  let last = -1
+  let lastQuarter = -1
   return line => {
     if (!line.trim()) return
     const percentage = /(\d{1,3})%/.exec(line)?.[1]
     if (percentage) {
       const quarter = Math.floor(Number(percentage) / 25)
-      if (quarter <= last) return
-      last = quarter
+      if (quarter <= lastQuarter) return
+      lastQuarter = quarter
     }
     show(line.replace(/[|■ ]{4,}/g, ' '))
   }
@@ -120,11 +120,13 @@ export function installFailure({ stdout, stderr }: Record<OutputStream, string>)
     .split('\n')
     .map(line => line.trim())
     .filter(line => line && !NOISE.test(line))
-  const caused = lines.findIndex(line => line.endsWith(', caused by'))
+  const causeLine = lines.findIndex(line => line.endsWith(', caused by'))
   const cause =
-    (caused >= 0 && lines[caused + 1]) || lines.findLast(line => line.startsWith('Error')) || lines.at(-1)
+    (causeLine >= 0 && lines[causeLine + 1]) ||
+    lines.findLast(line => line.startsWith('Error')) ||
+    lines.at(-1)
   if (!cause || cause.replace(/^Error: /, '') === 'Failed to install browsers') {
     return 'The installer stopped without saying why (check the internet connection, then retry).'
   }
-  return sentence(cause)
+  return shortSentence(cause)
 }

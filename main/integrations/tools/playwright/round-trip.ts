@@ -16,7 +16,7 @@ const PAGE = `data:text/html,${encodeURIComponent(
   `<title>${TITLE}</title><h1>Playwright check</h1><a href="#checked">${LINK}</a>`,
 )}`
 
-export interface Trip {
+export interface BrowserTest {
   ok: boolean
   message: string
   latencyMs: number
@@ -32,8 +32,16 @@ export async function roundTrip(
   channel: BrowserChannel,
   env: Env,
   { signal, step = () => {} }: { signal?: AbortSignal; step?: (text: string) => void } = {},
-): Promise<Trip> {
-  const trip: Trip = { ok: false, message: '', latencyMs: 0, title: null, pageMs: 0, server: null, tools: [] }
+): Promise<BrowserTest> {
+  const trip: BrowserTest = {
+    ok: false,
+    message: '',
+    latencyMs: 0,
+    title: null,
+    pageMs: 0,
+    server: null,
+    tools: [],
+  }
   const started = performance.now()
   let session: BrowserSession | null = null
   try {
@@ -48,7 +56,7 @@ export async function roundTrip(
   return trip
 }
 
-async function visit(session: BrowserSession, trip: Trip, step: (text: string) => void) {
+async function visit(session: BrowserSession, result: BrowserTest, step: (text: string) => void) {
   const call = async (name: string, args: Record<string, unknown> = {}) => {
     const { isError, text } = await session.call(name, args)
     if (isError) throw new Error(explainBrowserError(text))
@@ -56,18 +64,20 @@ async function visit(session: BrowserSession, trip: Trip, step: (text: string) =
   }
 
   const { server, tools } = session
-  trip.server = server
+  result.server = server
   step(`initialize → ${server ? `${server.name} ${server.version}` : 'ok'}`)
-  trip.tools = toolList(tools)
+  result.tools = toolList(tools)
   step(`tools/list → ${tools.length} tools`)
 
   const opened = performance.now()
-  trip.title =
+  result.title =
     /Page Title:[ \t]*(.+)/.exec(await call('browser_navigate', { url: PAGE }))?.[1]?.trim() ?? null
-  trip.pageMs = performance.now() - opened
-  const shown = trip.title ? `“${trip.title}”` : 'no title'
-  step(`browser_navigate → ${shown} in ${seconds(trip.pageMs)}`)
-  if (trip.title !== TITLE) throw new Error(`The test page didn’t render (title: ${trip.title ?? 'none'}).`)
+  result.pageMs = performance.now() - opened
+  const shown = result.title ? `“${result.title}”` : 'no title'
+  step(`browser_navigate → ${shown} in ${seconds(result.pageMs)}`)
+  if (result.title !== TITLE) {
+    throw new Error(`The test page didn’t render (title: ${result.title ?? 'none'}).`)
+  }
 
   const ref = refFor(await call('browser_snapshot'), LINK)
   if (!ref) throw new Error(`The test page’s snapshot has no “${LINK}” link.`)

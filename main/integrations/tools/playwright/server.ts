@@ -49,8 +49,10 @@ export function clickArgs(
   element: string,
   ref: string,
 ): Record<string, string> {
-  const known = tools.find(({ name }) => name === 'browser_click')?.inputSchema?.properties ?? {}
-  return 'ref' in known && !('target' in known) ? { element, ref } : { element, target: ref }
+  const clickArguments = tools.find(({ name }) => name === 'browser_click')?.inputSchema?.properties ?? {}
+  return 'ref' in clickArguments && !('target' in clickArguments)
+    ? { element, ref }
+    : { element, target: ref }
 }
 
 const NO_CHROME = /distribution 'chrome' is not found/i
@@ -67,10 +69,10 @@ export function explainBrowserError(text: string): string {
     return 'Chrome for Testing isn’t downloaded for this Playwright version. Install it again.'
   }
   const line = text.split('\n').find(each => each.trim() && !each.startsWith('###')) ?? ''
-  return sentence(line) || 'The browser didn’t start.'
+  return shortSentence(line) || 'The browser didn’t start.'
 }
 
-export function sentence(line: string): string {
+export function shortSentence(line: string): string {
   const text = line.replace(/^\s*Error: /, '').trim()
   return text.length > LONGEST_SENTENCE ? `${text.slice(0, LONGEST_SENTENCE - 3)}…` : text
 }

@@ -26,7 +26,7 @@ const CLOSE_MS = 15_000
 const SETTLE_MS = 100
 
 /** How long a page may take. It is the server that must give up, before nobody waits for its answer: else it goes on opening it. */
-const OPEN_MS = 30_000
+const NAVIGATION_MS = 30_000
 
 /** There is no browser where the server looks for it, and none to be had. */
 export class BrowserMissing extends Failed {
@@ -129,7 +129,7 @@ function imageIn(answer: object): Uint8Array | null {
 /** Starts the server. The browser itself starts with the first call. */
 export async function startSession(
   bin: string,
-  channel: BrowserChannel,
+  ensureChannel: BrowserChannel,
   { name, env, signal, locale, secrets }: SessionOptions,
 ): Promise<BrowserSession> {
   const folder = await temporaryFolder(name)
@@ -145,17 +145,17 @@ export async function startSession(
     if (files.secrets) await writeFile(files.secrets, dotenv(secrets!), { mode: 0o600 })
     const program = {
       command: bin,
-      args: serverArgs(channel, folder, files),
+      args: serverArgs(ensureChannel, folder, files),
       cwd: folder,
       env: {
         PLAYWRIGHT_MCP_TIMEOUT_SETTLE: `${SETTLE_MS}`,
-        PLAYWRIGHT_MCP_TIMEOUT_NAVIGATION: `${OPEN_MS}`,
+        PLAYWRIGHT_MCP_TIMEOUT_NAVIGATION: `${NAVIGATION_MS}`,
         ...env,
         ...temporaryFiles(folder),
       },
     }
     const { client } = await startMcpProgram(program, { signal, timeoutMs: CALL_MS })
-    session = new BrowserSession(channel, folder, client, signal)
+    session = new BrowserSession(ensureChannel, folder, client, signal)
     // The server has read it by now, and nobody else may.
     if (files.secrets) await rm(files.secrets, { force: true })
     await session.listTools()
@@ -212,9 +212,9 @@ export async function openBrowser(
     if (!browser.ok) throw new BrowserMissing(browser.message)
     return browser.channel
   }
-  const found = await channel(false)
+  const firstChannel = await channel(false)
   try {
-    return await startBrowser(bin, found, options)
+    return await startBrowser(bin, firstChannel, options)
   } catch (error) {
     if (!(error instanceof BrowserMissing) || signal?.aborted) throw error
     return startBrowser(bin, await channel(true), options)

@@ -17,33 +17,42 @@ interface PageElement {
 
 const CLICKABLE = ['link', 'button', 'menuitem', 'tab', 'checkbox', 'radio', 'switch', 'option']
 
-const KEY = /^([\w-]+)(?: ("(?:[^"\\]|\\.)*"))?((?: \[[^\]]*\])*)(?::(?: (.*))?)?$/
+const ELEMENT_LINE = /^([\w-]+)(?: ("(?:[^"\\]|\\.)*"))?((?: \[[^\]]*\])*)(?::(?: (.*))?)?$/
 const REF = /\[ref=([^\]]+)\]/
 
 /** Lines that aren't understood are left out, and so are addresses, which nobody reads on a page. */
 export function pageElements(snapshot: string): PageElement[] {
   const elements: PageElement[] = []
-  const around: (Pick<PageElement, 'ref' | 'isClickable'> & { depth: number })[] = []
+  const ancestors: (Pick<PageElement, 'ref' | 'isClickable'> & { depth: number })[] = []
   for (const line of snapshot.split('\n')) {
     const [, indent, quoted, plain = ''] = /^(\s*)- (?:'((?:[^']|'')*)')?(.*)$/.exec(line) ?? []
     if (indent === undefined) continue
     const depth = indent.length
-    while (around.length && around.at(-1)!.depth >= depth) around.pop()
-    const { ref: outer, isClickable: isWithin } = around.at(-1) ?? { ref: null, isClickable: false }
+    while (ancestors.length && ancestors.at(-1)!.depth >= depth) ancestors.pop()
+    const { ref: outerRef, isClickable: isInClickable } = ancestors.at(-1) ?? {
+      ref: null,
+      isClickable: false,
+    }
     const placeholder = /^\/placeholder: (.*)$/.exec(plain)?.[1]
     if (placeholder) {
-      elements.push({ role: 'text', name: '', text: written(placeholder), ref: outer, isClickable: isWithin })
+      elements.push({
+        role: 'text',
+        name: '',
+        text: unquoted(placeholder),
+        ref: outerRef,
+        isClickable: isInClickable,
+      })
     }
     const [, role, name, attributes = '', text] =
-      KEY.exec((quoted?.replaceAll("''", "'") ?? '') + plain) ?? []
+      ELEMENT_LINE.exec((quoted?.replaceAll("''", "'") ?? '') + plain) ?? []
     if (!role) continue
-    const ref = REF.exec(attributes)?.[1] ?? outer
-    const isClickable = isWithin || CLICKABLE.includes(role) || attributes.includes('[cursor=pointer]')
-    around.push({ depth, ref, isClickable })
+    const ref = REF.exec(attributes)?.[1] ?? outerRef
+    const isClickable = isInClickable || CLICKABLE.includes(role) || attributes.includes('[cursor=pointer]')
+    ancestors.push({ depth, ref, isClickable })
     elements.push({
       role,
-      name: name ? written(name) : '',
-      text: text ? written(text) : '',
+      name: name ? unquoted(name) : '',
+      text: text ? unquoted(text) : '',
       ref,
       isClickable,
     })
@@ -52,7 +61,7 @@ export function pageElements(snapshot: string): PageElement[] {
 }
 
 /** Texts with special characters stand in quotes. */
-function written(value: string): string {
+function unquoted(value: string): string {
   if (!value.startsWith('"')) return value
   const json = value.replace(/(\\\\)|\\x(..)/g, (all, _, code) => (code ? `\\u00${code}` : all))
   return textOf(jsonIn(json)) ?? value
@@ -65,8 +74,8 @@ export const plainText = (text: string): string => text.replace(/\s+/g, ' ').tri
  * The reference of what a person would click to get there. Whoever looks for "Pay" means "Pay", else "Pay now", and never
  * "Payments", nor a sentence with that word.
  */
-export function refFor(snapshot: string, wanted: string): string | null {
-  const text = plainText(wanted)
+export function refFor(snapshot: string, label: string): string | null {
+  const text = plainText(label)
   if (!text) return null
   const word = new RegExp(`(?<![\\p{L}\\p{N}])${literally(text)}(?![\\p{L}\\p{N}])`, 'u')
   const elements = pageElements(snapshot).filter(({ ref }) => ref)
@@ -74,6 +83,6 @@ export function refFor(snapshot: string, wanted: string): string | null {
     of.find(({ name }) => matches(plainText(name))) ?? of.find(element => matches(plainText(element.text)))
   const isIt = (said: string) => said === text
   const clickable = elements.filter(({ isClickable }) => isClickable)
-  const found = find(isIt, clickable) ?? find(said => word.test(said), clickable) ?? find(isIt)
-  return found?.ref ?? null
+  const match = find(isIt, clickable) ?? find(said => word.test(said), clickable) ?? find(isIt)
+  return match?.ref ?? null
 }

@@ -9,13 +9,13 @@ import {
   binaryPath,
   detectBinaries,
   type FindVersion,
+  notAnsweredInTime,
   PATIENCE_MS,
-  unanswered,
 } from '../../programs/binaries'
 import { type InstallSpec, runInstaller } from '../../programs/installers'
 import { runShown } from '../../programs/run-shown'
 import { programRows, toolStatus, UNKNOWN_AUTH } from '../../programs/status'
-import { newer } from '../../programs/versions'
+import { isNewer } from '../../programs/versions'
 import type { ProbeResult, ToolAdapter, ToolContext, ToolStatus } from '../../tool-adapter'
 import { cleanEnv } from '../claude-env'
 import { NO_ANSWER, seconds } from '../test-prompt'
@@ -88,7 +88,7 @@ const knownVersion = (version: string | null | undefined): string | null =>
 const findVersion: FindVersion = async (path, real, env) => {
   const version = await cliVersionOf(real)
   const result = await run(path, ['help'], { env, timeoutMs: PATIENCE_MS })
-  if (result.timedOut) return { ...unanswered('help', PATIENCE_MS), version }
+  if (result.timedOut) return { ...notAnsweredInTime('help', PATIENCE_MS), version }
   const output = `${result.stderr}\n${result.stdout}`
   if (result.code !== 0) return { version: null, error: explainFailure(result.spawnError ?? output) }
   return { version: version ?? (/vask/i.test(output) ? UNKNOWN_VERSION : null), error: null }
@@ -107,14 +107,14 @@ function agentModes(install: VaskInstall, cliVersion: string | null): ToolStatus
       { mode: 'codex', label: 'Install for Claude Code, OpenCode and Codex' },
     ]
   }
-  if (cliVersion && version && newer(version, cliVersion)) {
+  if (cliVersion && version && isNewer(version, cliVersion)) {
     const label = `Replace with v${cliVersion} from the CLI (older than v${version})`
     return [{ mode: 'claude_code', label }]
   }
-  const again = agents.includes('OpenCode') ? '' : ' (and add them to OpenCode)'
+  const alsoOpenCode = agents.includes('OpenCode') ? '' : ' (and add them to OpenCode)'
   const codex = { mode: 'codex', label: 'Also install them for Codex' }
   return [
-    { mode: 'claude_code', label: `Reinstall the commands${again}` },
+    { mode: 'claude_code', label: `Reinstall the commands${alsoOpenCode}` },
     ...(agents.includes('Codex') ? [] : [codex]),
   ]
 }
@@ -133,11 +133,11 @@ const SessionStart = z.object({
 
 /** Claude Code says at its start which commands it knows; it is stopped before it asks the model anything. */
 async function checkInClaude({ env, signal, emit }: ToolContext): Promise<ProbeResult> {
-  const free = { ...NO_ANSWER, tokensUsed: 0, costUsd: 0 }
+  const freeAnswer = { ...NO_ANSWER, tokensUsed: 0, costUsd: 0 }
   const claude = await which('claude', env)
   if (!claude) {
     const message = 'Claude Code isn’t installed — VASK runs inside it.'
-    return { ...free, durationMs: 0, message }
+    return { ...freeAnswer, durationMs: 0, message }
   }
   emit({ type: 'command', command: 'claude -p --output-format stream-json  (stops at session init)' })
   const started = performance.now()
@@ -159,13 +159,13 @@ async function checkInClaude({ env, signal, emit }: ToolContext): Promise<ProbeR
   })
   const durationMs = Math.round(performance.now() - started)
 
-  const found = start as z.infer<typeof SessionStart> | undefined
-  if (!found) {
+  const sessionStart = start as z.infer<typeof SessionStart> | undefined
+  if (!sessionStart) {
     emit({ type: 'exit', code: result.code, ok: false })
     const message = signal.aborted ? 'Check canceled.' : explainFailure(result)
-    return { ...free, durationMs, message }
+    return { ...freeAnswer, durationMs, message }
   }
-  const all = found.slash_commands
+  const all = sessionStart.slash_commands
   const commands = all
     .filter(name => name.startsWith('vask:'))
     .sort()
@@ -179,6 +179,6 @@ async function checkInClaude({ env, signal, emit }: ToolContext): Promise<ProbeR
   const message = ok
     ? `Claude Code loads ${commands.length} VASK commands (${seconds(durationMs)}, no model call)`
     : 'Claude Code started, but it doesn’t list any /vask:* command. Install them again.'
-  const { model, session_id: sessionId } = found
-  return { ...free, ok, reply, model, sessionId, durationMs, message }
+  const { model, session_id: sessionId } = sessionStart
+  return { ...freeAnswer, ok, reply, model, sessionId, durationMs, message }
 }

@@ -8,7 +8,7 @@ import { z } from 'zod'
 import { objectIn } from '../../../../common/json'
 import { formatDate } from '../../../../common/times'
 import { tildify } from '../../../core/process'
-import { newer } from '../../programs/versions'
+import { isNewer } from '../../programs/versions'
 
 export interface VaskInstall {
   state: 'signed_in' | 'signed_out'
@@ -59,11 +59,11 @@ export async function readVaskManifest(): Promise<VaskManifest | null> {
 export async function readInstall(cliVersion: string | null): Promise<VaskInstall> {
   const manifest = await readVaskManifest()
   // A part of them is as good as none: the stages would wait for the rest.
-  const whole = Object.entries(manifest?.targets ?? {}).filter(
+  const completeTargets = Object.entries(manifest?.targets ?? {}).filter(
     ([, files]) => files.length && files.every(file => existsSync(file)),
   )
-  const agents = whole.map(([agent]) => AGENT_LABEL[agent] ?? agent)
-  const files = Object.fromEntries(whole).claude?.length ?? 0
+  const agents = completeTargets.map(([agent]) => AGENT_LABEL[agent] ?? agent)
+  const files = Object.fromEntries(completeTargets).claude?.length ?? 0
   const version = manifest?.version ?? null
   if (!manifest || !files) {
     const claude = manifest?.targets.claude ?? []
@@ -80,7 +80,7 @@ export async function readInstall(cliVersion: string | null): Promise<VaskInstal
 
 function describe({ version, installedAt, pkgRoot }: VaskManifest, files: number, cliVersion: string | null) {
   const isLocal = pkgRoot && !pkgRoot.replaceAll('\\', '/').includes('/node_modules/')
-  const older = cliVersion && version && newer(cliVersion, version)
+  const older = cliVersion && version && isNewer(cliVersion, version)
   return [
     `Commands v${version ?? '?'} · ${files} files · installed`,
     Number.isNaN(Date.parse(installedAt ?? '')) ? '' : ` on ${formatDate(installedAt, true)}`,

@@ -6,17 +6,18 @@ import { objectIn } from '../../../../common/json'
 
 export const VASK_PACKAGE = '@plovin/vask'
 
-let brought: string | null = null
+let packageFolder: string | null = null
 
 /** The folder of the package within the application. */
 export function setVaskSource(folder: string): void {
-  brought = folder
+  packageFolder = folder
 }
 
-export const vaskSource = (): string | null => brought
+export const vaskSource = (): string | null => packageFolder
 
 /** The version that the application brings. */
-export const newestVersion = async (): Promise<string | null> => (brought ? versionIn(brought) : null)
+export const newestVersion = async (): Promise<string | null> =>
+  packageFolder ? versionIn(packageFolder) : null
 
 /** Null when the program, given by its real path, doesn't lie in this package. */
 export const cliVersionOf = (real: string): Promise<string | null> => versionIn(dirname(dirname(real)))

@@ -15,7 +15,7 @@ import {
   plumbing,
   settleMergedPhase,
 } from '../../../git'
-import { used } from '../../../integrations'
+import { noteSuccessfulUse } from '../../../integrations'
 import type { Run } from '../../../session/records'
 import type { Stage06Memory } from '../phases/memory'
 import type { PhaseRow, Stage06Event } from '../phases/records'
@@ -191,7 +191,7 @@ async function mergePullRequest(
     ...(headSha && { sha: headSha }),
   })
   if (merged.ok) {
-    used('github')
+    noteSuccessfulUse('github')
     return merged
   }
   // GitHub may have merged it, and only its answer was lost.

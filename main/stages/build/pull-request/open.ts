@@ -3,7 +3,7 @@
 
 import { messageOf } from '../../../core/result'
 import { GITHUB_HOST, github, type PhaseTarget, phaseUnpushed, pushPhase } from '../../../git'
-import { used } from '../../../integrations'
+import { noteSuccessfulUse } from '../../../integrations'
 import type { Run } from '../../../session/records'
 import { targetOf } from '../../common/record'
 import type { GitTrouble, Stage06Memory } from '../phases/memory'
@@ -80,7 +80,7 @@ export async function ensurePullRequest(record: Stage06Memory, run: Run, row: Ph
       draft: record.settings.draftPullRequests,
     })
     if (!opened.ok) throw new Error(opened.error.message)
-    used('github')
+    noteSuccessfulUse('github')
 
     const { number, url, draft, nodeId } = opened.data
     log(record, run, { type: 'pr', number, url, draft, nodeId, ...ofPhase(row) })

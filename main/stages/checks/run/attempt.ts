@@ -5,7 +5,7 @@ import { someOf } from '../../../../common/texts'
 import { redact } from '../../../core/process'
 import { messageOf } from '../../../core/result'
 import { checkCode } from '../../../git'
-import { used } from '../../../integrations'
+import { noteSuccessfulUse } from '../../../integrations'
 import { path } from '../../../session'
 import type { RunCheck } from '../../../session/records'
 import { createCheck } from '../../build'
@@ -170,7 +170,7 @@ async function keepResult(
   row.progress = null
 
   // Marks the tool as used. The review's agent does that itself.
-  if (hasLooked && !review) used(def.toolId)
+  if (hasLooked && !review) noteSuccessfulUse(def.toolId)
   // Sent after the event: another computer that reads "passed" finds in the log which code that is about.
   updateCheckLater(record, checkId, { status, summary: summary.slice(0, LONGEST_SUMMARY), durationMs })
 }

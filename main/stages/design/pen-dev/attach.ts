@@ -3,7 +3,7 @@
 
 import { realpath } from 'node:fs/promises'
 import { setTimeout as wait } from 'node:timers/promises'
-import { used } from '../../../integrations'
+import { noteSuccessfulUse } from '../../../integrations'
 import { PenError } from './records'
 import { ONLY_ANSWER } from './scripts'
 import { notOpenError, type Session, stoppedError, type Target, withSession } from './session'
@@ -39,7 +39,7 @@ export async function attach<T>(
         const problem = await problemOf(session, target.document)
         if (!problem) {
           isInUse = true
-          used('pen_dev')
+          noteSuccessfulUse('pen_dev')
           return { value: await use(session) }
         }
         hasGivenUp = Date.now() > until || (await isFinal(problem, session))

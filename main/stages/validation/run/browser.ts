@@ -3,7 +3,7 @@
 import { messageOf } from '../../../core/result'
 import { retry } from '../../../core/retry'
 import { getEnvironment } from '../../../deploy/service'
-import { used } from '../../../integrations'
+import { noteSuccessfulUse } from '../../../integrations'
 import type { Drive } from '../../common/drive'
 import { BrowserMissing, BrowserRefused, ValidationBrowser } from '../browser/browser'
 import type { Stage09Memory } from '../memory'
@@ -26,7 +26,7 @@ export async function openBrowser(
     const browser = new ValidationBrowser({ base, production, env, signal, line })
     try {
       log(record, run, { type: 'browser', server: await browser.open() })
-      used('playwright')
+      noteSuccessfulUse('playwright')
       return browser
     } catch (error) {
       await browser.dispose()

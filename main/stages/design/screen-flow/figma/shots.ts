@@ -1,7 +1,14 @@
 // Gets a picture of each screen from Figma's MCP server.
 
 import type { Client } from '@modelcontextprotocol/sdk/client/index.js'
-import { answerText, callTool, explainMcpError, listening, used, withMcp } from '../../../../integrations'
+import {
+  answerText,
+  callTool,
+  explainMcpError,
+  isListening,
+  noteSuccessfulUse,
+  withMcp,
+} from '../../../../integrations'
 import { type Thumbnail, thumbnailOf } from '../../thumbnails'
 
 const CONNECT_MS = 15_000
@@ -38,7 +45,7 @@ export async function takeShots(
   async function takeAll(client: Client) {
     // When Figma is closed in the middle of an answer, the client would wait for the rest until the time is over.
     client.onerror = () => {
-      void listening(url).then(isThere => {
+      void isListening(url).then(isThere => {
         if (!isThere) figmaGone.abort()
       })
     }
@@ -68,7 +75,7 @@ export async function takeShots(
   try {
     const transport = new StreamableHTTPClientTransport(new URL(url))
     const shots = await withMcp(transport, takeAll, { signal, timeoutMs: CONNECT_MS })
-    used('figma')
+    noteSuccessfulUse('figma')
     return shots
   } catch (error) {
     signal?.throwIfAborted()
