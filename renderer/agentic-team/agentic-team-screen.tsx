@@ -154,7 +154,7 @@ export function AgenticTeamScreen() {
 const figuresOf = ({ summary }: AgenticTeamOverview) => [
   { value: summary.teammates, label: summary.teammates === 1 ? 'teammate' : 'teammates' },
   { value: summary.workingNow, label: 'working now' },
-  { value: summary.waitingOnHuman, label: 'waiting on a human', asks: true },
+  { value: summary.waitingOnHuman, label: 'waiting on a human', needsPerson: true },
   { value: summary.idle, label: 'idle' },
 ]
 

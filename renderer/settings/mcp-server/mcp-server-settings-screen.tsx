@@ -83,7 +83,7 @@ function listenerText({ running, url, enabled }: McpServer['status']): string {
 
 interface PortFieldProps {
   savedPort: number
-  /** Another one than the saved port, if the server had to take the next free one. */
+  /** The port that the server listens on, or the saved one while it doesn't run. */
   currentPort: number
   disabled: boolean
   onChange: (port: number) => Promise<unknown>

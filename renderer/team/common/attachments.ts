@@ -1,4 +1,4 @@
-/** What stands below the name of something that was attached to a message. */
+/** The line below an attachment's name: for a document its project, stage and version, for a file its size. */
 import type { MessageAttachment } from '../../../main/team/records'
 import { pad2, sizeLabel } from '../../ui/format'
 
@@ -6,13 +6,13 @@ export function attachmentMeta(attachment: MessageAttachment): string {
   switch (attachment.kind) {
     case 'artifact': {
       const { projectName, stageNumber, version, note } = attachment
-      return joined(projectName, `Stage ${pad2(stageNumber)}`, version && `v${version}`, note)
+      return inOneLine(projectName, `Stage ${pad2(stageNumber)}`, version && `v${version}`, note)
     }
     case 'stage':
-      return joined(attachment.projectName, attachment.note)
+      return inOneLine(attachment.projectName, attachment.note)
     case 'file':
       return sizeLabel(attachment.sizeBytes)
   }
 }
 
-const joined = (...facts: unknown[]) => facts.filter(Boolean).join(' · ')
+const inOneLine = (...facts: unknown[]) => facts.filter(Boolean).join(' · ')

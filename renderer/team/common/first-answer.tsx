@@ -1,4 +1,4 @@
-/** What stands in the place of a screen's contents until there is something to show. */
+/** Stands in the place of a screen's contents while they are loading, or if they couldn't be loaded. */
 import { CircleAlert } from 'lucide-react'
 import type { Loaded } from '../../ui/data'
 import { uncapitalized } from '../../ui/format'
@@ -6,7 +6,7 @@ import { Button, EmptyState, Loading } from '../../ui/kit'
 
 interface FirstAnswerProps {
   loaded: Pick<Loaded<unknown>, 'loading' | 'error' | 'errorCode' | 'reload'>
-  /** The screen's name: "Agentic team" */
+  /** The screen's name, as "Agentic team". */
   name: string
   className?: string
 }
@@ -17,6 +17,8 @@ export function FirstAnswer({
   className,
 }: FirstAnswerProps) {
   if (loading) return <Loading className={className}>Loading the {uncapitalized(name)}…</Loading>
+
+  // The workspace's server is older than this screen.
   const isUnsupported = errorCode?.endsWith('team_unsupported')
   return (
     <EmptyState

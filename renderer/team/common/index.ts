@@ -1,4 +1,4 @@
-/** What the screens of the team share. */
+/** What the screens for people and for AI teammates have in common. */
 export { attachmentMeta } from './attachments'
 export { ProjectAvatar, TeamAvatar } from './avatars'
 export { FirstAnswer } from './first-answer'

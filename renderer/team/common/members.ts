@@ -1,4 +1,4 @@
-/** The words for members and for what they work on, and the order in which they are listed. */
+/** How members are searched, sorted and mentioned, and what their presence is called. */
 import type { PresenceStatus, TeamMember } from '../../../main/team/records'
 import { roleLabel } from '../../ui/format'
 import type { StatusDotProps } from '../../ui/kit/display/pills'
@@ -18,21 +18,31 @@ export function sortMembers(members: readonly TeamMember[], sort: MemberSort): T
   return byName.sort((a, b) => lastSeen(b) - lastSeen(a))
 }
 
-/** Those who are on the project, when one is given, and of whom something that is shown contains the query. */
+/** The members that match the search. With `projectId`, only those who work on that project. */
 export function filterMembers(
   members: readonly TeamMember[],
   query: string,
   projectId?: string | null,
 ): TeamMember[] {
-  const wanted = query.trim().toLowerCase()
+  const searchText = query.trim().toLowerCase()
   return members.filter(member => {
     const { displayName, email, work } = member
     if (projectId && work?.projectId !== projectId) return false
-    const shown = [displayName, email, work?.projectName, work?.stageName, work?.activity, roleLabel(member)]
-    return shown.some(text => text?.toLowerCase().includes(wanted))
+    const shownTexts = [
+      displayName,
+      email,
+      work?.projectName,
+      work?.stageName,
+      work?.activity,
+      roleLabel(member),
+    ]
+    return shownTexts.some(text => text?.toLowerCase().includes(searchText))
   })
 }
 
-/** The name that is being typed after an "@"; null when there is none before the caret. A mail address is no mention. */
+/**
+ * What is typed after the "@" before the caret, as "in" for "Hello @in". Null if no mention is being typed: the "@" of
+ * an e-mail address begins none.
+ */
 export const mentionQuery = (text: string, caret: number): string | null =>
   /(?:^|\s)@([^\s@]*)$/.exec(text.slice(0, caret))?.[1] ?? null

@@ -1,4 +1,4 @@
-/** Who is there and on what. */
+/** The team's overview: who is there, and what each member works on. */
 import { useApi } from '../../ui/data'
 
 export const OVERVIEW_POLL_MS = 20_000

@@ -1,4 +1,4 @@
-/** The few figures over a screen that follows by itself, and how fresh they are. */
+/** The figures at the top of a screen that refreshes by itself, and how old they are. */
 import { useNow } from '../../ui/data'
 import { liveLabel } from '../../ui/format'
 import { StatusDot } from '../../ui/kit'
@@ -7,8 +7,8 @@ import styles from './summary.module.css'
 interface Figure {
   value: number
   label: string
-  /** Something waits for a person. */
-  asks?: boolean
+  /** Highlighted unless it is 0: it counts what waits for a person. */
+  needsPerson?: boolean
 }
 
 interface SummaryProps {
@@ -20,17 +20,17 @@ interface SummaryProps {
 
 export const Summary = ({ figures, updatedAt, error }: SummaryProps) => (
   <div className={styles.summary}>
-    {figures.map(({ value, label, asks }) => (
+    {figures.map(({ value, label, needsPerson }) => (
       // biome-ignore lint/a11y/useSemanticElements: a figure with its word is no part of a form
       <div key={label} role="group" aria-label={`${value} ${label}`} className={styles.figure}>
-        <span className={asks && value ? styles.asks : styles.value}>{value}</span> {label}
+        <span className={needsPerson && value ? styles.asks : styles.value}>{value}</span> {label}
       </div>
     ))}
     <Freshness updatedAt={updatedAt} error={error} />
   </div>
 )
 
-/** By itself, so that the seconds draw nothing else anew. */
+/** A component of its own, since it is drawn again every second. */
 function Freshness({ updatedAt, error }: Pick<SummaryProps, 'updatedAt' | 'error'>) {
   const now = useNow({ isRunning: !error })
   return (

@@ -1,4 +1,4 @@
-/** Somebody is writing. */
+/** The moving dots that show that somebody is writing. */
 import styles from './typing-dots.module.css'
 
 export const TypingDots = () => (

@@ -1,15 +1,20 @@
-/** Keeps the list of conversations in step with what the user opens, reads and writes, until the next answer. */
+/** Changes to the list of conversations that show at once what the user has opened, read or written. */
 import type { TeamConversation, TeamMessage } from '../../../main/team/records'
 
-export const upsert = (
+/** Puts a conversation at the top of the list, also if it is in there already. */
+export const putFirst = (
   list: readonly TeamConversation[] | null,
   conversation: TeamConversation,
 ): TeamConversation[] => [conversation, ...(list ?? []).filter(({ id }) => id !== conversation.id)]
 
-/** As it is while it is open: read, up to this message. The same record when it says so already. */
+/**
+ * The conversation with nothing unread, and with `latest` as its last message if that is newer. It is the same object if
+ * nothing has changed.
+ */
 export function asRead(conversation: TeamConversation, latest?: TeamMessage): TeamConversation {
   const { lastMessage, unreadCount } = conversation
-  if (!latest || Date.parse(lastMessage?.createdAt ?? '') >= Date.parse(latest.createdAt)) {
+  const isUpToDate = !latest || Date.parse(lastMessage?.createdAt ?? '') >= Date.parse(latest.createdAt)
+  if (isUpToDate) {
     return unreadCount ? { ...conversation, unreadCount: 0 } : conversation
   }
   const { id, kind, authorId, authorName, text, createdAt } = latest

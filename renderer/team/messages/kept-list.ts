@@ -1,8 +1,7 @@
 /**
- * What a conversation still has to send: it outlives another conversation, a lost connection and a reload of the window,
- * and belongs to the user and workspace in which it was begun.
+ * Lists that are kept in the browser's storage, one for each conversation: what still has to be sent. They survive a
+ * reload of the window, and belong to the user and workspace in which they were begun.
  */
-
 import { useSyncExternalStore } from 'react'
 import { jsonIn, listOf } from '../../../common/json'
 import { draftName } from '../../ui/data/drafts'
@@ -14,7 +13,10 @@ interface KeptList<Item> {
   subscribe: (listener: () => void) => () => void
 }
 
-/** `revive` gives what is left of the items when the window that was busy with them is gone. */
+/**
+ * Answers a function that finds a conversation's list. `revive` says what becomes of the items after a reload: whatever
+ * the window was doing with them has ended.
+ */
 export function keptLists<Item>(kind: string, revive: (items: Item[]) => Item[]) {
   const lists = new Map<string, KeptList<Item>>()
   return (conversationId: string): KeptList<Item> => {
@@ -29,20 +31,23 @@ const NONE: readonly never[] = []
 
 function keptList<Item>(name: string, revive: (items: Item[]) => Item[]): KeptList<Item> {
   const listeners = new Set<() => void>()
-  /** Read anew only when the storage holds something else: of what happens now, it knows nothing. */
-  let known: { text: string | null; items: readonly Item[] } = { text: null, items: NONE }
+  /**
+   * The items in memory, and the text that the storage had for them. They are only read from the storage, and revived, if
+   * somebody else has changed that text.
+   */
+  let current: { text: string | null; items: readonly Item[] } = { text: null, items: NONE }
 
   function get() {
-    const text = stored(name)
-    if (text !== known.text) known = { text, items: revive(listOf(jsonIn(text ?? '')) as Item[]) }
-    return known.items
+    const text = readText(name)
+    if (text !== current.text) current = { text, items: revive(listOf(jsonIn(text ?? '')) as Item[]) }
+    return current.items
   }
   return {
     get,
     change(next) {
       const items = next(get())
-      store(name, items.length ? JSON.stringify(items) : null)
-      known = { text: stored(name), items }
+      writeText(name, items.length ? JSON.stringify(items) : null)
+      current = { text: readText(name), items }
       for (const listener of [...listeners]) listener()
     },
     subscribe(listener) {
@@ -54,7 +59,7 @@ function keptList<Item>(name: string, revive: (items: Item[]) => Item[]): KeptLi
 
 export const useKeptList = <Item>(list: KeptList<Item>) => useSyncExternalStore(list.subscribe, list.get)
 
-function stored(name: string): string | null {
+function readText(name: string): string | null {
   try {
     return localStorage.getItem(name)
   } catch {
@@ -62,10 +67,10 @@ function stored(name: string): string | null {
   }
 }
 
-function store(name: string, text: string | null) {
+function writeText(name: string, text: string | null) {
   try {
     keepForGood(name, text)
   } catch {
-    // Without storage it lasts as long as the window.
+    // Without storage, the list lasts as long as the window.
   }
 }

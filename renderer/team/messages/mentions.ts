@@ -1,8 +1,7 @@
-/** Naming a member while a message is written. */
-
-/** Puts the name in the place of what was typed of it. */
+/** Replaces the "@" before the caret, and the part of a name behind it, by a member's whole name. */
 export function insertMention(text: string, caret: number, name: string) {
-  const before = text.slice(0, caret).replace(/@[^\s@]*$/, '')
-  const start = `${before}${/\S$/.test(before) ? ' ' : ''}@${name} `
+  const textBefore = text.slice(0, caret).replace(/@[^\s@]*$/, '')
+  const space = /\S$/.test(textBefore) ? ' ' : ''
+  const start = `${textBefore}${space}@${name} `
   return { text: start + text.slice(caret), caret: start.length }
 }

@@ -1,5 +1,4 @@
-/** Picks a teammate or a project to talk to. */
-
+/** Lets the user pick a teammate or a project to talk to. */
 import { MessageSquarePlus } from 'lucide-react'
 import { type ReactNode, useState } from 'react'
 import type { ConversationTarget, TeamMember, TeamProject } from '../../../main/team/records'
@@ -13,7 +12,7 @@ interface NewConversationDialogProps {
   members: readonly TeamMember[]
   projects: readonly TeamProject[]
   onClose: () => void
-  /** Gives the reason when it failed; else the dialog is closed by then. */
+  /** Answers why the conversation couldn't be opened. When it answers null, it has closed the dialog. */
   onOpen: (target: ConversationTarget) => Promise<string | null>
   onInvite: () => void
 }
@@ -26,43 +25,30 @@ export function NewConversationDialog({
   onInvite,
 }: NewConversationDialogProps) {
   const [query, setQuery] = useState('')
-  const [busy, setBusy] = useState(false)
+  const [isOpening, setIsOpening] = useState(false)
   const [error, setError] = useState<string | null>(null)
-  const wanted = query.trim().toLowerCase()
-  const people = sortMembers(members, 'name').filter(
-    ({ isYou, displayName, email }) => !isYou && `${displayName} ${email}`.toLowerCase().includes(wanted),
+
+  const searchText = query.trim().toLowerCase()
+  const matches = (text: string) => text.toLowerCase().includes(searchText)
+  const matchingPeople = sortMembers(members, 'name').filter(
+    ({ isYou, displayName, email }) => !isYou && matches(`${displayName} ${email}`),
   )
-  const teams = projects.filter(({ name, repository }) =>
-    `${name} ${repository}`.toLowerCase().includes(wanted),
-  )
+  const matchingProjects = projects.filter(({ name, repository }) => matches(`${name} ${repository}`))
 
   async function open(target: ConversationTarget) {
-    setBusy(true)
+    setIsOpening(true)
     setError(null)
     const failure = await onOpen(target)
-    setBusy(false)
+    setIsOpening(false)
     setError(failure)
   }
-  const row = (id: string, target: ConversationTarget, avatar: ReactNode, name: string, note: ReactNode) => (
-    <li key={id}>
-      <button type="button" disabled={busy} className={styles.choice} onClick={() => open(target)}>
-        {avatar}
-        <span className={styles.choiceWords}>
-          <span title={name} className={styles.choiceName}>
-            {name}
-          </span>
-          {note}
-        </span>
-      </button>
-    </li>
-  )
 
   return (
     <Dialog
       icon={MessageSquarePlus}
       title="New message"
       subtitle="Talk to a teammate, or to everyone about a project."
-      busy={busy}
+      busy={isOpening}
       onClose={onClose}
       footer={
         <>
@@ -78,42 +64,71 @@ export function NewConversationDialog({
         {error && <InlineAlert tone="danger">{error}</InlineAlert>}
         <div className={styles.choices}>
           <h3 className={styles.label}>People</h3>
-          {people.length === 0 && (
+          {matchingPeople.length === 0 && (
             <p className={styles.nobody}>
               {members.length <= 1 ? 'Nobody else in the workspace yet.' : 'Nobody matches.'}
             </p>
           )}
           <ul>
-            {people.map(member => {
+            {matchingPeople.map(member => {
               const { id, displayName, presence } = member
-              return row(
-                id,
-                { memberId: id },
-                <TeamAvatar name={displayName} size="lg" presence={presence.status} />,
-                displayName,
-                <span className={styles.choiceNote}>
-                  {[roleLabel(member), PRESENCE[presence.status]?.label].filter(Boolean).join(' · ')}
-                </span>,
+              return (
+                <Choice
+                  key={id}
+                  avatar={<TeamAvatar name={displayName} size="lg" presence={presence.status} />}
+                  name={displayName}
+                  disabled={isOpening}
+                  onClick={() => open({ memberId: id })}
+                >
+                  <span className={styles.choiceNote}>
+                    {[roleLabel(member), PRESENCE[presence.status]?.label].filter(Boolean).join(' · ')}
+                  </span>
+                </Choice>
               )
             })}
           </ul>
           <h3 className={styles.label}>Project teams</h3>
-          {teams.length === 0 && (
+          {matchingProjects.length === 0 && (
             <p className={styles.nobody}>{projects.length ? 'No project matches.' : 'No projects yet.'}</p>
           )}
           <ul>
-            {teams.map(({ id, name, repository }) =>
-              row(
-                id,
-                { projectId: id },
-                <ProjectAvatar name={name} size="lg" />,
-                `${name} · team`,
-                <span className={styles.choiceRepository}>{repository}</span>,
-              ),
-            )}
+            {matchingProjects.map(({ id, name, repository }) => (
+              <Choice
+                key={id}
+                avatar={<ProjectAvatar name={name} size="lg" />}
+                name={`${name} · team`}
+                disabled={isOpening}
+                onClick={() => open({ projectId: id })}
+              >
+                <span className={styles.choiceRepository}>{repository}</span>
+              </Choice>
+            ))}
           </ul>
         </div>
       </div>
     </Dialog>
   )
 }
+
+interface ChoiceProps {
+  avatar: ReactNode
+  name: string
+  disabled: boolean
+  onClick: () => void
+  /** The line below the name. */
+  children: ReactNode
+}
+
+const Choice = ({ avatar, name, disabled, onClick, children }: ChoiceProps) => (
+  <li>
+    <button type="button" disabled={disabled} className={styles.choice} onClick={onClick}>
+      {avatar}
+      <span className={styles.choiceWords}>
+        <span title={name} className={styles.choiceName}>
+          {name}
+        </span>
+        {children}
+      </span>
+    </button>
+  </li>
+)

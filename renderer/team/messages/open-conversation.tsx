@@ -1,4 +1,4 @@
-/** The conversation that is read and written now. */
+/** The open conversation: its header, its messages, and the field for a new one. */
 import { useEffect, useMemo } from 'react'
 import type { MessageAttachment, TeamConversation, TeamOverview } from '../../../main/team/records'
 import { useProjects, useStable } from '../../ui/data'
@@ -21,11 +21,11 @@ interface OpenConversationProps {
   onShowTeam: () => void
   onRefresh: () => void
   onCopied: (email: string | null) => void
-  /** What the list doesn't know of it yet. */
-  onNews: (conversation: TeamConversation) => void
+  /** Called with the conversation as it is now, when the list still has an older state of it. */
+  onUpdated: (conversation: TeamConversation) => void
 }
 
-/** The user, as others see them in a conversation; null for who isn't a member. */
+/** The user as the author of messages. Null if they aren't a member of the workspace. */
 function useMe(): Me | null {
   const { me } = useWorkspace()
   const id = me?.membership?.id
@@ -33,31 +33,31 @@ function useMe(): Me | null {
   return useMemo(() => (id ? { id, name } : null), [id, name])
 }
 
-export function OpenConversation({ conversation, overview, ...on }: OpenConversationProps) {
+export function OpenConversation({ conversation, overview, ...props }: OpenConversationProps) {
   const { id, kind, title, memberId, project } = conversation
   const me = useMe()
   const thread = useThread(id, me)
   const { projects } = useProjects()
   const { selected } = useSelectedProject()
+
   const members = overview?.members
   const member = members?.find(each => each.id === memberId) ?? null
-  const names = useMemo(() => members?.map(({ displayName }) => displayName) ?? [], [members])
-  const others = members?.filter(({ isYou }) => !isYou) ?? []
+  const memberNames = useMemo(() => members?.map(({ displayName }) => displayName) ?? [], [members])
+  const otherMembers = members?.filter(({ isYou }) => !isYou) ?? []
 
-  const latest = thread.messages.findLast(({ local }) => !local)
-  const tell = useStable(on.onNews)
-  // An answer that was on its way to the list would undo it: so each is looked at.
+  const latestMessage = thread.messages.findLast(({ local }) => !local)
+  const updateList = useStable(props.onUpdated)
+  // Runs again whenever the list is loaded: that answer may still have the conversation as unread.
   useEffect(() => {
-    const now = asRead(conversation, latest)
-    if (now !== conversation) tell(now)
-  }, [conversation, latest, tell])
+    const readConversation = asRead(conversation, latestMessage)
+    if (readConversation !== conversation) updateList(readConversation)
+  }, [conversation, latestMessage, updateList])
 
-  const about = project?.name
-  const openWork = () => {
+  const openStageOfMember = () => {
     const { work } = member ?? {}
     if (!work) return
     const { projectId, projectName, repository, stageNumber } = work
-    on.onOpen({ id: projectId, name: projectName, repository }, stageNumber)
+    props.onOpen({ id: projectId, name: projectName, repository }, stageNumber)
   }
 
   return (
@@ -66,39 +66,39 @@ export function OpenConversation({ conversation, overview, ...on }: OpenConversa
         conversation={conversation}
         member={member}
         memberCount={members?.length ?? 0}
-        onOpenStage={openWork}
-        onOpenProject={() => project && on.onOpen(project, null)}
-        onShowTeam={on.onShowTeam}
+        onOpenStage={openStageOfMember}
+        onOpenProject={() => project && props.onOpen(project, null)}
+        onShowTeam={props.onShowTeam}
         onRefresh={() => {
           thread.reload()
-          on.onRefresh()
+          props.onRefresh()
         }}
-        onCopied={on.onCopied}
+        onCopied={props.onCopied}
       />
       <MessageList
         {...thread}
         meId={me?.id ?? null}
-        names={names}
+        names={memberNames}
         emptyHint={
           kind === 'project'
-            ? `Everyone in the workspace sees this channel. Share a stage or an artifact of ${about ?? 'the project'} to get eyes on it.`
+            ? `Everyone in the workspace sees this channel. Share a stage or an artifact of ${project?.name ?? 'the project'} to get eyes on it.`
             : `Say hi to ${firstName(title)} — or share a stage or artifact you want them to look at.`
         }
-        savingFile={on.savingFile}
+        savingFile={props.savingFile}
         onLoadOlder={thread.loadOlder}
         onRetry={useStable(thread.retry)}
         onDiscard={useStable(thread.discard)}
         onReload={thread.reload}
-        onOpenAttachment={useStable(on.onOpenAttachment)}
-        onSaveFile={useStable(on.onSaveFile)}
+        onOpenAttachment={useStable(props.onOpenAttachment)}
+        onSaveFile={useStable(props.onSaveFile)}
       />
       <Composer
         conversationId={id}
         placeholder={
-          kind === 'project' ? `Message the ${about ?? title} team…` : `Message ${firstName(title)}…`
+          kind === 'project' ? `Message the ${project?.name ?? title} team…` : `Message ${firstName(title)}…`
         }
         disabled={!me || thread.loading || thread.error !== null}
-        members={member ? [member, ...others.filter(each => each !== member)] : others}
+        members={member ? [member, ...otherMembers.filter(each => each !== member)] : otherMembers}
         projects={projects}
         defaultProjectId={project?.id ?? member?.work?.projectId ?? selected?.id ?? null}
         onTyping={thread.notifyTyping}

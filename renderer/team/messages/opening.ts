@@ -1,71 +1,85 @@
-/** How a conversation comes to be on the screen: by its address, from another screen, or unknown to the list. */
+/** The ways in which a conversation is opened: by its address, from another screen, or without being in the list. */
 import { useEffect, useEffectEvent } from 'react'
 import { useNavigate, useSearchParams } from 'react-router'
+import type { Result } from '../../../main/core/result'
 import type { ConversationTarget, TeamConversation } from '../../../main/team/records'
 import { ask, type Loaded, useApi } from '../../ui/data'
 import { conversationPath } from '../../ui/format'
-import { upsert } from './conversations'
+import { putFirst } from './conversations'
 
 export const NOT_OPENED = 'Couldn’t open the conversation.'
 
-/** While its messages are on the screen, none of them is worth a notice. */
+/** Tells the main process which conversation is on the screen: it gives no notices of messages there. */
 export function useViewing(id: string | null) {
   useEffect(() => {
-    const tell = (viewed: string | null) => void window.plovin?.team.viewing(viewed).catch(() => {})
-    tell(id)
-    return () => tell(null)
+    const tellViewed = (viewedId: string | null) => void window.plovin?.team.viewing(viewedId).catch(() => {})
+    tellViewed(id)
+    return () => tellViewed(null)
   }, [id])
 }
 
 const isWith = ({ memberId, project }: TeamConversation, target: ConversationTarget): boolean =>
   'memberId' in target ? memberId === target.memberId : project?.id === target.projectId
 
-/** Other screens lead here with a member or a project. Whether that conversation is still being opened. */
+function targetOf(memberId: string | null, projectId: string | null): ConversationTarget | null {
+  if (memberId) return { memberId }
+  return projectId ? { projectId } : null
+}
+
+/**
+ * Opens the conversation with the member or project that the address names: other screens link here in this way. Answers
+ * whether it is still being opened.
+ */
 export function useOpenFromAddress(
   list: Loaded<TeamConversation[]>,
-  refuse: (text: string) => void,
+  onFailure: (message: string) => void,
 ): boolean {
   const [address, setAddress] = useSearchParams()
   const navigate = useNavigate()
   const memberId = address.get('member')
   const projectId = address.get('project')
+
   const open = useEffectEvent(async (target: ConversationTarget, isCurrent: () => boolean) => {
     const opened = await ask(() => window.plovin!.team.open(target), NOT_OPENED)
-    if (isCurrent()) finish(opened, target)
+    if (isCurrent()) showOpened(opened, target)
   })
-  type Opened = Awaited<ReturnType<typeof ask<TeamConversation>>>
-  const finish = useEffectEvent((opened: Opened, target: ConversationTarget) => {
-    // Without a connection, too, whoever was chosen is shown, and not whoever comes first.
-    const known = list.data?.find(each => isWith(each, target))
+  const showOpened = useEffectEvent((opened: Result<TeamConversation>, target: ConversationTarget) => {
+    // Without a connection, a conversation that is in the list can be shown all the same.
+    const listed = list.data?.find(conversation => isWith(conversation, target))
     if (opened.ok) {
-      list.set(last => upsert(last, opened.data))
+      list.set(last => putFirst(last, opened.data))
       void navigate(conversationPath(opened.data.id), { replace: true })
-    } else if (known) {
-      void navigate(conversationPath(known.id), { replace: true })
+    } else if (listed) {
+      void navigate(conversationPath(listed.id), { replace: true })
     } else {
-      refuse(opened.error.message)
+      onFailure(opened.error.message)
       setAddress({}, { replace: true })
     }
   })
+
   useEffect(() => {
-    const target = memberId ? { memberId } : projectId ? { projectId } : null
+    const target = targetOf(memberId, projectId)
     if (!target) return
-    let current = true
-    void open(target, () => current)
+    let isCurrent = true
+    void open(target, () => isCurrent)
     return () => {
-      current = false
+      isCurrent = false
     }
   }, [memberId, projectId])
   return Boolean(memberId || projectId)
 }
 
-const NOT_THERE = ['not_found', 'forbidden', 'validation_failed']
+/** The services answer with these for a conversation that doesn't exist, or that isn't the user's. */
+const UNAVAILABLE = ['not_found', 'forbidden', 'validation_failed']
 
-/** A conversation that the list doesn't know, such as one that was just begun elsewhere. */
-export function useMissing(id: string | null) {
-  const asked = useApi('team.conversation', id && (() => window.plovin!.team.conversation(id)), [id], {
+/**
+ * Loads a conversation that isn't in the list, such as one that was just begun elsewhere. If there is none, `data` and
+ * `error` are both null: an error means that nobody knows.
+ */
+export function useUnlisted(id: string | null) {
+  const loaded = useApi('team.conversation', id && (() => window.plovin!.team.conversation(id)), [id], {
     failure: NOT_OPENED,
   })
-  // Else nobody can tell whether it is there.
-  return { ...asked, error: NOT_THERE.includes(asked.errorCode ?? '') ? null : asked.error }
+  const isUnavailable = UNAVAILABLE.includes(loaded.errorCode ?? '')
+  return { ...loaded, error: isUnavailable ? null : loaded.error }
 }

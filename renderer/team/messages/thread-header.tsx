@@ -1,4 +1,4 @@
-/** With whom the open conversation is, what they are on, and what can be done about it. */
+/** The header of the open conversation: whom it is with, what they work on, and buttons that lead there. */
 import { Copy, Layers, RotateCw, Users } from 'lucide-react'
 import type { TeamConversation, TeamMember } from '../../../main/team/records'
 import { useCopied } from '../../ui/data'
@@ -9,14 +9,14 @@ import styles from './messages.module.css'
 
 interface ThreadHeaderProps {
   conversation: TeamConversation
-  /** The other one of a direct conversation, while they are in the workspace. */
+  /** The other person in a direct conversation. Null if they have left the workspace. */
   member: TeamMember | null
   memberCount: number
   onOpenStage: () => void
   onOpenProject: () => void
   onShowTeam: () => void
   onRefresh: () => void
-  /** Null when the clipboard refused. */
+  /** Gets the address that was copied, or null if it couldn't be copied. */
   onCopied: (email: string | null) => void
 }
 
@@ -93,19 +93,19 @@ function AboutMember({ member }: Pick<ThreadHeaderProps, 'member'>) {
   const presence = member ? PRESENCE[member.presence.status] : PRESENCE.offline
   const work = member?.work
   const stage = work?.stageNumber && [pad2(work.stageNumber), work.stageName].filter(Boolean).join(' ')
-  const on = work && [work.projectName, stage].filter(Boolean).join(' · ')
+  const workPlace = work && [work.projectName, stage].filter(Boolean).join(' · ')
   return (
     <>
       <StatusDot tone={presence.tone} className={styles.standing} />
       <span className={styles.standing}>
         {[presence.label, member && roleLabel(member)].filter(Boolean).join(' · ')}
       </span>
-      {on && (
+      {workPlace && (
         <>
           <span>·</span>
           <Icon icon={Layers} size={13} />
-          <span title={on} className={styles.cut}>
-            {on}
+          <span title={workPlace} className={styles.cut}>
+            {workPlace}
           </span>
         </>
       )}

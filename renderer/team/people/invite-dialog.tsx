@@ -1,4 +1,4 @@
-/** Invites people into the workspace, from wherever one misses them. */
+/** The dialog that invites people to the workspace. The screens of the team open it. */
 import { Mail, Send, UserPlus } from 'lucide-react'
 import { useState } from 'react'
 import type { WorkspaceMember } from '../../../main/session/account-records'
@@ -11,25 +11,28 @@ import { useWorkspace } from '../../ui/session'
 import { PassOnDialog } from './pass-on-dialog'
 import styles from './team.module.css'
 
+/** What each role may do, in a few words. */
 const ROLES = {
   product_builder: 'Runs stages, approves and deploys.',
   reviewer: 'Sees and comments; can’t start, approve or deploy.',
   admin: 'Everything, plus members, integrations and secrets.',
 } as const satisfies Record<WorkspaceMember['role'], string>
 
+const SIGN_IN = 'They sign in with the invited address within 7 days.'
+
 type Role = keyof typeof ROLES
 
 interface InviteMemberDialogProps {
   onClose: () => void
-  /** With what became of it, in words for the user. */
+  /** Gets a notice for the user: who was invited, and whom they still have to tell. */
   onInvited: (message: string) => void
 }
 
 export function InviteMemberDialog({ onClose, onInvited }: InviteMemberDialogProps) {
   const [emails, setEmails] = useState('')
   const [role, setRole] = useState<Role>('product_builder')
-  /** While some of them are still to hear of it. */
-  const [invited, setInvited] = useState<WorkspaceMember[] | null>(null)
+  /** Set when no e-mail went out to some of them: the user then passes their invites on. */
+  const [invitedMembers, setInvitedMembers] = useState<WorkspaceMember[] | null>(null)
   const { busy, error, run } = useAction<'invite'>()
   const onOwnComputer = useWorkspace().me?.onOwnComputer
 
@@ -41,17 +44,18 @@ export function InviteMemberDialog({ onClose, onInvited }: InviteMemberDialogPro
       'Couldn’t send the invite.',
     )
     if (!invited.ok) return
-    if (onOwnComputer || invited.data.every(member => member.inviteEmailedAt)) tell(invited.data)
-    else setInvited(invited.data)
+    const allMailed = invited.data.every(member => member.inviteEmailedAt)
+    if (onOwnComputer || allMailed) finish(invited.data)
+    else setInvitedMembers(invited.data)
   }
-  const tell = (members: WorkspaceMember[], passedOn?: WorkspaceMember[]) =>
+  const finish = (members: WorkspaceMember[], passedOn?: WorkspaceMember[]) =>
     onInvited(invitedMessage(members, ROLE_LABEL[role], { onOwnComputer, passedOn }))
 
-  if (invited) {
+  if (invitedMembers) {
     return (
       <PassOnDialog
-        members={invited.filter(member => !member.inviteEmailedAt)}
-        onClose={passedOn => tell(invited, passedOn)}
+        members={invitedMembers.filter(member => !member.inviteEmailedAt)}
+        onClose={passedOn => finish(invitedMembers, passedOn)}
       />
     )
   }
@@ -60,7 +64,7 @@ export function InviteMemberDialog({ onClose, onInvited }: InviteMemberDialogPro
     <Dialog
       icon={UserPlus}
       title="Invite member"
-      subtitle={`${onOwnComputer ? '' : 'We e-mail them a link to join. '}They sign in with the invited address within 7 days.`}
+      subtitle={onOwnComputer ? SIGN_IN : `We e-mail them a link to join. ${SIGN_IN}`}
       busy={busy !== null}
       unsaved={emails.trim() !== ''}
       onClose={onClose}
@@ -88,9 +92,9 @@ export function InviteMemberDialog({ onClose, onInvited }: InviteMemberDialogPro
             value={role}
             onChange={event => setRole(event.target.value as Role)}
           >
-            {Object.keys(ROLES).map(each => (
-              <option key={each} value={each}>
-                {ROLE_LABEL[each as Role]}
+            {Object.keys(ROLES).map(offeredRole => (
+              <option key={offeredRole} value={offeredRole}>
+                {ROLE_LABEL[offeredRole as Role]}
               </option>
             ))}
           </Select>

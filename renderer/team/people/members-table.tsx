@@ -1,4 +1,4 @@
-/** Everybody in the workspace: whether they are there, and what they are on. */
+/** The table of members: whether they are there, and what they are working on. */
 import { ArrowUpDown, ArrowUpRight, MessageSquare, Search } from 'lucide-react'
 import { memo } from 'react'
 import type { MemberWork, TeamMember } from '../../../main/team/records'
@@ -12,13 +12,13 @@ interface MembersTableProps {
   members: TeamMember[]
   sort: MemberSort
   onSort: (sort: MemberSort) => void
-  /** What was searched for, to be named when nobody fits. */
+  /** What the user searches for. Only quoted here: `members` are filtered already. */
   query: string
   onChat: (member: TeamMember) => void
   onOpen: (work: MemberWork) => void
 }
 
-/** "Last seen" counts in minutes. */
+/** How often "Last seen" is renewed. It counts in minutes. */
 const TICK_MS = 15_000
 
 export function MembersTable({ members, sort, onSort, query, onChat, onOpen }: MembersTableProps) {
@@ -59,7 +59,7 @@ export function MembersTable({ members, sort, onSort, query, onChat, onOpen }: M
               <MemberRow
                 key={member.id}
                 member={member}
-                seen={lastSeenLabel(member.lastActivityAt, now)}
+                lastSeen={lastSeenLabel(member.lastActivityAt, now)}
                 onChat={onChat}
                 onOpen={onOpen}
               />
@@ -71,14 +71,15 @@ export function MembersTable({ members, sort, onSort, query, onChat, onOpen }: M
   )
 }
 
-const Nothing = () => <span className={styles.muted}>—</span>
+const Dash = () => <span className={styles.muted}>—</span>
 
 interface MemberRowProps extends Pick<MembersTableProps, 'onChat' | 'onOpen'> {
   member: TeamMember
-  seen: string
+  /** "5 min ago" */
+  lastSeen: string
 }
 
-const MemberRow = memo(function MemberRow({ member, seen, onChat, onOpen }: MemberRowProps) {
+const MemberRow = memo(function MemberRow({ member, lastSeen, onChat, onOpen }: MemberRowProps) {
   const { displayName, email, isYou, lastActivityAt, work } = member
   const presence = PRESENCE[member.presence.status]
   const stage = work?.stageNumber ? stageLabel(work.stageNumber, work.stageName) : null
@@ -112,7 +113,7 @@ const MemberRow = memo(function MemberRow({ member, seen, onChat, onOpen }: Memb
             {work.projectName}
           </div>
         ) : (
-          <Nothing />
+          <Dash />
         )}
       </TD>
       <TD>
@@ -124,7 +125,7 @@ const MemberRow = memo(function MemberRow({ member, seen, onChat, onOpen }: Memb
             <Badge status={work?.stageStatus} />
           </div>
         ) : (
-          <Nothing />
+          <Dash />
         )}
       </TD>
       <TD>
@@ -133,11 +134,11 @@ const MemberRow = memo(function MemberRow({ member, seen, onChat, onOpen }: Memb
             {work.activity}
           </div>
         ) : (
-          <Nothing />
+          <Dash />
         )}
       </TD>
       <TD title={lastActivityAt ? formatDateTime(lastActivityAt) : undefined} className={styles.seen}>
-        {seen}
+        {lastSeen}
       </TD>
       <TD>
         <div className={styles.actions}>

@@ -1,4 +1,4 @@
-/** After an invite that no mail brings: whoever sent it copies it here, and passes it on. */
+/** Shown after an invite when no e-mail went out. The user copies each invite here, and sends it on themselves. */
 import { Check, Copy, UserPlus } from 'lucide-react'
 import { useState } from 'react'
 import type { WorkspaceMember } from '../../../main/session/account-records'
@@ -8,16 +8,16 @@ import styles from './team.module.css'
 
 interface PassOnDialogProps {
   members: WorkspaceMember[]
-  /** With those whose invite was copied. */
-  onClose: (copied: WorkspaceMember[]) => void
+  /** Gets the members whose invites were copied. */
+  onClose: (copiedMembers: WorkspaceMember[]) => void
 }
 
 export function PassOnDialog({ members, onClose }: PassOnDialogProps) {
-  const [copied, setCopied] = useState<WorkspaceMember[]>([])
+  const [copiedMembers, setCopiedMembers] = useState<WorkspaceMember[]>([])
   const { busy, error, run } = useAction<string>()
-  const close = () => onClose(copied)
-  const isCopied = ({ id }: WorkspaceMember) => copied.some(member => member.id === id)
-  const next = members.find(member => !isCopied(member))
+  const close = () => onClose(copiedMembers)
+  const isCopied = ({ id }: WorkspaceMember) => copiedMembers.some(member => member.id === id)
+  const nextMember = members.find(member => !isCopied(member))
 
   async function copy(member: WorkspaceMember) {
     const letter = await run(
@@ -29,7 +29,7 @@ export function PassOnDialog({ members, onClose }: PassOnDialogProps) {
       },
       'Couldn’t copy the invite.',
     )
-    if (letter.ok) setCopied(last => [...last.filter(({ id }) => id !== member.id), member])
+    if (letter.ok) setCopiedMembers(last => [...last.filter(({ id }) => id !== member.id), member])
   }
 
   return (
@@ -39,7 +39,7 @@ export function PassOnDialog({ members, onClose }: PassOnDialogProps) {
       subtitle="No e-mail went out. Copy the invite and send it only to the person it is for: it lets them choose their password."
       onClose={close}
       footer={
-        <Button variant={next ? 'secondary' : 'primary'} onClick={close}>
+        <Button variant={nextMember ? 'secondary' : 'primary'} onClick={close}>
           Done
         </Button>
       }
@@ -52,7 +52,7 @@ export function PassOnDialog({ members, onClose }: PassOnDialogProps) {
               <span>{member.email}</span>
               <Button
                 size="sm"
-                variant={member === next ? 'primary' : 'secondary'}
+                variant={member === nextMember ? 'primary' : 'secondary'}
                 icon={isCopied(member) ? Check : Copy}
                 aria-label={`${words}: ${member.email}`}
                 loading={busy === member.id}

@@ -1,4 +1,4 @@
-/** Every project against the stages: how each stands, and who is on it. */
+/** A table of all projects and their stages: the state of each stage, and who is working on it. */
 import { Check, Folder } from 'lucide-react'
 import { memo, useDeferredValue } from 'react'
 import type { StageStatus } from '../../../main/session/records'
@@ -9,11 +9,12 @@ import { TeamAvatar } from '../common'
 import styles from './pipeline-map.module.css'
 
 const MIN_COLUMNS = 10
+/** How many avatars a stage shows. More than these are counted. */
 const MOST_FACES = 3
-/** The first column's width, as its style has it, and the least of each other: beside them the grid scrolls. */
+/** In pixels: the first column's width, as in the style sheet, and the least of the others. A narrower window scrolls. */
 const PROJECT_WIDTH = 220
 const STAGE_WIDTH = 80
-/** As many as are seen without scrolling. */
+/** So many rows are drawn at first: more can't be seen without scrolling. */
 const FIRST_ROWS = 10
 
 type Tone = 'done' | 'progress' | 'review' | 'failed' | 'idle'
@@ -39,7 +40,7 @@ type Members = ReadonlyMap<string, TeamMember>
 
 interface PipelineMapProps {
   projects: TeamProject[]
-  /** All of the workspace, by id. */
+  /** All members of the workspace, by id. */
   members: Members
   onOpen: (project: TeamProject, stageNumber: number) => void
 }
@@ -125,11 +126,11 @@ function Cell({
   if (!stage) return null
   const { name, status } = stage
   const tone = CELL_TONE[status]
-  const present = membersOnStage(stage, members)
+  const membersHere = membersOnStage(stage, members)
   const label = [
     `${project.name} · ${pad2(number)} ${name}`,
     STAGE_STATUS_LABEL[status],
-    present.map(({ displayName }) => displayName).join(', '),
+    membersHere.map(({ displayName }) => displayName).join(', '),
   ]
     .filter(Boolean)
     .join(' · ')
@@ -144,9 +145,9 @@ function Cell({
       >
         {name}
       </button>
-      {present.length > 0 ? (
+      {membersHere.length > 0 ? (
         <span aria-hidden className={styles.faces}>
-          {present.slice(0, MOST_FACES).map(({ id, displayName, isYou, presence }) => (
+          {membersHere.slice(0, MOST_FACES).map(({ id, displayName, isYou, presence }) => (
             <TeamAvatar
               key={id}
               name={displayName}
@@ -155,7 +156,9 @@ function Cell({
               dim={presence.status === 'offline'}
             />
           ))}
-          {present.length > MOST_FACES && <span className={styles.more}>+{present.length - MOST_FACES}</span>}
+          {membersHere.length > MOST_FACES && (
+            <span className={styles.more}>+{membersHere.length - MOST_FACES}</span>
+          )}
         </span>
       ) : (
         status === 'done' && <Icon icon={Check} size={12} className={styles.check} />
@@ -167,6 +170,6 @@ function Cell({
 const columnCount = (projects: TeamProject[]) =>
   Math.max(MIN_COLUMNS, ...projects.flatMap(({ stages }) => stages.map(({ number }) => number)))
 
-/** Somebody may have left since. */
+/** Leaves out ids of members who have left the workspace. */
 const membersOnStage = ({ memberIds }: TeamProject['stages'][number], members: Members) =>
   memberIds.map(id => members.get(id)).filter(member => member !== undefined)

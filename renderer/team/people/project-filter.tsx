@@ -1,12 +1,13 @@
-/** Narrows the team to one project. */
+/** The menu that limits the team's overview to one project. */
 import { Check, Filter } from 'lucide-react'
 import type { TeamProject } from '../../../main/team/records'
 import { MenuButton, MenuItem, MenuLabel, MenuSeparator } from '../../ui/kit'
 import styles from './team.module.css'
 
 interface ProjectFilterProps {
-  /** Null until they are known. */
+  /** Null while they are loading. */
   projects: TeamProject[] | null
+  /** Null: all projects are shown. */
   chosen: TeamProject | null
   onChoose: (projectId: string | null) => void
 }

@@ -1,4 +1,4 @@
-/** Where everybody in the workspace is working right now. */
+/** The team's overview: which projects and stages everybody is working on right now. */
 import { Users } from 'lucide-react'
 import { useDeferredValue, useMemo, useState } from 'react'
 import { useNavigate } from 'react-router'
@@ -28,28 +28,28 @@ export function TeamScreen() {
   const { me } = useWorkspace()
   const [query, setQuery] = useState('')
   const [projectId, setProjectId] = useState<string | null>(null)
-  const [inviting, setInviting] = useState(false)
+  const [isInviting, setIsInviting] = useState(false)
   const [notice, setNotice] = useState<string | null>(null)
   const { data } = team
-  // One that was deleted meanwhile hides nobody.
-  const chosen = data?.projects.find(({ id }) => id === projectId) ?? null
-  const workspace = data?.workspace.name ?? me?.workspace?.name ?? 'your workspace'
-  const invite = () => setInviting(true)
+  // Null also when the chosen project was deleted meanwhile: then all are shown again.
+  const chosenProject = data?.projects.find(({ id }) => id === projectId) ?? null
+  const workspaceName = data?.workspace.name ?? me?.workspace?.name ?? 'your workspace'
+  const invite = () => setIsInviting(true)
 
   return (
     <Page
       crumbs={[{ label: 'Team' }]}
       actions={
         <>
-          <ProjectFilter projects={data?.projects ?? null} chosen={chosen} onChoose={setProjectId} />
-          {/* Before there is a team to see, trying again leads on. */}
+          <ProjectFilter projects={data?.projects ?? null} chosen={chosenProject} onChoose={setProjectId} />
+          {/* If the team couldn't be loaded, the main button is the one that tries again. */}
           <InviteButton variant={data || team.loading ? 'primary' : 'secondary'} onClick={invite} />
         </>
       }
     >
       <PageHeader
         title="Team"
-        subtitle={`Where each member of ${workspace} is working right now, across projects and pipeline stages.`}
+        subtitle={`Where each member of ${workspaceName} is working right now, across projects and pipeline stages.`}
         aside={
           <SearchInput label="Search members" value={query} onQuery={setQuery} className={styles.search} />
         }
@@ -60,15 +60,21 @@ export function TeamScreen() {
         </InlineAlert>
       )}
       {data ? (
-        <Overview team={team} data={data} query={query} projectId={chosen?.id ?? null} onInvite={invite} />
+        <Overview
+          team={team}
+          data={data}
+          query={query}
+          projectId={chosenProject?.id ?? null}
+          onInvite={invite}
+        />
       ) : (
         <FirstAnswer loaded={team} name="Team" className={styles.middle} />
       )}
-      {inviting && (
+      {isInviting && (
         <InviteMemberDialog
-          onClose={() => setInviting(false)}
+          onClose={() => setIsInviting(false)}
           onInvited={message => {
-            setInviting(false)
+            setIsInviting(false)
             setNotice(message)
             team.reload()
           }}
@@ -86,25 +92,27 @@ interface OverviewProps {
   onInvite: () => void
 }
 
-function Overview({ team, data, projectId, onInvite, ...typed }: OverviewProps) {
-  // In a large company the list takes longer than a letter.
-  const query = useDeferredValue(typed.query)
+function Overview({ team, data, query: typedQuery, projectId, onInvite }: OverviewProps) {
+  // In a large company, the list takes longer to draw than the user to type a letter.
+  const query = useDeferredValue(typedQuery)
   const { members, projects, summary } = data
   const [sort, setSort] = useState<MemberSort>('activity')
+
   const navigate = useNavigate()
-  const open = useOpenStage(projects)
-  const chat = useStable(
+  const openStage = useOpenStage(projects)
+  const openChat = useStable(
     ({ id }: TeamMember) => void navigate(`/team/messages?member=${encodeURIComponent(id)}`),
   )
   const openWork = useStable(({ projectId: id, projectName: name, repository, stageNumber }: MemberWork) =>
-    open({ id, name, repository }, stageNumber),
+    openStage({ id, name, repository }, stageNumber),
   )
-  const byId = useMemo(() => new Map(members.map(member => [member.id, member])), [members])
-  const shown = useMemo(
+
+  const membersById = useMemo(() => new Map(members.map(member => [member.id, member])), [members])
+  const shownProjects = useMemo(
     () => (projectId ? projects.filter(({ id }) => id === projectId) : projects),
     [projects, projectId],
   )
-  const found = useMemo(
+  const shownMembers = useMemo(
     () => sortMembers(filterMembers(members, query, projectId), sort),
     [members, query, projectId, sort],
   )
@@ -118,18 +126,18 @@ function Overview({ team, data, projectId, onInvite, ...typed }: OverviewProps) 
             value: summary.projectsInMotion,
             label: summary.projectsInMotion === 1 ? 'project in motion' : 'projects in motion',
           },
-          { value: summary.waitingOnHuman, label: 'waiting on a human', asks: true },
+          { value: summary.waitingOnHuman, label: 'waiting on a human', needsPerson: true },
         ]}
         updatedAt={team.updatedAt}
         error={team.error}
       />
-      <PipelineMap projects={shown} members={byId} onOpen={open} />
+      <PipelineMap projects={shownProjects} members={membersById} onOpen={openStage} />
       <MembersTable
-        members={found}
+        members={shownMembers}
         sort={sort}
         onSort={setSort}
         query={query}
-        onChat={chat}
+        onChat={openChat}
         onOpen={openWork}
       />
       {members.length <= 1 && !query.trim() && !projectId && (

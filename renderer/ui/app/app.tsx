@@ -93,7 +93,7 @@ function WorkspaceGate() {
   const onboarding = useOnboarding(me?.user.id ?? null)
   useEffect(() => {
     if (status === 'ready' && workspaceId) {
-      void import('../../team/messages/thread/outbox').then(({ sendLeft }) => sendLeft())
+      void import('../../team/messages/thread/outbox').then(({ sendUnsent }) => sendUnsent())
     }
   }, [status, workspaceId])
 

@@ -1,4 +1,4 @@
-/** What a message brings along: a stage, a version of a document, or a file. */
+/** An attachment of a message: a stage, a version of a document, or a file. Pictures are shown themselves. */
 import { ArrowUpRight, Download, File, FileText, Layers, LoaderCircle } from 'lucide-react'
 import { useState } from 'react'
 import type { FileAttachment, MessageAttachment } from '../../../../main/team/records'
@@ -15,7 +15,7 @@ export const ICON: Readonly<Record<MessageAttachment['kind'], KitIcon>> = {
   file: File,
 }
 
-function title(attachment: MessageAttachment): string {
+function titleOf(attachment: MessageAttachment): string {
   switch (attachment.kind) {
     case 'artifact':
       return attachment.fileName
@@ -26,14 +26,14 @@ function title(attachment: MessageAttachment): string {
   }
 }
 
-interface Actions {
-  /** None for what can't be opened, or not yet. */
+interface CardActions {
+  /** Undefined for files, and until the message was sent. */
   onOpen?: () => void
   onSave?: () => void
   saving?: boolean
 }
 
-interface AttachmentCardProps extends Actions {
+interface AttachmentCardProps extends CardActions {
   attachment: MessageAttachment
   conversationId: string
 }
@@ -53,8 +53,8 @@ function FileCard({
   onOpen,
   onSave,
   saving = false,
-}: Actions & { attachment: MessageAttachment }) {
-  const name = title(attachment)
+}: CardActions & { attachment: MessageAttachment }) {
+  const name = titleOf(attachment)
   return (
     <div className={styles.card}>
       <Icon icon={ICON[attachment.kind]} size={16} className={styles.icon} />
@@ -89,17 +89,17 @@ const SaveButton = ({ saving, onClick }: { saving: boolean; onClick: () => void 
   </Button>
 )
 
-interface ImageCardProps extends Omit<Actions, 'onOpen'> {
+interface ImageCardProps extends Omit<CardActions, 'onOpen'> {
   attachment: FileAttachment
-  /** Null while it is loaded. */
+  /** Null while the picture is loading. */
   src: string | null
 }
 
 function ImageCard({ attachment, src, saving = false, onSave }: ImageCardProps) {
   const { name, sizeBytes } = attachment
-  const [open, setOpen] = useState(false)
-  const [broken, setBroken] = useState(false)
-  if (broken) return <FileCard attachment={attachment} onSave={onSave} saving={saving} />
+  const [isOpen, setIsOpen] = useState(false)
+  const [isBroken, setIsBroken] = useState(false)
+  if (isBroken) return <FileCard attachment={attachment} onSave={onSave} saving={saving} />
   return (
     <figure className={styles.image}>
       {src ? (
@@ -107,9 +107,9 @@ function ImageCard({ attachment, src, saving = false, onSave }: ImageCardProps) 
           type="button"
           aria-label={`View ${name}`}
           className={styles.picture}
-          onClick={() => setOpen(true)}
+          onClick={() => setIsOpen(true)}
         >
-          <img src={src} alt={name} draggable={false} onError={() => setBroken(true)} />
+          <img src={src} alt={name} draggable={false} onError={() => setIsBroken(true)} />
         </button>
       ) : (
         <div role="status" aria-busy aria-label={`Loading ${name}`} className={styles.loading}>
@@ -123,8 +123,14 @@ function ImageCard({ attachment, src, saving = false, onSave }: ImageCardProps) 
         <span className={styles.size}>{sizeLabel(sizeBytes)}</span>
         {onSave && <SaveButton saving={saving} onClick={onSave} />}
       </figcaption>
-      {open && src && (
-        <ImageLightbox name={name} src={src} saving={saving} onSave={onSave} onClose={() => setOpen(false)} />
+      {isOpen && src && (
+        <ImageLightbox
+          name={name}
+          src={src}
+          saving={saving}
+          onSave={onSave}
+          onClose={() => setIsOpen(false)}
+        />
       )}
     </figure>
   )

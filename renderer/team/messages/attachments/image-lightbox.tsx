@@ -1,4 +1,4 @@
-/** One picture, as large as the window. */
+/** Shows a picture as large as the window. */
 import { Download, X } from 'lucide-react'
 import { useId, useLayoutEffect, useRef, useState } from 'react'
 import { createPortal } from 'react-dom'
@@ -20,6 +20,7 @@ export function ImageLightbox({ name, src, saving = false, onSave, onClose }: Im
   const [opener] = useState(() => document.activeElement)
   useFocusReturn(panel, () => opener)
   useLayoutEffect(() => panel.current!.focus(), [])
+
   useLayer(event => {
     if (event.key === 'Tab') wrapFocus(event, panel.current!)
     if (event.key !== 'Escape') return true
@@ -27,6 +28,7 @@ export function ImageLightbox({ name, src, saving = false, onSave, onClose }: Im
     onClose()
     return true
   })
+
   return createPortal(
     // biome-ignore lint/a11y/noStaticElementInteractions: a press beside the picture only does what its Close button does
     <div
@@ -35,7 +37,9 @@ export function ImageLightbox({ name, src, saving = false, onSave, onClose }: Im
       className={cx('fixed', noDragRegion, styles.overlay)}
       onMouseDown={event => {
         const { target } = event
-        if (!(target instanceof HTMLElement) || target.closest('header, img') || event.detail > 1) return
+        // The second press of a double click may still belong to what opened the picture.
+        const isSecondPress = event.detail > 1
+        if (!(target instanceof HTMLElement) || target.closest('header, img') || isSecondPress) return
         event.preventDefault()
         onClose()
       }}

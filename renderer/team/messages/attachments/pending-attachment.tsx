@@ -1,4 +1,4 @@
-/** Something that waits in the composer to go along with the next message. */
+/** An attachment in the composer, which will be sent with the next message. */
 import { LoaderCircle, X } from 'lucide-react'
 import type { MessageAttachment } from '../../../../main/team/records'
 import { cx, Icon } from '../../../ui/kit'

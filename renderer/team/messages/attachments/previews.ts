@@ -1,14 +1,15 @@
-/** Pictures that were sent, as the window shows them. Those seen lately are at hand. */
+/** Loads the pictures that were sent in conversations. The last ones stay in memory, so that they are shown at once. */
 import { isImageFile } from '../../../../main/core/bridge/team'
 import type { Result } from '../../../../main/core/result'
 import type { FileAttachment, MessageAttachment } from '../../../../main/team/records'
 import { ask, useApi } from '../../../ui/data'
 
+/** How many pictures stay in memory. */
 const PREVIEW_CACHE_CAP = 32
 
 type Picture = Pick<FileAttachment, 'fileId' | 'name' | 'contentType'>
 
-/** By the file's id, the first to have come first. */
+/** The pictures as data URLs, by the file's id. The oldest entry comes first. */
 const previewCache = new Map<string, string>()
 
 function rememberPreview(fileId: string, dataUrl: string) {
@@ -18,13 +19,14 @@ function rememberPreview(fileId: string, dataUrl: string) {
   previewCache.set(fileId, dataUrl)
 }
 
-/** One that can’t be had now is asked for again the next time. */
+/** Failures aren't remembered: such a picture is asked for again the next time. */
 async function loadPreview(
   conversationId: string,
   { fileId, name, contentType }: Picture,
 ): Promise<Result<string>> {
-  const known = previewCache.get(fileId)
-  if (known) return { ok: true, data: known }
+  const cached = previewCache.get(fileId)
+  if (cached) return { ok: true, data: cached }
+
   const answer = await ask(() =>
     window.plovin!.team.filePreview(conversationId, { fileId, name, contentType }),
   )
@@ -34,7 +36,7 @@ async function loadPreview(
 
 type Preview = { state: 'none' | 'loading' | 'failed' } | { state: 'loaded'; src: string }
 
-/** "none": it is no picture. */
+/** The state "none" means that the attachment is no picture. */
 export function useImagePreview(conversationId: string, attachment: MessageAttachment): Preview {
   const picture = attachment.kind === 'file' && isImageFile(attachment) ? attachment : null
   const { data, loading } = useApi(
@@ -44,6 +46,7 @@ export function useImagePreview(conversationId: string, attachment: MessageAttac
     { keep: false },
   )
   if (!picture) return { state: 'none' }
+
   const src = data ?? previewCache.get(picture.fileId)
   return src ? { state: 'loaded', src } : { state: loading ? 'loading' : 'failed' }
 }

@@ -1,4 +1,4 @@
-/** Picks a stage or a document of a project, to be shown to others. */
+/** Lets the user pick a stage or a document of a project, to attach it to a message. */
 import { FileText, Layers } from 'lucide-react'
 import { useState } from 'react'
 import { shownStatus } from '../../../../common/whose-turn'
@@ -9,7 +9,7 @@ import { Badge, Icon, Loading, Select } from '../../../ui/kit'
 import type { ComposerItem } from '../thread/outbox'
 import styles from './composer.module.css'
 
-interface AttachPickerProps {
+export interface AttachPickerProps {
   projects: readonly ProjectCard[]
   defaultProjectId: string | null
   onPick: (item: ComposerItem, label: string) => void
@@ -21,6 +21,7 @@ export function AttachPicker({ projects, defaultProjectId, onPick }: AttachPicke
   )
   const project = useProject(projectId, { failure: 'Couldn’t load the project.' })
   const artifacts = useArtifacts(projectId)
+  const isLoading = project.loading || artifacts.loading
   if (!projectId) return <p className={styles.nothing}>There are no projects to share yet.</p>
   return (
     <div className={styles.picker}>
@@ -31,11 +32,9 @@ export function AttachPicker({ projects, defaultProjectId, onPick }: AttachPicke
           </option>
         ))}
       </Select>
-      {project.loading || artifacts.loading ? (
-        <Loading className={styles.nothing}>Loading…</Loading>
-      ) : project.data ? (
-        <Offers project={project.data} artifacts={artifacts} onPick={onPick} />
-      ) : (
+      {isLoading && <Loading className={styles.nothing}>Loading…</Loading>}
+      {!isLoading && project.data && <Offers project={project.data} artifacts={artifacts} onPick={onPick} />}
+      {!isLoading && !project.data && (
         <p role="alert" className={styles.failure}>
           {project.error}
         </p>
@@ -49,11 +48,14 @@ interface OffersProps extends Pick<AttachPickerProps, 'onPick'> {
   artifacts: Loaded<Artifact[]>
 }
 
+/** The project's stages and documents, each as a button. */
 function Offers({ project, artifacts: { data, error }, onPick }: OffersProps) {
   const artifacts = data?.toSorted(
     (a, b) => a.stageNumber - b.stageNumber || a.fileName.localeCompare(b.fileName),
   )
-  const place = { projectId: project.id, projectName: project.name }
+
+  // `input` is what is sent. `preview` is what the message shows until the service has answered.
+  const projectOfItem = { projectId: project.id, projectName: project.name }
   const pickStage = (stage: Stage) => {
     const { number, name } = stage
     onPick(
@@ -61,7 +63,7 @@ function Offers({ project, artifacts: { data, error }, onPick }: OffersProps) {
         input: { kind: 'stage', projectId: project.id, stageNumber: number },
         preview: {
           kind: 'stage',
-          ...place,
+          ...projectOfItem,
           stageNumber: number,
           stageName: name,
           stageStatus: shownStatus(stage),
@@ -71,6 +73,7 @@ function Offers({ project, artifacts: { data, error }, onPick }: OffersProps) {
       stageLabel(number, name),
     )
   }
+
   const pickArtifact = ({ id, stageNumber, fileName, currentVersion: version }: Artifact) => {
     const stage = project.stages.find(({ number }) => number === stageNumber)
     const stageName = stage?.name ?? `Stage ${pad2(stageNumber)}`
@@ -80,7 +83,7 @@ function Offers({ project, artifacts: { data, error }, onPick }: OffersProps) {
         preview: {
           kind: 'artifact',
           artifactId: id,
-          ...place,
+          ...projectOfItem,
           stageNumber,
           stageName,
           fileName,

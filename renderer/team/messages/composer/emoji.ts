@@ -1,4 +1,4 @@
-/** The few that are used most among people who build something. */
+/** The emoji that the composer offers. */
 export const EMOJI = [
   '👍',
   '🙌',

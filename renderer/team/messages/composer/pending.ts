@@ -1,4 +1,4 @@
-/** What waits to go along with the next message of a conversation. Files are uploaded as soon as they are picked. */
+/** The attachments of the next message in each conversation. Files are uploaded as soon as they are picked. */
 import { LARGEST, MOST_ATTACHMENTS } from '../../../../common/limits'
 import type { MessageAttachment, PickedFile } from '../../../../main/team/records'
 import { ask } from '../../../ui/data'
@@ -12,22 +12,23 @@ interface PendingItem {
   label: string
   state: 'uploading' | 'ready' | 'error'
   error?: string
-  /** Once it is ready. */
+  /** Undefined until the state is "ready". */
   item?: ComposerItem
 }
 
-/** When the window is gone, only what was uploaded is left of what was picked in it. */
+/** After a reload of the window, uploads that hadn't ended are gone. */
 export const pendingOf = keptLists<PendingItem>('team.attached', items =>
   items.filter(({ state }) => state === 'ready'),
 )
 
-/** Said to the user when more were picked than a message can bring along: then none is taken. */
+/** Said when the user picks more than a message can have. Then none of them is attached. */
 export const TOO_MANY = `Attach at most ${MOST_ATTACHMENTS} items to a message.`
 
-function add(conversationId: string, more: PendingItem[]): boolean {
+/** Answers false, and adds nothing, if the message would have too many attachments. */
+function add(conversationId: string, newItems: PendingItem[]): boolean {
   const list = pendingOf(conversationId)
-  if (list.get().length + more.length > MOST_ATTACHMENTS) return false
-  list.change(items => [...items, ...more])
+  if (list.get().length + newItems.length > MOST_ATTACHMENTS) return false
+  list.change(items => [...items, ...newItems])
   return true
 }
 
@@ -37,19 +38,21 @@ export const addItem = (conversationId: string, item: ComposerItem, label: strin
 export function addFiles(conversationId: string, files: readonly PickedFile[]): boolean {
   const picked = files.map(file => {
     const { name, sizeBytes } = file
-    const tooLarge = sizeBytes > LARGEST.messageFile
+    const isTooLarge = sizeBytes > LARGEST.messageFile
     const item: PendingItem = {
       key: newClientId(),
       kind: 'file',
       label: name,
-      state: tooLarge ? 'error' : 'uploading',
-      error: tooLarge ? `${name} is larger than ${sizeLabel(LARGEST.messageFile)}.` : undefined,
+      state: isTooLarge ? 'error' : 'uploading',
+      error: isTooLarge ? `${name} is larger than ${sizeLabel(LARGEST.messageFile)}.` : undefined,
     }
     return { file, item }
   })
+
   const list = pendingOf(conversationId)
   const items = picked.map(({ item }) => item)
   if (!add(conversationId, items)) return false
+
   for (const { file, item } of picked) {
     if (item.state === 'uploading') void upload(list, item, file)
   }
@@ -61,10 +64,10 @@ async function upload(
   { key }: PendingItem,
   { token, name }: PickedFile,
 ): Promise<void> {
-  const sent = await ask(() => window.plovin!.team.upload(token), `Couldn’t upload ${name}.`)
-  const outcome: Partial<PendingItem> = sent.ok
-    ? { state: 'ready', item: { input: sent.data, preview: sent.data } }
-    : { state: 'error', error: sent.error.message }
+  const uploaded = await ask(() => window.plovin!.team.upload(token), `Couldn’t upload ${name}.`)
+  const outcome: Partial<PendingItem> = uploaded.ok
+    ? { state: 'ready', item: { input: uploaded.data, preview: uploaded.data } }
+    : { state: 'error', error: uploaded.error.message }
   list.change(items => items.map(each => (each.key === key ? { ...each, ...outcome } : each)))
 }
 

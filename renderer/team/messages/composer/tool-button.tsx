@@ -1,11 +1,11 @@
-/** A small button of the composer that is only an icon. */
+/** A small button in the composer that shows only an icon. */
 import { Button, type KitIcon } from '../../../ui/kit'
 
 interface ToolButtonProps {
   label: string
   icon: KitIcon
   disabled?: boolean
-  /** Whether what it opens is open. */
+  /** Whether the panel that the button opens is open. Undefined for a button that opens none. */
   expanded?: boolean
   onClick: () => void
 }

@@ -1,4 +1,4 @@
-/** The user's conversations, and with whom they could begin one. */
+/** The list of the user's conversations. While they search, it also offers people and projects for a new one. */
 import { CircleAlert, MessageSquarePlus, SquarePen } from 'lucide-react'
 import type {
   ConversationTarget,
@@ -12,6 +12,7 @@ import { Button, cx, Icon, Loading, SearchInput } from '../../../ui/kit'
 import { ProjectAvatar, TeamAvatar } from '../../common'
 import styles from './conversation-list.module.css'
 
+/** How often the list is loaded again. */
 const CONVERSATIONS_POLL_MS = 15_000
 
 export const useConversations = () =>
@@ -32,24 +33,26 @@ interface ConversationListProps {
   onStart: (target: ConversationTarget) => void
   onNew: () => void
   onRetry: () => void
+  /** The current time, for "5 min ago". */
   now: number
 }
 
 export function ConversationList(props: ConversationListProps) {
   const { conversations, members, projects, query, onQuery, onStart, onNew } = props
-  const wanted = query.trim().toLowerCase()
-  const fits = (...texts: (string | null | undefined)[]) =>
-    texts.some(text => text?.toLowerCase().includes(wanted))
-  const shown = conversations.filter(({ title, project, lastMessage }) =>
-    fits(title, project?.name, lastMessage?.preview),
+  const searchText = query.trim().toLowerCase()
+  const matches = (...texts: (string | null | undefined)[]) =>
+    texts.some(text => text?.toLowerCase().includes(searchText))
+  const matching = conversations.filter(({ title, project, lastMessage }) =>
+    matches(title, project?.name, lastMessage?.preview),
   )
-  const talkedTo = new Set(conversations.flatMap(({ memberId, project }) => memberId ?? project?.id ?? []))
-  const people = wanted
-    ? [...members.values()].filter(
-        ({ id, isYou, displayName }) => !isYou && !talkedTo.has(id) && fits(displayName),
-      )
-    : []
-  const teams = wanted ? projects.filter(({ id, name }) => !talkedTo.has(id) && fits(name)) : []
+
+  // While the user searches, people and projects without a conversation are offered for a new one.
+  const idsInList = new Set(conversations.flatMap(({ memberId, project }) => memberId ?? project?.id ?? []))
+  const newPeople = [...members.values()].filter(
+    ({ id, isYou, displayName }) => searchText && !isYou && !idsInList.has(id) && matches(displayName),
+  )
+  const newProjects = projects.filter(({ id, name }) => searchText && !idsInList.has(id) && matches(name))
+  const hasOffers = newPeople.length + newProjects.length > 0
 
   return (
     <aside aria-label="Conversations" className={styles.column}>
@@ -71,9 +74,9 @@ export function ConversationList(props: ConversationListProps) {
         className={styles.search}
       />
       <div className={styles.body}>
-        {shown.length === 0 && <Standing {...props} wanted={wanted} />}
+        {matching.length === 0 && <EmptyList {...props} isSearching={searchText !== ''} />}
         <ul>
-          {shown.map(conversation => (
+          {matching.map(conversation => (
             <li key={conversation.id}>
               <Row
                 conversation={conversation}
@@ -85,11 +88,11 @@ export function ConversationList(props: ConversationListProps) {
             </li>
           ))}
         </ul>
-        {people.length + teams.length > 0 ? (
+        {hasOffers && (
           <>
             <h2 className={styles.label}>Start a conversation</h2>
             <ul>
-              {people.map(({ id, displayName, presence }) => (
+              {newPeople.map(({ id, displayName, presence }) => (
                 <li key={id}>
                   <button type="button" className={styles.row} onClick={() => onStart({ memberId: id })}>
                     <TeamAvatar name={displayName} presence={presence.status} />
@@ -97,7 +100,7 @@ export function ConversationList(props: ConversationListProps) {
                   </button>
                 </li>
               ))}
-              {teams.map(({ id, name }) => (
+              {newProjects.map(({ id, name }) => (
                 <li key={id}>
                   <button type="button" className={styles.row} onClick={() => onStart({ projectId: id })}>
                     <ProjectAvatar name={name} size="md" />
@@ -107,23 +110,21 @@ export function ConversationList(props: ConversationListProps) {
               ))}
             </ul>
           </>
-        ) : (
-          wanted &&
-          shown.length === 0 && <p className={styles.note}>Nobody and no project matches “{query.trim()}”.</p>
+        )}
+        {!hasOffers && searchText && matching.length === 0 && (
+          <p className={styles.note}>Nobody and no project matches “{query.trim()}”.</p>
         )}
       </div>
     </aside>
   )
 }
 
-/** What stands in the place of conversations. */
-function Standing({
-  loading,
-  error,
-  wanted,
-  onRetry,
-  onNew,
-}: Pick<ConversationListProps, 'loading' | 'error' | 'onRetry' | 'onNew'> & { wanted: string }) {
+interface EmptyListProps extends Pick<ConversationListProps, 'loading' | 'error' | 'onRetry' | 'onNew'> {
+  isSearching: boolean
+}
+
+/** Why there are no conversations to show. A search without results is explained further down. */
+function EmptyList({ loading, error, isSearching, onRetry, onNew }: EmptyListProps) {
   if (loading) return <Loading className={styles.note}>Loading conversations…</Loading>
   if (error) {
     return (
@@ -136,7 +137,7 @@ function Standing({
       </div>
     )
   }
-  if (wanted) return null
+  if (isSearching) return null
   return (
     <div className={styles.none}>
       <p>No conversations yet. Talk to a teammate or to a project’s team.</p>
@@ -150,7 +151,7 @@ function Standing({
 interface RowProps {
   conversation: TeamConversation
   selected: boolean
-  /** The other one of a direct conversation, while they are in the workspace. */
+  /** The other person in a direct conversation. Undefined if they have left the workspace. */
   member: TeamMember | undefined
   now: number
   onClick: () => void
@@ -158,8 +159,9 @@ interface RowProps {
 
 function Row({ conversation, selected, member, now, onClick }: RowProps) {
   const { kind, title, project, lastMessage, unreadCount, updatedAt } = conversation
-  const unread = unreadCount > 0 && !selected
-  const author =
+  const isUnread = unreadCount > 0 && !selected
+  // Only in a project's conversation does one have to know who has written.
+  const authorPrefix =
     kind === 'project' && lastMessage?.kind === 'text' && lastMessage.authorName
       ? `${firstName(lastMessage.authorName)}: `
       : ''
@@ -167,7 +169,7 @@ function Row({ conversation, selected, member, now, onClick }: RowProps) {
     <button
       type="button"
       aria-current={selected || undefined}
-      className={cx(styles.row, unread && styles.unread)}
+      className={cx(styles.row, isUnread && styles.unread)}
       onClick={onClick}
     >
       {kind === 'project' ? (
@@ -184,9 +186,9 @@ function Row({ conversation, selected, member, now, onClick }: RowProps) {
         </span>
         <span className={styles.line}>
           <span className={styles.preview}>
-            {lastMessage ? author + lastMessage.preview : 'No messages yet'}
+            {lastMessage ? authorPrefix + lastMessage.preview : 'No messages yet'}
           </span>
-          {unread && (
+          {isUnread && (
             <span role="img" aria-label={`${unreadCount} unread`} className={styles.count}>
               {unreadCount > 99 ? '99+' : unreadCount}
             </span>

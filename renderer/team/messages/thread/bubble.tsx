@@ -1,4 +1,4 @@
-/** One message, and what became of it while it isn't sent. */
+/** One message of a conversation. For the user's own it also shows that one is being sent, waits or has failed. */
 import { CircleAlert } from 'lucide-react'
 import { memo } from 'react'
 import { splitMentions } from '../../../../common/mentions'
@@ -11,22 +11,23 @@ import { AttachmentCard } from '../attachments/attachment-card'
 import type { ThreadMessage } from './messages'
 import styles from './thread.module.css'
 
-const withMentions = (text: string, names: readonly string[]) =>
-  splitMentions(text, names).map((part, index) =>
-    part.mention ? (
+function withMentions(text: string, names: readonly string[]) {
+  return splitMentions(text, names).map((part, index) => {
+    if (!part.mention) return part.text
+    return (
       // biome-ignore lint/suspicious/noArrayIndexKey: a part is its place in the text
       <strong key={index} className={styles.mention}>
         {part.text}
       </strong>
-    ) : (
-      part.text
-    ),
-  )
+    )
+  })
+}
 
 export interface BubbleProps {
   message: ThreadMessage
+  /** Whether the user has written it. */
   mine: boolean
-  /** Who wrote it and when stands above it: it is the first of several. */
+  /** Shows author and time above the message. Only the first of several messages in a row has them. */
   showMeta: boolean
   /** The names of the members, to find those who are mentioned. */
   names: readonly string[]
@@ -42,11 +43,12 @@ export const Bubble = memo(function Bubble({ message, mine, showMeta, names, ...
   const { local, clientId, text, attachments, conversationId, createdAt } = message
   const { savingFile, onRetry, onDiscard, onOpenAttachment, onSaveFile } = more
   const author = message.authorName || 'Someone'
+
   const { online } = useConnectivity()
-  /** Goes out by itself when the connection is back. */
-  const waits = !online && local?.status === 'failed' && local.waits === true
-  const failed = local?.status === 'failed' && !waits
-  const sending = local?.status === 'sending' || waits
+  const hasFailed = local?.status === 'failed'
+  const waitsForConnection = !online && hasFailed && local.waits === true
+  const needsUser = hasFailed && !waitsForConnection
+  const isOnItsWay = local?.status === 'sending' || waitsForConnection
   return (
     <div className={cx(styles.message, mine && styles.mine, showMeta && styles.first)}>
       {!mine && (
@@ -56,10 +58,10 @@ export const Bubble = memo(function Bubble({ message, mine, showMeta, names, ...
         {showMeta && (
           <div className={styles.meta}>
             <strong className={styles.name}>{mine ? 'You' : author}</strong>{' '}
-            <span className={styles.time}>{sending ? 'Sending…' : clockTime(createdAt)}</span>
+            <span className={styles.time}>{isOnItsWay ? 'Sending…' : clockTime(createdAt)}</span>
           </div>
         )}
-        <div className={cx(styles.bubble, sending && styles.sending, failed && styles.failed)}>
+        <div className={cx(styles.bubble, isOnItsWay && styles.sending, needsUser && styles.failed)}>
           {text && (
             <p className={styles.text}>
               <LinkedText text={text} rest={part => withMentions(part, names)} />
@@ -67,7 +69,7 @@ export const Bubble = memo(function Bubble({ message, mine, showMeta, names, ...
           )}
           {attachments.map((attachment, index) => (
             <AttachmentCard
-              // biome-ignore lint/suspicious/noArrayIndexKey: the same may be attached twice
+              // biome-ignore lint/suspicious/noArrayIndexKey: the same thing may be attached twice
               key={index}
               attachment={attachment}
               conversationId={conversationId}
@@ -77,7 +79,7 @@ export const Bubble = memo(function Bubble({ message, mine, showMeta, names, ...
             />
           ))}
         </div>
-        {waits && clientId && (
+        {waitsForConnection && clientId && (
           <div role="status" className={styles.waits}>
             <span>Goes out when the connection is back.</span>
             <Button variant="link" onClick={() => onDiscard(clientId)}>
@@ -85,7 +87,7 @@ export const Bubble = memo(function Bubble({ message, mine, showMeta, names, ...
             </Button>
           </div>
         )}
-        {failed && clientId && (
+        {needsUser && clientId && (
           <div role="alert" className={styles.failure}>
             <Icon icon={CircleAlert} size={13} />
             <span>{local.error || 'Couldn’t send.'}</span>

@@ -1,4 +1,4 @@
-/** What has been said in the open conversation, and who is writing. */
+/** The messages of the open conversation, and who is writing at the moment. */
 import { Check, CircleAlert, MessageSquare, RotateCw } from 'lucide-react'
 import { clockTime, counted } from '../../../ui/format'
 import { Button, cx, EmptyState, Icon, Loading } from '../../../ui/kit'
@@ -13,13 +13,14 @@ interface MessageListProps
   extends Pick<Thread, 'messages' | 'typing' | 'loading' | 'error' | 'hasOlder' | 'loadingOlder'>,
     Omit<BubbleProps, 'message' | 'mine' | 'showMeta'> {
   meId: string | null
-  /** What to begin with. */
+  /** Says how to begin, in a conversation without messages. */
   emptyHint: string
   onLoadOlder: () => void
   onReload: () => void
 }
 
-const nameOf = (message: ThreadMessage | undefined) => message?.clientId ?? message?.id
+/** Stays the same when a message of the user's own is confirmed and gets another id. */
+const lastingIdOf = (message: ThreadMessage | undefined) => message?.clientId ?? message?.id
 
 export function MessageList({
   messages,
@@ -35,7 +36,11 @@ export function MessageList({
   ...bubble
 }: MessageListProps) {
   const last = messages.at(-1)
-  const pinned = usePinned(messages[0]?.id, nameOf(last), last !== undefined && last.authorId === meId)
+  const pinned = usePinned({
+    firstId: messages[0]?.id,
+    lastId: lastingIdOf(last),
+    isLastOwn: last !== undefined && last.authorId === meId,
+  })
   return (
     <div
       ref={pinned.scroller}
@@ -47,27 +52,8 @@ export function MessageList({
       onScroll={pinned.onScroll}
     >
       <div ref={pinned.content} className={styles.content}>
-        {loading ? (
-          <Loading className={styles.middle}>Loading messages…</Loading>
-        ) : error ? (
-          <EmptyState
-            icon={CircleAlert}
-            title="Couldn’t load the conversation"
-            description={error}
-            actions={
-              <Button variant="primary" icon={RotateCw} onClick={onReload}>
-                Try again
-              </Button>
-            }
-            className={styles.middle}
-          />
-        ) : messages.length === 0 ? (
-          <EmptyState
-            icon={MessageSquare}
-            title="No messages yet"
-            description={emptyHint}
-            className={styles.middle}
-          />
+        {loading || error || messages.length === 0 ? (
+          <NoMessages loading={loading} error={error} emptyHint={emptyHint} onReload={onReload} />
         ) : (
           <>
             {hasOlder && (
@@ -89,6 +75,38 @@ export function MessageList({
         {!loading && !error && typing.length > 0 && <TypingRow typing={typing} />}
       </div>
     </div>
+  )
+}
+
+function NoMessages({
+  loading,
+  error,
+  emptyHint,
+  onReload,
+}: Pick<MessageListProps, 'loading' | 'error' | 'emptyHint' | 'onReload'>) {
+  if (loading) return <Loading className={styles.middle}>Loading messages…</Loading>
+  if (error) {
+    return (
+      <EmptyState
+        icon={CircleAlert}
+        title="Couldn’t load the conversation"
+        description={error}
+        actions={
+          <Button variant="primary" icon={RotateCw} onClick={onReload}>
+            Try again
+          </Button>
+        }
+        className={styles.middle}
+      />
+    )
+  }
+  return (
+    <EmptyState
+      icon={MessageSquare}
+      title="No messages yet"
+      description={emptyHint}
+      className={styles.middle}
+    />
   )
 }
 

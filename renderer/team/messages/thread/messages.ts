@@ -1,13 +1,13 @@
-/** The order of a conversation, and what is drawn of it. */
+/** Sorts the messages of a conversation, and groups them for the screen. */
 import type { NewAttachment, TeamMessage } from '../../../../main/team/records'
 import { dayLabel } from '../../../ui/format'
 
-/** With `local`: written here, and not confirmed by the service yet. */
+/** A message with `local` was written here, and the service hasn't confirmed it yet. */
 export interface ThreadMessage extends TeamMessage {
   local?: {
     status: 'sending' | 'failed'
     error?: string
-    /** Goes on its way by itself. */
+    /** It failed for lack of a connection, and will be sent again by itself. */
     waits?: boolean
     attachments: NewAttachment[]
   }
@@ -18,26 +18,28 @@ export type ThreadItem =
   | { type: 'event'; key: string; message: ThreadMessage }
   | { type: 'message'; key: string; message: ThreadMessage; mine: boolean; showMeta: boolean }
 
-/** Messages of one author that are no further apart stand together. */
+/** Messages of one author with less time between them stand together, under one name. */
 const GROUP_MS = 5 * 60_000
 
-const time = ({ createdAt }: TeamMessage) => Date.parse(createdAt) || 0
+const timeOf = ({ createdAt }: TeamMessage) => Date.parse(createdAt) || 0
 
-/** Others could repeat a client id, so it says something only along with its author. */
-const sentAs = ({ authorId, clientId }: TeamMessage) => clientId && `${authorId} ${clientId}`
+/** Identifies a message before it has an id. Client ids are only unique for one author: others could repeat them. */
+const clientKeyOf = ({ authorId, clientId }: TeamMessage) => clientId && `${authorId} ${clientId}`
 
-/** The incoming ones take the place of the same in the list. What isn't confirmed stands last. */
+/** Adds messages to a list, or replaces them in there. Those that aren't confirmed yet stand at the end. */
 export function mergeMessages<M extends ThreadMessage>(list: readonly M[], incoming: readonly M[]): M[] {
   const ids = new Set(incoming.map(({ id }) => id))
-  const confirmed = new Set(incoming.map(sentAs))
-  const left = list.filter(each => !ids.has(each.id) && !(each.local && confirmed.has(sentAs(each))))
-  const all = [...left, ...incoming]
+  const clientKeys = new Set(incoming.map(clientKeyOf))
+  const isReplaced = (message: M) =>
+    ids.has(message.id) || (message.local && clientKeys.has(clientKeyOf(message)))
+  const all = [...list.filter(message => !isReplaced(message)), ...incoming]
   return [
-    ...all.filter(each => !each.local).sort((a, b) => time(a) - time(b) || a.id.localeCompare(b.id)),
+    ...all.filter(each => !each.local).sort((a, b) => timeOf(a) - timeOf(b) || a.id.localeCompare(b.id)),
     ...all.filter(each => each.local),
   ]
 }
 
+/** The messages with a line before each new day. */
 export function threadItems(
   messages: readonly ThreadMessage[],
   meId: string | null,
@@ -45,25 +47,28 @@ export function threadItems(
 ): ThreadItem[] {
   const items: ThreadItem[] = []
   let day: string | null = null
-  let before: ThreadMessage | null = null
+  /** Null at the beginning of a day, and after an event: there a message shows its author again. */
+  let previous: ThreadMessage | null = null
   for (const message of messages) {
     const label = dayLabel(message.createdAt, now)
     if (label !== day) {
       items.push({ type: 'day', key: `day:${message.createdAt}`, label })
-      before = null
+      previous = null
     }
     day = label
+
     if (message.kind === 'event') {
       items.push({ type: 'event', key: message.id, message })
-      before = null
+      previous = null
       continue
     }
+
     const mine = meId !== null && message.authorId === meId
-    const showMeta = before?.authorId !== message.authorId || time(message) - time(before) > GROUP_MS
-    // Once it is confirmed, a message of one's own stays the same on the screen.
+    const showMeta = previous?.authorId !== message.authorId || timeOf(message) - timeOf(previous) > GROUP_MS
+    // The user's own messages keep their key when they are confirmed, so that React doesn't draw them anew.
     const key = (mine && message.clientId) || message.id
     items.push({ type: 'message', key, message, mine, showMeta })
-    before = message
+    previous = message
   }
   return items
 }

@@ -1,6 +1,7 @@
 /**
- * What the user has written and the service's pages don't show yet: on its way, failed, or just confirmed. A message goes
- * on its way whatever the screen shows meanwhile, and under its client id it arrives once, however often it is sent.
+ * The user's messages that aren't among those loaded from the service yet: on their way, failed, or just confirmed. They
+ * are sent whatever the screen shows meanwhile. Thanks to its client id, a message arrives only once, even if it is sent
+ * several times.
  */
 import type { Result } from '../../../../main/core/result'
 import type { MessageAttachment, NewAttachment, TeamMessage } from '../../../../main/team/records'
@@ -23,26 +24,28 @@ export interface Me {
   name: string
 }
 
-const KEPT = 'team.unsent'
+/** Begins the names of the lists in the browser's storage. */
+const OUTBOX_KIND = 'team.unsent'
 
-/** Nobody can tell whether a message arrived whose window has gone. */
-export const outboxOf = keptLists<ThreadMessage>(KEPT, messages =>
+/**
+ * The unsent messages of a conversation. After a reload, nobody knows whether a message on its way has arrived: it counts
+ * as failed, and is sent again.
+ */
+export const outboxOf = keptLists<ThreadMessage>(OUTBOX_KIND, messages =>
   messages.flatMap(message => {
     const { local } = message
     if (!local) return []
-    return local.status === 'failed'
-      ? message
-      : { ...message, local: { ...local, status: 'failed', error: NOT_SENT, waits: true } }
+    if (local.status === 'failed') return message
+    return { ...message, local: { ...local, status: 'failed', error: NOT_SENT, waits: true } }
   }),
 )
 
-export const newClientId = () =>
-  (globalThis.crypto?.randomUUID?.() ?? `${Date.now()}-${Math.random().toString(36).slice(2)}`).replaceAll(
-    /[^\w-]/g,
-    '',
-  )
+export function newClientId(): string {
+  const id = globalThis.crypto?.randomUUID?.() ?? `${Date.now()}-${Math.random().toString(36).slice(2)}`
+  return id.replaceAll(/[^\w-]/g, '')
+}
 
-/** Whether the service has taken it. */
+/** Shows the message at once, and sends it. Answers whether it has arrived. */
 export function send(
   conversationId: string,
   me: Me,
@@ -65,103 +68,117 @@ export function send(
     cursor: '',
     local: { status: 'sending', attachments: items.map(({ input }) => input) },
   }
-  outboxOf(conversationId).change(all => [...all, message])
+  outboxOf(conversationId).change(messages => [...messages, message])
   return deliver(conversationId, clientId)
 }
 
-/** What the connection has kept from being sent goes on its way when it returns, whatever is on the screen then. */
+/** By client id, what sends each message that waits for the connection. */
 const waiting = new Map<string, () => void>()
-let listens = false
+let isListening = false
 
-function sendOnReturn(conversationId: string, clientId: string) {
+function sendOnReconnect(conversationId: string, clientId: string) {
   waiting.set(clientId, () => void deliver(conversationId, clientId))
-  if (listens) return
-  listens = true
+  if (isListening) return
+  isListening = true
   onReconnect(() => {
-    const all = [...waiting.values()]
+    const senders = [...waiting.values()]
     waiting.clear()
-    for (const sendNow of all) sendNow()
+    for (const sendNow of senders) sendNow()
   })
 }
 
-/** What is older may say something that isn't true anymore: the user decides. */
-const LEFT_FOR_MS = 60 * 60_000
+/** Older messages aren't sent by themselves: they may say something that isn't true any more, so the user decides. */
+const MAX_AGE_MS = 60 * 60_000
 
-/** Sends what was on its way, or waited for the connection, when the window was reloaded or the application ended. */
-export function sendLeft() {
-  const start = draftName(`${KEPT}.`)
+/** Sends the messages that were on their way, or waited for the connection, when the window was closed or reloaded. */
+export function sendUnsent() {
+  const namesBegin = draftName(`${OUTBOX_KIND}.`)
   for (const name of Object.keys(localStorage)) {
-    if (!name.startsWith(start)) continue
-    const conversationId = name.slice(start.length)
+    if (!name.startsWith(namesBegin)) continue
+    const conversationId = name.slice(namesBegin.length)
     for (const { local, clientId, createdAt } of outboxOf(conversationId).get()) {
-      if (local?.waits && clientId && !waiting.has(clientId)) {
-        if (Date.now() - Date.parse(createdAt) < LEFT_FOR_MS) void deliver(conversationId, clientId)
-      }
+      if (!local?.waits || !clientId || waiting.has(clientId)) continue
+      const isRecent = Date.now() - Date.parse(createdAt) < MAX_AGE_MS
+      if (isRecent) void deliver(conversationId, clientId)
     }
   }
 }
 
-/** A line that breaks is mostly there again before anybody has noticed. */
+/** After a short break, the connection is mostly back before the user has noticed. So a message is tried once more. */
 const SHORT_BREAK_MS = 1500
 
-const isCutOff = (sent: Result<unknown>) => !sent.ok && sent.error.code === 'network_error'
+const isCutOff = (answer: Result<unknown>) => !answer.ok && answer.error.code === 'network_error'
 
 type Outbox = ReturnType<typeof outboxOf>
 
-/** What is on its way from each: one after the other, or what a break kept back would come after what was written later. */
-const underWay = new Map<Outbox, Promise<boolean>>()
+/**
+ * For each outbox, when its last delivery ends. Messages are sent one after the other: otherwise one that a short break
+ * holds up would arrive after those written later.
+ */
+const lastDeliveries = new Map<Outbox, Promise<boolean>>()
 
+/** Sends a message of the outbox as soon as those before it are done. Answers whether it has arrived. */
 export function deliver(conversationId: string, clientId: string): Promise<boolean> {
   const outbox = outboxOf(conversationId)
-  const next = () => deliverFrom(outbox, conversationId, clientId)
-  const sent = (underWay.get(outbox) ?? Promise.resolve(true)).then(next, next)
-  underWay.set(outbox, sent)
-  return sent
+  const deliverThis = () => deliverFrom(outbox, conversationId, clientId)
+  const previous = lastDeliveries.get(outbox) ?? Promise.resolve(true)
+  const delivery = previous.then(deliverThis, deliverThis)
+  lastDeliveries.set(outbox, delivery)
+  return delivery
 }
 
 async function deliverFrom(outbox: Outbox, conversationId: string, clientId: string): Promise<boolean> {
   const message = outbox.get().find(each => each.local && each.clientId === clientId)
   if (!message?.local) return false
   const { text, local } = message
-  const mark = (next: ThreadMessage['local']) =>
-    outbox.change(all =>
-      all.map(each => (each.local && each.clientId === clientId ? { ...each, local: next } : each)),
+  const setLocal = (next: ThreadMessage['local']) =>
+    outbox.change(messages =>
+      messages.map(each => (each.local && each.clientId === clientId ? { ...each, local: next } : each)),
     )
-  // Somebody else uses this window by now, or another workspace.
+
+  // Another user has signed in meanwhile, or the workspace was changed: it must not be sent in their name.
   if (outboxOf(conversationId) !== outbox) {
-    mark({ ...local, status: 'failed', error: NOT_SENT })
+    setLocal({ ...local, status: 'failed', error: NOT_SENT })
     return false
   }
-  mark({ status: 'sending', attachments: local.attachments })
+
+  setLocal({ status: 'sending', attachments: local.attachments })
   const attempt = () =>
     ask(
       () => window.plovin!.team.send(conversationId, { text, attachments: local.attachments, clientId }),
       NOT_SENT,
     )
-  let sent = await attempt()
-  if (isCutOff(sent) && isOnline()) {
+  let answer = await attempt()
+  if (isCutOff(answer) && isOnline()) {
     await new Promise(resolve => setTimeout(resolve, SHORT_BREAK_MS))
-    sent = await attempt()
+    answer = await attempt()
   }
-  if (sent.ok) {
-    outbox.change(all => mergeMessages(all, [sent.data]))
+
+  if (answer.ok) {
+    const confirmed = answer.data
+    outbox.change(messages => mergeMessages(messages, [confirmed]))
   } else {
-    const waits = isCutOff(sent)
-    mark({ attachments: local.attachments, status: 'failed', error: sent.error.message, waits })
-    if (waits) sendOnReturn(conversationId, clientId)
+    const waits = isCutOff(answer)
+    setLocal({ attachments: local.attachments, status: 'failed', error: answer.error.message, waits })
+    if (waits) sendOnReconnect(conversationId, clientId)
   }
-  return sent.ok
+  return answer.ok
 }
 
 export const discard = (conversationId: string, clientId: string) =>
-  outboxOf(conversationId).change(all => all.filter(each => !each.local || each.clientId !== clientId))
-
-/** What the pages show, or have gone past, is theirs. */
-export function settle(conversationId: string, pages: readonly TeamMessage[]) {
-  const outbox = outboxOf(conversationId)
-  const newest = pages.at(-1)?.createdAt ?? ''
-  const open = mergeMessages<ThreadMessage>(outbox.get(), pages).filter(
-    each => each.local || each.createdAt > newest,
+  outboxOf(conversationId).change(messages =>
+    messages.filter(message => !message.local || message.clientId !== clientId),
   )
-  if (open.length < outbox.get().length) outbox.change(() => open)
+
+/**
+ * Takes messages out of the outbox that were loaded from the service, and confirmed ones that are older than what was
+ * loaded last.
+ */
+export function dropLoaded(conversationId: string, loaded: readonly TeamMessage[]) {
+  const outbox = outboxOf(conversationId)
+  const newestLoaded = loaded.at(-1)?.createdAt ?? ''
+  const remaining = mergeMessages<ThreadMessage>(outbox.get(), loaded).filter(
+    message => message.local || message.createdAt > newestLoaded,
+  )
+  if (remaining.length < outbox.get().length) outbox.change(() => remaining)
 }

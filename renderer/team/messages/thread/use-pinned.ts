@@ -1,43 +1,52 @@
 /**
- * Keeps a conversation at its newest message while the reader is near it, and the words under their eyes in place when
- * something is added above.
+ * Keeps a conversation scrolled to its newest message while the user reads there. If they read further up, the text stays
+ * where it is, also when older messages are added above it.
  */
 import { useLayoutEffect, useRef } from 'react'
 
-/** So near the end, the reader counts as being there. */
-const STICK_PX = 120
+/** With less than this below the visible part, the user counts as being at the end. */
+const NEAR_END_PX = 120
 
-/** `first` and `last` name the messages at the ends; `toEnd`: the last one is the reader's own. */
-export function usePinned(first: string | undefined, last: string | undefined, toEnd: boolean) {
+interface PinnedOptions {
+  /** These ids change when messages are added at one end or the other. */
+  firstId: string | undefined
+  lastId: string | undefined
+  /** Whether the user has written the last message. Then the list scrolls to it from anywhere. */
+  isLastOwn: boolean
+}
+
+export function usePinned({ firstId, lastId, isLastOwn }: PinnedOptions) {
   const scroller = useRef<HTMLDivElement>(null)
   const content = useRef<HTMLDivElement>(null)
-  const stick = useRef(true)
-  const fromEnd = useRef(0)
+  const isAtEnd = useRef(true)
+  /** From the top of the visible part to the end of the list, in pixels. */
+  const distanceToEnd = useRef(0)
 
-  function remember() {
+  /** Notes the place in the list. Answers how many pixels are below the visible part. */
+  function rememberPlace() {
     const { scrollHeight, scrollTop, clientHeight } = scroller.current!
-    fromEnd.current = scrollHeight - scrollTop
-    return fromEnd.current - clientHeight
+    distanceToEnd.current = scrollHeight - scrollTop
+    return distanceToEnd.current - clientHeight
   }
-  const follow = () => {
-    if (stick.current) scroller.current!.scrollTop = scroller.current!.scrollHeight
-    remember()
+  const stayAtEnd = () => {
+    if (isAtEnd.current) scroller.current!.scrollTop = scroller.current!.scrollHeight
+    rememberPlace()
   }
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: it changes when an earlier page has come in
   useLayoutEffect(() => {
     const list = scroller.current!
-    if (!stick.current) list.scrollTop = list.scrollHeight - fromEnd.current
-  }, [first])
-  // biome-ignore lint/correctness/useExhaustiveDependencies: each message asks anew
+    if (!isAtEnd.current) list.scrollTop = list.scrollHeight - distanceToEnd.current
+  }, [firstId])
+  // biome-ignore lint/correctness/useExhaustiveDependencies: each new message scrolls again
   useLayoutEffect(() => {
-    if (toEnd) stick.current = true
-    follow()
-  }, [last])
+    if (isLastOwn) isAtEnd.current = true
+    stayAtEnd()
+  }, [lastId])
   // Pictures, the typing row and the composer change the heights, too.
   // biome-ignore lint/correctness/useExhaustiveDependencies: it watches for as long as the list is there
   useLayoutEffect(() => {
-    const observer = new ResizeObserver(follow)
+    const observer = new ResizeObserver(stayAtEnd)
     observer.observe(scroller.current!)
     observer.observe(content.current!)
     return () => observer.disconnect()
@@ -47,7 +56,7 @@ export function usePinned(first: string | undefined, last: string | undefined, t
     scroller,
     content,
     onScroll: () => {
-      stick.current = remember() < STICK_PX
+      isAtEnd.current = rememberPlace() < NEAR_END_PX
     },
   }
 }

@@ -1,9 +1,11 @@
 /**
- * The conversation that is open. It is made of the service's pages, which follow each other without a gap, and of what
- * the user has written since: only a page moves the place from which the next messages are asked for, or what others
- * wrote at the same moment would be passed over.
+ * The messages of the open conversation: those loaded from the service, without a gap between them, and those that the
+ * user has written since. New messages are asked for from the last loaded one on, never from one that was written here:
+ * what others wrote at the same moment would be missed.
  */
 import {
+  type Dispatch,
+  type SetStateAction,
   useCallback,
   useEffect,
   useEffectEvent,
@@ -26,55 +28,58 @@ import {
 import { dropApiCache } from '../../../ui/data/response-cache'
 import { useKeptList } from '../kept-list'
 import { mergeMessages, type ThreadMessage } from './messages'
-import { type ComposerItem, deliver, discard, type Me, outboxOf, send, settle } from './outbox'
+import { type ComposerItem, deliver, discard, dropLoaded, type Me, outboxOf, send } from './outbox'
 
+/** How often new messages are asked for. */
 const THREAD_POLL_MS = 4000
+/** How often others are told at most that the user is typing. */
 const TYPING_EVERY_MS = 4000
-const PAGE = 50
-const LONGEST_PAGE = 100
+/** How many messages are loaded at once. */
+const PAGE_SIZE = 50
+/** The same for new messages, while catching up with them. */
+const NEW_PAGE_SIZE = 100
 
-const threadKey = (conversationId: string) => `team.thread.${conversationId}`
+const cacheKey = (conversationId: string) => `team.thread.${conversationId}`
 
-interface Pages {
+interface LoadedMessages {
   messages: TeamMessage[]
   hasOlder: boolean
   olderCursor: string | null
 }
 
-interface Shown extends Pages {
+interface ThreadState extends LoadedMessages {
   loading: boolean
   error: string | null
-  /** The messages are of this visit, not of an earlier one. */
-  fresh: boolean
+  /** Whether the messages were loaded since the conversation was opened. Before that, they are from an earlier visit. */
+  isFresh: boolean
   loadingOlder: boolean
   typing: MessagePage['typing']
-  /** The newest message that nobody has looked at yet. */
-  unseen: string | null
+  /** The id of the newest message that isn't marked as read yet. */
+  unreadId: string | null
 }
 
-const NOTHING: Shown = {
+type SetThreadState = Dispatch<SetStateAction<ThreadState>>
+
+const EMPTY: ThreadState = {
   messages: [],
   hasOlder: false,
   olderCursor: null,
   loading: false,
   error: null,
-  fresh: false,
+  isFresh: false,
   loadingOlder: false,
   typing: [],
-  unseen: null,
+  unreadId: null,
 }
 
-function overlap(list: readonly TeamMessage[], page: readonly TeamMessage[]) {
-  const ids = new Set(list.map(({ id }) => id))
-  return page.some(({ id }) => ids.has(id))
+/** Shows the messages of the last visit until there is an answer. */
+function firstState(conversationId: string): ThreadState {
+  const cached = readApiCache<LoadedMessages>(cacheKey(conversationId))
+  return { ...EMPTY, ...cached, loading: !cached }
 }
 
-function begin(conversationId: string): Shown {
-  const known = readApiCache<Pages>(threadKey(conversationId))
-  return { ...NOTHING, ...known, loading: !known }
-}
-
-export interface Thread extends Pick<Shown, 'loading' | 'error' | 'hasOlder' | 'loadingOlder' | 'typing'> {
+export interface Thread
+  extends Pick<ThreadState, 'loading' | 'error' | 'hasOlder' | 'loadingOlder' | 'typing'> {
   messages: ThreadMessage[]
   loadOlder: () => Promise<void>
   send: (text: string, items: readonly ComposerItem[]) => Promise<boolean>
@@ -84,161 +89,224 @@ export interface Thread extends Pick<Shown, 'loading' | 'error' | 'hasOlder' | '
   notifyTyping: () => void
 }
 
-/** The component that uses this is made anew for each conversation. */
+/** Belongs to one conversation: give the component that uses it the conversation's id as key. */
 export function useThread(id: string, me: Me | null): Thread {
-  const [shown, setShown] = useState(() => begin(id))
-  const [round, setRound] = useState(0)
+  const [state, setState] = useState(() => firstState(id))
+  const { messages: loadedMessages, loading, error } = state
   const unsent = useKeptList(outboxOf(id))
-  const { messages: pages, loading, error, unseen } = shown
-  const messages = useMemo(() => mergeMessages<ThreadMessage>(unsent, pages), [unsent, pages])
-  // Not before they are drawn, or a message would be gone for a moment.
-  useEffect(() => settle(id, pages), [id, pages])
-  const change = (more: Partial<Shown>) => setShown(last => ({ ...last, ...more }))
+  const messages = useMemo(
+    () => mergeMessages<ThreadMessage>(unsent, loadedMessages),
+    [unsent, loadedMessages],
+  )
+  // Only after the loaded messages are drawn: otherwise a message would be gone for a moment.
+  useEffect(() => dropLoaded(id, loadedMessages), [id, loadedMessages])
 
-  const load = useEffectEvent(async (isCurrent: () => boolean) => {
-    const key = threadKey(id)
-    const scope = apiCacheScope()
-    const refreshed = trackCachedRefresh(key)
-    const failure = 'Couldn’t load the conversation.'
-    const answer = await ask(() => window.plovin!.team.messages(id, { limit: PAGE }), failure)
-    refreshed()
-    if (!isCurrent()) return
-    if (!answer.ok) {
-      // What was there is still worth reading, unless the user may not any more.
-      const gone = answer.error.code === 'not_found'
-      if (gone) dropApiCache(key, scope)
-      return setShown(last =>
-        last.messages.length && !gone
-          ? { ...last, loading: false }
-          : { ...NOTHING, error: answer.error.message },
-      )
-    }
-    const { messages: newest, hasMore, nextCursor, typing } = answer.data
-    const page: Pages = { messages: newest, hasOlder: hasMore, olderCursor: nextCursor }
-    writeApiCache(key, page, scope)
-    setShown(last => ({
-      ...last,
-      // Who reads further up stays there, as long as nothing is missing between the list and the page.
-      ...(last.fresh && overlap(last.messages, newest)
-        ? { messages: mergeMessages(last.messages, newest) }
-        : page),
-      loading: false,
-      error: null,
-      fresh: true,
-      typing,
-      unseen: newest.at(-1)?.id ?? null,
-    }))
-  })
-  // biome-ignore lint/correctness/useExhaustiveDependencies: each round loads anew
-  useEffect(() => {
-    let current = true
-    void load(() => current)
-    return () => {
-      current = false
-    }
-  }, [round])
-  const reload = useCallback(() => {
-    setShown(last => ({ ...last, loading: !last.messages.length, error: null }))
-    setRound(last => last + 1)
-  }, [])
-  useOnReconnect(reload)
-
-  /** All that is new, however much came while nobody asked. */
-  async function poll(isCurrent: () => boolean) {
-    let after = pages.at(-1)?.cursor
-    for (;;) {
-      const query = after ? { after, limit: LONGEST_PAGE } : { limit: PAGE }
-      const answer = await ask(() => window.plovin!.team.messages(id, query))
-      if (!isCurrent()) return
-      // Nobody can tell who still types.
-      if (!answer.ok) return change({ typing: [] })
-      const { messages: newer, hasMore, nextCursor, typing } = answer.data
-      if (!newer.length) return change({ typing })
-      const first = after ? {} : { hasOlder: hasMore, olderCursor: nextCursor }
-      const others = newer.findLast(({ authorId }) => authorId !== me?.id)
-      setShown(last => ({
-        ...last,
-        ...first,
-        messages: mergeMessages(last.messages, newer),
-        typing,
-        unseen: others?.id ?? last.unseen,
-      }))
-      if (!after || newer.length < LONGEST_PAGE) return
-      after = newer.at(-1)!.cursor
-    }
-  }
-  const visible = useVisible()
-  const live = !loading && !error
-  const open = useRef(false)
-  useEffect(() => {
-    open.current = true
-    return () => {
-      open.current = false
-    }
-  }, [])
-  const tick = useEffectEvent(() => void poll(() => open.current))
-  useEffect(() => {
-    if (!live || !visible) return
-    const timer = setInterval(() => tick(), THREAD_POLL_MS)
-    return () => clearInterval(timer)
-  }, [live, visible])
-  useOnReturn(() => {
-    if (live) void poll(() => open.current)
-  })
-
-  const looking = useFocused() && visible
-  useEffect(() => {
-    if (!looking || !unseen) return
-    const seen = () => setShown(last => (last.unseen === unseen ? { ...last, unseen: null } : last))
-    void ask(() => window.plovin!.team.markRead(id, unseen)).then(({ ok }) => ok && seen())
-  }, [looking, unseen, id])
+  const reload = useNewestPage(id, setState)
+  usePolling({ id, meId: me?.id, loadedMessages, isReady: !loading && !error, setState })
+  useMarkingRead(id, state.unreadId, setState)
+  const typingNotice = useTypingNotice(id)
 
   async function loadOlder() {
-    const { olderCursor: before, loadingOlder } = shown
-    if (!before || loadingOlder) return
-    change({ loadingOlder: true })
-    const answer = await ask(() => window.plovin!.team.messages(id, { before, limit: PAGE }))
-    setShown(last => {
-      // A reload has begun anew meanwhile, and this page no longer joins on.
-      if (!answer.ok || last.olderCursor !== before) return { ...last, loadingOlder: false }
+    const { olderCursor, loadingOlder } = state
+    if (!olderCursor || loadingOlder) return
+    setState(last => ({ ...last, loadingOlder: true }))
+    const answer = await ask(() =>
+      window.plovin!.team.messages(id, { before: olderCursor, limit: PAGE_SIZE }),
+    )
+    setState(last => {
+      // The list was loaded anew meanwhile, and this page doesn't join on to it any more.
+      const isOutdated = last.olderCursor !== olderCursor
+      if (!answer.ok || isOutdated) return { ...last, loadingOlder: false }
       const { messages: older, hasMore, nextCursor } = answer.data
-      const messages = mergeMessages(last.messages, older)
-      return { ...last, messages, hasOlder: hasMore, olderCursor: nextCursor, loadingOlder: false }
+      return {
+        ...last,
+        messages: mergeMessages(last.messages, older),
+        hasOlder: hasMore,
+        olderCursor: nextCursor,
+        loadingOlder: false,
+      }
     })
   }
 
-  const typedAt = useRef(0)
   return {
     messages,
     loading,
     error,
-    hasOlder: shown.hasOlder,
-    loadingOlder: shown.loadingOlder,
-    typing: shown.typing,
+    hasOlder: state.hasOlder,
+    loadingOlder: state.loadingOlder,
+    typing: state.typing,
     loadOlder,
     reload,
     async send(text, items) {
-      typedAt.current = 0
+      typingNotice.reset()
       return me !== null && send(id, me, text, items)
     },
     retry: clientId => deliver(id, clientId),
     discard: clientId => discard(id, clientId),
-    notifyTyping() {
-      if (Date.now() - typedAt.current < TYPING_EVERY_MS) return
-      typedAt.current = Date.now()
+    notifyTyping: typingNotice.send,
+  }
+}
+
+/** Loads the newest messages at first and after a break of the connection. Answers a function that does so again. */
+function useNewestPage(id: string, setState: SetThreadState): () => void {
+  /** Rises to load the messages again. */
+  const [round, setRound] = useState(0)
+
+  const load = useEffectEvent(async (isCurrent: () => boolean) => {
+    const key = cacheKey(id)
+    const scope = apiCacheScope()
+    const refreshed = trackCachedRefresh(key)
+    const answer = await ask(
+      () => window.plovin!.team.messages(id, { limit: PAGE_SIZE }),
+      'Couldn’t load the conversation.',
+    )
+    refreshed()
+    if (!isCurrent()) return
+
+    if (!answer.ok) {
+      // Messages from before stay readable, unless the conversation isn't the user's any more.
+      const isGone = answer.error.code === 'not_found'
+      if (isGone) dropApiCache(key, scope)
+      return setState(last =>
+        last.messages.length && !isGone
+          ? { ...last, loading: false }
+          : { ...EMPTY, error: answer.error.message },
+      )
+    }
+
+    const { messages: newest, hasMore, nextCursor, typing } = answer.data
+    const page: LoadedMessages = { messages: newest, hasOlder: hasMore, olderCursor: nextCursor }
+    writeApiCache(key, page, scope)
+    setState(last => {
+      // Older messages that the user has loaded stay, as long as nothing is missing between them and the new page.
+      const joinsOn = last.isFresh && overlap(last.messages, newest)
+      return {
+        ...last,
+        ...(joinsOn ? { messages: mergeMessages(last.messages, newest) } : page),
+        loading: false,
+        error: null,
+        isFresh: true,
+        typing,
+        unreadId: newest.at(-1)?.id ?? null,
+      }
+    })
+  })
+  // biome-ignore lint/correctness/useExhaustiveDependencies: each round loads anew
+  useEffect(() => {
+    let isCurrent = true
+    void load(() => isCurrent)
+    return () => {
+      isCurrent = false
+    }
+  }, [round])
+
+  const reload = useCallback(() => {
+    setState(last => ({ ...last, loading: !last.messages.length, error: null }))
+    setRound(last => last + 1)
+  }, [setState])
+  useOnReconnect(reload)
+  return reload
+}
+
+function overlap(list: readonly TeamMessage[], page: readonly TeamMessage[]) {
+  const ids = new Set(list.map(({ id }) => id))
+  return page.some(({ id }) => ids.has(id))
+}
+
+interface PollingOptions {
+  id: string
+  meId: string | undefined
+  loadedMessages: readonly TeamMessage[]
+  /** False while the conversation is loading, and after that has failed. */
+  isReady: boolean
+  setState: SetThreadState
+}
+
+/** Asks for new messages every few seconds while the window can be seen, and when the user returns to it. */
+function usePolling({ id, meId, loadedMessages, isReady, setState }: PollingOptions) {
+  /** Loads all new messages, page by page. */
+  async function poll(isOpen: () => boolean) {
+    let after = loadedMessages.at(-1)?.cursor
+    for (;;) {
+      const query = after ? { after, limit: NEW_PAGE_SIZE } : { limit: PAGE_SIZE }
+      const answer = await ask(() => window.plovin!.team.messages(id, query))
+      if (!isOpen()) return
+      // Without an answer, nobody knows who is still typing.
+      if (!answer.ok) return setState(last => ({ ...last, typing: [] }))
+
+      const { messages: newer, hasMore, nextCursor, typing } = answer.data
+      if (!newer.length) return setState(last => ({ ...last, typing }))
+
+      // In a conversation that was empty, these are also the oldest messages that are loaded.
+      const olderPage = after ? {} : { hasOlder: hasMore, olderCursor: nextCursor }
+      const newestOfOthers = newer.findLast(({ authorId }) => authorId !== meId)
+      setState(last => ({
+        ...last,
+        ...olderPage,
+        messages: mergeMessages(last.messages, newer),
+        typing,
+        unreadId: newestOfOthers?.id ?? last.unreadId,
+      }))
+      if (!after || newer.length < NEW_PAGE_SIZE) return
+      after = newer.at(-1)!.cursor
+    }
+  }
+
+  const isOpen = useRef(false)
+  useEffect(() => {
+    isOpen.current = true
+    return () => {
+      isOpen.current = false
+    }
+  }, [])
+  const tick = useEffectEvent(() => void poll(() => isOpen.current))
+  const isVisible = useVisible()
+  useEffect(() => {
+    if (!isReady || !isVisible) return
+    const timer = setInterval(() => tick(), THREAD_POLL_MS)
+    return () => clearInterval(timer)
+  }, [isReady, isVisible])
+  useOnReturn(() => {
+    if (isReady) void poll(() => isOpen.current)
+  })
+}
+
+/** Marks messages as read while the user looks at this window. */
+function useMarkingRead(id: string, unreadId: string | null, setState: SetThreadState) {
+  const isVisible = useVisible()
+  const isLooking = useFocused() && isVisible
+  useEffect(() => {
+    if (!isLooking || !unreadId) return
+    const clearUnread = () =>
+      setState(last => (last.unreadId === unreadId ? { ...last, unreadId: null } : last))
+    void ask(() => window.plovin!.team.markRead(id, unreadId)).then(({ ok }) => ok && clearUnread())
+  }, [isLooking, unreadId, id, setState])
+}
+
+/** Tells the others that the user is typing, but not at every key. */
+function useTypingNotice(id: string) {
+  const lastSentAt = useRef(0)
+  return {
+    send() {
+      if (Date.now() - lastSentAt.current < TYPING_EVERY_MS) return
+      lastSentAt.current = Date.now()
       window.plovin!.team.typing(id).catch(() => {})
+    },
+    /** After a message was sent, the next key counts at once. */
+    reset() {
+      lastSentAt.current = 0
     },
   }
 }
 
 /** Whether the window is the one that the user works in. */
-const useFocused = () => useSyncExternalStore(onFocus, () => document.hasFocus())
+const useFocused = () => useSyncExternalStore(onFocusChange, () => document.hasFocus())
 
-function onFocus(changed: () => void) {
-  window.addEventListener('focus', changed)
-  window.addEventListener('blur', changed)
+function onFocusChange(listener: () => void) {
+  window.addEventListener('focus', listener)
+  window.addEventListener('blur', listener)
   return () => {
-    window.removeEventListener('focus', changed)
-    window.removeEventListener('blur', changed)
+    window.removeEventListener('focus', listener)
+    window.removeEventListener('blur', listener)
   }
 }
