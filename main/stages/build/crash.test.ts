@@ -29,7 +29,9 @@ test.each([
     const t = await testStages({ upTo: 'implementation' })
     const phase = { number: 1, name: 'Cart', features: ['Basket', 'Coupons'] }
     must(await createPhases(t.id, { phases: [{ ...phase, weeks: 1, exitCriteria: [], risks: [] }] }))
-    expect(await survives(t, { stage: 'implementation', clicks, by, every })).toBeGreaterThan(1)
+    expect(
+      await survives(t, { stage: 'implementation', clicks, diesBy: by, triesEvery: every }),
+    ).toBeGreaterThan(1)
 
     // An agent that has answered isn't asked again. A request may also come while it still works, and with every moment tried, one is
     // before the answer is written down.
@@ -65,7 +67,7 @@ test.each<[moment: string, by: Death, turns: number]>([
         { say: 'It is red.\n\nCOMMIT: feat: red' },
       ])
     }
-    const dying = await startApplication(t, { by, dies: 1 })
+    const dying = await startApplication(t, { diesBy: by, diesAt: 1 })
     await dying.ask('implementation.send', t.id, {
       phase: 1,
       task: '1',

@@ -41,7 +41,7 @@ test('a kill during the install, before a check has its result, or behind a fixâ
   const first = await startApplication(t)
   await expect(first.idle('testing')).rejects.toThrow(Died)
 
-  const second = await start({ by: { requests: /^POST .*\/findings$/ }, dies: 2 })
+  const second = await start({ diesBy: { requests: /^POST .*\/findings$/ }, diesAt: 2 })
   expect(second.seen).toMatchObject({ phase: 'interrupted', error: null })
   await expect(second.act('resume')).rejects.toThrow(Died)
 
@@ -55,7 +55,7 @@ test('a kill during the install, before a check has its result, or behind a fixâ
   ])
   third.end()
 
-  const fourth = await start({ by: { program: 'git', calls: /(^| )commit -/ }, dies: 2 })
+  const fourth = await start({ diesBy: { program: 'git', calls: /(^| )commit -/ }, diesAt: 2 })
   await expect(fourth.act('fix', fourth.seen.checks[0]?.findings[0]?.id)).rejects.toThrow(Died)
   const branch = 'plovin/stage-07-testing'
   expect(t.checkout.subjects(branch)[0]).toBe('fix: go on')
@@ -72,7 +72,7 @@ test('a kill during the install, before a check has its result, or behind a fixâ
   await last.act('dismissMany', open, 'Later')
   last.end()
   // Behind the approval, and before the merge.
-  const approving = await start({ by: { requests: /\/approve$/ }, dies: 2 })
+  const approving = await start({ diesBy: { requests: /\/approve$/ }, diesAt: 2 })
   await expect(approving.act('approve', 'Go', approving.seen.approves?.mark)).rejects.toThrow(Died)
   expect(t.remote.subjects('main')).not.toContain('fix: go on')
   expect((await start()).seen).toMatchObject({ phase: 'approved', error: null })
@@ -86,7 +86,7 @@ test('a review that was cut off behind its agentâ€™s answer isnâ€™t paid for twi
   const answer = JSON.stringify({ requirements: [], findings: [FOUND], suggestions: [], summary: 'One bug.' })
   t.planTurn(/the reviewer of stage 07/, [{ read: 'pay.js' }, { say: `\`\`\`json\n${answer}\n\`\`\`` }])
   // Before the seventh: six other checks have something to say of this shop.
-  const dying = await startApplication(t, { by: { requests: /^POST .*\/findings$/ }, dies: 13 })
+  const dying = await startApplication(t, { diesBy: { requests: /^POST .*\/findings$/ }, diesAt: 13 })
   await expect(dying.idle('testing')).rejects.toThrow(Died)
   expect(t.turns()).toHaveLength(1)
   const app = await startApplication(t)

@@ -78,7 +78,12 @@ test.each([
   const t = await testStages()
   planTurns(t)
   for (const [index, stage] of (['premise', 'features'] as const).entries()) {
-    const deaths = await survives(t, { stage, clicks: CLICKS[stage] as Clicks<typeof stage>, by, every })
+    const deaths = await survives(t, {
+      stage,
+      clicks: CLICKS[stage] as Clicks<typeof stage>,
+      diesBy: by,
+      triesEvery: every,
+    })
     expect(deaths).toBeGreaterThan(1)
     const runs = must(await listStageRuns(t.id, index + 1))
     expect(runs.at(-1)?.status).toBe('done')

@@ -63,7 +63,7 @@ test.each<[string, (app: Application, projectId: string, runId: string) => Promi
 test('a run that had only just begun when the application died is closed at the next start', async () => {
   const t = await testStages()
   const begins = { requests: /^POST .*\/stages\/1\/runs$/ }
-  const app = await startApplication(t, { by: begins, dies: 2 })
+  const app = await startApplication(t, { diesBy: begins, diesAt: 2 })
   await app.ask('premise.start', t.id).catch(() => {})
   await expect(app.idle('premise')).rejects.toThrow(Died)
   expect(must(await listStageRuns(t.id, 1))).toMatchObject([{ status: 'queued' }])

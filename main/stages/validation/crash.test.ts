@@ -20,7 +20,9 @@ test.each<[what: string, by: Death, every: number]>([
   async (_, by, every) => {
     const t = await deployedShop()
     t.planScenarios(planOf(['/', 'Tickets']))
-    expect(await survives(t, { stage: 'validation', clicks, by, every })).toBeGreaterThan(1)
+    expect(await survives(t, { stage: 'validation', clicks, diesBy: by, triesEvery: every })).toBeGreaterThan(
+      1,
+    )
 
     // An agent that has answered isn't asked again. A request may also come while it still works.
     if (by === GIT_WRITES) expect(t.turns()).toHaveLength(2)
@@ -45,7 +47,7 @@ test.each<[what: string, by: Death, every: number]>([
 test('whoever asks for a new plan gets one, also when the run with the last one was killed', async () => {
   const t = await deployedShop()
   t.planScenarios(planOf(['/', 'Tickets']))
-  const dying = await startApplication(t, { by: { requests: /scenarios/ }, dies: 1 })
+  const dying = await startApplication(t, { diesBy: { requests: /scenarios/ }, diesAt: 1 })
   await dying.ask('validation.start', t.id)
   await expect(dying.idle('validation')).rejects.toThrow(Died)
   expect(t.turns()).toHaveLength(1)

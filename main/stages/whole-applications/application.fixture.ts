@@ -1,5 +1,5 @@
-// The application as far as its stages need it, in a process of its own: so that a test can have two people on two
-// computers, and end either of them the hard way in the middle of whatever it does.
+// The application in a process of its own, as far as the stages need it. With several of these, a test has people on different computers,
+// and can kill any of them in the middle of its work.
 
 import { loadConfig, setConfig } from '../../core/config'
 import { fakeShell } from '../../core/for-tests/fake-shell'
@@ -27,31 +27,34 @@ export interface Setup {
   userData: string
   addresses: Record<string, string>
   token: string
-  /** The application dies before its so many-th request when the number is odd, right behind the answer when it is even. */
-  dies: number | null
-  /** Which requests count: "POST /v1/projects". */
+  /**
+   * The moment at which it dies: 1 is right before its first request, 2 right after the answer, 3 before the second request. Null: it
+   * lives.
+   */
+  diesAt: number | null
+  /** A regular expression for the requests that count. It is compared with method and path, as "POST /v1/projects". */
   requests: string
 }
 
-const { userData, addresses, token, dies, requests }: Setup = JSON.parse(process.argv[2]!)
+const { userData, addresses, token, diesAt, requests }: Setup = JSON.parse(process.argv[2]!)
 const die = () => process.kill(process.pid, 'SIGKILL')
 process.on('disconnect', die)
 signOften()
-// For the programs that end the application from outside.
+// Programs that kill the application from outside find its process by this.
 process.env.DYING_APPLICATION = String(process.pid)
 
-let sent = 0
+let moments = 0
 const { fetch } = globalThis
 globalThis.fetch = async (...request) => {
   const [url, init] = request
   if (!new RegExp(requests).test(`${init?.method ?? 'GET'} ${new URL(String(url)).pathname}`)) {
     return fetch(...request)
   }
-  sent += 2
-  const at = sent
-  if (dies === at - 1) die()
+  moments += 2
+  const moment = moments
+  if (diesAt === moment - 1) die()
   const response = await fetch(...request)
-  if (dies === at) die()
+  if (diesAt === moment) die()
   return response
 }
 
@@ -74,7 +77,7 @@ registerReposHandlers({
 })
 registerStages()
 
-/** The user is asked, and means it. */
+/** Quits as a user does: the application asks whether to quit in the middle of the work, and the answer is yes. */
 async function quit() {
   shell.answers.push(1)
   shell.app.quit()
@@ -82,33 +85,33 @@ async function quit() {
   return { ok: true, data: null }
 }
 
-/** Without a token: the session has expired. */
-async function signIn(next: string | null) {
-  setIdTokenSource(async () => next)
+/** Signs somebody in with their token. Null: the session has expired. */
+async function signIn(nextToken: string | null) {
+  setIdTokenSource(async () => nextToken)
   changeSession()
-  return next ? shell.ask('workspace:resolve') : null
+  return nextToken ? shell.ask('workspace:resolve') : null
 }
 
 type Operations = Record<string, (...args: unknown[]) => unknown>
 
-/** For the areas that come later: each names its own. */
-export const more: Operations = {}
+/** Further operations, which other areas add by their names. */
+export const laterOperations: Operations = {}
 
-/** "quit", "sign in", a channel, an operation of a stage ("features.approve") or of a later area. */
-function carryOut(what: string, args: unknown[]): unknown {
-  if (more[what]) return more[what](...args)
-  if (what === 'quit') return quit()
-  if (what === 'sign in') return signIn(args[0] as string | null)
-  const [kind, operation] = what.split('.') as [StageKind, string | undefined]
-  if (!operation) return shell.ask(what, ...args)
+/** `name` is "quit", "sign in", a channel, an operation of a stage as "features.approve", or one of `laterOperations`. */
+function carryOut(name: string, args: unknown[]): unknown {
+  if (laterOperations[name]) return laterOperations[name](...args)
+  if (name === 'quit') return quit()
+  if (name === 'sign in') return signIn(args[0] as string | null)
+  const [kind, operation] = name.split('.') as [StageKind, string | undefined]
+  if (!operation) return shell.ask(name, ...args)
   const driver = driverOf(kind) as Operations | undefined
   return driver?.[operation]?.(...args)
 }
 
-process.on('message', async ([id, what, ...args]: [number, string, ...unknown[]]) => {
-  const answer = await carryOut(what, args)
+process.on('message', async ([id, name, ...args]: [number, string, ...unknown[]]) => {
+  const answer = await carryOut(name, args)
   process.send!([id, answer ?? { ok: true, data: null }])
 })
-// As the window does first: who is there, and in which workspace.
+// The window asks this first: who is signed in, and in which workspace.
 await shell.ask('workspace:resolve')
 process.send!('ready')

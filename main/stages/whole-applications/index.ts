@@ -1,5 +1,5 @@
-// Whole applications for the tests of the stages: several people at once, each on a computer of their own, and any of them
-// killed in the middle of whatever it does.
+// Starts whole applications for the tests of the stages. Each runs in a process of its own, as on another person's computer, and a test can
+// kill any of them in the middle of its work.
 
 import { execFile, fork } from 'node:child_process'
 import { once } from 'node:events'
@@ -23,7 +23,7 @@ const PROGRAM = 'application.mjs'
 
 const BUILD = "await (await import('vite')).build(JSON.parse(process.argv[1]))"
 
-/** In a process of its own: the tools that build it would stay in this one's memory, and slow down all that it starts. */
+/** Builds the application in a process of its own: the tools for that take much memory, and would slow this one down. */
 async function buildApplication(main: string, folder: string): Promise<void> {
   const options = {
     configFile: false,
@@ -40,17 +40,20 @@ async function buildApplication(main: string, folder: string): Promise<void> {
   }
   const args = ['--input-type=module', '--eval', BUILD, JSON.stringify(options)]
   await promisify(execFile)(process.execPath, args, { cwd: import.meta.dirname })
-  // Some packages can't become part of a program.
+  // Packages with binaries can't be built in, so the program finds them here.
   symlinkSync(resolve('node_modules'), join(folder, 'node_modules'), 'junction')
 }
 
 /**
- * Requests that change something. Each try leaves a run with a log to read: were reading counted too, the moments would
- * grow faster than they are tried. Nor do signs of life count: they come when they come.
+ * Requests that change something. Only they count as moments at which the application can die. Each attempt leaves one more log to read, so
+ * if reading counted, there would be more new moments than attempts. Signs of life don't count, since nobody can tell when they are sent.
  */
 const WRITES = /^(?!GET |PUT .*\/drive$)/
 
-/** What ends the application: requests to the services, or a program that it runs, by the calls that count (for grep). */
+/**
+ * What kills the application: a request to the services, or a call of a program. `calls` says by its arguments which calls count, and is
+ * used by grep.
+ */
 export type Death = 'request' | { requests: RegExp } | { program: string; calls: RegExp }
 
 /** Everything by which git changes a repository. */
@@ -61,63 +64,70 @@ export const GIT_WRITES: Death = {
 }
 
 export interface ApplicationOptions {
-  /** Whose computer it is. The test's own user without it. */
+  /** The person at that computer. Without one, it is the test's own user. */
   person?: Colleague
-  by?: Death
-  /** Where it finds other services, beside those of the test. */
+  diesBy?: Death
+  /** Environment variables with the addresses of further services. */
   settings?: Record<string, string>
-  /** At the so many-th of these: before it when the number is odd, right behind it when it is even. */
-  dies?: number
-  /** A module that adds an area which comes later. */
+  /**
+   * The moment at which it dies. Each request or call has two: 1 is right before the first, 2 right after it, 3 before the second. Without
+   * a number, it lives.
+   */
+  diesAt?: number
+  /** The module to start, when a test needs more than the stages. */
   main?: string
 }
 
+/** The application was killed before it could answer. */
 export class Died extends Error {}
 
 export async function startApplication(
-  t: TestStages,
-  { person, by = 'request', settings, dies, main = APPLICATION }: ApplicationOptions = {},
+  stages: TestStages,
+  { person, diesBy = 'request', settings, diesAt, main = APPLICATION }: ApplicationOptions = {},
 ) {
   const name = relative(resolve('main'), main).replaceAll(sep, '-')
   const program = join(await madeOnce(name, folder => buildApplication(main, folder)), PROGRAM)
   const setup: Setup = {
-    userData: person?.userData ?? t.userData,
+    userData: person?.userData ?? stages.userData,
     addresses: {
-      ...t.github?.double.env,
+      ...stages.github?.double.env,
       ...settings,
       PLOVIN_PIPELINE_API_URL: config().pipelineApiUrl,
       PLOVIN_B2C_URL: config().accountsUrl,
     },
     token: person?.token ?? (await getIdToken()) ?? '',
-    dies: by === 'request' || 'requests' in by ? (dies ?? null) : null,
-    requests: by !== 'request' && 'requests' in by ? by.requests.source : WRITES.source,
+    diesAt: diesBy === 'request' || 'requests' in diesBy ? (diesAt ?? null) : null,
+    requests: diesBy !== 'request' && 'requests' in diesBy ? diesBy.requests.source : WRITES.source,
   }
   const env: NodeJS.ProcessEnv = { ...process.env, ...person?.env }
-  if (by !== 'request' && 'program' in by && dies) env.PATH = deadlyPath(t.folder, by, dies, env.PATH ?? '')
+  if (diesBy !== 'request' && 'program' in diesBy && diesAt) {
+    env.PATH = deadlyPath(stages.folder, diesBy, diesAt, env.PATH ?? '')
+  }
   const child = fork(program, [JSON.stringify(setup)], { silent: true, env })
   onTestFinished(() => void child.kill('SIGKILL'))
   const died = once(child, 'exit').then(() => Promise.reject(new Died()))
   died.catch(() => {})
 
-  const waiting = new Map<number, (answer: Result<unknown>) => void>()
+  const waitingForAnswer = new Map<number, (answer: Result<unknown>) => void>()
   const started = once(child, 'message')
   await Promise.race([started, died])
-  child.on('message', ([id, answer]: [number, Result<unknown>]) => waiting.get(id)?.(answer))
+  child.on('message', ([id, answer]: [number, Result<unknown>]) => waitingForAnswer.get(id)?.(answer))
   let count = 0
-  async function ask<T>(what: string, ...args: unknown[]): Promise<T> {
+  async function ask<T>(operation: string, ...args: unknown[]): Promise<T> {
     const id = ++count
-    const answer = new Promise<Result<unknown>>(resolve => waiting.set(id, resolve))
-    child.send([id, what, ...args], () => {})
+    const answer = new Promise<Result<unknown>>(resolve => waitingForAnswer.set(id, resolve))
+    child.send([id, operation, ...args], () => {})
     return must((await Promise.race([answer, died])) as Result<T>)
   }
   return {
-    /** "quit", "sign in" (with a token), a channel, or an operation of a stage: "features.approve". */
+    /** Does something in the application: "quit", "sign in" with a token, a channel, or an operation of a stage as "features.approve". */
     ask,
     view: <K extends StageKind>(kind: K, refresh = false) =>
-      ask<StageViews[K]>(`${kind}.state`, t.id, refresh),
+      ask<StageViews[K]>(`${kind}.state`, stages.id, refresh),
+    /** Waits until a stage's work is over, and gives its view. */
     async idle<K extends StageKind>(kind: K): Promise<StageViews[K]> {
       for (;;) {
-        const view = await ask<StageViews[K]>(`${kind}.state`, t.id)
+        const view = await ask<StageViews[K]>(`${kind}.state`, stages.id)
         if (!view.working) return view
         await sleep(LOOK_MS)
       }
@@ -130,15 +140,18 @@ export type Application = Awaited<ReturnType<typeof startApplication>>
 
 const LOOK_MS = 50
 
-/** A program of that name first on the PATH, which runs the real one and ends the application around one of its calls. */
+/**
+ * Puts a program of the same name first on the PATH. It runs the real one, and kills the application before or after one of its calls.
+ * Answers the new PATH.
+ */
 function deadlyPath(
   folder: string,
   { program, calls }: Extract<Death, { program: string }>,
-  dies: number,
+  diesAt: number,
   path: string,
 ) {
   const bin = mkdtempSync(join(folder, 'deadly-'))
-  // The agents' own calls don't count.
+  // Only calls by the application itself count, and not those by its agents.
   const script = `#!/bin/sh
 bin=$(dirname "$0")
 PATH=$(cat "$bin/path")
@@ -152,8 +165,8 @@ if [ "$asks" = "$DYING_APPLICATION" ] && printf '%s' "$*" | grep -Eq '${calls.so
   printf .. >> "$bin/count"
   at=$(wc -c < "$bin/count")
 fi
-if [ $((at - 1)) -eq ${dies} ]; then kill -9 "$asks"; exit 1; fi
-if [ "$at" -ne ${dies} ]; then exec ${program} "$@"; fi
+if [ $((at - 1)) -eq ${diesAt} ]; then kill -9 "$asks"; exit 1; fi
+if [ "$at" -ne ${diesAt} ]; then exec ${program} "$@"; fi
 ${program} "$@"
 kill -9 "$asks"
 `
@@ -162,12 +175,12 @@ kill -9 "$asks"
   return [bin, path].join(delimiter)
 }
 
-/** What the user does when they see this, as an operation with its arguments; null: there is nothing left to do. */
+/** What the user does when they see this view, as an operation with its arguments. Null: there is nothing left to do. */
 export type Clicks<K extends StageKind> = (
   view: StageViews[K],
 ) => [operation: string, ...args: unknown[]] | null
 
-/** Until there is nothing left to do. */
+/** Does what the user would do, until there is nothing left. */
 export async function click<K extends StageKind>(
   app: Application,
   projectId: string,
@@ -185,27 +198,28 @@ export async function click<K extends StageKind>(
 interface Survival<K extends StageKind> extends Pick<ApplicationOptions, 'settings'> {
   stage: K
   clicks: Clicks<K>
-  by?: Death
-  /** Every so many-th moment is tried. All of them take long: `PLOVIN_EVERY_KILL=1`. */
-  every?: number
+  diesBy?: Death
+  /** With 3, only every third moment is tried, since all of them take long. `PLOVIN_EVERY_KILL=1` tries them all. */
+  triesEvery?: number
 }
 
+/** After so many deaths, the application doesn't get on any more. */
 const TOO_OFTEN = 400
 
 /**
- * Ends the application at one moment after the other, each time a bit later, until it isn't ended any more. In between
- * the user does what the screen offers them, and nothing else. Gives how often it was ended.
+ * Kills the application again and again, each time at a later moment, until it gets through its work alive. In between, the user does only
+ * what the screen offers them. Answers how often it was killed.
  */
 export async function survives<K extends StageKind>(
-  t: TestStages,
-  { stage, clicks, by, settings, every = 1 }: Survival<K>,
+  stages: TestStages,
+  { stage, clicks, diesBy, settings, triesEvery = 1 }: Survival<K>,
 ): Promise<number> {
-  const step = process.env.PLOVIN_EVERY_KILL ? 1 : every
+  const step = process.env.PLOVIN_EVERY_KILL ? 1 : triesEvery
   for (let life = 1; ; life++) {
     expect(life).toBeLessThan(TOO_OFTEN)
     try {
-      const app = await startApplication(t, { by, settings, dies: life * step })
-      await click(app, t.id, stage, clicks)
+      const app = await startApplication(stages, { diesBy, settings, diesAt: life * step })
+      await click(app, stages.id, stage, clicks)
       app.end()
       return life - 1
     } catch (error) {

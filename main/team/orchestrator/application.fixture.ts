@@ -1,8 +1,8 @@
 // The application of the stages' tests, and somebody in it who looks after the AI teammates when they are told to.
 
-import { more } from '../../stages/whole-applications/application.fixture'
+import { laterOperations } from '../../stages/whole-applications/application.fixture'
 import { registerTeammates } from '../teammates'
 import { lookAfterTeammates } from './pass'
 
 registerTeammates()
-more['look after teammates'] = lookAfterTeammates
+laterOperations['look after teammates'] = lookAfterTeammates

@@ -186,7 +186,7 @@ test('what was cut off between a run’s start and its claim goes on once, and a
   await add('product')
   await t.approve('premise')
   t.planTurn(/stage 02 — Features/, FEATURES)
-  const killed = await start(t, { by: { requests: /POST .*\/stages\/2\/runs$/ }, dies: 2 })
+  const killed = await start(t, { diesBy: { requests: /POST .*\/stages\/2\/runs$/ }, diesAt: 2 })
   await expect(look(killed)).rejects.toBeInstanceOf(Died)
   expect(must(await listStageRuns(t.id, 2))).toMatchObject([{ status: 'queued', drive: null }])
 

@@ -28,8 +28,8 @@ export async function filePreview(
   const name = String(file.name ?? '')
   const contentType = String(file.contentType ?? '')
   if (!isImageFile({ name, contentType })) return fail('validation_failed', 'That file isn’t an image.')
-  const kept = previews.get(fileId)
-  if (kept) return kept
+  const keptPreview = previews.get(fileId)
+  if (keptPreview) return keptPreview
   return keepPreviewOf(fileId, async () => {
     const read = await orNoTeam(getBytes(path`/team/conversations/${conversationId}/files/${fileId}`))
     return read.ok ? ok(await dataUrl(imageType(contentType) ?? typeOf(name), read.data)) : read

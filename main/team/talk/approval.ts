@@ -92,6 +92,7 @@ export async function upForApproval({ project, stage, kind }: StageAt): Promise<
     const waitText = view && waitsFor(view)
     return fail('invalid_state', waitText ? `${nothing} What it waits for: ${waitText}` : nothing)
   }
+
   const { what, mark, ownCommits = [] } = view.approves
   const stopsWork = stopsWorkOn(view)
   if (view.working && !stopsWork) {
@@ -163,11 +164,13 @@ export async function recordHumanApproval(
   if (stageAt.kind === CONFIRMED_ELSEWHERE) {
     return fail('open_stage', 'A production release is confirmed on its own screen.')
   }
+
   const upNow = await upForApproval(stageAt)
   if (!upNow.ok) return upNow
   if (upNow.data.mark !== markThen) {
     return fail('conflict', `${upNow.data.what} changed since you said so. Look at it, then approve.`)
   }
+
   const { title, detail } = approvalQuestion(stageAt, upNow.data)
   const answer = await askPerson({
     title,
@@ -184,6 +187,7 @@ export async function recordHumanApproval(
       answer === 'no' ? 'You didn’t confirm it.' : 'You didn’t confirm it in time.',
     )
   }
+
   const approved = await upNow.data.approve({ note: 'Approved in Talk.' })
   return approved.ok ? ok({ done: true }) : approved
 }

@@ -69,6 +69,7 @@ export async function assignmentBriefing(
   if (!assignment) {
     return `${who} You have no active assignment.\nSay so plainly. Don’t invent a pipeline status from an empty working folder.`
   }
+
   const { title, projectId, projectName, stageNumber, stageName, pairedWith, waitingReason } = assignment
   const stage = project?.stages.find(({ number }) => number === stageNumber)
   const reasons = stage?.gate.reasons ?? []

@@ -43,6 +43,7 @@ export async function inTalkCopy<T>(
       console.warn(`[plovin] Talk goes on without the repository: ${(error as Error).message}`)
     }
   }
+
   const folder = join(shell().app.path('userData'), 'talk', name)
   const clear = () => rm(folder, { recursive: true, force: true, maxRetries: 5 })
   await clear()

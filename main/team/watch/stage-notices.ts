@@ -51,19 +51,19 @@ const bodyFor = ({ projectName }: StagePlace, body: string) => ({
   ...(projectName && { desktopBody: `${projectName} — ${body}` }),
 })
 
-export async function tellCompletion(done: StageCompletion): Promise<void> {
+export async function tellCompletion(completion: StageCompletion): Promise<void> {
   const prefs: NotificationPref[] = ['stageCompleted']
   // If the stage was in review before, the deployment itself is old news.
-  if (deploys(done.stageKind) && done.before === 'running') prefs.push('deployments')
+  if (deploys(completion.stageKind) && completion.before === 'running') prefs.push('deployments')
   tell({
     pref: prefs,
-    ...completionMessage(done),
+    ...completionMessage(completion),
     inbox: {
-      ...openStage(done),
+      ...openStage(completion),
       kind: 'pipeline',
       tone: 'success',
       icon: 'circle-check',
-      read: done.approvedBy !== null && done.approvedBy === (await ownMemberId()),
+      read: completion.approvedBy !== null && completion.approvedBy === (await ownMemberId()),
     },
   })
 }

@@ -87,7 +87,7 @@ export function watchStages() {
     const completed = turnedTo('done').map(completionOf)
     const noticed = turnedTo('needs_review', 'failed').map(attentionOf)
     if (observation.kind === 'approved' || noticed.length) onTurn()
-    for (const done of completed) void tellCompletion(done)
+    for (const completion of completed) void tellCompletion(completion)
     for (const turn of turnedTo('running')) tellDeployment(placeOf(turn))
     for (const notice of noticed) void tellAttention(notice)
     posts.add(postsOf(noticed, completed))

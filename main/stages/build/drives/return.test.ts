@@ -180,7 +180,7 @@ test('a finding that was mended right before the application died is mended, and
   ] as const) {
     t.planTurn(new RegExp(title), [{ write: file, content: 'safe' }, { say: `COMMIT: fix: ${file}` }])
   }
-  const dying = await startApplication(t, { by: { program: 'git', calls: /(^| )push( |$)/ }, dies: 1 })
+  const dying = await startApplication(t, { diesBy: { program: 'git', calls: /(^| )push( |$)/ }, diesAt: 1 })
   await dying.view('implementation')
   await expect(dying.idle('implementation')).rejects.toThrow(Died)
   expect(t.turns()).toHaveLength(1)

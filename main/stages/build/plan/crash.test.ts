@@ -40,7 +40,9 @@ test.each([
       { say: 'One phase.' },
     ])
   }
-  expect(await survives(t, { stage: 'phase_breakdown', clicks, by, every: 5 })).toBeGreaterThan(1)
+  expect(await survives(t, { stage: 'phase_breakdown', clicks, diesBy: by, triesEvery: 5 })).toBeGreaterThan(
+    1,
+  )
 
   const runs = must(await listStageRuns(t.id, 5))
   expect(runs.at(-1)?.status).toBe('done')

@@ -44,7 +44,9 @@ test.each([
     const images = await imageModel()
     const t = await testStages({ upTo: 'visual_identity', models: images.models })
     for (let times = 0; times < 80; times++) t.planTurn(MARK, [PROPOSAL, { say: 'Three directions.' }])
-    expect(await survives(t, { stage: 'visual_identity', clicks, by, every })).toBeGreaterThan(1)
+    expect(
+      await survives(t, { stage: 'visual_identity', clicks, diesBy: by, triesEvery: every }),
+    ).toBeGreaterThan(1)
     expect(t.turns()).toHaveLength(1)
     // Only a picture that was answered in the very moment is drawn again.
     expect(images.prompts().length).toBeLessThanOrEqual(by === 'request' ? 6 : 3)
@@ -68,7 +70,7 @@ test('a colleague goes on with what was proposed and drawn before another comput
   const t = await testStages({ upTo: 'visual_identity', models: images.models })
   t.planTurn(MARK, [PROPOSAL])
   // Right before the second picture.
-  const ines = await startApplication(t, { by: { requests: /images\/generations/ }, dies: 3 })
+  const ines = await startApplication(t, { diesBy: { requests: /images\/generations/ }, diesAt: 3 })
   await ines.ask('visual_identity.generate', t.id, {})
   await expect(ines.idle('visual_identity')).rejects.toThrow(Died)
 

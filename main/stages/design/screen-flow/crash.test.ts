@@ -25,8 +25,8 @@ test.each([
     const deaths = await survives(t, {
       stage: 'screen_flow',
       clicks,
-      by,
-      every,
+      diesBy: by,
+      triesEvery: every,
       settings: { PLOVIN_APPS_DIR: t.apps },
     })
     expect(deaths).toBeGreaterThan(1)

@@ -220,7 +220,7 @@ const putInOrder = (projectId: string): Promise<Result<Stage10View>> =>
   store.use(
     projectId,
     record => {
-      const isSomebodyAtWork = refusedNow(record, '') || driverElsewhere(record)
+      const isSomebodyAtWork = refusedNow(record, '') !== null || Boolean(driverElsewhere(record))
       // Whoever works on the release puts it in order as well.
       if (!isSomebodyAtWork && !tidyUp(record)) noteUnfinished(record, false)
       return store.reply(record)

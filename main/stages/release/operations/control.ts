@@ -133,6 +133,7 @@ export async function redeploy(
       const refused = refuse(record)
       if (refused) return refused
       record.live = (await readLive(record)) ?? record.live
+
       if (phaseOf(record) === 'interrupted') {
         return no('A release stopped mid-way: put production back first.')
       }
@@ -143,6 +144,7 @@ export async function redeploy(
           'GitHub Actions runs the production workflow with the repository’s own variables: run it again there.',
         )
       }
+
       const live = liveRelease(record)
       if (!live?.entry) {
         return no('Plovin has no record of the live release on this device: deploy it again instead.')
@@ -153,6 +155,7 @@ export async function redeploy(
           `${entry.plan.version} went out ${ROUTE_WORDS[deployment.route]}, and the stage deploys ${ROUTE_WORDS[route]} now: deploy instead of redeploying.`,
         )
       }
+
       const redeployOptions = { ...optionsOf(record, options), postReleaseNotes: false }
       const problem = (await refuseBlocked(record, redeployBlockers)) ?? refuse(record)
       if (problem) return problem
@@ -184,6 +187,7 @@ export const retry = (projectId: string): Answer => {
       if (areStepsDone(newest) || isApprovalMissing(record, newest)) {
         return tidyUp(record) ?? store.reply(record)
       }
+
       const route = stageRoute(record)
       const isRollback = newest.rollbackTargetDeploymentId !== null
       if (!isRollback && newest.route !== route) {
@@ -198,6 +202,7 @@ export const retry = (projectId: string): Answer => {
           `This release was begun on another computer, and production is set up otherwise on ${OS.thisDevice}. ${advice}: that shows first what changes.`,
         )
       }
+
       // A rollback needs no checks: its version was live before.
       const reasons = record.entries[newest.id]?.redeploy ? redeployBlockers : blockers
       return (
@@ -232,6 +237,7 @@ export const rollback = (projectId: string, shownId: unknown): Answer =>
       if (siteToGiveBack && siteToGiveBack.release.deployment.id === shownId) {
         return giveAddressBack(record, siteToGiveBack.release)
       }
+
       const target = rollbackTarget(record)
       if (!target) return no(`There’s no earlier release to roll back to (the last ${ROLLBACK_DAYS} days).`)
       if (target.id !== shownId) {

@@ -110,6 +110,7 @@ async function imageCheck({ image, host, project }: Stage10Memory, env: Env): Pr
     const detail = `${version} was tested on ${service}, so there’s no image for ${host.host}: add ${service} to this stage to release it there, or deploy to test with Docker.`
     return { passed: false, detail, toolId: null }
   }
+
   const { isThere, isGone, answer } = await lookOnHost(host, { image: name, version }, env)
   if (sshFailed(answer) || answer.timedOut) {
     return { passed: false, detail: sshProblem(answer, host).message, toolId: 'docker' }
@@ -201,18 +202,21 @@ async function routeItem(
     cloudflareReady().then(ready => (ready ? zoneInfo(hostname, within(ASK_MS)) : null)),
     mayBeHidden(session, hostname, within(ASK_MS)).catch(() => false),
   ])
+
   if (published?.status === 'fail') {
     const shownPorts = ports.length
       ? ports.map(port => `${port.container}→${port.host}`).join(', ')
       : autoHostPorts.join(' / ')
     return { passed: false, detail: `Ports ${shownPorts}: ${published.detail}`, toolId: null }
   }
+
   const https = httpsCheck(config, certificate ?? true, zone)
   if (!target.passed) {
     const also = https.passed ? '' : ` Also: ${https.detail}`
     return { passed: false, detail: `${target.detail}${also}`, toolId: null }
   }
   if (!https.passed) return { ...https, toolId: 'cloudflare' }
+
   const served = certificate === null ? 'couldn’t list Nginx Proxy Manager’s certificates' : https.detail
   const note = [
     published?.status === 'warn' ? ` · host ports: ${published.detail}` : '',

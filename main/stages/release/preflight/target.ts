@@ -69,8 +69,8 @@ export function httpsCheck(
   hasCertificate: boolean,
   zone: ZoneInfo | null,
 ): Verdict {
-  const isZonePending = zone?.zone && !zone.paused && zone.status && zone.status !== 'active'
-  if (isZonePending) {
+  const isInUse = zone?.zone && !zone.paused
+  if (isInUse && zone.status && zone.status !== 'active') {
     const detail = `Cloudflare’s zone ${zone.zone} is ${zone.status}: the record for ${hostname} wouldn’t reach visitors until it’s active (the domain’s name servers at the registrar must be Cloudflare’s).`
     return { passed: false, detail }
   }

@@ -24,6 +24,7 @@ export async function untestedCheck(record: Stage10Memory, signal: AbortSignal):
   if (stage.stale) {
     return { passed: false, detail: `Something was changed after ${testedText}`, toolId: null, asks }
   }
+
   const checkout = record.checkout ?? (await findCheckout(project.id))
   if (!checkout || !commit) return null
   const readCommitsSince = () =>
@@ -34,6 +35,7 @@ export async function untestedCheck(record: Stage10Memory, signal: AbortSignal):
     await fetchNewest(checkout, signal)
     commits = await readCommitsSince()
   }
+
   const [newest, ...others] = commits ?? []
   if (!newest) return null
   await tellChanged(record)

@@ -55,11 +55,12 @@ export const canAskHost = async (record: Stage10Memory): Promise<boolean> =>
 export const contextFor = (record: Stage10Memory, signal = within(PATIENT_MS)): Promise<HostContext> =>
   hostContext('production', record, signal)
 
+/** Null: it couldn't be found out. */
 async function liveOnHost(
   record: Stage10Memory,
   hostname: string,
   signal: AbortSignal,
-): Promise<Stage10Memory['live']> {
+): Promise<Live | null> {
   const login = await readProxyLogin()
   if (!login || !record.host) return null
   const context = await contextFor(record, signal)
@@ -71,49 +72,55 @@ async function liveOnHost(
     }),
     listContainers(context),
   ])
-  const running = containers.filter(one => one.running).map(({ name }) => name)
-  const nothing = { version: null, container: null, running }
-  if (!target?.enabled) return nothing
-  const { forward_host: at, forward_port: port } = target
+  const runningContainers = containers.filter(one => one.running).map(({ name }) => name)
+  const nothingLive: Live = { version: null, container: null, runningContainers }
+  if (!target?.enabled) return nothingLive
+
+  // The proxy may know the host by any of these names.
+  const { forward_host: targetHost, forward_port: targetPort } = target
   const plans = record.deployments.flatMap(({ id }) => record.entries[id]?.plan ?? [])
   const label = hostLabel(record.host)
-  const names = plans.filter(({ host }) => host === label).map(({ forwardHost }) => forwardHost)
-  const there =
-    [record.host.host, record.testSetup?.forwardHost, ...names].includes(at) &&
-    containers.find(one => one.running && one.port === port)
-  if (there) {
-    const trouble = await troubleOf(context, there.name).catch(() => undefined)
-    return { version: there.version, container: there.name, trouble, runningContainers: running }
+  const earlierNames = plans.filter(({ host }) => host === label).map(({ forwardHost }) => forwardHost)
+  const hostNames = [record.host.host, record.testSetup?.forwardHost, ...earlierNames]
+  const container = hostNames.includes(targetHost)
+    ? containers.find(one => one.running && one.port === targetPort)
+    : undefined
+  if (container) {
+    const trouble = await troubleOf(context, container.name).catch(() => undefined)
+    return { version: container.version, container: container.name, trouble, runningContainers }
   }
-  // The host may have been changed since, and the one before goes on answering.
+
+  // The user may have chosen another host since, and the version on the earlier one goes on answering.
   const probe = await probeThroughProxy(new URL(login.url).hostname, hostname, {
     tls: Boolean(target.certificate_id),
     signal,
   })
-  // A site slower than a screen's patience isn't gone. One that a release has waited for in vain is: its host may never come back.
+  // In the background there is little time, so a slow site isn't taken for one that is gone. A release waits long enough: then it is.
   if (signal.aborted) return null
-  if (probe.kind !== 'reached') return nothing
-  const plan = plans.find(({ forwardHost, hostPort }) => forwardHost === at && hostPort === port)
+  if (probe.kind !== 'reached') return nothingLive
+  const plan = plans.find(
+    ({ forwardHost, hostPort }) => forwardHost === targetHost && hostPort === targetPort,
+  )
   return {
     version: plan?.version ?? null,
     container: null,
-    otherAddress: `${at}:${port}`,
-    runningContainers: running,
+    otherAddress: `${targetHost}:${targetPort}`,
+    runningContainers,
   }
 }
 
+/** Null: the address shows a deployment that no known release has made. Then the records have to do. */
 async function liveOnVercel(
   record: Stage10Memory,
   hostname: string,
   signal: AbortSignal,
-): Promise<Stage10Memory['live']> {
+): Promise<Live | null> {
   const plans = record.deployments.flatMap(({ id }) => record.entries[id]?.plan.vercel ?? [])
   const teamId = plans[0]?.teamId ?? record.testSetup?.vercel?.team ?? null
-  const found = await withVercel(teamId, vercel => deploymentAt(vercel, hostname), signal)
-  if (!found) return { version: null, container: null }
-  const deployment = record.deployments.find(
-    ({ id }) => record.entries[id]?.plan.vercel?.deploymentId === found.id,
+  const shownDeployment = await withVercel(teamId, vercel => deploymentAt(vercel, hostname), signal)
+  if (!shownDeployment) return { version: null, container: null }
+  const release = record.deployments.find(
+    ({ id }) => record.entries[id]?.plan.vercel?.deploymentId === shownDeployment.id,
   )
-  // One that nobody here has made: the records have to do.
-  return deployment ? { version: versionOf(record, deployment), container: null } : null
+  return release ? { version: versionOf(record, release), container: null } : null
 }

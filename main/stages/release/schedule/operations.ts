@@ -36,6 +36,7 @@ export async function schedule(
   const ahead = time - Date.now()
   if (ahead < SOONEST_MS) return fail('validation_failed', 'Pick a time in the future.')
   if (ahead > LATEST_MS) return fail('validation_failed', 'Schedule it within the next 30 days.')
+
   return store.use(
     projectId,
     async record => {
@@ -46,6 +47,7 @@ export async function schedule(
       if (outdated) return outdated
       if (!record.image) return fail('invalid_state', 'No image passed the test environment.')
       const { version } = record.image
+
       const planned: ReleaseSchedule = {
         id: randomUUID(),
         projectId,

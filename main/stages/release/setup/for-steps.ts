@@ -43,6 +43,7 @@ export function variablesFor(
   const testVariables = Object.entries(testSetup?.env ?? {})
   const leftOutNames = testVariables.filter(isLeftOut).map(([name]) => name)
   const testEnv = Object.fromEntries(testVariables.filter(variable => !isLeftOut(variable)))
+
   if (!config) {
     const inherited = Object.keys(testEnv).filter(name => !Object.hasOwn(productionEnv, name))
     return {
@@ -53,6 +54,7 @@ export function variablesFor(
       leftOut: leftOutNames,
     }
   }
+
   const isDocker = route === 'docker'
   const sides = {
     test: {

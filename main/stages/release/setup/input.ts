@@ -35,11 +35,13 @@ export function setupFrom(
     input.smokePaths === undefined ? (stored?.smokePaths ?? []) : smokePathsOf(input.smokePaths)
   const hasOwnPaths = Boolean(stored?.smokePaths.length)
   const smokePaths = followsTest(typedPaths, hasOwnPaths, test?.smokePaths) ? [] : typedPaths
+
   const migrationCommand =
     input.migrationCommand === undefined
       ? (stored?.migrationCommand ?? null)
       : commandOf(input.migrationCommand)
   const extraHosts = [...parseExtraHosts(input.extraHosts, stored?.extraHosts)]
+
   const { ports, containerPort: typedPort } = portsOf(input.ports, stored)
   const followsTestPort = followsTest(
     typedPort,
@@ -47,6 +49,7 @@ export function setupFrom(
     test?.containerPort,
   )
   const containerPort = followsTestPort ? null : typedPort
+
   const env = variablesOf(input, stored)
   const takenPort = ports.find(({ host }) => test?.ports?.some(port => port.host === host))
   if (takenPort) {
@@ -54,6 +57,7 @@ export function setupFrom(
       `Ports: host port ${takenPort.host} is the test environment’s; pick another the proxy reaches.`,
     )
   }
+
   return {
     hostname,
     dnsTarget: placeOf(input.dnsTarget, stored?.dnsTarget, 'DNS target'),

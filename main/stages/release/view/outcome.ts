@@ -16,7 +16,7 @@ export function outcomeOf(record: Stage10Memory, phase: Stage10Phase): Outcome {
   if (!newest) return null
   if (phase === 'failed') return stoppedOutcome(record, newest)
   // The outcome of a rollback is shown also while the stage is locked for the next iteration.
-  const isRollback = phase === 'locked' && newest.rollbackTargetDeploymentId
+  const isRollback = phase === 'locked' && newest.rollbackTargetDeploymentId !== null
   // Nothing answers any more, as when somebody has stopped the container. That is shown whatever could be released next.
   const isDown = record.live?.version === null && !record.working && phase !== 'interrupted'
   const isShown = phase === 'live' || isRollback || isDown

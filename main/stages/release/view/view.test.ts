@@ -307,12 +307,12 @@ test('what couldn’t be put back is told with the way to do it by hand', () => 
     { byHand: expect.stringContaining('10.0.0.5, port 24000'), command: null },
   ])
   // Whoever has put production back may have had no way to tell.
-  const back = { ...running('v2')!, running: ['shop-v2'] }
+  const back = { ...running('v2')!, runningContainers: ['shop-v2'] }
   const entry = { [failed.id]: entryFor(failed, { changes: changes.slice(0, 1), host: 'ana@10.0.0.5' }) }
   const left = (now: typeof back) =>
     view(memory({ deployments: [failed, v2], entries: entry, live: now })).leftovers
   expect(left(back)).toEqual([])
-  expect(left({ ...back, running: [] })).toHaveLength(1)
+  expect(left({ ...back, runningContainers: [] })).toHaveLength(1)
   // The release's migrations may go on after a cancel, and have the data for themselves.
   const entries = { [failed.id]: entryFor(failed, { changes, alone: true }) }
   expect(view(memory({ deployments: [failed, v2], entries })).leftovers[0]?.byHand).toContain(
@@ -362,7 +362,7 @@ test('what goes live is told, and when it isn’t live any more', () => {
   expect(outcome({ ...back, validation: 'running' })?.title).toBe('Rolled back to v1')
   const previous = { container: 'shop-v2', version: 'v2', port: 24_001 }
   const entries = { [rollback.id]: entryFor(rollback, { previous }) }
-  const stillUp = { version: 'v1', container: 'shop-v1', running: ['shop-v1', 'shop-v2'] }
+  const stillUp = { version: 'v1', container: 'shop-v1', runningContainers: ['shop-v1', 'shop-v2'] }
   expect(outcome({ ...back, entries, live: stillUp })?.body).toContain('v2 still runs there, with its jobs')
   expect(outcome({ deployments: [v2, v1], live: running('v1') })).toMatchObject({ tone: 'warning' })
   // Somebody has stopped its container: the next version could go out, and customers have nothing.

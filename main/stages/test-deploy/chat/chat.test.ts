@@ -295,7 +295,7 @@ test.each<[moment: string, calls: RegExp, reply: object]>([
   const t = await failedShop({ step: 'build_image' })
   t.planTurn(/Mend it/, [{ write: 'a.js', content: 'a' }, says({ reply: 'Mended.', commands: ['ls'] })])
   const settings = { PLOVIN_SSH_COMMAND: '/bin/false' }
-  const dying = await startApplication(t, { settings, by: { program: 'git', calls }, dies: 1 })
+  const dying = await startApplication(t, { settings, diesBy: { program: 'git', calls }, diesAt: 1 })
   await dying.ask('deploy_test.agentSend', t.id, 'Mend it.')
   await vi.waitFor(() => expect(dying.view('deploy_test')).rejects.toThrow(Died))
   const { agent } = await (await startApplication(t, { settings })).view('deploy_test')

@@ -94,7 +94,7 @@ test('an investigation that a kill has taken the end of isn’t paid for again',
   t.planTurn(/A test deployment of “Shop” failed/, [{ say: answer(FOUND) }])
   const settings = { PLOVIN_SSH_COMMAND: '/bin/false' }
   const by = { program: 'git', calls: /worktree remove .*\.copies/ }
-  const dying = await startApplication(t, { settings, by, dies: 1 })
+  const dying = await startApplication(t, { settings, diesBy: by, diesAt: 1 })
   await dying.ask('deploy_test.diagnose', t.id)
   await vi.waitFor(() => expect(dying.view('deploy_test')).rejects.toThrow(Died))
   const next = await startApplication(t, { settings })

@@ -101,9 +101,9 @@ kill -9 $DYING_APPLICATION
     t.commit(server('one'))
     const died = await survives(t, {
       stage: 'deploy_test',
-      by: { requests: /^PATCH .*\/(?:deployments|runs)\/[^/]+$/ },
+      diesBy: { requests: /^PATCH .*\/(?:deployments|runs)\/[^/]+$/ },
       settings: t.addresses,
-      every: 3,
+      triesEvery: 3,
       clicks: ({ phase, approves }) => {
         if (phase === 'interrupted') return ['resume']
         if (phase === 'failed') return ['retry']

@@ -58,8 +58,68 @@ function epochOf(before: SeenStage | undefined, status: StageStatus): number {
   return before.epoch + Number(hasLeftWatched)
 }
 
+/** Notes how a stage stands now. Answers the turn, or null when its status isn't news. */
+function noteStage(
+  project: KnownProject,
+  projectId: string,
+  stage: Stage,
+  { isApproval }: { isApproval: boolean },
+): Turn | null {
+  const { number, status } = stage
+  const before = project.stages.get(number)
+  const mark = markOf(stage)
+  const epoch = epochOf(before, status)
+  const stageName = stage.name || before?.name || null
+  project.stages.set(number, { status, mark, name: stageName, epoch })
+
+  const isAgain = before?.status === status && mark !== null && before.mark !== null && before.mark !== mark
+  const hasTurned = before && (before.status !== status || isAgain)
+  // An approval is always news, even of a stage that wasn't known.
+  const isNew = (isApproval && status === 'done') || hasTurned
+  if (!isNew || !WATCHED.includes(status)) return null
+
+  const nameParts = NEEDS_PERSON.includes(status) ? [number, status] : [number]
+  return {
+    key: [projectId, ...nameParts, mark ?? `#${epoch}`].join(':'),
+    projectId,
+    project,
+    stage,
+    stageName,
+    stageKind: kindOf(stage),
+    before: before?.status ?? null,
+  }
+}
+
+/**
+ * Notes what a list says of a project. Answers whether the project has to be read again. Stages that have turned keep their earlier status
+ * here, so that reading the project still finds the turn.
+ */
+function noteCard(project: KnownProject, card: ProjectCard): boolean {
+  if (card.name) project.name = card.name
+  if (card.repository) project.repository = card.repository
+  project.stageCount = card.stageStatuses.length
+  const { activity } = card
+  if (activity && Number.isInteger(activity.stageNumber)) {
+    project.activities.set(activity.stageNumber!, activity)
+  }
+
+  let hasTurned = false
+  for (const [index, status] of card.stageStatuses.entries()) {
+    const number = index + 1
+    const before = project.stages.get(number)
+    if (before && before.status !== status && WATCHED.includes(status)) {
+      hasTurned = true
+      continue
+    }
+    const name = before?.name ?? ((card.currentStage === number && card.currentStageName) || null)
+    project.stages.set(number, { status, mark: before?.mark ?? null, name, epoch: epochOf(before, status) })
+  }
+  return hasTurned
+}
+
 export function watchTurns({ maxKeys = MAX_KEYS, isAtWork = () => false }: TurnOptions = {}) {
   const projects = new Map<string, KnownProject>()
+  /** Keys of the turns that were given. */
   const announced = new Set<string>()
 
   const projectOf = (id: string): KnownProject => {
@@ -83,63 +143,16 @@ export function watchTurns({ maxKeys = MAX_KEYS, isAtWork = () => false }: TurnO
       if (!Number.isInteger(number)) return []
       // While an agent still mends what was found, this isn't the end of it: the status afterwards is what counts.
       if (NEEDS_PERSON.includes(status) && (device || isAtWork(projectId, number))) return []
-      const before = project.stages.get(number)
-      const mark = markOf(stage)
-      const epoch = epochOf(before, status)
-      const stageName = stage.name || before?.name || null
-      project.stages.set(number, { status, mark, name: stageName, epoch })
 
-      const isAgain =
-        before?.status === status && mark !== null && before.mark !== null && before.mark !== mark
-      const hasTurned = before && (before.status !== status || isAgain)
-      // An approval is always news, even of a stage that wasn't known.
-      const isNew = (isApproval && status === 'done') || hasTurned
-      if (!isNew || !WATCHED.includes(status)) return []
-      const name = NEEDS_PERSON.includes(status) ? [number, status] : [number]
-      const key = [projectId, ...name, mark ?? `#${epoch}`].join(':')
-      if (announced.has(key)) return []
-      announced.add(key)
+      const turn = noteStage(project, projectId, stage, { isApproval })
+      if (!turn || announced.has(turn.key)) return []
+      announced.add(turn.key)
       for (const oldest of [...announced].slice(0, -maxKeys)) announced.delete(oldest)
-      return [
-        {
-          key,
-          projectId,
-          project,
-          stage,
-          stageName,
-          stageKind: kindOf(stage),
-          before: before?.status ?? null,
-        },
-      ]
+      return [turn]
     })
   }
 
-  /**
-   * Answers whether the project has to be read again. Stages that have turned keep their earlier status here, so that this still finds the
-   * turn.
-   */
-  function seeCard(card: ProjectCard): boolean {
-    const project = projectOf(card.id)
-    if (card.name) project.name = card.name
-    if (card.repository) project.repository = card.repository
-    project.stageCount = card.stageStatuses.length
-    const { activity } = card
-    if (activity && Number.isInteger(activity.stageNumber)) {
-      project.activities.set(activity.stageNumber!, activity)
-    }
-    let hasTurned = false
-    for (const [index, status] of card.stageStatuses.entries()) {
-      const number = index + 1
-      const before = project.stages.get(number)
-      if (before && before.status !== status && WATCHED.includes(status)) {
-        hasTurned = true
-        continue
-      }
-      const name = before?.name ?? ((card.currentStage === number && card.currentStageName) || null)
-      project.stages.set(number, { status, mark: before?.mark ?? null, name, epoch: epochOf(before, status) })
-    }
-    return hasTurned
-  }
+  const seeCard = (card: ProjectCard): boolean => noteCard(projectOf(card.id), card)
 
   function observe(observation: StageObservation): { turns: Turn[]; reread: string[] } {
     const turnsOf = (projectId: string, stages: unknown, { isApproval = false } = {}) => ({

@@ -17,16 +17,17 @@ export async function readGone(record: Stage10Memory): Promise<Stage10Memory['go
   const target = rollbackTarget(record)
   const entry = target && record.entries[target.id]
   if (!target || !entry || target.route !== 'docker' || !record.host || !isBuilt(entry.plan)) return null
+
   const { plan, applied } = entry
   const image = shellQuoted(imageToRun({ plan, environment: 'production' }))
   // Without its container, the version is started anew from its image, and needs the file with its variables.
   const variablesFile = shellQuoted(`${plan.container}.env`)
   const variables = applied?.names.length ? ` && [ -e "$HOME"/.plovin/${variablesFile} ]` : ''
-  const isStartable = `docker container inspect ${shellQuoted(plan.container)} >/dev/null 2>&1 || { docker image inspect ${image} >/dev/null 2>&1${variables}; }`
+  const startableTest = `docker container inspect ${shellQuoted(plan.container)} >/dev/null 2>&1 || { docker image inspect ${image} >/dev/null 2>&1${variables}; }`
   try {
     const { code, stdout } = await onHost(
       await contextFor(record, within(ASK_MS)),
-      presenceScript(isStartable),
+      presenceScript(startableTest),
       {
         echo: false,
       },
@@ -35,6 +36,7 @@ export async function readGone(record: Stage10Memory): Promise<Stage10Memory['go
   } catch {
     return null
   }
+
   const hostNow = hostLabel(record.host)
   const version = calledOf(record, target)
   const why =

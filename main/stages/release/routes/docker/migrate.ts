@@ -112,6 +112,7 @@ async function beginMigrations(
   // After a lost connection the container may be there all the same: then the next attempt finds that its name is taken.
   const started = await untilReached(context, start, secondMs)
   throwIfCanceled(context.signal)
+
   const { code, stdout, stderr } = started
   throwIfNotWritten(context, { stdout, stderr })
   if (code === 0) return true

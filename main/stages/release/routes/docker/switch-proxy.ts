@@ -29,6 +29,7 @@ async function checkRoute(context: ReleaseContext, secondMs: number): Promise<vo
   const url = `${plan.tls ? 'https' : 'http'}://${proxy}/`
   const ask = () => probeThroughProxy(proxy, plan.hostname, { tls: Boolean(plan.tls), signal })
   const statusText = (status: number | null) => status ?? 'no answer in 15 s'
+
   let probe = await ask()
   if (probe.kind === 'blocked') {
     add(
@@ -40,6 +41,7 @@ async function checkRoute(context: ReleaseContext, secondMs: number): Promise<vo
     })
     probe = await ask()
   }
+
   throwIfCanceled(signal)
   if (probe.kind === 'reached') {
     add(

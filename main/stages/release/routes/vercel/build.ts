@@ -57,6 +57,7 @@ async function askNewDeployment(context: ReleaseContext, base: string, pace: Pac
   const isLocked = ({ status }: HttpCheckResult) => status === 401 || status === 403
   // Products often send visitors on to the production name, which may not lead anywhere yet.
   const leadsAway = ({ finalUrl }: HttpCheckResult) => new URL(finalUrl).host !== new URL(url).host
+
   // Opens deployments that Vercel protects. Undefined: it wasn't needed yet. Null: there is none.
   let pass: Pass | null | undefined
   const look = async (): Promise<HttpCheckResult> => {
@@ -67,6 +68,7 @@ async function askNewDeployment(context: ReleaseContext, base: string, pace: Pac
     pass = await findPass(context, pace)
     return pass ? look() : result
   }
+
   const result = await retry(look, {
     signal,
     afterAnswer: (result, attempt) =>
@@ -75,6 +77,7 @@ async function askNewDeployment(context: ReleaseContext, base: string, pace: Pac
         : null,
   })
   throwIfCanceled(signal)
+
   const { status, error, finalUrl } = result
   if (status !== null && status < 500) return `answers ${status}${isLocked(result) ? ' (protected)' : ''}`
   if (leadsAway(result)) return `leads to ${new URL(finalUrl).host}`

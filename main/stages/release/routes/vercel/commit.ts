@@ -17,6 +17,7 @@ export async function bringCommit(context: ReleaseContext): Promise<void> {
     const cause = `Deploy to test (${testStage}) again: it records the commit.`
     throw new StepError('Plovin doesn’t know which commit this release ships.', [cause], { toolId: null })
   }
+
   const findWholeId = () => lockedGit(checkout, handle => plumbing.sha(handle, sha))
   let wholeId = await findWholeId()
   if (!wholeId) {
@@ -35,6 +36,7 @@ export async function bringCommit(context: ReleaseContext): Promise<void> {
       { toolId: null },
     )
   }
+
   if (wholeId === sha) return
   plan.sha = wholeId
   await savePlan()
