@@ -24,16 +24,17 @@ const dayAndClock = pattern({ ...DAY, ...CLOCK })
 const dayYearAndClock = pattern({ ...DAY, ...CLOCK, year: 'numeric' })
 
 /** Mar 5; Mar 5, 2026 */
-export const formatDate = (time: Time, withYear = false) => (withYear ? dayWithYear(time) : shortDay(time))
+export const formatDate = (time: Time, { withYear = false } = {}) =>
+  withYear ? dayWithYear(time) : shortDay(time)
 
 /** Mar 5, 2026 14:07; Mar 5 14:07 */
-export function formatDateTime(time: Time, withYear = true) {
-  const day = formatDate(time, withYear)
+export function formatDateTime(time: Time, { withYear = true } = {}) {
+  const day = formatDate(time, { withYear })
   return day === '—' ? day : `${day} ${clock(time)}`
 }
 
 /** Mar 5, 14:07; Mar 5, 2026, 14:07 */
-export const formatWhen = (time: Time, withYear = false) =>
+export const formatWhen = (time: Time, { withYear = false } = {}) =>
   withYear ? dayYearAndClock(time) : dayAndClock(time)
 
 /** The end of a usage limit: Mar 5, 2:07 PM */

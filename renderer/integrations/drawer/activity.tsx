@@ -76,7 +76,7 @@ export function Configuration({ row: { config, tokenExpiry, status }, signedOut 
     .map(([key, value]) => ({ key: CONFIG_LABEL[key] ?? key, value, mono: true }))
   const expires = tokenExpiry && {
     key: 'Expires',
-    value: formatWhen(tokenExpiry, true),
+    value: formatWhen(tokenExpiry, { withYear: true }),
     tone: status === 'token_expiring' ? ('warning' as const) : undefined,
   }
   if (!items.length && !expires) return null
@@ -146,7 +146,7 @@ function ActivityRow({ ok, text, at, meta, prose = false }: ActivityRowProps) {
       </span>
       <span className={cx(styles.what, !prose && styles.mono)}>{text}</span>
       <span className={styles.when}>
-        <time dateTime={at} title={formatWhen(at, true)}>
+        <time dateTime={at} title={formatWhen(at, { withYear: true })}>
           {prose ? shortAgo(at) : formatWhen(at)}
         </time>
         {meta && <span>{meta}</span>}

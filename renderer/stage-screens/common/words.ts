@@ -88,7 +88,7 @@ export function approvalNote(
 ): string | null {
   if (status !== 'done') return null
   const by = approver ? `Approved by ${approver}` : 'Approved'
-  return gate.approvedAt ? `${by} on ${formatDate(gate.approvedAt, true)}` : by
+  return gate.approvedAt ? `${by} on ${formatDate(gate.approvedAt, { withYear: true })}` : by
 }
 
 const GATES: Partial<Record<Stage['gateMode'], string>> = {

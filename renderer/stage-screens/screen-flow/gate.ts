@@ -42,7 +42,7 @@ function wordsOf(
     if (approvedAt && !approvedBy) {
       return [
         `${title} automatically`,
-        `The template’s gate continued it on ${formatDate(approvedAt, true)}: every feature in scope has a ${one}, nothing was left to acknowledge. ${unlockedPhrase(next)}`,
+        `The template’s gate continued it on ${formatDate(approvedAt, { withYear: true })}: every feature in scope has a ${one}, nothing was left to acknowledge. ${unlockedPhrase(next)}`,
       ]
     }
     const note = approvalNote(stage, approver)

@@ -48,7 +48,7 @@ function ageInWords(time: Time, now: number, words: Record<'now' | 'minutes' | '
   const hours = Math.round(minutes / 60)
   if (hours < 24) return hours + words.hours
   const days = Math.round(hours / 24)
-  return days < 30 ? days + words.days : formatDate(time, true)
+  return days < 30 ? days + words.days : formatDate(time, { withYear: true })
 }
 
 /** just now; 59m ago; 23h ago; Mar 5. Rounded down. */
@@ -99,7 +99,8 @@ export function dayLabel(time: Time, now = Date.now()) {
   if (daysBack <= 0) return 'Today'
   if (daysBack === 1) return 'Yesterday'
   if (daysBack < 7) return wholeWeekday(time)
-  return formatDate(time, new Date(timeMs).getFullYear() !== new Date(now).getFullYear())
+  const isThisYear = new Date(timeMs).getFullYear() === new Date(now).getFullYear()
+  return formatDate(time, { withYear: !isThisYear })
 }
 
 /** How fresh a list is that follows by itself: Live · updated 12s ago. */

@@ -34,7 +34,10 @@ export function contentOf(kind: ReportKind, project: string, figures: Figures): 
     title: TITLES[kind],
     facts: [
       ['Project', project],
-      ['Period', `${formatDate(figures.from, true)} to ${formatDate(figures.to, true)}`],
+      [
+        'Period',
+        `${formatDate(figures.from, { withYear: true })} to ${formatDate(figures.to, { withYear: true })}`,
+      ],
       ['Agent', figures.agent ? agentName(figures.agent, figures.availableAgents) : 'All agents'],
     ],
     tables: TABLES[kind](figures),

@@ -83,7 +83,7 @@ function describe({ version, installedAt, pkgRoot }: VaskManifest, files: number
   const older = cliVersion && version && isNewer(cliVersion, version)
   return [
     `Commands v${version ?? '?'} · ${files} files · installed`,
-    Number.isNaN(Date.parse(installedAt ?? '')) ? '' : ` on ${formatDate(installedAt, true)}`,
+    Number.isNaN(Date.parse(installedAt ?? '')) ? '' : ` on ${formatDate(installedAt, { withYear: true })}`,
     isLocal ? ` from a local checkout (${tildify(pkgRoot)})` : '',
     '.',
     older ? ` Older than the CLI (${cliVersion}) — reinstall to update.` : '',

@@ -40,7 +40,7 @@ export function History({ items, tone }: HistoryProps) {
               </span>
             )}
             <time dateTime={createdAt} className={styles.when}>
-              {formatDateTime(createdAt, false)}
+              {formatDateTime(createdAt, { withYear: false })}
             </time>
           </span>
           {onCompare && (

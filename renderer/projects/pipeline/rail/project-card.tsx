@@ -65,7 +65,7 @@ function projectFacts(
   return [
     { key: 'Repository', value: <span title={repository}>{shortRepo(repository)}</span>, mono: true },
     { key: 'Branch', value: facts.branch, mono: true },
-    { key: 'Started', value: formatDate(facts.startDate, true) },
+    { key: 'Started', value: formatDate(facts.startDate, { withYear: true }) },
     ...pipelineSource(project, update, pipelineFile),
     ...(isLoopProject(project)
       ? [{ key: 'Iteration', value: `Iteration ${currentIteration(project)}` }]

@@ -10,7 +10,7 @@ export function GateLine({ stage }: { stage: Stage }) {
   const name = useMemberName(approvedBy)
 
   if (stage.status === 'done' && approvedAt) {
-    const date = formatDate(approvedAt, true)
+    const date = formatDate(approvedAt, { withYear: true })
     if (!approvedBy) return <p className={styles.gate}>Continued automatically on {date} (automatic gate)</p>
     return (
       <p className={styles.gate}>

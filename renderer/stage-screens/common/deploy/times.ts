@@ -2,10 +2,11 @@
 import { formatDateTime } from '../../../ui/format'
 
 /** 09:05 */
-export const hhmm = (at: string) => formatDateTime(at, false).split(' ').at(-1)!
+export const hhmm = (at: string) => formatDateTime(at, { withYear: false }).split(' ').at(-1)!
 
 export const isToday = (at: string, now = Date.now()) =>
   new Date(at).toDateString() === new Date(now).toDateString()
 
 /** “today 14:05”, “Mar 2 11:15” */
-export const dayOrTime = (at: string) => (isToday(at) ? `today ${hhmm(at)}` : formatDateTime(at, false))
+export const dayOrTime = (at: string) =>
+  isToday(at) ? `today ${hhmm(at)}` : formatDateTime(at, { withYear: false })

@@ -20,16 +20,16 @@ export function useApprove(
   const navigate = useNavigate()
   const { next } = useNeighbours()
   const [approving, track] = useUnderWay(`approval:${state?.projectId}:${state?.stage.number}`)
-  async function approveShown(shown: MarkShown) {
-    const mark = await shown
+  async function approveShown(markShown: MarkShown) {
+    const mark = await markShown
     return mark !== null && (await approve(mark))
   }
 
   return {
     approving,
-    async approve(shown: MarkShown) {
+    async approve(markShown: MarkShown) {
       const addressBefore = screenAddress()
-      const approved = await track(approveShown(shown))
+      const approved = await track(approveShown(markShown))
       // Approving takes seconds, and whoever has gone to another screen meanwhile isn’t taken away from there.
       const isStillHere = screenAddress() === addressBefore
       if (approved && !staysOpen && isStillHere && next && hasStageScreen(next)) {

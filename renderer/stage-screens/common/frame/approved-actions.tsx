@@ -62,7 +62,7 @@ export interface ApproveButtonProps {
    * Takes the place of `approve` for a stage that opens a dialog first, and approves from there. It is given the mark of what was on
    * the screen at the click: there may be something newer once the dialog is answered.
    */
-  onAsk?: (shown: MarkShown) => void
+  onAsk?: (markShown: MarkShown) => void
 }
 
 export function ApproveButton({
@@ -78,18 +78,20 @@ export function ApproveButton({
   const approval = useApprove(handle, approve, { staysOpen })
   const { approving } = approval
   const onApprove = onAsk ?? approval.approve
-  const [question, setQuestion] = useState<{ shown: MarkShown; comments: Result<OpenComment[]> } | null>(null)
+  const [question, setQuestion] = useState<{ markShown: MarkShown; comments: Result<OpenComment[]> } | null>(
+    null,
+  )
   const [isLookingForComments, setLookingForComments] = useState(false)
   const unsentText = unsent.trim()
 
   async function begin() {
     const { projectId, stage } = handle.state
-    const shown = handle.markOnScreen()
+    const markShown = handle.markOnScreen()
     setLookingForComments(true)
     const comments = await ask(() => window.plovin!.comments.open(projectId, stage.number))
     setLookingForComments(false)
-    if (unsentText || !isSettled(comments)) setQuestion({ shown, comments })
-    else void onApprove(shown)
+    if (unsentText || !isSettled(comments)) setQuestion({ markShown, comments })
+    else void onApprove(markShown)
   }
 
   return (
@@ -108,7 +110,7 @@ export function ApproveButton({
         <ApprovalQuestion
           unsent={unsentText}
           comments={question.comments}
-          onApprove={() => onApprove(question.shown)}
+          onApprove={() => onApprove(question.markShown)}
           onClose={() => setQuestion(null)}
         />
       )}

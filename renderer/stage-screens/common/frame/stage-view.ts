@@ -117,8 +117,8 @@ export function useStageView<K extends StageKind>(
   // An agent's work may have shown that a tool has reached its limit or is signed out.
   useEffect(() => (isAtWork ? notifyIntegrationsChanged : undefined), [isAtWork])
 
-  const { refusal, showRefusal, hasLeft } = useRefusal(`${kind}:${projectId}`)
-  const [pending, track] = useUnderWay(`${kind}:${projectId}`)
+  const actions = useStageActions(`${kind}:${projectId}`, state, loaded)
+  const { refusal, pending } = actions
 
   async function look() {
     const answer = await ask(() => bridge().state(projectId, false))
@@ -131,6 +131,36 @@ export function useStageView<K extends StageKind>(
     isActive: !pending && !state?.working,
   })
 
+  const isUnavailable = pending || remembered || Boolean(state?.elsewhere)
+  return {
+    state,
+    remembered,
+    loading: loaded.loading,
+    error: refusal?.message ?? loaded.error,
+    errorCode: refusal?.code ?? null,
+    errorWay: refusal ? wayOf(refusal) : loaded.errorWay,
+    pending,
+    isUnavailable,
+    busy: isUnavailable || Boolean(state?.working),
+    reload() {
+      isReloading.current = true
+      const view = load()
+      isReloading.current = false
+      return view
+    },
+    freezeDuring,
+    clearError: actions.clearError,
+    markOnScreen: actions.markOnScreen,
+    submit: actions.submit,
+    showRefusal: actions.showRefusal,
+    act: actions.act,
+  }
+}
+
+/** What the screen asks of the stage, whether an answer is waited for, and why the last action was refused. */
+function useStageActions<View extends StageView>(stageKey: string, state: View | null, loaded: Loaded<View>) {
+  const { refusal, showRefusal, hasLeft } = useRefusal(stageKey)
+  const [pending, track] = useUnderWay(stageKey)
   /** The edits that are being saved. */
   const edits = useRef(new Set<Promise<Failure | null>>())
   /** What the last action was answered with, which may not be drawn yet. */
@@ -140,9 +170,9 @@ export function useStageView<K extends StageKind>(
     const answer = await ask(request, NO_ANSWER)
     if (answer.ok) {
       lastAnswer.current = answer.data
-      set(answer.data)
+      loaded.set(answer.data)
     } else if (OUTDATED.includes(answer.error.code)) {
-      void load()
+      void loaded.load()
     }
     return answer.ok ? null : answer.error
   }
@@ -163,43 +193,24 @@ export function useStageView<K extends StageKind>(
     return failure
   }
 
-  const isUnavailable = pending || remembered || Boolean(state?.elsewhere)
-  return {
-    state,
-    remembered,
-    loading: loaded.loading,
-    error: refusal?.message ?? loaded.error,
-    errorCode: refusal?.code ?? null,
-    errorWay: refusal ? wayOf(refusal) : loaded.errorWay,
-    pending,
-    isUnavailable,
-    busy: isUnavailable || Boolean(state?.working),
-    reload() {
-      isReloading.current = true
-      const view = load()
-      isReloading.current = false
-      return view
-    },
-    freezeDuring,
-    clearError,
-    async markOnScreen() {
-      let view = state
-      // While some edits are waited for, others may come.
-      while (edits.current.size) {
-        const refusals = await Promise.all(edits.current)
-        if (refusals.some(Boolean)) return null
-        view = lastAnswer.current
-      }
-      return view?.approves?.mark ?? ''
-    },
-    submit,
-    showRefusal,
-    async act(request, options) {
-      const failure = await submit(request, options)
-      if (failure) showRefusal(failure)
-      return failure === null
-    },
+  async function act(request: () => Promise<Result<View>>, options?: ActionOptions) {
+    const failure = await submit(request, options)
+    if (failure) showRefusal(failure)
+    return failure === null
   }
+
+  async function markOnScreen() {
+    let view = state
+    // While some edits are waited for, others may come.
+    while (edits.current.size) {
+      const refusals = await Promise.all(edits.current)
+      if (refusals.some(Boolean)) return null
+      view = lastAnswer.current
+    }
+    return view?.approves?.mark ?? ''
+  }
+
+  return { refusal, pending, clearError, showRefusal, submit, act, markOnScreen }
 }
 
 /** The newest view, or while `freezeDuring` runs, the one that was there when it began. */

@@ -37,7 +37,7 @@ export function StepFailure({
   title,
   stacked = false,
   lead = false,
-  actions: others,
+  actions: moreActions,
   children,
 }: StepFailureProps) {
   const { error, failure, missingRepository, pipelinePaused } = handle.state
@@ -61,7 +61,7 @@ export function StepFailure({
   const actions = (
     <>
       <WayOn way={way} variant={isWayPrimary ? 'primary' : undefined} onMended={handle.retry} />
-      {others}
+      {moreActions}
       {!pipelinePaused && (
         <StageActionsGuard>
           <OnlineButton
