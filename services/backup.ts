@@ -1,5 +1,5 @@
-// Copies an installation while people work with it: its folder alone, copied as files are, may hold
-// half of what was just being written.
+// Backs up an installation while people work with it. Whoever merely copied its folder could get files that are
+// half written.
 
 import { existsSync } from 'node:fs'
 import { chmod, copyFile, mkdir, readdir } from 'node:fs/promises'
