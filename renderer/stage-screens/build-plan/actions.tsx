@@ -1,22 +1,22 @@
-/** What can be done with stage 05 as a whole, in the top bar. */
+/** The buttons in the top bar of stage 05: they have the plan written, or approve it. */
 import { RefreshCw, Sparkles } from 'lucide-react'
 import type { Stage05View } from '../../../main/stages/build/plan/records'
 import { type ApproveButtonProps, DocumentActions, OnlineButton, unfinished, useLacks } from '../common'
 import type { LoadedStage05 } from './use-stage05'
 
-/** Why a plan in review can’t be approved; null: it can. */
-export function approvalHeld({
+/** Why the plan can’t be approved. Null: it can. */
+export function whyNotApprovable({
   stage,
   run,
   plan,
 }: Pick<Stage05View, 'stage' | 'run' | 'plan'>): string | null {
-  const cutShort = unfinished(run, stage)
-  if (cutShort) return cutShort
-  const left = plan?.unplanned.length ?? 0
-  if (left === 0) return null
-  return left === 1
+  const whyUnfinished = unfinished(run, stage)
+  if (whyUnfinished) return whyUnfinished
+  const unplannedCount = plan?.unplanned.length ?? 0
+  if (unplannedCount === 0) return null
+  return unplannedCount === 1
     ? 'Put the feature that isn’t in any phase into one first'
-    : `Put the ${left} features that aren’t in any phase into one first`
+    : `Put the ${unplannedCount} features that aren’t in any phase into one first`
 }
 
 interface Actions05Props extends Pick<ApproveButtonProps, 'approve' | 'onAsk'> {
@@ -24,7 +24,7 @@ interface Actions05Props extends Pick<ApproveButtonProps, 'approve' | 'onAsk'> {
   canRegenerate: boolean
   onGenerate: () => void
   onRegenerate: () => void
-  /** What the user has written for the next run. */
+  /** What the user has written for the next run. An approval asks before it passes over that. */
   unsent: string
 }
 
@@ -44,7 +44,7 @@ export function Actions05({
       handle={handle}
       label="Approve Build-plan.md"
       busy={busy || !state.plan}
-      disabledReason={approvalHeld(state)}
+      disabledReason={whyNotApprovable(state)}
       unsent={unsent}
       start={
         <OnlineButton icon={Sparkles} lacks={lacks} disabled={busy} onClick={onGenerate}>

@@ -1,10 +1,10 @@
 import { expect, test } from 'vitest'
 import { APPROVED, artifactOf, runOf, stageOf } from '../for-tests'
-import { approvalHeld } from './actions'
-import { changesOf, formOf, problemOf } from './dialogs/phase-form'
+import { whyNotApprovable } from './actions'
+import { changedFields, formOf, problemOf } from './dialogs/phase-form'
 import { phasesOf, planned, planOf, scopeFeature, view05 } from './for-tests'
 import { gateOf } from './gate'
-import { featureTally, inputsOf, labeledWeeks, moveTo, placeByKey, weekRange } from './plan'
+import { featureTally, inputsOf, labeledWeeks, moveDecision, placeByKey, weekRange } from './plan'
 
 const [first, second, third] = phasesOf(
   { name: 'One', features: ['a', 'b', 'c'] },
@@ -23,7 +23,7 @@ test.each([
   ['from no phase into an empty one', 'z', { phase: 3, index: 0 }, 0],
 ])('a feature is dropped %s', (_, featureId, place, index) => {
   const decision = index === null ? null : { kind: 'move', featureId, phase: place.phase, index }
-  expect(moveTo(phases, featureId, place)).toEqual(decision)
+  expect(moveDecision(phases, featureId, place)).toEqual(decision)
 })
 
 test.each([
@@ -37,7 +37,7 @@ test.each([
 ])('%s goes with %s to %o', (id, key, at) => {
   const place = placeByKey(phases, id, key)
   const decision = at && { kind: 'move', featureId: id, ...at }
-  expect(place && moveTo(phases, id, place)).toEqual(decision)
+  expect(place && moveDecision(phases, id, place)).toEqual(decision)
 })
 
 test('weeks are named as long as there is room for them', () => {
@@ -71,15 +71,15 @@ test('a plan is approved when every feature has a phase and its run has ended we
   const lacking = (...unplanned: string[]) => planOf(phases, { unplanned })
   const good = { run: runOf(3, { status: 'needs_review' }), stage: stageOf(5, { status: 'needs_review' }) }
   const stopped = runOf(3, { status: 'canceled' })
-  expect(approvalHeld({ ...good, plan: lacking() })).toBeNull()
-  expect(approvalHeld({ ...good, run: stopped, plan: lacking() })).toBeNull()
-  expect(approvalHeld({ ...good, plan: lacking('x') })).toBe(
+  expect(whyNotApprovable({ ...good, plan: lacking() })).toBeNull()
+  expect(whyNotApprovable({ ...good, run: stopped, plan: lacking() })).toBeNull()
+  expect(whyNotApprovable({ ...good, plan: lacking('x') })).toBe(
     'Put the feature that isn’t in any phase into one first',
   )
-  expect(approvalHeld({ ...good, plan: lacking('x', 'y') })).toMatch('the 2 features')
-  expect(approvalHeld({ run: stopped, stage: stageOf(5, { status: 'failed' }), plan: lacking('x') })).toBe(
-    'Run #3 didn’t finish. Try again, then approve.',
-  )
+  expect(whyNotApprovable({ ...good, plan: lacking('x', 'y') })).toMatch('the 2 features')
+  expect(
+    whyNotApprovable({ run: stopped, stage: stageOf(5, { status: 'failed' }), plan: lacking('x') }),
+  ).toBe('Run #3 didn’t finish. Try again, then approve.')
 })
 
 const context = { next: stageOf(6), canApprove: true, agentName: 'Claude', approver: 'Ines Moreau' }
@@ -113,8 +113,8 @@ test.each([
 test('of an edited phase only what is different is sent', () => {
   const phase = { ...first!, name: 'One', goal: 'Soon', exitCriteria: ['A', 'B'] }
   const form = formOf(phase)
-  expect(changesOf({ ...form, name: ' One ', exitCriteria: '  A\n\n B ' }, phase)).toEqual({})
-  expect(changesOf({ ...form, goal: ' ', weeks: '5' }, phase)).toEqual({ goal: null, weeks: 5 })
+  expect(changedFields({ ...form, name: ' One ', exitCriteria: '  A\n\n B ' }, phase)).toEqual({})
+  expect(changedFields({ ...form, goal: ' ', weeks: '5' }, phase)).toEqual({ goal: null, weeks: 5 })
 })
 
 test.each(['', '0', '27', '2.5'])('a phase doesn’t take "%s" weeks', weeks => {

@@ -1,4 +1,4 @@
-/** What stands in the place of the plan while it is made, before there is one, and when that failed. */
+/** What takes the place of the plan before there is one, while the agent writes it, and when that has failed. */
 import { CalendarRange, Lock } from 'lucide-react'
 import type { Stage05View } from '../../../main/stages/build/plan/records'
 import { EmptyState } from '../../ui/kit'
@@ -16,13 +16,13 @@ import type { LoadedStage05 } from './use-stage05'
 
 export function PlanProgress({ handle }: { handle: LoadedStage05 }) {
   const { name } = useStageAgent()
-  const regenerating = handle.state.working?.regenerating
+  const isRegenerating = handle.state.working?.regenerating
   return (
     <AgentProgress
       handle={handle}
-      title={`${name} is ${regenerating ? 'regenerating the build plan' : 'planning the build phases'}`}
+      title={`${name} is ${isRegenerating ? 'regenerating the build plan' : 'planning the build phases'}`}
     >
-      {regenerating ? (
+      {isRegenerating ? (
         'It starts from the plan as you left it — your moves, edits and confirmed assumptions — and applies your feedback. The plan unlocks when it’s done.'
       ) : (
         <>
@@ -84,7 +84,7 @@ function Locked({ state: { pendingStage, featuresDoc } }: { state: Stage05View }
   )
 }
 
-/** `stacked`: in the place of the plan, with the actions under the text. */
+/** `stacked`: the error takes the place of the plan, and has its buttons under the text. */
 export function PlanError({ handle, stacked }: { handle: LoadedStage05; stacked?: boolean }) {
   return <StepFailure handle={handle} title={runEndedTitle(handle.state)} stacked={stacked} lead={stacked} />
 }

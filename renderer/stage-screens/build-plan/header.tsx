@@ -1,4 +1,4 @@
-/** The head of stage 05: its latest run in a line, its branch, and what its gate waits for. */
+/** The head of stage 05: facts of its latest run and of the plan, and the gate card. */
 import { CalendarRange, FileInput, Sparkles, Zap } from 'lucide-react'
 import type { Stage05View } from '../../../main/stages/build/plan/records'
 import { counted, pad2 } from '../../ui/format'
@@ -10,13 +10,14 @@ export function Header05({ state }: { state: Stage05View }) {
   const { upstream } = useNeighbours()
   const { run, plan, model, working, checkout } = state
   const inputs = inputsOf(state).join(' · ')
+  const afterStage = upstream ? ` after stage ${pad2(upstream.number)}` : ''
   return (
     <StageHead
       view={state}
       facts={({ agent, tools }) => [
         run?.trigger === 'auto' && {
           icon: Zap,
-          label: `Started automatically${upstream ? ` after stage ${pad2(upstream.number)}` : ''}`,
+          label: `Started automatically${afterStage}`,
         },
         {
           icon: Sparkles,

@@ -1,4 +1,4 @@
-/** How the build plan is worded and counted, and what moving a feature in it means. */
+/** Texts and numbers that the screen shows of the build plan, and where a feature goes when it is moved. */
 import { PRIORITY_LABELS } from '../../../common/features'
 import type {
   CuratedPhase,
@@ -16,14 +16,17 @@ export const phaseTitle = ({ number, name }: Pick<CuratedPhase, 'number' | 'name
 export const weekRange = ({ startWeek, weeks }: Pick<CuratedPhase, 'startWeek' | 'weeks'>) =>
   weeks === 1 ? `Week ${startWeek}` : `Weeks ${startWeek}–${startWeek + weeks - 1}`
 
+/** The theme has colors for so many phases. Further ones begin with the first color again. */
 const PHASE_COLORS = 8
 
 export const phaseColor = ({ number }: Pick<CuratedPhase, 'number'>) =>
   `var(--color-phase-${((number - 1) % PHASE_COLORS) + 1})`
 
-/** The weeks that are named in the timeline: all, or every second or fourth when there is no room. */
+/** The weeks that have a label in the timeline. In a long plan only every second or fourth has room for one. */
 export function labeledWeeks(weeks: number): number[] {
-  const step = weeks > 32 ? 4 : weeks > 16 ? 2 : 1
+  let step = 1
+  if (weeks > 16) step = 2
+  if (weeks > 32) step = 4
   return Array.from({ length: Math.ceil(weeks / step) }, (_, index) => 1 + index * step)
 }
 
@@ -50,48 +53,54 @@ export function featureTally({
   phases: readonly Pick<CuratedPhase, 'features'>[]
   features: readonly Pick<ScopeFeature, 'id' | 'priority'>[]
 }): string {
-  const planned = phases.flatMap(phase => phase.features)
+  const plannedIds = phases.flatMap(phase => phase.features)
   const counts = new Map<string, number>()
-  for (const id of planned) {
+  for (const id of plannedIds) {
     const priority = features.find(feature => feature.id === id)?.priority
     if (priority) counts.set(priority, (counts.get(priority) ?? 0) + 1)
   }
   const parts = [...counts]
     .toSorted(([a], [b]) => PRIORITY_LABELS.indexOf(a) - PRIORITY_LABELS.indexOf(b))
     .map(([priority, count]) => `${count}\u00a0${priority}`)
-  return parts.length ? `${planned.length} (${parts.join(' · ')})` : String(planned.length)
+  return parts.length ? `${plannedIds.length} (${parts.join(' · ')})` : String(plannedIds.length)
 }
 
 /** "2 features aren’t in any phase" */
-export const unplannedWords = (count: number) =>
+export const unplannedText = (count: number) =>
   count === 1 ? 'This feature isn’t in any phase yet' : `${counted(count, 'feature')} aren’t in any phase yet`
 
 type Phases = readonly Pick<CuratedPhase, 'number' | 'features'>[]
 
-/** A place between the features of a phase, as they stand now. */
+/** A place in the plan: before the feature that has this index in the phase now, or at its end. */
 export interface Place {
+  /** The phase’s number. */
   phase: number
   index: number
 }
 
-/** Null: the feature stands there already. */
-export function moveTo(phases: Phases, featureId: string, { phase, index }: Place): PlanDecision | null {
-  const from = phases.find(({ number }) => number === phase)?.features.indexOf(featureId) ?? -1
-  // The feature leaves its old place first.
-  const place = from >= 0 && from < index ? index - 1 : index
-  return place === from ? null : { kind: 'move', featureId, phase, index: place }
+/** The decision that moves the feature there. Null when it is there already. */
+export function moveDecision(
+  phases: Phases,
+  featureId: string,
+  { phase, index }: Place,
+): PlanDecision | null {
+  const oldIndex = phases.find(({ number }) => number === phase)?.features.indexOf(featureId) ?? -1
+  // The feature is taken out first, so whatever comes after it in the same phase moves up by one.
+  const newIndex = oldIndex >= 0 && oldIndex < index ? index - 1 : index
+  return newIndex === oldIndex ? null : { kind: 'move', featureId, phase, index: newIndex }
 }
 
-/** Where an arrow key takes a feature: up and down in its phase, or at the same height into the phase beside it. */
+/** Where an arrow key takes a feature: up or down in its phase, or at the same height into the next phase. Null: nowhere. */
 export function placeByKey(phases: Phases, featureId: string, key: string): Place | null {
   const column = phases.findIndex(({ features }) => features.includes(featureId))
-  const from = phases[column]
-  if (!from) return null
-  const index = from.features.indexOf(featureId)
-  if (key === 'ArrowUp') return index > 0 ? { phase: from.number, index: index - 1 } : null
+  const phase = phases[column]
+  if (!phase) return null
+  const index = phase.features.indexOf(featureId)
+  if (key === 'ArrowUp') return index > 0 ? { phase: phase.number, index: index - 1 } : null
   if (key === 'ArrowDown') {
-    return index < from.features.length - 1 ? { phase: from.number, index: index + 2 } : null
+    // Behind the next feature, which is before the one after that.
+    return index < phase.features.length - 1 ? { phase: phase.number, index: index + 2 } : null
   }
-  const beside = phases[column + (key === 'ArrowLeft' ? -1 : 1)]
-  return beside ? { phase: beside.number, index: Math.min(index, beside.features.length) } : null
+  const neighbour = phases[key === 'ArrowLeft' ? column - 1 : column + 1]
+  return neighbour ? { phase: neighbour.number, index: Math.min(index, neighbour.features.length) } : null
 }

@@ -1,4 +1,4 @@
-/** Stage 05: from the approved features to the phases in which they are built, proposed by an agent, arranged by the user. */
+/** Stage 05: an agent proposes the phases in which the approved features are built, and the user rearranges them. */
 import { useRef, useState } from 'react'
 import { flushSync } from 'react-dom'
 import type { CuratedPhase, PlanApproval } from '../../../main/stages/build/plan/records'
@@ -41,8 +41,9 @@ export function Stage05Screen({ projectId }: { projectId: string }) {
   return isShown(handle) ? <Loaded handle={handle} /> : <StageLoading handle={handle} />
 }
 
-type Open =
-  { dialog: 'preview' } | { dialog: 'approve'; shown?: MarkShown } | { dialog: 'phase'; phase: CuratedPhase }
+/** `shown`: what was on the screen when the user pressed “Approve”. */
+type OpenDialog =
+  { name: 'preview' } | { name: 'approve'; shown?: MarkShown } | { name: 'phase'; phase: CuratedPhase }
 
 function Loaded({ handle }: { handle: LoadedStage05 }) {
   const { state, busy, remembered } = handle
@@ -50,51 +51,53 @@ function Loaded({ handle }: { handle: LoadedStage05 }) {
   const { canRun } = useStageAccess()
   const [feedback, setFeedback] = useFeedbackDraft(`stage05:${projectId}`, remembered ? null : run, working)
   const feedbackField = useRef<HTMLTextAreaElement>(null)
-  const [open, setOpen] = useState<Open | null>(null)
-  const close = () => setOpen(null)
+  const [dialog, setDialog] = useState<OpenDialog | null>(null)
+  const closeDialog = () => setDialog(null)
 
-  const stale = phase === 'approved' && stage.stale
-  const canRegenerate = plan !== null && (phase === 'review' || stale)
-  const editable = canRun && !busy && phase === 'review'
+  const isOutdated = phase === 'approved' && stage.stale
+  const canRegenerate = plan !== null && (phase === 'review' || isOutdated)
+  const canEdit = canRun && !busy && phase === 'review'
 
-  const writeFeedback = () => {
+  const focusFeedback = () => {
     const field = feedbackField.current
     field?.focus()
     field?.setSelectionRange(field.value.length, field.value.length)
   }
   const regenerate = async () => {
     const text = feedback.trim()
-    if (!text && !stale) return writeFeedback()
+    if (!text && !isOutdated) return focusFeedback()
     if (await handle.generate(text || undefined)) setFeedback('')
   }
-  const askAbout = (about: CuratedPhase) => {
-    const before = feedback.trim()
-    flushSync(() => setFeedback(`${before && `${before}\n`}${phaseTitle(about)}: `))
-    writeFeedback()
+  /** Begins a line of feedback about the phase, for the user to go on with. */
+  const startFeedbackOn = (subject: CuratedPhase) => {
+    const line = `${phaseTitle(subject)}: `
+    const writtenBefore = feedback.trim()
+    flushSync(() => setFeedback(writtenBefore ? `${writtenBefore}\n${line}` : line))
+    focusFeedback()
   }
 
-  /** What was refused for its assumptions is asked about, with those that there are now. */
+  /** When there are assumptions that the user hasn’t seen, the approval is refused, and a dialog asks about them. */
   const approve = async (input: PlanApproval, mark: string) => {
     const refusal = await handle.approve(input, mark)
     if (refusal?.code === 'assumptions_unconfirmed') {
       await handle.reload()
-      setOpen({ dialog: 'approve' })
+      setDialog({ name: 'approve' })
     } else if (refusal) {
       handle.showRefusal(refusal)
     }
     return refusal === null
   }
 
+  function whyNoChanges(): string | null {
+    if (busy) return 'The build plan is being planned right now.'
+    return canRegenerate ? null : 'The build plan is approved.'
+  }
   const changeRequest: ChangeRequest = {
     projectId,
     stageNumber: stage.number,
     afterRun: run?.number ?? null,
     send: handle.generate,
-    unavailable: busy
-      ? 'The build plan is being planned right now.'
-      : canRegenerate
-        ? null
-        : 'The build plan is approved.',
+    unavailable: whyNoChanges(),
   }
 
   return (
@@ -111,7 +114,7 @@ function Loaded({ handle }: { handle: LoadedStage05 }) {
               unsent={feedback}
               approve={mark => approve({}, mark)}
               onAsk={
-                openAssumptions(plan).length ? shown => setOpen({ dialog: 'approve', shown }) : undefined
+                openAssumptions(plan).length ? shown => setDialog({ name: 'approve', shown }) : undefined
               }
             />
           </StageActionsGuard>
@@ -143,19 +146,19 @@ function Loaded({ handle }: { handle: LoadedStage05 }) {
               <PhaseColumns
                 handle={handle}
                 plan={plan}
-                editable={editable}
-                onEditPhase={edited => setOpen({ dialog: 'phase', phase: edited })}
-                onAskPhase={askAbout}
+                editable={canEdit}
+                onEditPhase={edited => setDialog({ name: 'phase', phase: edited })}
+                onAskPhase={startFeedbackOn}
               />
               <PlanRail
                 handle={handle}
                 plan={plan}
-                editable={editable}
+                editable={canEdit}
                 feedback={feedback}
                 onFeedback={setFeedback}
                 feedbackField={feedbackField}
                 canRegenerate={canRegenerate}
-                onPreview={() => setOpen({ dialog: 'preview' })}
+                onPreview={() => setDialog({ name: 'preview' })}
               />
             </Panes>
           </Freezable>
@@ -165,17 +168,19 @@ function Loaded({ handle }: { handle: LoadedStage05 }) {
           </Middle>
         )}
       </StagePage>
-      {open?.dialog === 'phase' && (
+      {dialog?.name === 'phase' && (
         <EditPhaseDialog
           draftKey={projectId}
-          phase={plan?.phases.find(({ number }) => number === open.phase.number) ?? open.phase}
+          phase={plan?.phases.find(({ number }) => number === dialog.phase.number) ?? dialog.phase}
           onSave={handle.save}
-          onClose={close}
+          onClose={closeDialog}
         />
       )}
-      {open?.dialog === 'approve' && <ApproveDialog handle={handle} shown={open.shown} onClose={close} />}
-      {open?.dialog === 'preview' && (
-        <PreviewDialog state={state} changeRequest={changeRequest} onClose={close} />
+      {dialog?.name === 'approve' && (
+        <ApproveDialog handle={handle} shown={dialog.shown} onClose={closeDialog} />
+      )}
+      {dialog?.name === 'preview' && (
+        <PreviewDialog state={state} changeRequest={changeRequest} onClose={closeDialog} />
       )}
     </>
   )

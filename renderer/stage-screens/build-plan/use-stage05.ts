@@ -8,12 +8,12 @@ export function useStage05(projectId: string) {
   return {
     ...handle,
     generate: (feedback?: string) => act(() => bridge().generate(projectId, feedback)),
-    /** The plan shows the decision at once, and takes it back when it can’t be kept. */
+    /** Nothing on the screen waits for the answer but an approval. */
     decide: (decision: PlanDecision) => act(() => bridge().decide(projectId, decision), { quiet: true }),
-    /** For the dialog: why the decision was refused, or null. */
+    /** For the dialog, which says itself why a decision was refused: answers with the refusal, or null. */
     save: (decision: PlanDecision) => submit(() => bridge().decide(projectId, decision), { quiet: true }),
     retry: () => act(() => bridge().retry(projectId)),
-    /** What the mark stands for. Why it was refused, or null. */
+    /** `mark` stands for what the user saw. Answers with the refusal, as when there is something newer, or null. */
     approve: (input: PlanApproval, mark: string) => submit(() => bridge().approve(projectId, input, mark)),
     cancel: () => void bridge().cancel(projectId),
   }

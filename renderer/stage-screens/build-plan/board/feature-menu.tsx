@@ -1,4 +1,4 @@
-/** A feature in short, and the phases that it can go to. */
+/** The menu of a feature in the plan: it describes the feature, and offers the phases that it can be moved to. */
 import { CornerDownRight } from 'lucide-react'
 import type { ComponentProps } from 'react'
 import type { CuratedPhase, ScopeFeature } from '../../../../main/stages/build/plan/records'
@@ -7,7 +7,7 @@ import { phaseTitle } from '../plan'
 import styles from './feature-menu.module.css'
 
 export interface Moves {
-  /** All but the one that holds the feature. */
+  /** The phases that the feature can be moved to. */
   phases: CuratedPhase[]
   onMove: (phase: CuratedPhase) => void
 }
@@ -16,7 +16,7 @@ interface FeatureMenuProps extends Moves, Omit<ComponentProps<'button'>, 'onClic
   feature: ScopeFeature | undefined
 }
 
-/** The rest is for the button that opens it. */
+/** All other props go to the button that opens the menu. */
 export const FeatureMenu = ({ feature, phases, onMove, ...button }: FeatureMenuProps) => (
   <Menu
     trigger={({ open, toggle }) => (

@@ -1,4 +1,4 @@
-/** A feature in its phase: to be dragged, moved with the keyboard, or sent elsewhere from its menu. */
+/** A feature in its phase. It can be dragged, moved with the keyboard, or sent to another phase from its menu. */
 import { GripVertical } from 'lucide-react'
 import type { ComponentProps, KeyboardEvent } from 'react'
 import type { ScopeFeature } from '../../../../main/stages/build/plan/records'
@@ -8,25 +8,25 @@ import styles from './feature-row.module.css'
 
 interface FeatureRowProps extends Omit<ComponentProps<'li'>, 'id' | 'children' | 'onKeyDown'> {
   id: string
-  /** Missing: the plan names one that the features don’t have. */
+  /** Undefined when the plan names a feature that isn’t in the list of features. */
   feature: ScopeFeature | undefined
-  /** False: the plan can only be read. */
+  /** False when the feature can’t be moved. */
   menu: Moves | false
   dragged: boolean
-  /** Where a feature would be dropped. */
-  line: 'above' | 'below' | null
+  /** A line shows where the dragged feature would go. */
+  dropLine: 'above' | 'below' | null
   onKeyDown: (event: KeyboardEvent) => void
 }
 
-export function FeatureRow({ id, feature, menu, dragged, line, onKeyDown, ...row }: FeatureRowProps) {
+export function FeatureRow({ id, feature, menu, dragged, dropLine, onKeyDown, ...row }: FeatureRowProps) {
   const name = feature?.name ?? id
-  const words = [name, feature?.description].filter(Boolean).join(' — ')
+  const hint = [name, feature?.description].filter(Boolean).join(' — ')
   return (
     <li
       {...row}
       data-feature={id}
-      data-line={line ?? undefined}
-      title={menu ? `${words}\nDrag, or Alt+arrows, to move` : words}
+      data-line={dropLine ?? undefined}
+      title={menu ? `${hint}\nDrag, or Alt+arrows, to move` : hint}
       className={cx(styles.row, menu && styles.movable, dragged && styles.dragged)}
     >
       <Icon icon={GripVertical} size={13} className={styles.grip} />

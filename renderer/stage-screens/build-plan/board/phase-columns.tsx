@@ -1,90 +1,42 @@
-/** The phases side by side, each with its features, which the user drags from one to another. */
+/** The phases side by side, each as a column of features that the user can drag from one to another. */
 import { Lock, MessageSquare, Pencil, TriangleAlert } from 'lucide-react'
-import { type DragEvent, type KeyboardEvent, useLayoutEffect, useRef, useState } from 'react'
-import type { BegunPhase, CuratedPhase, CuratedPlan } from '../../../../main/stages/build/plan/records'
+import type { DragEvent } from 'react'
+import type {
+  BegunPhase,
+  CuratedPhase,
+  CuratedPlan,
+  ScopeFeature,
+} from '../../../../main/stages/build/plan/records'
 import { counted } from '../../../ui/format'
 import { cx, Icon, InlineAlert, MenuItem, RowMenu } from '../../../ui/kit'
 import { Pane, useStageAgent } from '../../common'
-import { moveTo, type Place, phaseColor, phaseTitle, placeByKey, unplannedWords, weekRange } from '../plan'
+import { phaseColor, phaseTitle, unplannedText, weekRange } from '../plan'
 import type { LoadedStage05 } from '../use-stage05'
 import { FeatureRow } from './feature-row'
 import styles from './phase-columns.module.css'
 import { UnplannedFeature } from './unplanned-feature'
+import { type FeatureMoves, useFeatureMoves } from './use-feature-moves'
 
 interface PhaseColumnsProps {
   handle: LoadedStage05
   plan: CuratedPlan
   editable: boolean
   onEditPhase: (phase: CuratedPhase) => void
+  /** Begins a request for changes that names the phase. */
   onAskPhase: (phase: CuratedPhase) => void
 }
 
 export function PhaseColumns({ handle, plan, editable, onEditPhase, onAskPhase }: PhaseColumnsProps) {
   const { phases, unplanned } = plan
-  const board = useRef<HTMLDivElement>(null)
-  const [drag, setDrag] = useState<string | null>(null)
-  const [over, setOver] = useState<Place | null>(null)
-  const followed = useRef<string | null>(null)
+  const { begun } = handle.state
+  const moves = useFeatureMoves(handle, phases)
   const features = new Map(handle.state.features.map(feature => [feature.id, feature]))
-
-  const begunAt = (number: number) => handle.state.begun.find(phase => phase.number === number)
-  const isFixed = (id: string, number: number) =>
-    begunAt(number)?.features.includes(features.get(id)?.name ?? id) ?? false
-
-  const move = (featureId: string, place: Place) => {
-    if (begunAt(place.phase)) return false
-    const decision = moveTo(phases, featureId, place)
-    if (decision) void handle.decide(decision)
-    return decision !== null
-  }
-  const end = () => {
-    setDrag(null)
-    setOver(null)
-  }
-  const press = (event: KeyboardEvent, featureId: string) => {
-    if (!event.altKey || !event.key.startsWith('Arrow')) return
-    event.preventDefault()
-    const place = placeByKey(phases, featureId, event.key)
-    if (place && move(featureId, place)) followed.current = featureId
-  }
-  // A feature that has changed its place is another element there, or one that the browser took the focus from.
-  // biome-ignore lint/correctness/useExhaustiveDependencies: only a changed plan moves a feature
-  useLayoutEffect(() => {
-    const id = followed.current
-    followed.current = null
-    if (id === null) return
-    const moved = board.current!.querySelector<HTMLElement>(`[data-feature="${CSS.escape(id)}"] button`)
-    moved?.focus()
-  }, [phases])
-
-  const draggable = (id: string) =>
-    editable && {
-      draggable: true,
-      onDragStart: (event: DragEvent) => {
-        event.dataTransfer.setData('text/plain', id)
-        event.dataTransfer.effectAllowed = 'move'
-        setDrag(id)
-      },
-      onDragEnd: end,
-    }
-  const allow = (event: DragEvent, place: Place) => {
-    if (drag === null || begunAt(place.phase)) return
-    event.preventDefault()
-    event.stopPropagation()
-    if (place.phase !== over?.phase || place.index !== over.index) setOver(place)
-  }
-  const menuOf = (featureId: string) => ({
-    phases: phases.filter(phase => !phase.features.includes(featureId) && !begunAt(phase.number)),
-    onMove: ({ number, features: held }: CuratedPhase) =>
-      move(featureId, { phase: number, index: held.length }),
-  })
-
   return (
     <Pane aria-label="Phases">
       {unplanned.length > 0 && (
         <InlineAlert
           tone="warning"
-          title={`${unplannedWords(unplanned.length)}${editable ? ' — drag into a phase:' : ':'}`}
+          title={`${unplannedText(unplanned.length)}${editable ? ' — drag into a phase:' : ':'}`}
           className={styles.unplanned}
         >
           <ul className={styles.chips}>
@@ -93,93 +45,107 @@ export function PhaseColumns({ handle, plan, editable, onEditPhase, onAskPhase }
                 key={id}
                 id={id}
                 feature={features.get(id)}
-                menu={editable && menuOf(id)}
-                dragged={id === drag}
-                {...draggable(id)}
+                menu={editable && moves.menuOf(id)}
+                dragged={id === moves.draggedId}
+                {...(editable && moves.dragProps(id))}
               />
             ))}
           </ul>
         </InlineAlert>
       )}
-      <div ref={board} className={styles.columns}>
-        {phases.map(phase => {
-          const { number, features: held } = phase
-          const target = over?.phase === number ? over.index : null
-          const begun = begunAt(number)
-          return (
-            <section
-              key={number}
-              aria-label={phaseTitle(phase)}
-              className={cx(styles.column, target !== null && styles.target)}
-            >
-              <PhaseHead
-                phase={phase}
-                begun={begun}
-                editable={editable && !begun}
-                onEdit={onEditPhase}
-                onAsk={onAskPhase}
-              />
-              {/* biome-ignore lint/a11y/noStaticElementInteractions: the keyboard moves features by their own buttons */}
-              <div
-                className={styles.body}
-                onDragOver={event => allow(event, { phase: number, index: held.length })}
-                onDragLeave={({ currentTarget, relatedTarget }) => {
-                  if (!currentTarget.contains(relatedTarget as Node | null) && target !== null) setOver(null)
-                }}
-                onDrop={event => {
-                  event.preventDefault()
-                  if (drag !== null && over) move(drag, over)
-                  end()
-                }}
-              >
-                {held.length > 0 ? (
-                  <ul className={styles.features}>
-                    {held.map((id, index) => (
-                      <FeatureRow
-                        key={id}
-                        id={id}
-                        feature={features.get(id)}
-                        menu={editable && !isFixed(id, number) && menuOf(id)}
-                        dragged={id === drag}
-                        line={
-                          target === index
-                            ? 'above'
-                            : target === held.length && index === held.length - 1
-                              ? 'below'
-                              : null
-                        }
-                        onKeyDown={event => press(event, id)}
-                        onDragOver={event => {
-                          const { top, height } = event.currentTarget.getBoundingClientRect()
-                          const lower = event.clientY >= top + height / 2
-                          allow(event, { phase: number, index: lower ? index + 1 : index })
-                        }}
-                        {...(!isFixed(id, number) && draggable(id))}
-                      />
-                    ))}
-                  </ul>
-                ) : (
-                  <p className={styles.none}>
-                    {editable && !begun ? 'Drop features here' : 'No features in this phase'}
-                  </p>
-                )}
-                <Criteria phase={phase} />
-              </div>
-            </section>
-          )
-        })}
+      <div ref={moves.board} className={styles.columns}>
+        {phases.map(phase => (
+          <PhaseColumn
+            key={phase.number}
+            phase={phase}
+            begun={begun.find(({ number }) => number === phase.number)}
+            features={features}
+            moves={moves}
+            editable={editable}
+            onEdit={onEditPhase}
+            onAsk={onAskPhase}
+          />
+        ))}
       </div>
     </Pane>
   )
 }
 
-interface PhaseHeadProps {
+interface PhaseColumnProps {
   phase: CuratedPhase
+  /** Set once the phase is being built, or has been. */
   begun: BegunPhase | undefined
+  /** All features of the plan, by their ids. */
+  features: ReadonlyMap<string, ScopeFeature>
+  moves: FeatureMoves
   editable: boolean
   onEdit: (phase: CuratedPhase) => void
   onAsk: (phase: CuratedPhase) => void
 }
+
+function PhaseColumn({ phase, begun, features, moves, editable, onEdit, onAsk }: PhaseColumnProps) {
+  const { number, features: featureIds } = phase
+  const lastIndex = featureIds.length - 1
+  /** The index at which the dragged feature would be dropped. Null: not into this phase. */
+  const dropIndex = moves.dropPlace?.phase === number ? moves.dropPlace.index : null
+
+  /** A feature that is built already stays in its phase. */
+  const isFixed = (id: string) => begun?.features.includes(features.get(id)?.name ?? id) ?? false
+
+  function dropLine(index: number) {
+    if (dropIndex === index) return 'above'
+    return dropIndex === featureIds.length && index === lastIndex ? 'below' : null
+  }
+
+  function dragOverFeature(event: DragEvent, index: number) {
+    const { top, height } = event.currentTarget.getBoundingClientRect()
+    const isLowerHalf = event.clientY >= top + height / 2
+    moves.allowDrop(event, { phase: number, index: isLowerHalf ? index + 1 : index })
+  }
+
+  return (
+    <section
+      aria-label={phaseTitle(phase)}
+      className={cx(styles.column, dropIndex !== null && styles.target)}
+    >
+      <PhaseHead phase={phase} begun={begun} editable={editable && !begun} onEdit={onEdit} onAsk={onAsk} />
+      {/* biome-ignore lint/a11y/noStaticElementInteractions: the keyboard moves features by their own buttons */}
+      <div
+        className={styles.body}
+        onDragOver={event => moves.allowDrop(event, { phase: number, index: featureIds.length })}
+        onDragLeave={({ currentTarget, relatedTarget }) => {
+          if (!currentTarget.contains(relatedTarget as Node | null) && dropIndex !== null) moves.leave()
+        }}
+        onDrop={moves.drop}
+      >
+        {featureIds.length > 0 ? (
+          <ul className={styles.features}>
+            {featureIds.map((id, index) => (
+              <FeatureRow
+                key={id}
+                id={id}
+                feature={features.get(id)}
+                menu={editable && !isFixed(id) && moves.menuOf(id)}
+                dragged={id === moves.draggedId}
+                dropLine={dropLine(index)}
+                onKeyDown={event => moves.moveByKey(event, id)}
+                onDragOver={event => dragOverFeature(event, index)}
+                {...(editable && !isFixed(id) && moves.dragProps(id))}
+              />
+            ))}
+          </ul>
+        ) : (
+          <p className={styles.none}>
+            {editable && !begun ? 'Drop features here' : 'No features in this phase'}
+          </p>
+        )}
+        <Criteria phase={phase} />
+      </div>
+    </section>
+  )
+}
+
+type PhaseHeadProps = Pick<PhaseColumnProps, 'phase' | 'begun' | 'editable' | 'onEdit' | 'onAsk'>
 
 function PhaseHead({ phase, begun, editable, onEdit, onAsk }: PhaseHeadProps) {
   const agent = useStageAgent()

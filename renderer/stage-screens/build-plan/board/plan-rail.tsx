@@ -1,4 +1,4 @@
-/** Beside the phases: the facts of Build-plan.md, what the plan takes for granted, and what the next run should change. */
+/** The right pane: facts of Build-plan.md, the assumptions that the user should confirm, and feedback for the next run. */
 import type { RefObject } from 'react'
 import { LONGEST } from '../../../../common/limits'
 import type { CuratedPlan, Stage05View } from '../../../../main/stages/build/plan/records'
@@ -75,7 +75,7 @@ export function PlanRail({
             <p className={styles.none}>The plan takes nothing for granted.</p>
           )}
         </PaneSection>
-        {/* What a colleague’s approval has cut short can go with the next change. */}
+        {/* A colleague may approve the plan while the user writes: the words are kept for the next change. */}
         {(canRegenerate || feedback.trim()) && (
           <PaneSection title={<label htmlFor="plan-feedback">Feedback for the next run</label>}>
             <Textarea
@@ -98,11 +98,16 @@ export function PlanRail({
 
 function DocumentState({ state: { buildPlan, unsaved } }: { state: Stage05View }) {
   if (!buildPlan) return null
-  const word = unsaved ? ' + edits' : buildPlan.approval === 'approved' ? ' · approved' : ' · draft'
+
+  function standing() {
+    if (unsaved) return ' + edits'
+    return buildPlan?.approval === 'approved' ? ' · approved' : ' · draft'
+  }
+
   return (
     <Pill mono title={unsaved ? 'Approving saves your changes as a new version' : undefined}>
       v{buildPlan.currentVersion}
-      {word}
+      {standing()}
     </Pill>
   )
 }
@@ -119,11 +124,11 @@ function factsOf(plan: CuratedPlan, { features }: Stage05View): KVItem[] {
   return facts.flatMap(([key, value]) => (value ? { key, value } : []))
 }
 
-/** What could be written: about the plan’s own last feature, where it could go somewhere else. */
+/** An example of feedback that fits this plan, as "e.g. move Reports to phase 2". */
 function exampleOf({ phases }: CuratedPlan, { features, begun }: Stage05View): string {
-  const open = phases.filter(phase => !begun.some(({ number }) => number === phase.number))
-  const last = open.length > 1 ? open.at(-1)?.features.at(-1) : undefined
-  const name = features.find(({ id }) => id === last)?.name
-  const number = open[0]?.number ?? 1
-  return name ? `e.g. move ${name} to phase ${number}` : `e.g. split phase ${number} in two`
+  const openPhases = phases.filter(phase => !begun.some(({ number }) => number === phase.number))
+  const firstOpen = openPhases[0]?.number ?? 1
+  const lastFeatureId = openPhases.length > 1 ? openPhases.at(-1)?.features.at(-1) : undefined
+  const name = features.find(({ id }) => id === lastFeatureId)?.name
+  return name ? `e.g. move ${name} to phase ${firstOpen}` : `e.g. split phase ${firstOpen} in two`
 }

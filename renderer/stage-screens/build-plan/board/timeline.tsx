@@ -1,4 +1,4 @@
-/** When each phase is built: a bar for each over the weeks of the plan. */
+/** The timeline of the plan: for each phase a bar over the weeks in which it is built. */
 import type { CSSProperties } from 'react'
 import type { CuratedPlan } from '../../../../main/stages/build/plan/records'
 import { labeledWeeks, phaseColor, phaseTitle, weekRange } from '../plan'

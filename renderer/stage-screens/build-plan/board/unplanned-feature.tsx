@@ -1,4 +1,4 @@
-/** A feature that no phase builds yet. */
+/** A feature that isn’t in any phase yet. The user can drag it into one, or choose one from its menu. */
 import { GripVertical } from 'lucide-react'
 import type { ComponentProps } from 'react'
 import type { ScopeFeature } from '../../../../main/stages/build/plan/records'

@@ -1,4 +1,4 @@
-/** The approval of a plan that takes something for granted which the user hasn’t confirmed. */
+/** Asks before a plan is approved whose assumptions the user hasn’t all confirmed. */
 import { Check, TriangleAlert, X } from 'lucide-react'
 import { useState } from 'react'
 import { LONGEST } from '../../../../common/limits'
@@ -12,15 +12,15 @@ import styles from './dialogs.module.css'
 
 interface ApproveDialogProps {
   handle: LoadedStage05
-  /** What was on the screen when the user began to approve it; else it is what is there now. */
+  /** What was on the screen when the user pressed “Approve”. Without it, what is there when the dialog opens counts. */
   shown?: MarkShown
   onClose: () => void
 }
 
-export function ApproveDialog({ handle, shown: before, onClose }: ApproveDialogProps) {
+export function ApproveDialog({ handle, shown, onClose }: ApproveDialogProps) {
   const { next } = useNeighbours()
-  const [shown] = useState(() => before ?? handle.markOnScreen())
-  const open = openAssumptions(handle.state.plan)
+  const [approvedMark] = useState(() => shown ?? handle.markOnScreen())
+  const unconfirmed = openAssumptions(handle.state.plan)
   const [note, setNote] = useDraft(`approval:stage05:${handle.state.projectId}`, '')
   const [refusal, setRefusal] = useState<string | null>(null)
   const { approve, approving } = useApprove(handle, async mark => {
@@ -35,17 +35,20 @@ export function ApproveDialog({ handle, shown: before, onClose }: ApproveDialogP
     return refused === null
   })
   const error = refusal ?? handle.error
-  const [goes, them] = open.length === 1 ? ['It goes', 'it'] : ['They go', 'them']
+  const isSingle = unconfirmed.length === 1
+  const subject = isSingle ? 'It goes' : 'They go'
+  const object = isSingle ? 'it' : 'them'
+  const inStage = next ? ` in stage ${pad2(next.number)}` : ''
 
   return (
     <Dialog
       icon={TriangleAlert}
       iconTone="warning"
-      title={`Approve with ${counted(open.length, 'unconfirmed assumption')}`}
-      subtitle={`${goes} into Build-plan.md with your note, for the coding agent to check before building what depends on ${them}${next ? ` in stage ${pad2(next.number)}` : ''}.`}
+      title={`Approve with ${counted(unconfirmed.length, 'unconfirmed assumption')}`}
+      subtitle={`${subject} into Build-plan.md with your note, for the coding agent to check before building what depends on ${object}${inStage}.`}
       busy={approving}
       onClose={onClose}
-      onSubmit={() => approve(shown)}
+      onSubmit={() => approve(approvedMark)}
       footer={
         <FormButtons busy={approving} onCancel={onClose} cancel={{ icon: X }} icon={Check}>
           Approve Build-plan.md
@@ -54,7 +57,7 @@ export function ApproveDialog({ handle, shown: before, onClose }: ApproveDialogP
     >
       <div className={styles.form}>
         <ul className={styles.open}>
-          {open.map(({ id, text }) => (
+          {unconfirmed.map(({ id, text }) => (
             <li key={id}>
               <InlineAlert tone="warning">{text}</InlineAlert>
             </li>

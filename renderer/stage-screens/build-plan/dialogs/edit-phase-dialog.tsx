@@ -1,4 +1,4 @@
-/** What the user changes of a phase besides its features. */
+/** The dialog in which the user changes a phase: its name, length, goal, exit criteria and risks, but not its features. */
 import { Check, X } from 'lucide-react'
 import { useState } from 'react'
 import type { Failure } from '../../../../main/core/result'
@@ -7,36 +7,39 @@ import { useDraft } from '../../../ui/data'
 import { Dialog, Field, FormButtons, InlineAlert, Input, Textarea } from '../../../ui/kit'
 import { phaseTitle } from '../plan'
 import styles from './dialogs.module.css'
-import { changesOf, formOf, type PhaseForm, problemOf } from './phase-form'
+import { changedFields, formOf, type PhaseForm, problemOf } from './phase-form'
 
 interface EditPhaseDialogProps {
-  /** What is typed is kept under it until it is saved or canceled. */
+  /** What is typed is kept under this key until it is saved or canceled. */
   draftKey: string
-  /** As the plan has it now. */
+  /** The phase as it is now. It may have changed since the dialog opened. */
   phase: CuratedPhase
-  /** Why it was refused, or null. */
+  /** Answers with the refusal, or null. */
   onSave: (decision: PlanDecision) => Promise<Failure | null>
   onClose: () => void
 }
 
 export function EditPhaseDialog({ draftKey, phase, onSave, onClose }: EditPhaseDialogProps) {
-  const [opened] = useState(phase)
-  const [typed, setTyped] = useDraft<PhaseForm | null>(`phase:${draftKey}:${phaseTitle(opened)}`, null)
-  const [restored] = useState(typed !== null)
-  const [saving, setSaving] = useState(false)
+  const [phaseAtOpening] = useState(phase)
+  const [draft, setDraft] = useDraft<PhaseForm | null>(
+    `phase:${draftKey}:${phaseTitle(phaseAtOpening)}`,
+    null,
+  )
+  const [isRestored] = useState(draft !== null)
+  const [isSaving, setSaving] = useState(false)
   const [refusal, setRefusal] = useState<string | null>(null)
-  const form = typed ?? formOf(opened)
+  const form = draft ?? formOf(phaseAtOpening)
   const problem = problemOf(form)
-  const fields = changesOf(form, phase)
+  const fields = changedFields(form, phase)
   const canSave = problem === null && Object.keys(fields).length > 0
-  const edit = (change: Partial<PhaseForm>) => setTyped({ ...form, ...change })
+  const edit = (change: Partial<PhaseForm>) => setDraft({ ...form, ...change })
 
   const cancel = () => {
-    setTyped(null)
+    setDraft(null)
     onClose()
   }
   async function save() {
-    if (!canSave || saving) return
+    if (!canSave || isSaving) return
     setSaving(true)
     setRefusal(null)
     const refused = await onSave({ kind: 'phase', phase: phase.number, fields })
@@ -49,13 +52,13 @@ export function EditPhaseDialog({ draftKey, phase, onSave, onClose }: EditPhaseD
     <Dialog
       title={`Edit ${phaseTitle(phase)}`}
       subtitle="Your changes go into Build-plan.md; a regeneration keeps them unless your feedback says otherwise."
-      busy={saving}
+      busy={isSaving}
       onClose={onClose}
       onSubmit={save}
-      footerNote={restored && 'Your unsaved changes are back.'}
+      footerNote={isRestored && 'Your unsaved changes are back.'}
       footer={
         <FormButtons
-          busy={saving}
+          busy={isSaving}
           onCancel={cancel}
           cancel={{ icon: X }}
           icon={Check}
@@ -66,7 +69,7 @@ export function EditPhaseDialog({ draftKey, phase, onSave, onClose }: EditPhaseD
         </FormButtons>
       }
     >
-      <fieldset disabled={saving} className={styles.form}>
+      <fieldset disabled={isSaving} className={styles.form}>
         <div className={styles.line}>
           <Field label="Name" className={styles.name}>
             <Input maxLength={60} value={form.name} onChange={event => edit({ name: event.target.value })} />
@@ -100,7 +103,7 @@ export function EditPhaseDialog({ draftKey, phase, onSave, onClose }: EditPhaseD
         <Field label="Risks" hint="One per line, up to three">
           <Textarea rows={3} value={form.risks} onChange={event => edit({ risks: event.target.value })} />
         </Field>
-        {typed && problem && <InlineAlert tone="warning">{problem}</InlineAlert>}
+        {draft && problem && <InlineAlert tone="warning">{problem}</InlineAlert>}
         {refusal && <InlineAlert tone="danger">{refusal}</InlineAlert>}
       </fieldset>
     </Dialog>

@@ -1,13 +1,14 @@
-/** A phase as it is typed into its dialog, and what of it is different. */
+/** Turns a phase into the texts of the dialog’s fields, checks what was typed, and finds the fields that have changed. */
 import type { PhaseFields } from '../../../../main/stages/build/plan/records'
 
+/** Kept in the browser’s storage until it is saved. */
 export interface PhaseForm {
   name: string
   weeks: string
   goal: string
-  /** One a line. */
+  /** One criterion on each line. */
   exitCriteria: string
-  /** One a line. */
+  /** One risk on each line. */
   risks: string
 }
 
@@ -25,20 +26,22 @@ const linesOf = (text: string) =>
     .map(line => line.trim())
     .filter(Boolean)
 
-/** Why the form can’t be saved as it is; null: it can. */
-/** So many fit into the plan. */
+/** A phase has at most so many exit criteria, and as many risks. */
 const MOST_LINES = 3
 
+/** Why the form can’t be saved as it is. Null: it can. */
 export function problemOf({ name, weeks, exitCriteria, risks }: PhaseForm): string | null {
-  const number = Number(weeks)
+  const weekCount = Number(weeks)
   if (!name.trim()) return 'The phase needs a name.'
-  if (!Number.isInteger(number) || number < 1 || number > 26) return 'A phase takes from 1 to 26 whole weeks.'
+  if (!Number.isInteger(weekCount) || weekCount < 1 || weekCount > 26) {
+    return 'A phase takes from 1 to 26 whole weeks.'
+  }
   if (linesOf(exitCriteria).length > MOST_LINES) return 'A phase has up to three exit criteria.'
   return linesOf(risks).length > MOST_LINES ? 'A phase has up to three risks.' : null
 }
 
-/** Takes a form without a problem. */
-export function changesOf(form: PhaseForm, phase: PhaseFields): Partial<PhaseFields> {
+/** Only the fields whose values differ from the phase’s. The form must have no problem. */
+export function changedFields(form: PhaseForm, phase: PhaseFields): Partial<PhaseFields> {
   const fields: PhaseFields = {
     name: form.name.trim(),
     weeks: Number(form.weeks),

@@ -1,4 +1,4 @@
-/** Build-plan.md as it would be written now, with what people have said of its last saved version. */
+/** Shows Build-plan.md as it would be saved now, with the comments on its last saved version. */
 import type { Stage05View } from '../../../../main/stages/build/plan/records'
 import { type ChangeRequest, useComments } from '../../../library/comments'
 import { Dialog } from '../../../ui/kit'
@@ -15,7 +15,7 @@ export function PreviewDialog({ state, changeRequest, onClose }: PreviewDialogPr
   const { buildPlan } = state
   const comments = useComments(buildPlan)
   return (
-    <Dialog title="Build-plan.md" subtitle={savedWords(state)} size="lg" flush onClose={onClose}>
+    <Dialog title="Build-plan.md" subtitle={versionText(state)} size="lg" flush onClose={onClose}>
       <div className={styles.preview}>
         <CommentableMarkdown
           artifact={buildPlan}
@@ -28,7 +28,7 @@ export function PreviewDialog({ state, changeRequest, onClose }: PreviewDialogPr
   )
 }
 
-function savedWords({ buildPlan, unsaved }: PreviewDialogProps['state']): string {
+function versionText({ buildPlan, unsaved }: PreviewDialogProps['state']): string {
   if (!buildPlan) return 'Not saved yet'
   const { currentVersion, approval } = buildPlan
   if (unsaved) return `v${currentVersion} + your changes — approving saves it as v${currentVersion + 1}`
