@@ -1,3 +1,4 @@
+/** Starts the screens: draws the application into the page. */
 import { StrictMode } from 'react'
 import { createRoot } from 'react-dom/client'
 import './ui/kit/tokens.css'

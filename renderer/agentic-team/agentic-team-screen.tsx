@@ -1,4 +1,4 @@
-/** The workspace's AI teammates: how each of them stands, what waits for a person, and the board of their work. */
+/** The workspace's AI teammates: what each of them does, what waits for a person, and the board of all their work. */
 import { Bot, Plus } from 'lucide-react'
 import { useDeferredValue, useMemo, useState } from 'react'
 import { useSearchParams } from 'react-router'
@@ -20,38 +20,42 @@ import { Roster, talkButtonId } from './roster/roster'
 import { TalkDrawer } from './talk'
 import { type Action, filterAssignments, filterTeammates, orchestratorOf } from './words'
 
-type Open =
-  | { dialog: 'teammate'; teammate: Teammate | null }
-  | { dialog: 'remove'; teammate: Teammate }
-  | { dialog: 'work'; teammate: Teammate | null }
+type OpenDialog =
+  /** Null for a new teammate. */
+  | { kind: 'teammate'; teammate: Teammate | null }
+  | { kind: 'remove'; teammate: Teammate }
+  /** Null: the user chooses the teammate in the dialog. */
+  | { kind: 'work'; teammate: Teammate | null }
 
 export function AgenticTeamScreen() {
   const team = useAgenticTeamOverview()
   const members = useApi('workspace.members', () => window.plovin!.workspace.members())
   const { me } = useWorkspace()
   const [query, setQuery] = useState('')
-  const [open, setOpen] = useState<Open | null>(null)
+  const [dialog, setDialog] = useState<OpenDialog | null>(null)
   const [notice, setNotice] = useState<string | null>(null)
   const talk = useTalk(team.data)
   const { data, follow } = team
-  const mayManage = me?.permissions.canManageMembers ?? false
-  const mayAssign = mayManage || (me?.permissions.canApproveDocuments ?? false)
-  const workspace = data?.workspace.name ?? me?.workspace?.name ?? 'your workspace'
+  const canManage = me?.permissions.canManageMembers ?? false
+  const canAssign = canManage || (me?.permissions.canApproveDocuments ?? false)
+  const workspaceName = data?.workspace.name ?? me?.workspace?.name ?? 'your workspace'
   const isEmpty = data?.teammates.length === 0
 
-  const done = (message: string) => {
-    setOpen(null)
+  const close = () => setDialog(null)
+  const finish = (message: string) => {
+    close()
     setNotice(message)
     follow()
   }
-  const act = useActions({ onAssign: teammate => setOpen({ dialog: 'work', teammate }), setNotice, follow })
-  const change = useStable((teammate: Teammate) => setOpen({ dialog: 'teammate', teammate }))
+  const assignTo = (teammate: Teammate | null) => setDialog({ kind: 'work', teammate })
+  const act = useActions({ onAssign: assignTo, setNotice, follow })
+  const change = useStable((teammate: Teammate) => setDialog({ kind: 'teammate', teammate }))
   const addTeammate = {
     variant: 'primary',
     icon: Plus,
-    disabled: !mayManage,
-    title: mayManage ? undefined : 'Only admins add AI teammates.',
-    onClick: () => setOpen({ dialog: 'teammate', teammate: null }),
+    disabled: !canManage,
+    title: canManage ? undefined : 'Only admins add AI teammates.',
+    onClick: () => setDialog({ kind: 'teammate', teammate: null }),
   } as const
 
   return (
@@ -60,15 +64,9 @@ export function AgenticTeamScreen() {
       actions={
         <>
           <Button
-            disabled={!mayAssign || !data?.teammates.length}
-            title={
-              isEmpty
-                ? 'Add a teammate first.'
-                : mayAssign
-                  ? undefined
-                  : 'Product builders and admins assign work.'
-            }
-            onClick={() => setOpen({ dialog: 'work', teammate: null })}
+            disabled={!canAssign || !data?.teammates.length}
+            title={whyNotAssign(isEmpty, canAssign)}
+            onClick={() => assignTo(null)}
           >
             Assign work
           </Button>
@@ -83,8 +81,8 @@ export function AgenticTeamScreen() {
         title="Agentic team"
         subtitle={
           isEmpty
-            ? `Waiting for the first teammate in ${workspace}.`
-            : `Named agents that own stages in ${workspace} and wait on you at the gate.`
+            ? `Waiting for the first teammate in ${workspaceName}.`
+            : `Named agents that own stages in ${workspaceName} and wait on you at the gate.`
         }
         aside={
           <SearchInput label="Search teammates" value={query} onQuery={setQuery} className={styles.search} />
@@ -110,45 +108,50 @@ export function AgenticTeamScreen() {
             <Crew
               data={data}
               query={query}
-              mayAssign={mayAssign}
-              onChange={mayManage ? change : null}
+              canAssign={canAssign}
+              onChange={canManage ? change : null}
               onTalk={talk.open}
               onAction={act}
               nameOf={id => members.data?.find(member => member.id === id)?.displayName ?? null}
-              onAddTeammate={mayManage ? addTeammate.onClick : null}
-              onAssign={mayAssign ? () => setOpen({ dialog: 'work', teammate: null }) : null}
+              onAddTeammate={canManage ? addTeammate.onClick : null}
+              onAssign={canAssign ? () => assignTo(null) : null}
             />
           )}
         </>
       ) : (
         <FirstAnswer loaded={team} name="Agentic team" className={styles.middle} />
       )}
-      {open?.dialog === 'work' && data && (
+      {dialog?.kind === 'work' && data && (
         <AssignWorkDialog
           teammates={data.teammates}
-          preselected={open.teammate}
-          onClose={() => setOpen(null)}
-          onAssigned={title => done(`Assigned “${title}”.`)}
+          preselected={dialog.teammate}
+          onClose={close}
+          onAssigned={title => finish(`Assigned “${title}”.`)}
         />
       )}
-      {open?.dialog === 'teammate' && (
+      {dialog?.kind === 'teammate' && (
         <NewTeammateDialog
           members={members.data ?? []}
-          teammate={open.teammate}
-          onClose={() => setOpen(null)}
-          onSaved={name => done(open.teammate ? `Saved ${name}.` : `${name} joined the roster.`)}
-          onRemove={teammate => setOpen({ dialog: 'remove', teammate })}
+          teammate={dialog.teammate}
+          onClose={close}
+          onSaved={name => finish(dialog.teammate ? `Saved ${name}.` : `${name} joined the roster.`)}
+          onRemove={teammate => setDialog({ kind: 'remove', teammate })}
         />
       )}
-      {open?.dialog === 'remove' && (
+      {dialog?.kind === 'remove' && (
         <RemoveTeammateDialog
-          teammate={open.teammate}
-          onClose={() => setOpen(null)}
-          onRemoved={() => done(`${open.teammate.name} left the roster.`)}
+          teammate={dialog.teammate}
+          onClose={close}
+          onRemoved={() => finish(`${dialog.teammate.name} left the roster.`)}
         />
       )}
     </Page>
   )
+}
+
+function whyNotAssign(isEmpty: boolean, canAssign: boolean): string | undefined {
+  if (isEmpty) return 'Add a teammate first.'
+  return canAssign ? undefined : 'Product builders and admins assign work.'
 }
 
 const figuresOf = ({ summary }: AgenticTeamOverview) => [
@@ -161,32 +164,34 @@ const figuresOf = ({ summary }: AgenticTeamOverview) => [
 interface CrewProps {
   data: AgenticTeamOverview
   query: string
-  mayAssign: boolean
+  canAssign: boolean
   onTalk: (teammate: Teammate) => void
   onAction: (teammate: Teammate, action: Action) => Promise<void>
-  /** Null for those who may not. */
+  /** Null for users who may not change teammates. */
   onChange: ((teammate: Teammate) => void) | null
   nameOf: (memberId: string) => string | null
-  /** Null for those who may not. */
+  /** Null for users who may not add teammates. */
   onAddTeammate: (() => void) | null
+  /** Null for users who may not assign work. */
   onAssign: (() => void) | null
 }
 
+/** The list of teammates and the board of their work, both narrowed by the search. */
 function Crew({
   data,
-  mayAssign,
+  query: typedQuery,
+  canAssign,
   onTalk,
   onAction,
   onChange,
   nameOf,
   onAddTeammate,
   onAssign,
-  ...typed
 }: CrewProps) {
-  const query = useDeferredValue(typed.query)
+  const query = useDeferredValue(typedQuery)
   const { teammates, board } = data
-  const found = useMemo(() => filterTeammates(teammates, query), [teammates, query])
-  const shown = useMemo(
+  const matchingTeammates = useMemo(() => filterTeammates(teammates, query), [teammates, query])
+  const matchingBoard = useMemo(
     () => ({
       working: filterAssignments(board.working, query),
       waitingOnHuman: filterAssignments(board.waitingOnHuman, query),
@@ -200,16 +205,16 @@ function Crew({
   return (
     <>
       <Roster
-        teammates={found}
+        teammates={matchingTeammates}
         query={query}
         beginningOf={beginningOf}
-        mayAssign={mayAssign}
+        canAssign={canAssign}
         onTalk={onTalk}
         onAction={onAction}
         onChange={onChange}
       />
       <OrchestrationBoard
-        board={shown}
+        board={matchingBoard}
         isIdle={data.assignments.every(({ status }) => status === 'done')}
         hasOwners={teammates.some(({ preset, owns }) => preset !== 'orchestrator' && owns.length > 0)}
         orchestrator={orchestrator}
@@ -217,18 +222,18 @@ function Crew({
         onOpen={useOpenWork()}
         onAddTeammate={onAddTeammate}
         onAssign={onAssign}
-        onResume={mayAssign && orchestrator ? () => void onAction(orchestrator, 'resume') : null}
+        onResume={canAssign && orchestrator ? () => void onAction(orchestrator, 'resume') : null}
       />
     </>
   )
 }
 
-/** Who the user talks with stands in the address, so that notices lead there too. */
+/** The teammate that the user talks with. The address has its id, so that notifications can lead to the conversation. */
 function useTalk(data: AgenticTeamOverview | null) {
   const [parameters, setParameters] = useSearchParams()
   const id = parameters.get('talk')
   return {
-    teammate: data?.teammates.find(each => each.id === id) ?? null,
+    teammate: data?.teammates.find(teammate => teammate.id === id) ?? null,
     open: useStable((teammate: Teammate) => setParameters({ talk: teammate.id }, { replace: true })),
     close: () => {
       setParameters({}, { replace: true })

@@ -1,4 +1,4 @@
-/** Gives an AI teammate a stage of a project. */
+/** The dialog in which the user assigns a stage of a project to an AI teammate. */
 import { ListPlus } from 'lucide-react'
 import { useState } from 'react'
 import { LONGEST } from '../../common/limits'
@@ -15,36 +15,37 @@ interface AssignWorkDialogProps {
   teammates: Teammate[]
   preselected: Teammate | null
   onClose: () => void
-  /** With the name that the work got. */
+  /** Gets the title that the work has been given. */
   onAssigned: (title: string) => void
 }
 
 export function AssignWorkDialog({ teammates, preselected, onClose, onAssigned }: AssignWorkDialogProps) {
-  const offered = teammates.filter(({ paused }) => !paused)
-  // An orchestrator owns no stage, and mostly came first.
-  const first = preselected ?? offered.find(({ owns }) => owns.length > 0) ?? offered[0]
-  const [teammateId, setTeammateId] = useState(first?.id ?? '')
-  // What was stopped, or waits for another computer, is mostly given again.
+  const available = teammates.filter(({ paused }) => !paused)
+  // The first in the list is mostly an orchestrator, who owns no stage and so can't get any.
+  const firstChoice = preselected ?? available.find(({ owns }) => owns.length > 0) ?? available[0]
+  const [teammateId, setTeammateId] = useState(firstChoice?.id ?? '')
+  // Suggests the work that the teammate has: if it was stopped, or waits for another computer, it is mostly assigned anew.
   const { projectId: lastProject = '', stageNumber: lastStage = '' } = preselected?.assignment ?? {}
   const [picked, setPicked] = useState({ projectId: lastProject, stage: String(lastStage) })
   const [note, setNote] = useState('')
   const { busy, error, run } = useAction<'assign'>()
 
-  const listed = useApi('pipeline.listProjects', () => window.plovin!.pipeline.listProjects()).data
-  const projects = listed ?? []
+  const loadedProjects = useApi('pipeline.listProjects', () => window.plovin!.pipeline.listProjects()).data
+  const projects = loadedProjects ?? []
   const projectId = picked.projectId || (projects[0]?.id ?? '')
   const project = useProject(projectId).data
   const teammate = teammates.find(({ id }) => id === teammateId) ?? preselected
-  const owned = project?.stages.filter(stage => teammate && ownsStage(teammate.owns, stage)) ?? []
-  // What is done already is rarely meant.
+  const ownedStages = project?.stages.filter(stage => teammate && ownsStage(teammate.owns, stage)) ?? []
+  // Until the user picks a stage, it is the first that isn't done.
   const stage =
-    owned.find(({ number }) => String(number) === picked.stage) ??
-    owned.find(({ status }) => status !== 'done') ??
-    owned[0]
+    ownedStages.find(({ number }) => String(number) === picked.stage) ??
+    ownedStages.find(({ status }) => status !== 'done') ??
+    ownedStages[0]
   const isReady = Boolean(teammate && projectId && stage && stage.status !== 'done')
 
   async function assign() {
     if (!teammate || !stage || busy) return
+
     const title = note.trim()
     const work: AssignmentInput = {
       teammateId: teammate.id,
@@ -87,14 +88,17 @@ export function AssignWorkDialog({ teammates, preselected, onClose, onAssigned }
               setPicked({ projectId, stage: '' })
             }}
           >
-            {offered.map(({ id, name, roleTitle }) => (
+            {available.map(({ id, name, roleTitle }) => (
               <option key={id} value={id}>
                 {name} · {roleTitle}
               </option>
             ))}
           </Select>
         </Field>
-        <Field label="Project" note={listed?.length === 0 && 'There is no project yet. Create one first.'}>
+        <Field
+          label="Project"
+          note={loadedProjects?.length === 0 && 'There is no project yet. Create one first.'}
+        >
           <Select
             value={projectId}
             onChange={event => setPicked({ projectId: event.target.value, stage: '' })}
@@ -108,12 +112,12 @@ export function AssignWorkDialog({ teammates, preselected, onClose, onAssigned }
         </Field>
         <Field label="Stage" note={project && stage && whenItBegins(project, stage, teammates)}>
           <Select
-            disabled={owned.length === 0}
+            disabled={ownedStages.length === 0}
             value={stage?.number ?? ''}
             onChange={event => setPicked({ projectId, stage: event.target.value })}
           >
-            {owned.length === 0 && <option value="">No stage this teammate owns</option>}
-            {owned.map(({ number, name }) => (
+            {ownedStages.length === 0 && <option value="">No stage this teammate owns</option>}
+            {ownedStages.map(({ number, name }) => (
               <option key={number} value={number}>
                 {stageLabel(number, name)}
               </option>
@@ -133,17 +137,19 @@ export function AssignWorkDialog({ teammates, preselected, onClose, onAssigned }
   )
 }
 
-/** Nothing when it begins at once. */
+/** Says what the work has to wait for. Undefined if it begins at once. */
 function whenItBegins(
   { stages, paused }: Project,
   stage: Project['stages'][number],
   teammates: readonly Teammate[],
 ): string | undefined {
   if (stage.status === 'done') return 'This stage is done: there is nothing to begin.'
+
   const orchestrator = orchestratorOf(teammates)
   if (!orchestrator) return 'It stays queued until the team has an orchestrator.'
   if (orchestrator.paused) return `It stays queued while ${orchestrator.name} is paused.`
+
   if (paused) return 'It stays queued while the project is paused.'
-  const before = stages.findLast(({ number, status }) => number < stage.number && status !== 'done')
-  return before && `It begins after ${stageLabel(before.number, before.name)}.`
+  const openBefore = stages.findLast(({ number, status }) => number < stage.number && status !== 'done')
+  return openBefore && `It begins after ${stageLabel(openBefore.number, openBefore.name)}.`
 }

@@ -1,23 +1,23 @@
-/** How the AI teammates stand, read more often for a moment when the user has given them something. */
+/** The overview of the AI teammates. After the user has changed something, it is read more often for a moment. */
 import { useCallback, useEffect, useState } from 'react'
 import { OVERVIEW_POLL_MS } from '../team/common'
 import { useApi } from '../ui/data'
 
-/** What the user gives is begun or handed on a moment later. */
-const LATER_MS = [2000, 5000, 10_000]
+/** When the overview is read after a change. A teammate takes a moment to begin work, or to hand it on. */
+const FOLLOW_MS = [2000, 5000, 10_000]
 
 export function useAgenticTeamOverview() {
   const team = useApi('agenticTeam.overview', () => window.plovin!.agenticTeam.overview(), [], {
     everyMs: OVERVIEW_POLL_MS,
   })
   const { reload } = team
-  const [given, setGiven] = useState(0)
+  const [changeCount, setChangeCount] = useState(0)
   useEffect(() => {
-    if (!given) return
+    if (!changeCount) return
     reload()
-    const timers = LATER_MS.map(ms => setTimeout(reload, ms))
+    const timers = FOLLOW_MS.map(ms => setTimeout(reload, ms))
     return () => timers.forEach(clearTimeout)
-  }, [given, reload])
-  const follow = useCallback(() => setGiven(last => last + 1), [])
+  }, [changeCount, reload])
+  const follow = useCallback(() => setChangeCount(last => last + 1), [])
   return { ...team, follow }
 }

@@ -1,4 +1,4 @@
-/** The words and signs of AI teammates, and how they and their work are found. */
+/** What the states and actions of AI teammates are called, and how teammates and their work are searched. */
 import {
   CirclePause,
   Clock,
@@ -15,25 +15,27 @@ import type { Assignment, Teammate } from '../../main/team/records'
 import { toolName } from '../ui/format'
 import type { KitIcon, StatusTone } from '../ui/kit'
 
-interface Standing {
+interface StatusWords {
   label: string
   tone: StatusTone
   icon: KitIcon
 }
 
-const STATUS: Readonly<Record<Teammate['status'], Standing>> = {
+const STATUS: Readonly<Record<Teammate['status'], StatusWords>> = {
   working: { label: 'Working', tone: 'accent', icon: LoaderCircle },
   waiting: { label: 'Waiting', tone: 'warning', icon: Clock },
   idle: { label: 'Idle', tone: 'ghost', icon: Minus },
 }
-const BEGINS: Standing = { label: 'Queued', tone: 'neutral', icon: Hourglass }
+const QUEUED: StatusWords = { label: 'Queued', tone: 'neutral', icon: Hourglass }
 
-/** `begins`: nothing is under way yet, but its work begins by itself. */
-export function standingOf({ status, paused }: Pick<Teammate, 'status' | 'paused'>, begins: boolean) {
-  const standing = begins ? BEGINS : (STATUS[status] ?? STATUS.idle)
-  return paused
-    ? { ...standing, label: 'Paused', tone: 'neutral' as const }
-    : { ...standing, spin: status === 'working' }
+/** The pill on a teammate's card. `hasQueuedWork` means that it does nothing yet, but has work that begins by itself. */
+export function statusPillOf(
+  { status, paused }: Pick<Teammate, 'status' | 'paused'>,
+  { hasQueuedWork }: { hasQueuedWork: boolean },
+) {
+  const words = hasQueuedWork ? QUEUED : (STATUS[status] ?? STATUS.idle)
+  if (paused) return { ...words, label: 'Paused', tone: 'neutral' as const }
+  return { ...words, spin: status === 'working' }
 }
 
 export type Action = Teammate['primaryAction'] | 'resume'
@@ -48,35 +50,34 @@ export const ACTION: Readonly<Record<Action, { label: string; icon: KitIcon }>> 
   open_spec: { label: 'Open spec', icon: FileText },
 }
 
-/** Where the catalog's name is too long for a chip. */
-const SHORT: Partial<Record<string, string>> = {
+/** For tools whose name in the catalog is too long for a chip. */
+const SHORT_NAMES: Partial<Record<string, string>> = {
   plovin_platform: 'Plovin',
   nginx_proxy_manager: 'Nginx',
   lint_typecheck: 'Lint',
   pen_dev: 'Pen.dev',
 }
 
-export const shortToolName = (id: string) => SHORT[id] ?? toolName(id)
+export const shortToolName = (id: string) => SHORT_NAMES[id] ?? toolName(id)
 
-// ── Finding them ─────────────────────────────────────────────────────────────────────────────────────────────────
-
-const contains = (query: string, texts: (string | null | undefined)[]) =>
+const matches = (query: string, texts: (string | null | undefined)[]) =>
   texts.filter(Boolean).join(' ').toLowerCase().includes(query.trim().toLowerCase())
 
 export const filterTeammates = (teammates: readonly Teammate[], query: string) =>
-  teammates.filter(({ name, roleTitle, assignment: on }) =>
-    contains(query, [name, roleTitle, on?.text, on?.projectName, on?.stageName]),
+  teammates.filter(({ name, roleTitle, assignment }) =>
+    matches(query, [name, roleTitle, assignment?.text, assignment?.projectName, assignment?.stageName]),
   )
 
 export const filterAssignments = (assignments: readonly Assignment[], query: string) =>
   assignments.filter(({ title, teammateName, projectName, stageName, waitingReason }) =>
-    contains(query, [title, teammateName, projectName, stageName, waitingReason]),
+    matches(query, [title, teammateName, projectName, stageName, waitingReason]),
   )
 
-// ── Who hands the work on ────────────────────────────────────────────────────────────────────────────────────────
-
-/** While one is there and isn't paused, assigned work begins by itself. Without one, it stays queued. */
+/**
+ * The teammate that makes assigned work begin by itself. Of several, one that isn't paused is taken. Null: there is none,
+ * and work stays queued.
+ */
 export function orchestratorOf(teammates: readonly Teammate[]): Teammate | null {
-  const all = teammates.filter(({ preset }) => preset === 'orchestrator')
-  return all.find(({ paused }) => !paused) ?? all[0] ?? null
+  const orchestrators = teammates.filter(({ preset }) => preset === 'orchestrator')
+  return orchestrators.find(({ paused }) => !paused) ?? orchestrators[0] ?? null
 }

@@ -1,4 +1,4 @@
-/** Which notices the inbox shows, and under which day. */
+/** Filters the notifications of the inbox, and groups them by day. */
 import type { InboxItem } from '../../main/team/records'
 import { compactRelativeTime, daysBetween } from '../ui/format'
 
@@ -22,12 +22,11 @@ const PASSES: Record<InboxFilter, (item: InboxItem) => boolean> = {
 
 export function inboxMatches(item: InboxItem, filter: InboxFilter, query: string): boolean {
   const { title, body, meta } = item
-  return (
-    PASSES[filter](item) && [title, body, meta].join(' ').toLowerCase().includes(query.trim().toLowerCase())
-  )
+  const text = [title, body, meta].join(' ').toLowerCase()
+  return PASSES[filter](item) && text.includes(query.trim().toLowerCase())
 }
 
-/** Counts the whole list, whatever is searched for. */
+/** How many notifications each filter has. The search doesn't change these counts. */
 export const inboxCounts = (items: readonly InboxItem[]) =>
   Object.fromEntries(INBOX_FILTERS.map(({ id }) => [id, items.filter(PASSES[id]).length])) as Record<
     InboxFilter,

@@ -1,4 +1,4 @@
-/** One notice: what happened, where, and the way there. */
+/** One notification: what has happened, where, and a button that leads there. */
 import {
   ArrowRight,
   Bell,
@@ -19,6 +19,7 @@ import { compactRelativeTime, when } from '../ui/format'
 import { Button, cx, Icon, type KitIcon } from '../ui/kit'
 import styles from './notifications.module.css'
 
+/** The main process sends the icons by name. */
 const ICONS: Partial<Record<string, KitIcon>> = {
   bell: Bell,
   bot: Bot,
@@ -45,7 +46,7 @@ const TONE: Record<InboxItem['tone'], string> = {
 
 interface InboxRowProps {
   item: InboxItem
-  /** Where it leads, when that isn't the workspace that is open. */
+  /** The name of the workspace it belongs to, if that isn't the open one. */
   workspace: string | null
   now: number
   onOpen: (item: InboxItem) => void

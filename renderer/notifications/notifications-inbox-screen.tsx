@@ -1,4 +1,4 @@
-/** What has happened while the user was away, by day, each notice with the way to what it is about. */
+/** The inbox: all notifications by day. Each one leads to what it is about. */
 import { CheckCheck, Settings } from 'lucide-react'
 import { useState } from 'react'
 import { useNavigate } from 'react-router'
@@ -19,7 +19,7 @@ import {
 import { InboxRow } from './inbox-row'
 import styles from './notifications.module.css'
 
-/** The notices tell minutes, so only the label above them has to follow every second. */
+/** How often the times of the notifications are renewed. They count in minutes. */
 const TIMES_MS = 10_000
 
 export function NotificationsInboxScreen() {
@@ -31,16 +31,16 @@ export function NotificationsInboxScreen() {
   const { current, workspaces } = useWorkspace()
 
   const counts = inboxCounts(items ?? [])
-  const shown = items?.filter(item => inboxMatches(item, filter, query)) ?? []
+  const matchingItems = items?.filter(item => inboxMatches(item, filter, query)) ?? []
   const open = (item: InboxItem) => {
     if (!item.read) markRead(item.id)
     openedNotice.set(item)
   }
-  /** The workspace's name, when a press on the notice leads there from this one. */
-  const workspaceOf = ({ workspaceId }: InboxItem) =>
-    workspaceId && workspaceId !== current?.id
-      ? (workspaces.find(({ id }) => id === workspaceId)?.name ?? 'another workspace')
-      : null
+  /** The name of the notification's workspace, if that isn't the open one. */
+  function otherWorkspaceOf({ workspaceId }: InboxItem): string | null {
+    if (!workspaceId || workspaceId === current?.id) return null
+    return workspaces.find(({ id }) => id === workspaceId)?.name ?? 'another workspace'
+  }
 
   return (
     <Page
@@ -70,27 +70,33 @@ export function NotificationsInboxScreen() {
       />
       <Tabs
         label="Filter notifications"
-        tabs={INBOX_FILTERS.map(each => ({ ...each, count: counts[each.id] }))}
+        tabs={INBOX_FILTERS.map(tab => ({ ...tab, count: counts[tab.id] }))}
         value={filter}
         onChange={setFilter}
         actions={updatedAt !== null && <Live updatedAt={updatedAt} />}
       />
       {items?.length === 0 && <CaughtUp />}
-      {items && items.length > 0 && !shown.length && (
+      {items && items.length > 0 && !matchingItems.length && (
         <CaughtUp
           title="No matching notifications"
           text="Nothing in this filter matches the search. Try All, or clear the search."
         />
       )}
-      {groupInbox(shown, now).map(({ label, items: within }) => (
+      {groupInbox(matchingItems, now).map(({ label, items: itemsOfDay }) => (
         <section key={label} aria-label={label}>
           <header className={styles.groupHead}>
             <h2 className={styles.groupName}>{label}</h2>
-            <span className={styles.groupCount}>{within.length}</span>
+            <span className={styles.groupCount}>{itemsOfDay.length}</span>
           </header>
           <ul className={styles.rows}>
-            {within.map(item => (
-              <InboxRow key={item.id} item={item} workspace={workspaceOf(item)} now={now} onOpen={open} />
+            {itemsOfDay.map(item => (
+              <InboxRow
+                key={item.id}
+                item={item}
+                workspace={otherWorkspaceOf(item)}
+                now={now}
+                onOpen={open}
+              />
             ))}
           </ul>
         </section>
@@ -99,6 +105,7 @@ export function NotificationsInboxScreen() {
   )
 }
 
+/** How fresh the inbox is. A component of its own, since it is drawn again every second. */
 function Live({ updatedAt }: { updatedAt: number }) {
   const { online } = useConnectivity()
   const now = useNow({ isRunning: online })

@@ -1,4 +1,4 @@
-/** All that the teammates are on, by how it stands. */
+/** The board of all work that the AI teammates have, with a column for each state. */
 import type { ReactNode } from 'react'
 import type { AgenticTeamOverview, Assignment } from '../../../main/team/records'
 import styles from './orchestration-board.module.css'
@@ -13,14 +13,14 @@ const COLUMNS = [
 
 interface OrchestrationBoardProps extends StandstillProps {
   board: AgenticTeamOverview['board']
-  /** Nobody has anything to do, whatever was searched for. */
+  /** Whether no teammate has work. What the search hides counts, too. */
   isIdle: boolean
-  /** Whether somebody owns a stage. */
+  /** Whether any teammate owns a stage. */
   hasOwners: boolean
-  /** When queued work begins. */
+  /** Says when queued work begins. Null for other work. */
   beginningOf: (assignmentId: string) => string | null
   onOpen: (assignment: Assignment) => void
-  /** Null for those who may not. */
+  /** Null for users who may not assign work. */
   onAssign: (() => void) | null
 }
 
@@ -33,22 +33,22 @@ export function OrchestrationBoard({
   onAssign,
   ...standstill
 }: OrchestrationBoardProps) {
-  const begins = !standstill.orchestrator?.paused && standstill.orchestrator !== null
+  const hasActiveOrchestrator = standstill.orchestrator !== null && !standstill.orchestrator.paused
   return (
     <section aria-labelledby="orchestration-board" className={styles.board}>
       <h2 id="orchestration-board" className={styles.title}>
         Orchestration board
       </h2>
-      {isIdle &&
-        (begins ? (
-          <NothingToDo hasOwners={hasOwners} onAddOwner={standstill.onAddTeammate} onAssign={onAssign} />
-        ) : (
-          <Standstill {...standstill} />
-        ))}
+      {isIdle && hasActiveOrchestrator && (
+        <NothingToDo hasOwners={hasOwners} onAddOwner={standstill.onAddTeammate} onAssign={onAssign} />
+      )}
+      {isIdle && !hasActiveOrchestrator && <Standstill {...standstill} />}
       <div className={styles.columns}>
         {COLUMNS.map(([key, label]) => (
-          <Column key={key} label={label} count={board[key].length} asks={key === 'waitingOnHuman'}>
-            {key === 'queued' && board.queued.length > 0 && !begins && <Standstill {...standstill} />}
+          <Column key={key} label={label} count={board[key].length} needsPerson={key === 'waitingOnHuman'}>
+            {key === 'queued' && board.queued.length > 0 && !hasActiveOrchestrator && (
+              <Standstill {...standstill} />
+            )}
             {board[key].map(assignment => (
               <Row
                 key={assignment.id}
@@ -67,15 +67,16 @@ export function OrchestrationBoard({
 interface ColumnProps {
   label: string
   count: number
-  asks: boolean
+  /** Highlights the count: it is of what waits for a person. */
+  needsPerson: boolean
   children: ReactNode
 }
 
-const Column = ({ label, count, asks, children }: ColumnProps) => (
+const Column = ({ label, count, needsPerson, children }: ColumnProps) => (
   <section aria-label={label} className={styles.column}>
     <header className={styles.head}>
       <h3 className={styles.label}>{label}</h3>
-      <span data-tone={asks && count ? 'warning' : undefined} className={styles.count}>
+      <span data-tone={needsPerson && count ? 'warning' : undefined} className={styles.count}>
         {count}
       </span>
     </header>

@@ -1,4 +1,4 @@
-/** Why nothing happens on the board, and what makes it begin. */
+/** Notes on the board that say why no work begins, with a link to what the user can do about it. */
 import type { ReactNode } from 'react'
 import { useNavigate } from 'react-router'
 import type { Teammate } from '../../../main/team/records'
@@ -7,10 +7,11 @@ import { Button } from '../../ui/kit'
 import styles from './orchestration-board.module.css'
 
 export interface StandstillProps {
-  /** Without one that isn't paused, nothing begins by itself. */
+  /** Work only begins by itself while there is an orchestrator that isn't paused. */
   orchestrator: Teammate | null
-  /** Null for those who may not. */
+  /** Null for users who may not add teammates. */
   onAddTeammate: (() => void) | null
+  /** Null for users who may not resume the orchestrator. */
   onResume: (() => void) | null
 }
 
@@ -20,12 +21,16 @@ export function Standstill({ orchestrator, onAddTeammate, onResume }: Standstill
       {orchestrator ? (
         <>
           Nothing here begins while {orchestrator.name} is paused.{' '}
-          {onResume && <Way onClick={onResume}>Resume {orchestrator.name}</Way>}
+          {onResume && <LinkButton onClick={onResume}>Resume {orchestrator.name}</LinkButton>}
         </>
       ) : (
         <>
           Nothing here begins by itself: the team has no orchestrator.{' '}
-          {onAddTeammate ? <Way onClick={onAddTeammate}>Add one</Way> : 'Ask an admin to add one.'}
+          {onAddTeammate ? (
+            <LinkButton onClick={onAddTeammate}>Add one</LinkButton>
+          ) : (
+            'Ask an admin to add one.'
+          )}
         </>
       )}
     </div>
@@ -34,12 +39,13 @@ export function Standstill({ orchestrator, onAddTeammate, onResume }: Standstill
 
 interface NothingToDoProps {
   hasOwners: boolean
-  /** Null for those who may not. */
+  /** Null for users who may not add teammates. */
   onAddOwner: (() => void) | null
+  /** Null for users who may not assign work. */
   onAssign: (() => void) | null
 }
 
-/** All is well, and still nobody works: so it is after the first teammates have come. */
+/** For a team that could work, but has nothing to do. It is so when the first teammates have just been added. */
 export function NothingToDo({ hasOwners, onAddOwner, onAssign }: NothingToDoProps) {
   const { projects, loading } = useProjects()
   const navigate = useNavigate()
@@ -47,7 +53,7 @@ export function NothingToDo({ hasOwners, onAddOwner, onAssign }: NothingToDoProp
     return (
       <div role="note" className={styles.calm}>
         Nobody has work yet, because there is no project.{' '}
-        <Way onClick={() => void navigate('/projects')}>Go to Projects</Way>
+        <LinkButton onClick={() => void navigate('/projects')}>Go to Projects</LinkButton>
       </div>
     )
   }
@@ -56,13 +62,13 @@ export function NothingToDo({ hasOwners, onAddOwner, onAssign }: NothingToDoProp
       {hasOwners ? (
         <>
           Nobody has work yet. When a stage is approved, whoever owns the next one begins.{' '}
-          {onAssign && <Way onClick={onAssign}>Assign a stage now</Way>}
+          {onAssign && <LinkButton onClick={onAssign}>Assign a stage now</LinkButton>}
         </>
       ) : (
         <>
           Nobody owns a stage yet, so there is nobody to hand work to.{' '}
           {onAddOwner ? (
-            <Way onClick={onAddOwner}>Add who does the work</Way>
+            <LinkButton onClick={onAddOwner}>Add who does the work</LinkButton>
           ) : (
             'Ask an admin to add somebody.'
           )}
@@ -72,4 +78,6 @@ export function NothingToDo({ hasOwners, onAddOwner, onAssign }: NothingToDoProp
   )
 }
 
-const Way = (props: { onClick: () => void; children: ReactNode }) => <Button variant="link" {...props} />
+const LinkButton = (props: { onClick: () => void; children: ReactNode }) => (
+  <Button variant="link" {...props} />
+)

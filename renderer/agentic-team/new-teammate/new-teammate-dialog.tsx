@@ -1,4 +1,4 @@
-/** Adds an AI teammate, made from a preset, or changes one. */
+/** The dialog that adds an AI teammate, beginning with a preset, or changes one. */
 import { Bot } from 'lucide-react'
 import { useEffect, useEffectEvent, useId, useState } from 'react'
 import { LONGEST } from '../../../common/limits'
@@ -11,6 +11,7 @@ import { OwnsField } from './owns-field'
 import { NO_SKILL, SkillsField, withDraft } from './skills-field'
 import { ToolsField } from './tools-field'
 
+/** The form until the presets are loaded. */
 const BLANK: TeammateInput = {
   preset: 'orchestrator',
   roleTitle: '',
@@ -22,9 +23,10 @@ const BLANK: TeammateInput = {
   pairedMemberId: null,
 }
 
-type Preset = Omit<TeammatePreset, 'label' | 'description'>
+type PresetFields = Omit<TeammatePreset, 'label' | 'description'>
 
-const applyPreset = ({ preset, roleTitle, name, prompt, skills, owns, tools }: Preset) => ({
+/** Takes only these fields out of a preset or a teammate. */
+const presetFields = ({ preset, roleTitle, name, prompt, skills, owns, tools }: PresetFields) => ({
   preset,
   roleTitle,
   name,
@@ -36,7 +38,7 @@ const applyPreset = ({ preset, roleTitle, name, prompt, skills, owns, tools }: P
 
 interface NewTeammateDialogProps {
   members: WorkspaceMember[]
-  /** The one that is changed. Null: a new one. */
+  /** The teammate to change. Null for a new one. */
   teammate: Teammate | null
   onClose: () => void
   onSaved: (name: string) => void
@@ -46,35 +48,38 @@ interface NewTeammateDialogProps {
 export function NewTeammateDialog({ members, teammate, onClose, onSaved, onRemove }: NewTeammateDialogProps) {
   const id = useId()
   const [form, setForm] = useState<TeammateInput>(() =>
-    teammate ? { ...applyPreset(teammate), pairedMemberId: teammate.pairedMemberId } : BLANK,
+    teammate ? { ...presetFields(teammate), pairedMemberId: teammate.pairedMemberId } : BLANK,
   )
-  const [skill, setSkill] = useState(NO_SKILL)
+  const [skillDraft, setSkillDraft] = useState(NO_SKILL)
   const change = (more: Partial<TeammateInput>) => setForm(last => ({ ...last, ...more }))
   const { busy, error, run } = useAction<'save'>()
   const { data } = useApi('agenticTeam.presets', () => window.plovin!.agenticTeam.presets())
   const presets = data ?? []
-  const isReady = Boolean(form.name.trim() && form.roleTitle.trim())
-  const before = teammate ?? presets.find(({ preset }) => preset === form.preset) ?? BLANK
-  const isEdited =
-    (['name', 'roleTitle', 'prompt'] as const).some(field => form[field] !== before[field]) ||
-    form.skills.length !== before.skills.length ||
-    Boolean(skill.name || skill.body)
 
-  const begin = useEffectEvent(() => {
-    // What the user has typed meanwhile is theirs.
+  const isReady = Boolean(form.name.trim() && form.roleTitle.trim())
+  // What the form began with: closing it asks first if anything was changed since.
+  const original = teammate ?? presets.find(({ preset }) => preset === form.preset) ?? BLANK
+  const isEdited =
+    (['name', 'roleTitle', 'prompt'] as const).some(field => form[field] !== original[field]) ||
+    form.skills.length !== original.skills.length ||
+    Boolean(skillDraft.name || skillDraft.body)
+
+  const fillInPreset = useEffectEvent(() => {
+    // The user has typed something before the presets were loaded: that stays.
     if (form !== BLANK) return
     const first = presets.find(({ preset }) => preset === BLANK.preset) ?? presets[0]
-    if (first) change(applyPreset(first))
+    if (first) change(presetFields(first))
   })
   useEffect(() => {
-    if (data) begin()
+    if (data) fillInPreset()
   }, [data])
 
   async function submit() {
     if (!isReady || busy) return
     const { roleTitle, name, prompt } = form
     const trimmed = { roleTitle: roleTitle.trim(), name: name.trim(), prompt: prompt.trim() }
-    const input = { ...form, ...trimmed, skills: withDraft(form.skills, skill) }
+    const input = { ...form, ...trimmed, skills: withDraft(form.skills, skillDraft) }
+
     const { agenticTeam } = window.plovin!
     const saved = await run(
       'save',
@@ -119,14 +124,14 @@ export function NewTeammateDialog({ members, teammate, onClose, onSaved, onRemov
               Start from
             </span>
             <div className={styles.two}>
-              {presets.map(each => (
+              {presets.map(preset => (
                 <RadioCard
-                  key={each.preset}
+                  key={preset.preset}
                   name={id}
-                  title={each.label}
-                  description={each.description}
-                  checked={each.preset === form.preset}
-                  onChange={() => change(applyPreset(each))}
+                  title={preset.label}
+                  description={preset.description}
+                  checked={preset.preset === form.preset}
+                  onChange={() => change(presetFields(preset))}
                 />
               ))}
             </div>
@@ -161,8 +166,8 @@ export function NewTeammateDialog({ members, teammate, onClose, onSaved, onRemov
         <SkillsField
           skills={form.skills}
           onChange={skills => change({ skills })}
-          draft={skill}
-          onDraft={setSkill}
+          draft={skillDraft}
+          onDraft={setSkillDraft}
         />
         <OwnsField owns={form.owns} onChange={owns => change({ owns })} />
         <ToolsField tools={form.tools} onChange={tools => change({ tools })} />

@@ -1,4 +1,4 @@
-/** Which stages are a teammate's. */
+/** Lets the user choose which stages a teammate owns. */
 import { useId } from 'react'
 import { STAGE_KINDS } from '../../../common/stage-kinds'
 import type { StagesOwned } from '../../../main/team/records'
@@ -7,6 +7,11 @@ import { Checkbox } from '../../ui/kit'
 import styles from './new-teammate.module.css'
 
 const STAGES = STAGE_KINDS.map((_, index) => index + 1)
+
+function withStage(owned: readonly number[], stage: number, isOwned: boolean): number[] {
+  if (isOwned) return [...owned, stage].sort((a, b) => a - b)
+  return owned.filter(each => each !== stage)
+}
 
 interface OwnsFieldProps {
   owns: StagesOwned
@@ -35,13 +40,7 @@ export function OwnsField({ owns, onChange }: OwnsFieldProps) {
               key={stage}
               label={usualStage(stage)}
               checked={owns.includes(stage)}
-              onChange={event =>
-                onChange(
-                  event.target.checked
-                    ? [...owns, stage].sort((a, b) => a - b)
-                    : owns.filter(each => each !== stage),
-                )
-              }
+              onChange={event => onChange(withStage(owns, stage, event.target.checked))}
             />
           ))}
       </div>

@@ -1,4 +1,4 @@
-/** Takes an AI teammate out of the workspace, after saying what becomes of its work. */
+/** Asks before an AI teammate is removed, and says what becomes of its work. */
 import { Trash2 } from 'lucide-react'
 import type { Teammate } from '../../../main/team/records'
 import { useAction } from '../../ui/data'

@@ -1,4 +1,4 @@
-/** What a teammate knows how to do, and when to use it. */
+/** The field for a teammate's skills: each has a name, and a text that says when to use it. */
 import { Plus } from 'lucide-react'
 import { useId } from 'react'
 import type { Skill } from '../../../main/team/records'
@@ -8,14 +8,17 @@ import styles from './new-teammate.module.css'
 interface SkillsFieldProps {
   skills: Skill[]
   onChange: (skills: Skill[]) => void
-  /** What is being typed. */
+  /** The skill that the user is typing, and hasn't added yet. */
   draft: Skill
   onDraft: (draft: Skill) => void
 }
 
 export const NO_SKILL: Skill = { name: '', body: '' }
 
-/** Also with what was typed and not added: whoever wrote it means it. */
+/**
+ * The skills with the typed one added, if it is complete. The dialog uses it as well when it saves: a skill that was typed
+ * and not added is meant, too.
+ */
 export function withDraft(skills: Skill[], { name, body }: Skill): Skill[] {
   const skill = { name: name.trim(), body: body.trim() }
   return skill.name && skill.body ? [...skills, skill] : skills
@@ -23,14 +26,14 @@ export function withDraft(skills: Skill[], { name, body }: Skill): Skill[] {
 
 export function SkillsField({ skills, onChange, draft, onDraft }: SkillsFieldProps) {
   const id = useId()
-  const more = withDraft(skills, draft)
+  const skillsWithDraft = withDraft(skills, draft)
   return (
     <fieldset aria-labelledby={id} className={styles.group}>
       <span id={id} className={styles.label}>
         Skill
       </span>
       {skills.map(({ name, body }, index) => (
-        // biome-ignore lint/suspicious/noArrayIndexKey: they are only ever added at the end
+        // biome-ignore lint/suspicious/noArrayIndexKey: skills are only ever added at the end
         <p key={index} className={styles.skill}>
           <strong>{name}</strong>
           <span>{body}</span>
@@ -52,9 +55,9 @@ export function SkillsField({ skills, onChange, draft, onDraft }: SkillsFieldPro
       <Button
         size="sm"
         icon={Plus}
-        disabled={more === skills}
+        disabled={skillsWithDraft === skills}
         onClick={() => {
-          onChange(more)
+          onChange(skillsWithDraft)
           onDraft(NO_SKILL)
         }}
         className={styles.start}

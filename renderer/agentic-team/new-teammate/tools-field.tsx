@@ -1,4 +1,4 @@
-/** The tools that a teammate can't work without. */
+/** Lets the user choose the tools that a teammate needs for its work. */
 import { useId, useState } from 'react'
 import { TOOL_CATALOG } from '../../integrations/catalog'
 import { chipsFor, useToolStatuses } from '../../projects/pipeline/stages/tool-statuses'
@@ -15,7 +15,7 @@ interface ToolsFieldProps {
 
 export function ToolsField({ tools, onChange }: ToolsFieldProps) {
   const id = useId()
-  const [picking, setPicking] = useState(false)
+  const [isPicking, setIsPicking] = useState(false)
   const chips = chipsFor(tools, useToolStatuses())
   const offered = TOOL_CATALOG.filter(tool => !tools.includes(tool.id)).slice(0, MOST_OFFERED)
   return (
@@ -32,15 +32,15 @@ export function ToolsField({ tools, onChange }: ToolsFieldProps) {
             onRemove={() => onChange(tools.filter(each => each !== tool))}
           />
         ))}
-        {picking ? (
+        {isPicking ? (
           <Select
             autoFocus
             aria-label="Pick a tool"
             value=""
-            onBlur={() => setPicking(false)}
+            onBlur={() => setIsPicking(false)}
             onChange={event => {
               onChange([...tools, event.target.value])
-              setPicking(false)
+              setIsPicking(false)
             }}
             className={styles.picker}
           >
@@ -52,7 +52,7 @@ export function ToolsField({ tools, onChange }: ToolsFieldProps) {
             ))}
           </Select>
         ) : (
-          <ToolChipAdd onClick={() => setPicking(true)} />
+          <ToolChipAdd onClick={() => setIsPicking(true)} />
         )}
       </div>
     </fieldset>

@@ -1,23 +1,23 @@
-/** The teammates, one line each: how they stand, what they are on or wait for, and the one thing that helps them on. */
+/** The list of AI teammates: what each of them does or waits for, and a button for what the user can do next. */
 import { memo, useState } from 'react'
 import type { Teammate } from '../../../main/team/records'
 import { chipsFor, useToolStatuses } from '../../projects/pipeline/stages/tool-statuses'
 import { Avatar, Button, cx, StatusPill, ToolChip } from '../../ui/kit'
-import { ACTION, type Action, shortToolName, standingOf } from '../words'
+import { ACTION, type Action, shortToolName, statusPillOf } from '../words'
 import styles from './roster.module.css'
 
 export const talkButtonId = (teammateId: string) => `talk-${teammateId}`
 
 interface RosterProps {
   teammates: Teammate[]
-  /** What was searched for, to be named when nobody fits. */
+  /** What the user searches for. Only quoted here: `teammates` are filtered already. */
   query: string
-  /** When queued work begins. */
+  /** Says when queued work begins. Null for other work. */
   beginningOf: (assignmentId: string) => string | null
-  mayAssign: boolean
+  canAssign: boolean
   onTalk: (teammate: Teammate) => void
   onAction: (teammate: Teammate, action: Action) => Promise<void>
-  /** Null for those who may not. */
+  /** Null for users who may not change teammates. */
   onChange: ((teammate: Teammate) => void) | null
 }
 
@@ -55,8 +55,9 @@ export function Roster({ teammates, query, beginningOf, ...card }: RosterProps) 
   )
 }
 
-interface TeammateCardProps extends Pick<RosterProps, 'mayAssign' | 'onTalk' | 'onAction' | 'onChange'> {
+interface TeammateCardProps extends Pick<RosterProps, 'canAssign' | 'onTalk' | 'onAction' | 'onChange'> {
   teammate: Teammate
+  /** When its queued work begins. Null if it has none. */
   beginning: string | null
   statuses: ReturnType<typeof useToolStatuses>
 }
@@ -65,7 +66,7 @@ const TeammateCard = memo(function TeammateCard({
   teammate,
   beginning,
   statuses,
-  mayAssign,
+  canAssign,
   onTalk,
   onAction,
   onChange,
@@ -98,7 +99,7 @@ const TeammateCard = memo(function TeammateCard({
         </div>
       </div>
       <div className={styles.status}>
-        <StatusPill {...standingOf(teammate, beginning !== null)} />
+        <StatusPill {...statusPillOf(teammate, { hasQueuedWork: beginning !== null })} />
       </div>
       <div className={styles.on}>
         <p title={assignment?.text} className={assignment ? styles.text : styles.idle}>
@@ -142,28 +143,36 @@ const TeammateCard = memo(function TeammateCard({
         >
           Talk
         </Button>
-        <Help teammate={teammate} begins={beginning !== null} mayAssign={mayAssign} onAction={onAction} />
+        <ActionButton
+          teammate={teammate}
+          hasQueuedWork={beginning !== null}
+          canAssign={canAssign}
+          onAction={onAction}
+        />
       </div>
     </li>
   )
 })
 
-/** These change the work, which reviewers don't. */
-const ASSIGNS: readonly Action[] = ['assign', 'pause', 'resume']
+/** These change who works on what, which reviewers may not do. */
+const NEEDS_PERMISSION: readonly Action[] = ['assign', 'pause', 'resume']
 
-function Help({
-  teammate,
-  begins,
-  mayAssign,
-  onAction,
-}: Pick<TeammateCardProps, 'teammate' | 'mayAssign' | 'onAction'> & { begins: boolean }) {
+interface ActionButtonProps extends Pick<TeammateCardProps, 'teammate' | 'canAssign' | 'onAction'> {
+  /** Work that begins by itself. */
+  hasQueuedWork: boolean
+}
+
+function ActionButton({ teammate, hasQueuedWork, canAssign, onAction }: ActionButtonProps) {
   const [busy, setBusy] = useState(false)
   const action: Action = teammate.paused ? 'resume' : teammate.primaryAction
+  // A newer service may know actions that this application doesn't.
   if (!ACTION[action]) return null
-  const isRefused = ASSIGNS.includes(action) && !mayAssign
+
+  const isRefused = NEEDS_PERMISSION.includes(action) && !canAssign
+  const needsUser = action === 'resume' || (action === 'assign' && !hasQueuedWork)
   return (
     <Button
-      variant={action === 'resume' || (action === 'assign' && !begins) ? 'primary' : 'secondary'}
+      variant={needsUser ? 'primary' : 'secondary'}
       icon={ACTION[action].icon}
       loading={busy}
       disabled={isRefused}

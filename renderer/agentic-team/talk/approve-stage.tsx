@@ -1,14 +1,18 @@
-/** Approves a teammate’s stage beside the conversation: the teammate may not understand that it was told to. */
+/**
+ * The button that approves a teammate’s stage. The user can also tell the teammate so in the conversation, but it may not
+ * understand that.
+ */
 import { useAction, useApi } from '../../ui/data'
 import { pad2 } from '../../ui/format'
 import { Button, InlineAlert } from '../../ui/kit'
 import styles from './talk.module.css'
 
-const LOOK_MS = 15_000
+/** How often it is asked whether a stage is up for approval. */
+const REVIEW_POLL_MS = 15_000
 
 interface ApproveStageProps {
   teammateId: string
-  /** The teammate may be changing what is up for approval. */
+  /** The teammate is answering, and may be changing what would be approved. */
   busy: boolean
   onApproved?: () => void
 }
@@ -18,7 +22,7 @@ export function ApproveStage({ teammateId, busy, onApproved }: ApproveStageProps
     'agenticTeam.inReview',
     () => window.plovin!.agenticTeam.inReview(teammateId),
     [teammateId],
-    { asOf: String(busy), everyMs: LOOK_MS, keep: false },
+    { asOf: String(busy), everyMs: REVIEW_POLL_MS, keep: false },
   )
   const approving = useAction<'approve'>()
   const approve = async () => {
@@ -28,6 +32,7 @@ export function ApproveStage({ teammateId, busy, onApproved }: ApproveStageProps
       'Couldn’t approve the stage.',
     )
     if (answer.ok) onApproved?.()
+    // The user has said no when they were asked to confirm: that is no error to show.
     else if (answer.error.code === 'denied_by_user') approving.clear()
     stage.reload()
   }

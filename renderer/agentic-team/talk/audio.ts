@@ -1,35 +1,39 @@
-/** What is read aloud. One clip plays at a time in the whole window. */
+/** Plays texts that are read aloud. In the whole window, one clip plays at a time. */
 import type { SpeechClip } from '../../../main/team/records'
 
-let talkAudio: { player: HTMLAudioElement; address: string } | null = null
-let speakSeq = 0
+let currentClip: { player: HTMLAudioElement; address: string } | null = null
+let lastRequest = 0
 
-/** Each request for speech, and each stop, makes older requests void. */
-export const nextSpeech = () => ++speakSeq
-export const isLastSpeech = (number: number) => number === speakSeq
+/** Numbers each request for speech. A newer request, or a stop, makes the older ones void: their clips aren't played. */
+export function nextSpeech(): number {
+  lastRequest += 1
+  return lastRequest
+}
+export const isLastSpeech = (request: number) => request === lastRequest
 
-/** `onEnd` isn't called when another clip or a stop takes this one's place. */
+/** `onEnd` is called when the clip has ended by itself, not when another one or a stop has interrupted it. */
 export function playTalkAudio({ audio, mime }: Pick<SpeechClip, 'audio' | 'mime'>, onEnd: () => void): void {
   stopTalkAudio()
   const bytes = Uint8Array.from(atob(audio), character => character.charCodeAt(0))
   const address = URL.createObjectURL(new Blob([bytes], { type: mime || 'audio/mpeg' }))
   const player = new Audio(address)
   const clip = { player, address }
-  talkAudio = clip
-  const ended = () => {
-    if (talkAudio !== clip) return
+  currentClip = clip
+
+  const finish = () => {
+    if (currentClip !== clip) return
     stopTalkAudio()
     onEnd()
   }
-  player.onended = ended
-  player.onerror = ended
-  player.play().catch(ended)
+  player.onended = finish
+  player.onerror = finish
+  player.play().catch(finish)
 }
 
 export function stopTalkAudio(): void {
-  if (!talkAudio) return
-  const { player, address } = talkAudio
-  talkAudio = null
+  if (!currentClip) return
+  const { player, address } = currentClip
+  currentClip = null
   player.pause()
   URL.revokeObjectURL(address)
 }

@@ -1,6 +1,6 @@
 /**
- * The conversation with each teammate, as this window knows it. It outlives its drawer: a turn takes minutes, and whoever
- * comes back finds it still under way, or its answer.
+ * The conversations with AI teammates, kept in this window also while their drawer is closed. An answer can take minutes:
+ * when the user comes back, it is still being waited for, or there.
  */
 import type { Result } from '../../../main/core/result'
 import type { TalkThread, TalkThreadMessage } from '../../../main/team/records'
@@ -13,26 +13,29 @@ interface Conversation {
   loading: boolean
   resetting: boolean
   error: string | null
-  /** What the teammate is answering. */
+  /** The message that the teammate is answering now. */
   turn: Turn | null
 }
 
 interface Turn {
   message: TalkThreadMessage
-  /** What was there before. The thread may be read again in the middle of the turn, and has the message by then. */
-  before: ReadonlySet<string>
+  /**
+   * The ids of all earlier messages. If the thread is read during the turn, it has the user's message already, under
+   * another id: these tell it from an earlier one with the same words.
+   */
+  earlierIds: ReadonlySet<string>
 }
 
 const NEW: Conversation = { messages: null, loading: true, resetting: false, error: null, turn: null }
 
 const conversations = new Map<string, SharedValue<Conversation>>()
 
-/** For the user and the workspace of this moment. */
+/** The conversation of the current user, in the current workspace. */
 export function conversationWith(teammateId: string): SharedValue<Conversation> {
   const key = `${apiCacheScope()} ${teammateId}`
-  const known = conversations.get(key) ?? sharedValue(NEW)
-  conversations.set(key, known)
-  return known
+  const conversation = conversations.get(key) ?? sharedValue(NEW)
+  conversations.set(key, conversation)
+  return conversation
 }
 
 const change = (conversation: SharedValue<Conversation>, more: Partial<Conversation>) =>
@@ -40,21 +43,22 @@ const change = (conversation: SharedValue<Conversation>, more: Partial<Conversat
 
 export async function load(teammateId: string): Promise<void> {
   const conversation = conversationWith(teammateId)
-  const { messages: shown } = conversation.get()
-  change(conversation, { loading: shown === null })
-  const read = await ask(
+  const { messages: shownBefore } = conversation.get()
+  change(conversation, { loading: shownBefore === null })
+  const answer = await ask(
     () => window.plovin!.agenticTeam.thread(teammateId),
     'Couldn’t load the conversation.',
   )
-  // A turn that has ended meanwhile, or a new session, has brought a newer thread.
-  if (conversation.get().messages !== shown) return
+  // A turn has ended meanwhile, or a new session was begun: either has brought a newer thread.
+  if (conversation.get().messages !== shownBefore) return
+
   change(conversation, {
     loading: false,
-    ...(read.ok ? { messages: read.data.messages, error: null } : { error: read.error.message }),
+    ...(answer.ok ? { messages: answer.data.messages, error: null } : { error: answer.error.message }),
   })
 }
 
-/** `giveBack` gets the words back that never arrived. False: they didn't. */
+/** Answers whether the teammate has answered. If not, `giveBack` is called, so that the user gets their words back. */
 export async function send(teammateId: string, text: string, giveBack: () => void): Promise<boolean> {
   const conversation = conversationWith(teammateId)
   const now = new Date()
@@ -66,37 +70,38 @@ export async function send(teammateId: string, text: string, giveBack: () => voi
     text,
     createdAt: now.toISOString(),
   }
-  const before = new Set(conversation.get().messages?.map(({ id }) => id))
-  change(conversation, { turn: { message, before }, error: null })
-  const answered = await ask(
+  const earlierIds = new Set(conversation.get().messages?.map(({ id }) => id))
+  change(conversation, { turn: { message, earlierIds }, error: null })
+
+  const answer = await ask(
     () => window.plovin!.agenticTeam.talk(teammateId, text),
     'Couldn’t send the message.',
   )
-  if (!answered.ok) giveBack()
-  change(conversation, { turn: null, ...outcome(answered) })
-  return answered.ok
+  if (!answer.ok) giveBack()
+  change(conversation, { turn: null, ...outcome(answer) })
+  return answer.ok
 }
 
+/** Begins a new session, which deletes the conversation. */
 export async function reset(teammateId: string): Promise<void> {
   const conversation = conversationWith(teammateId)
   change(conversation, { resetting: true, error: null })
-  const begun = await ask(
+  const answer = await ask(
     () => window.plovin!.agenticTeam.resetTalk(teammateId),
     'Couldn’t start a new session.',
   )
-  change(conversation, { resetting: false, ...outcome(begun) })
+  change(conversation, { resetting: false, ...outcome(answer) })
 }
 
 const outcome = (answer: Result<TalkThread>): Partial<Conversation> =>
   answer.ok ? { messages: answer.data.messages, loading: false } : { error: answer.error.message }
 
-/** What is on its way stands at the end, until the thread has it. */
+/** The messages of the thread, with the user's latest at the end until the thread has it, too. */
 export function shownMessages({ messages, turn }: Conversation): readonly TalkThreadMessage[] {
-  const said = messages ?? []
-  const arrived =
-    !turn ||
-    said.some(
-      ({ id, author, text }) => author === 'user' && text === turn.message.text && !turn.before.has(id),
-    )
-  return arrived ? said : [...said, turn.message]
+  const threadMessages = messages ?? []
+  if (!turn) return threadMessages
+  const hasArrived = threadMessages.some(
+    ({ id, author, text }) => author === 'user' && text === turn.message.text && !turn.earlierIds.has(id),
+  )
+  return hasArrived ? threadMessages : [...threadMessages, turn.message]
 }

@@ -1,2 +1,2 @@
-/** Talking with an AI teammate, beside the team's screen. */
+/** The conversation with an AI teammate, in a drawer beside other screens. */
 export { TalkDrawer } from './talk-drawer'

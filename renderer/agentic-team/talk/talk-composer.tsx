@@ -1,4 +1,7 @@
-/** Where the user writes to a teammate. It is made anew when a turn begins and ends, and then reads its draft again. */
+/**
+ * Where the user writes to an AI teammate. The drawer makes it anew when a turn begins or ends: then it reads the draft
+ * again, which has the text of a message that couldn't be sent.
+ */
 import { ArrowUp } from 'lucide-react'
 import { type KeyboardEvent, useEffect, useRef } from 'react'
 import { useDraft } from '../../ui/data'
@@ -9,16 +12,16 @@ interface TalkComposerProps {
   teammateId: string
   name: string
   busy: boolean
-  /** `giveBack` puts the words into the draft again. */
+  /** `giveBack` puts the text into the draft again, for a message that couldn't be sent. */
   onSend: (text: string, giveBack: () => void) => void
 }
 
 export function TalkComposer({ teammateId, name, busy, onSend }: TalkComposerProps) {
   const [draft, setDraft] = useDraft(`agentic-team.talk.${teammateId}`, '')
   const field = useRef<HTMLTextAreaElement>(null)
-  const blank = !draft.trim()
+  const isBlank = !draft.trim()
 
-  // After an answer the user goes on writing, unless they have gone elsewhere.
+  // After an answer, the user can go on writing at once, unless the focus is elsewhere by now.
   useEffect(() => {
     if (!busy && document.activeElement?.contains(field.current)) {
       field.current?.focus({ preventScroll: true })
@@ -26,12 +29,12 @@ export function TalkComposer({ teammateId, name, busy, onSend }: TalkComposerPro
   }, [busy])
 
   function send() {
-    if (busy || blank) return
+    if (busy || isBlank) return
     const text = draft.trim()
     setDraft('')
     onSend(text, () => setDraft(text))
   }
-  function pressed(event: KeyboardEvent) {
+  function sendOnEnter(event: KeyboardEvent) {
     if (event.key !== 'Enter' || event.shiftKey || event.nativeEvent.isComposing) return
     event.preventDefault()
     send()
@@ -47,7 +50,7 @@ export function TalkComposer({ teammateId, name, busy, onSend }: TalkComposerPro
         disabled={busy}
         value={draft}
         onChange={event => setDraft(event.target.value)}
-        onKeyDown={pressed}
+        onKeyDown={sendOnEnter}
         className={styles.field}
       />
       <Button
@@ -56,7 +59,7 @@ export function TalkComposer({ teammateId, name, busy, onSend }: TalkComposerPro
         aria-label="Send"
         title="Send"
         loading={busy}
-        disabled={busy || blank}
+        disabled={busy || isBlank}
         onClick={send}
       />
     </div>

@@ -1,8 +1,8 @@
 /** The conversation with one AI teammate: it answers, changes documents, and passes on the user's approval. */
 import { MessageSquarePlus } from 'lucide-react'
-import { useCallback, useEffect, useMemo, useRef, useState } from 'react'
+import { useCallback, useEffect, useRef, useState } from 'react'
 import type { TalkActivity, TalkThreadMessage, Teammate } from '../../../main/team/records'
-import { useApi, useOnReconnect, usePolling } from '../../ui/data'
+import { useOnReconnect, usePolling } from '../../ui/data'
 import { useShared } from '../../ui/data/shared-value'
 import { Button, ConfirmDialog, Drawer, InlineAlert, Loading, useFollowing } from '../../ui/kit'
 import { useWorkspace } from '../../ui/session'
@@ -12,15 +12,21 @@ import { conversationWith, load, reset, send, shownMessages } from './conversati
 import styles from './talk.module.css'
 import { TalkComposer } from './talk-composer'
 import { TalkMessage, TalkTyping } from './talk-message'
+import { useWriters } from './writers'
+
+/** How often the thread is read while an answer is waited for that was asked for elsewhere. */
+const ANSWER_POLL_MS = 5000
+/** A message without an answer by then gets none any more. */
+const LONGEST_TURN_MS = 30 * 60_000
 
 export interface TalkDrawerProps {
   teammate: Pick<Teammate, 'id' | 'name' | 'roleTitle'>
   onClose: () => void
-  /** After each turn: the teammate may wait for somebody now, or its stage be approved. */
+  /** Called after each turn: the teammate may wait for somebody now, or its stage be approved. */
   onTurn?: () => void
 }
 
-/** Each teammate has a drawer of its own. */
+/** The key gives each teammate a drawer of its own. */
 export const TalkDrawer = (props: TalkDrawerProps) => <Talk key={props.teammate.id} {...props} />
 
 function Talk({ teammate, onClose, onTurn }: TalkDrawerProps) {
@@ -28,23 +34,17 @@ function Talk({ teammate, onClose, onTurn }: TalkDrawerProps) {
   const conversation = useShared(conversationWith(id))
   const { loading, resetting, error, turn } = conversation
   const messages = shownMessages(conversation)
-  const { activity, isHeard } = useActivity(id, turn !== null)
-  // The window was reloaded in the middle of a turn, or a colleague has asked: the answer comes all the same.
-  const isAwaited = !turn && isUnanswered(messages.at(-1))
-  usePolling(() => void load(id), { everyMs: LOOK_MS, isActive: isAwaited })
-  const { writerOf, askerOf, othersWrote } = useWriters(messages)
-  const mayApprove = useWorkspace().me?.permissions.canApproveDocuments ?? false
-  const [asking, setAsking] = useState(false)
-  const [listeningId, setListeningId] = useState<string | null>(null)
-  const onListening = useCallback(
-    (message: string, listening: boolean) =>
-      setListeningId(last => {
-        if (listening) return message
-        if (last === message) return null
-        return last
-      }),
-    [],
-  )
+  const { activity, hasActivity } = useActivity(id, turn !== null)
+
+  // The window was reloaded during a turn, or a colleague has asked: the answer is only found by reading the thread.
+  const isAnswerDue = !turn && isUnanswered(messages.at(-1))
+  usePolling(() => void load(id), { everyMs: ANSWER_POLL_MS, isActive: isAnswerDue })
+
+  const { writerOf, askerOf, hasOtherWriters } = useWriters(messages)
+  const canApprove = useWorkspace().me?.permissions.canApproveDocuments ?? false
+  const [asksToReset, setAsksToReset] = useState(false)
+  const { listeningId, onListening } = useListening()
+  const takeFocus = useFocusOnOpening()
   const { end, follow } = useFollowing(`${messages.length} ${turn !== null} ${JSON.stringify(activity)}`)
 
   useEffect(() => {
@@ -54,25 +54,15 @@ function Talk({ teammate, onClose, onTurn }: TalkDrawerProps) {
       stopTalkAudio()
     }
   }, [id])
-
   useOnReconnect(useCallback(() => void load(id), [id]))
-
-  // The user who opens a conversation writes next.
-  const opened = useRef(false)
-  const takeFocus = useCallback((drawer: HTMLElement | null) => {
-    if (!drawer || opened.current) return
-    opened.current = true
-    const field = drawer.querySelector<HTMLElement>('textarea:enabled') ?? drawer
-    field.focus({ preventScroll: true })
-  }, [])
 
   async function say(text: string, giveBack: () => void) {
     follow(true)
     if (await send(id, text, giveBack)) onTurn?.()
   }
-  async function begin() {
+  async function beginSession() {
     await reset(id)
-    setAsking(false)
+    setAsksToReset(false)
   }
 
   return (
@@ -90,12 +80,12 @@ function Talk({ teammate, onClose, onTurn }: TalkDrawerProps) {
           aria-label="New session"
           title="New session"
           disabled={messages.length === 0 || turn !== null || resetting}
-          onClick={() => (othersWrote ? setAsking(true) : void begin())}
+          onClick={() => (hasOtherWriters ? setAsksToReset(true) : void beginSession())}
         />
       }
       footer={
         <div className={styles.foot}>
-          {mayApprove && <ApproveStage teammateId={id} busy={turn !== null} onApproved={onTurn} />}
+          {canApprove && <ApproveStage teammateId={id} busy={turn !== null} onApproved={onTurn} />}
           <TalkComposer
             key={turn ? 'waits' : 'writes'}
             teammateId={id}
@@ -107,7 +97,7 @@ function Talk({ teammate, onClose, onTurn }: TalkDrawerProps) {
       }
       className={styles.drawer}
     >
-      {error && !asking && <InlineAlert tone="danger">{error}</InlineAlert>}
+      {error && !asksToReset && <InlineAlert tone="danger">{error}</InlineAlert>}
       <div
         ref={end.bodyRef}
         onScroll={end.onBodyScroll}
@@ -117,18 +107,13 @@ function Talk({ teammate, onClose, onTurn }: TalkDrawerProps) {
         aria-label={`Conversation with ${name}`}
         className={styles.list}
       >
-        {loading && !turn ? (
-          <Loading className={styles.middle}>Loading the conversation…</Loading>
-        ) : (
-          messages.length === 0 &&
-          !error &&
-          !resetting && (
-            <p className={styles.empty}>
-              Ask {name} about the current stage. They’ll help you decide.
-              {mayApprove &&
-                ' If you tell them to approve, that’s your approval. You’re asked to confirm it first.'}
-            </p>
-          )
+        {loading && !turn && <Loading className={styles.middle}>Loading the conversation…</Loading>}
+        {!loading && messages.length === 0 && !error && !resetting && (
+          <p className={styles.empty}>
+            Ask {name} about the current stage. They’ll help you decide.
+            {canApprove &&
+              ' If you tell them to approve, that’s your approval. You’re asked to confirm it first.'}
+          </p>
         )}
         {messages.map(message => (
           <TalkMessage
@@ -142,18 +127,18 @@ function Talk({ teammate, onClose, onTurn }: TalkDrawerProps) {
             onListening={onListening}
           />
         ))}
-        {(turn || (isAwaited && isHeard)) && <TalkTyping name={name} activity={activity} />}
+        {(turn || (isAnswerDue && hasActivity)) && <TalkTyping name={name} activity={activity} />}
         {resetting && <Loading>Starting a new session…</Loading>}
       </div>
-      {asking && (
+      {asksToReset && (
         <ConfirmDialog
           icon={MessageSquarePlus}
           title="Start a new session?"
           confirm="Delete and start anew"
           busy={resetting}
           error={error}
-          onClose={() => setAsking(false)}
-          onConfirm={() => void begin()}
+          onClose={() => setAsksToReset(false)}
+          onConfirm={() => void beginSession()}
         >
           <p>
             Others have written to {name} here too. A new session deletes the whole conversation, for
@@ -165,63 +150,55 @@ function Talk({ teammate, onClose, onTurn }: TalkDrawerProps) {
   )
 }
 
-const LOOK_MS = 5000
-/** What has no answer by then gets none. */
-const LONGEST_TURN_MS = 30 * 60_000
-
 const isUnanswered = (last: TalkThreadMessage | undefined): boolean =>
   last?.author === 'user' && Date.now() - Date.parse(last.createdAt) < LONGEST_TURN_MS
 
+/** Which message is being read aloud. */
+function useListening() {
+  const [listeningId, setListeningId] = useState<string | null>(null)
+  const onListening = useCallback(
+    (messageId: string, isListening: boolean) =>
+      setListeningId(last => {
+        if (isListening) return messageId
+        // Another message may have taken its place meanwhile.
+        return last === messageId ? null : last
+      }),
+    [],
+  )
+  return { listeningId, onListening }
+}
+
+/** Puts the focus in the field for messages when the drawer opens, so that the user can write at once. */
+function useFocusOnOpening() {
+  const hasOpened = useRef(false)
+  return useCallback((drawer: HTMLElement | null) => {
+    if (!drawer || hasOpened.current) return
+    hasOpened.current = true
+    const field = drawer.querySelector<HTMLElement>('textarea:enabled') ?? drawer
+    field.focus({ preventScroll: true })
+  }, [])
+}
+
 const THINKING: TalkActivity = { phase: 'thinking' }
 
-/** What the teammate does in the turn that is running. */
-function useActivity(teammateId: string, running: boolean) {
+/** What the teammate does in the running turn. `hasActivity` is false until it has been heard of. */
+function useActivity(teammateId: string, isRunning: boolean) {
   const [activity, setActivity] = useState(THINKING)
-  const [isHeard, setHeard] = useState(false)
+  const [hasActivity, setHasActivity] = useState(false)
   useEffect(
     () =>
       window.plovin!.agenticTeam.onTalkActivity(event => {
         if (event.teammateId !== teammateId) return
         setActivity(event.activity)
-        setHeard(true)
+        setHasActivity(true)
       }),
     [teammateId],
   )
   // The next turn begins with thinking again.
-  const [ran, setRan] = useState(running)
-  if (ran !== running) {
-    setRan(running)
+  const [wasRunning, setWasRunning] = useState(isRunning)
+  if (wasRunning !== isRunning) {
+    setWasRunning(isRunning)
     setActivity(THINKING)
   }
-  return { activity, isHeard }
-}
-
-/** The thread is the workspace's: other members may have written in it. */
-function useWriters(messages: readonly TalkThreadMessage[]) {
-  const { me } = useWorkspace()
-  const ownId = me?.membership?.id
-  const isOthers = ({ author, authorId }: TalkThreadMessage) =>
-    author === 'user' && authorId !== '' && ownId !== undefined && authorId !== ownId
-  const othersWrote = messages.some(isOthers)
-  const team = useApi('team.overview', othersWrote && (() => window.plovin!.team.overview()))
-  const writers = useMemo(() => {
-    const you = { name: me?.user.displayName || 'You', isYou: true }
-    const unknown = { name: team.loading ? 'A colleague' : 'A former member', isYou: false }
-    const others = team.data?.members.map(
-      ({ id, displayName }) => [id, { name: displayName, isYou: false }] as const,
-    )
-    return { you, unknown, others: new Map(others) }
-  }, [me, team.data, team.loading])
-  const byId = useMemo(() => new Map(messages.map(message => [message.id, message])), [messages])
-  const writerOf = (message: TalkThreadMessage) =>
-    isOthers(message) ? (writers.others.get(message.authorId) ?? writers.unknown) : writers.you
-  return {
-    othersWrote,
-    writerOf,
-    /** A teammate's words come from the computer of whoever asked. */
-    askerOf({ answers }: TalkThreadMessage) {
-      const question = byId.get(answers ?? '')
-      return question && isOthers(question) ? writerOf(question).name : null
-    },
-  }
+  return { activity, hasActivity }
 }

@@ -1,4 +1,4 @@
-/** What was said, and what can be done with a teammate's words. */
+/** One message of the conversation with an AI teammate. The teammate's own can be copied and read aloud. */
 import { Check, Copy, Square, Volume2 } from 'lucide-react'
 import { memo, useState } from 'react'
 import type { TalkActivity, TalkThreadMessage, Teammate } from '../../../main/team/records'
@@ -14,12 +14,13 @@ import styles from './talk.module.css'
 interface TalkMessageProps {
   teammate: Pick<Teammate, 'name'>
   message: TalkThreadMessage
-  /** The member whose words they are. */
+  /** The member who has written it, if it isn't the teammate's. */
   writer: { name: string; isYou: boolean }
-  /** Whom the teammate answers, when that isn't the user. */
+  /** The name of the member whom the teammate answers. Null if that is the user. */
   to: string | null
-  /** The teammate's turn is still running. */
+  /** The message was sent, and the teammate is answering it. */
   pending: boolean
+  /** It is being read aloud. */
   listening: boolean
   onListening: (id: string, listening: boolean) => void
 }
@@ -33,27 +34,32 @@ export const TalkMessage = memo(function TalkMessage({
   listening,
   onListening,
 }: TalkMessageProps) {
-  const own = author === 'user'
+  const isFromMember = author === 'user'
+  const memberName = writer.isYou ? 'You' : writer.name
   return (
     <article className={cx(styles.message, pending && styles.pending)}>
       <header className={styles.author}>
-        {own ? (
+        {isFromMember ? (
           <TeamAvatar name={writer.name} you={writer.isYou} size="sm" aria-hidden />
         ) : (
           <Avatar name={name} kind="agent" size="sm" aria-hidden />
         )}
-        <strong className={styles.name}>{own ? (writer.isYou ? 'You' : writer.name) : name}</strong>
+        <strong className={styles.name}>{isFromMember ? memberName : name}</strong>
         {to && <span className={styles.to}>to {to}</span>}
         <time dateTime={createdAt} className={styles.time}>
           {conversationTime(createdAt, Date.now())}
         </time>
       </header>
-      {own ? (
+      {isFromMember ? (
         <p className={cx(styles.bubble, writer.isYou && styles.mine)}>{text}</p>
       ) : (
         <>
           <Markdown variant="compact" source={text} className={styles.reply} />
-          <TalkMessageActions text={text} listening={listening} onListening={is => onListening(id, is)} />
+          <TalkMessageActions
+            text={text}
+            listening={listening}
+            onListening={isListening => onListening(id, isListening)}
+          />
         </>
       )}
     </article>
@@ -68,20 +74,23 @@ interface TalkMessageActionsProps {
 
 function TalkMessageActions({ text, listening, onListening }: TalkMessageActionsProps) {
   const { copied, copy } = useCopied()
-  const [fetching, setFetching] = useState(false)
+  const [isFetching, setIsFetching] = useState(false)
   const [error, setError] = useState<string | null>(null)
 
-  async function listen() {
-    const number = nextSpeech()
+  /** Reads the text aloud, or stops that. */
+  async function toggleSpeech() {
+    const request = nextSpeech()
     if (listening) {
       stopTalkAudio()
       return onListening(false)
     }
+
     setError(null)
-    setFetching(true)
+    setIsFetching(true)
     const clip = await ask(() => window.plovin!.agenticTeam.speak(text), 'Couldn’t read this aloud.')
-    setFetching(false)
-    if (!isLastSpeech(number)) return
+    setIsFetching(false)
+    // The user has stopped it or clicked on another message meanwhile.
+    if (!isLastSpeech(request)) return
     if (!clip.ok) return setError(clip.error.message)
     onListening(true)
     playTalkAudio(clip.data, () => onListening(false))
@@ -103,8 +112,8 @@ function TalkMessageActions({ text, listening, onListening }: TalkMessageActions
           size="sm"
           variant="ghost"
           icon={listening ? Square : Volume2}
-          loading={fetching}
-          onClick={() => void listen()}
+          loading={isFetching}
+          onClick={() => void toggleSpeech()}
         >
           {listening ? 'Stop' : 'Listen'}
         </Button>
@@ -123,6 +132,7 @@ interface TalkTypingProps {
   activity: TalkActivity
 }
 
+/** Shown while the teammate answers: what it is doing. */
 export function TalkTyping({ name, activity }: TalkTypingProps) {
   const label = activityLabel(name, activity)
   return (
