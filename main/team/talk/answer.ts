@@ -81,7 +81,7 @@ export async function answerOf({
     const text = [withoutNotes(result.text), result.error].filter(Boolean).join('\n\n') || NO_ANSWER
 
     // When the user has stopped the answer, none of its changes are kept.
-    if (signal.aborted) return { text: text, published: [], refused: [], dropped: [] }
+    if (signal.aborted) return { text, published: [], refused: [], dropped: [] }
 
     const edits = assignment
       ? await publishTalkEdits(cwd, documents, { ...assignment, name: teammate.name })
@@ -89,7 +89,7 @@ export async function answerOf({
     const documentPaths = new Set(documents.map(({ path }) => path))
     const otherFiles = [...writtenFiles].filter(path => !documentPaths.has(path))
     const wereWritten = await Promise.all(otherFiles.map(path => wasWritten(join(cwd, path), since)))
-    return { text: text, ...edits, dropped: otherFiles.filter((_, at) => wereWritten[at]) }
+    return { text, ...edits, dropped: otherFiles.filter((_, index) => wereWritten[index]) }
   })
 }
 

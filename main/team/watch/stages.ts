@@ -43,6 +43,7 @@ export function reread(projectId: string): void {
   void getProject(projectId).finally(() => rereading.delete(projectId))
 }
 
+/** Whether the workspace has other members, as it was last asked. */
 let colleagues: { isShared: boolean; workspaceId: string | null; at: number } | null = null
 
 /** Whether the workspace has other members. That changes seldom, so the answer is kept for a while. */

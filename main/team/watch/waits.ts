@@ -41,11 +41,12 @@ async function tellWaits({ teammates, assignments }: AgenticTeamOverview): Promi
     announcedIds = idsBefore
     return
   }
-  const { membership, permissions } = me.data
 
+  const { membership, permissions } = me.data
   const isMember = (id: string | null | undefined) => team.data.members.some(member => member.id === id)
   for (const assignment of newWaits) {
     const teammate = teammates.find(({ id }) => id === assignment.teammateId)
+    // The teammate's partner is told, or else the one who has given the work. If both have left, it is everybody who may approve.
     const waitsFor = [teammate?.pairedMemberId, assignment.memberId].find(isMember)
     const isOurs = waitsFor ? waitsFor === membership?.id : permissions.canApproveDocuments
     if (teammate && isOurs) {

@@ -21,6 +21,7 @@ export function changesForLive(record: Stage10Memory): string[] | null {
   if (!live || !config) return null
   const { entry } = live
   const setup = setupForSteps(record)
+  // The variables were read some time ago, and another container may be live by now.
   const running =
     record.runningVariables && record.runningVariables.container === record.live?.container
       ? record.runningVariables
