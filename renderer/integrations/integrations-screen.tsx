@@ -9,7 +9,7 @@ import { toolsOf } from '../projects/pipeline/stages/tool-statuses'
 import { useApi, useProject } from '../ui/data'
 import { pad2 } from '../ui/format'
 import { Page } from '../ui/frame/page'
-import { Button, EmptyState, InlineAlert, Loading, PageHeader, reveal, SegmentedControl } from '../ui/kit'
+import { Button, EmptyState, InlineAlert, keepInView, Loading, PageHeader, SegmentedControl } from '../ui/kit'
 import { useSelectedProject, useWorkspace } from '../ui/session'
 import {
   catalogTool,
@@ -103,7 +103,7 @@ export function IntegrationsScreen() {
       {tests.notice && (
         <InlineAlert
           // The user may have scrolled down to the tool that was tested.
-          ref={reveal}
+          ref={keepInView}
           tone={tests.notice.ok ? 'success' : 'warning'}
           title={tests.notice.title}
           onDismiss={tests.dismiss}

@@ -1,6 +1,6 @@
 /** What settings pages show after an operation, and while their data is missing. */
 import { RefreshCw, TriangleAlert } from 'lucide-react'
-import { Button, Icon, InlineAlert, Loading, reveal } from '../ui/kit'
+import { Button, Icon, InlineAlert, keepInView, Loading } from '../ui/kit'
 import styles from './page.module.css'
 
 interface NoticeProps {
@@ -12,7 +12,7 @@ interface NoticeProps {
 
 export const Notice = ({ tone, text, onDismiss }: NoticeProps) =>
   text && (
-    <InlineAlert ref={reveal} tone={tone} onDismiss={onDismiss}>
+    <InlineAlert ref={keepInView} tone={tone} onDismiss={onDismiss}>
       {text}
     </InlineAlert>
   )

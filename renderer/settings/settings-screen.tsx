@@ -3,7 +3,7 @@ import { Bell, BookOpen, Building2, Cable, Cpu, GitBranch, KeyRound, LifeBuoy } 
 import { useState } from 'react'
 import { Outlet } from 'react-router'
 import type { UpdateSnapshot } from '../../main/updates/records'
-import { plain, updateAvailable, useApi, useUpdateDialog, useUpdates } from '../ui/data'
+import { asResult, updateAvailable, useApi, useUpdateDialog, useUpdates } from '../ui/data'
 import { Button, type KitIcon, StatusDot, SubNav, SubNavItem, Topbar } from '../ui/kit'
 import { useWorkspace } from '../ui/session'
 import type { SettingsOutlet } from './page'
@@ -58,7 +58,7 @@ const openDocs = () => {
 
 /** Below the list of pages: the application's version, and whether there is a newer one. */
 function Version() {
-  const version = useApi('app.info', plain(window.plovin!.getAppInfo), [], { keep: false }).data?.version
+  const version = useApi('app.info', asResult(window.plovin!.getAppInfo), [], { keep: false }).data?.version
   const updates = useUpdates()
   const { show } = useUpdateDialog()
 

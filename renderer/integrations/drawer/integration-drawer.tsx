@@ -4,7 +4,7 @@ import { useState } from 'react'
 import type { ConnectorStatus } from '../../../common/connections'
 import { useApi } from '../../ui/data'
 import { OS } from '../../ui/format'
-import { Button, Drawer, InlineAlert, reveal } from '../../ui/kit'
+import { Button, Drawer, InlineAlert, keepInView } from '../../ui/kit'
 import {
   CONNECTION_LABEL,
   type IntegrationRow,
@@ -199,7 +199,7 @@ const OperationOutcome = ({ tool }: { tool: LocalToolController | McpToolControl
   <>
     {tool.error && (
       <InlineAlert
-        ref={reveal}
+        ref={keepInView}
         tone="danger"
         actions={
           tool.blocked && (
@@ -213,7 +213,7 @@ const OperationOutcome = ({ tool }: { tool: LocalToolController | McpToolControl
       </InlineAlert>
     )}
     {tool.notice && (
-      <InlineAlert ref={reveal} tone={tool.notice.ok ? 'success' : 'warning'}>
+      <InlineAlert ref={keepInView} tone={tool.notice.ok ? 'success' : 'warning'}>
         {tool.notice.text}
       </InlineAlert>
     )}

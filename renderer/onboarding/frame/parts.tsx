@@ -1,7 +1,7 @@
 /** What the steps of the welcome are built from. */
 import { ArrowLeft, ArrowRight, SkipForward } from 'lucide-react'
 import type { MouseEvent, ReactNode } from 'react'
-import { Button, cx, Icon, InlineAlert, type KitIcon, RadioCard, reveal } from '../../ui/kit'
+import { Button, cx, Icon, InlineAlert, type KitIcon, keepInView, RadioCard } from '../../ui/kit'
 import styles from './parts.module.css'
 
 export const labelCls = styles.label
@@ -119,7 +119,7 @@ export const Note = ({ icon, children }: { icon: KitIcon; children: ReactNode })
 )
 
 export const ErrorBanner = ({ children, onDismiss }: { children: ReactNode; onDismiss?: () => void }) => (
-  <InlineAlert ref={reveal} tone="danger" onDismiss={onDismiss} className={styles.error}>
+  <InlineAlert ref={keepInView} tone="danger" onDismiss={onDismiss} className={styles.error}>
     {children}
   </InlineAlert>
 )

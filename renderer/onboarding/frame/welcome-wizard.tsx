@@ -1,7 +1,7 @@
 import type { OnboardingState, WizardStep } from '../../../main/pipeline/onboarding/state'
 import type { MeRecord } from '../../../main/session/account-records'
 import type { Project } from '../../../main/session/records'
-import { plain, useApi } from '../../ui/data'
+import { asResult, useApi } from '../../ui/data'
 import { firstName, OS, roleLabel } from '../../ui/format'
 import { Button, dragRegion, noDragRegion, Titlebar } from '../../ui/kit'
 import { useAuth, useWorkspace } from '../../ui/session'
@@ -108,7 +108,7 @@ export function WelcomeWizard({ state, onChange, onDone }: WelcomeWizardProps) {
 }
 
 function useDevice(): string {
-  const { data } = useApi('onboarding.device', plain(window.plovin!.onboarding.device))
+  const { data } = useApi('onboarding.device', asResult(window.plovin!.onboarding.device))
   return data ? `${data.model} · ${data.os}` : OS.ThisDevice
 }
 

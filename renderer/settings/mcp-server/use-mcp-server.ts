@@ -3,7 +3,7 @@ import { useState } from 'react'
 import { DEFAULT_MCP_PREFS } from '../../../main/core/bridge/mcp-server'
 import type { Result } from '../../../main/core/result'
 import type { McpServerPrefs, McpServerStatus } from '../../../main/mcp-support/records'
-import { ask, plain, useApi } from '../../ui/data'
+import { ask, asResult, useApi } from '../../ui/data'
 
 /** How often the latest calls are read again. */
 const ACTIVITY_MS = 4000
@@ -41,11 +41,11 @@ export function useMcpServer() {
   // Not kept on disk: the status has the server's token.
   const { data: status, set } = useApi(
     'mcpServer.status',
-    plain(() => server.status().then(warnIfSilent)),
+    asResult(() => server.status().then(warnIfSilent)),
     [],
     { keep: false },
   )
-  const { data: activity } = useApi('mcpServer.activity', plain(server.activity), [], {
+  const { data: activity } = useApi('mcpServer.activity', asResult(server.activity), [], {
     everyMs: ACTIVITY_MS,
     keep: false,
   })

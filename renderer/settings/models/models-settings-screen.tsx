@@ -5,7 +5,7 @@ import { integrationPath } from '../../integrations/catalog'
 import { PlovinModelField } from '../../integrations/setup/mcp/plovin-models'
 import { ProviderChoice } from '../../integrations/setup/mcp/provider-choice'
 import { OS } from '../../ui/format'
-import { Button, InlineAlert, reveal, SettingsSection, SkeletonBar, SkeletonBlock } from '../../ui/kit'
+import { Button, InlineAlert, keepInView, SettingsSection, SkeletonBar, SkeletonBlock } from '../../ui/kit'
 import { SettingsActions, SettingsPage } from '../page'
 import styles from './models.module.css'
 import { OllamaPanel } from './ollama-panel'
@@ -109,7 +109,7 @@ const OllamaSection = ({ settings }: SectionProps) => (
     <div className={styles.stack}>
       <OllamaState settings={settings} />
       {settings.ollama.error && (
-        <InlineAlert ref={reveal} tone="danger">
+        <InlineAlert ref={keepInView} tone="danger">
           {settings.ollama.error}
         </InlineAlert>
       )}

@@ -2,7 +2,7 @@
 import { useRef } from 'react'
 import { DEFAULT_NOTIFICATION_PREFS } from '../../../main/core/bridge/notifications'
 import type { NotificationPref, NotificationPrefs } from '../../../main/team/records'
-import { plain, useApi } from '../../ui/data'
+import { asResult, useApi } from '../../ui/data'
 import { OS } from '../../ui/format'
 import { SettingsSection } from '../../ui/kit'
 import { SettingsPage } from '../page'
@@ -34,7 +34,7 @@ export function NotificationsSettingsScreen() {
 /** Until the main process answers, the defaults are shown. A switch shows its new position before it is saved. */
 function usePrefs() {
   const { notifications } = window.plovin!
-  const { data, set } = useApi<NotificationPrefs>('notifications.prefs', plain(notifications.prefs))
+  const { data, set } = useApi<NotificationPrefs>('notifications.prefs', asResult(notifications.prefs))
   /** Counts the changes. Only the answer to the last one is shown: earlier ones don't have it yet. */
   const changes = useRef(0)
 

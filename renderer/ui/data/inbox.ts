@@ -1,10 +1,10 @@
 /** The notices as the main process keeps them, followed live. */
 import type { InboxItem } from '../../../main/team/records'
-import { plain, useApi } from './requests'
+import { asResult, useApi } from './requests'
 
 export function useInbox() {
   const inbox = window.plovin?.notifications
-  const { data, updatedAt, set } = useApi('notifications.inbox', inbox && plain(inbox.inbox), [], {
+  const { data, updatedAt, set } = useApi('notifications.inbox', inbox && asResult(inbox.inbox), [], {
     keep: false,
     follow: inbox?.onInboxChange,
   })

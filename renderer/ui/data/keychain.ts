@@ -1,12 +1,12 @@
 /** Whether this computer keeps secrets, and what is said where it doesn't: before somebody types one. */
 import { capitalized, OS } from '../format'
-import { plain, useApi } from './requests'
+import { asResult, useApi } from './requests'
 
 /** Why secrets can't be kept here, and what helps. Null while nothing is known to be wrong. */
 export function useKeychainProblem(): string | null {
   const { data } = useApi(
     'app.keeps-secrets',
-    plain(() => window.plovin!.keepsSecrets()),
+    asResult(() => window.plovin!.keepsSecrets()),
     [],
     { keep: false },
   )

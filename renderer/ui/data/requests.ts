@@ -35,14 +35,14 @@ export async function ask<T>(request: () => Promise<Result<T>>, failure = NO_DAT
 }
 
 /** Makes a request of a channel that answers with the value itself, and not with a `Result`. */
-export const plain =
+export const asResult =
   <T>(request: () => Promise<T>) =>
   async (): Promise<Result<T>> => ({ ok: true, data: await request() })
 
 type Settled<T> = { ok: true; data: T } | { ok: false; error: string }
 
 /** As `ask`, for those who need only the error's message. */
-export async function settle<T>(request: () => Promise<Result<T>>): Promise<Settled<T>> {
+export async function askWithErrorText<T>(request: () => Promise<Result<T>>): Promise<Settled<T>> {
   const result = await ask(request)
   return result.ok ? result : { ok: false, error: result.error.message }
 }

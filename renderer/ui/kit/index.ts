@@ -16,7 +16,7 @@ export { Banner, InlineAlert, type NoticeTone, Toast } from './display/notices'
 export { EmptyState, PageHeader } from './display/page'
 export { Badge, Pill, StalePill, StatusDot, StatusPill } from './display/pills'
 export { ProgressBar, SegmentedProgress, StageProgress } from './display/progress'
-export { reveal } from './display/reveal'
+export { keepInView } from './display/reveal'
 export { Sign } from './display/sign'
 export { SkeletonBar, SkeletonBlock } from './display/skeleton'
 export {

@@ -1,13 +1,13 @@
 /** The ways out of the application that the sign-in screens offer. */
 import type { AppInfo } from '../../../main/core/bridge/app'
-import { plain, useApi } from '../data'
+import { asResult, useApi } from '../data'
 import styles from './auth-layout.module.css'
 
 type Links = AppInfo['links']
 
 /** The addresses of the product's pages. Null until the main process has told them. */
 export const useLinks = (): Links | null =>
-  useApi('app.info', plain(window.plovin!.getAppInfo), [], { keep: false }).data?.links ?? null
+  useApi('app.info', asResult(window.plovin!.getAppInfo), [], { keep: false }).data?.links ?? null
 
 const FOOTER_LINKS: { label: string; link?: keyof Links }[] = [
   { label: 'Privacy' },

@@ -1,6 +1,6 @@
 /** The command that runs for a tool, its output, and how it ended. */
 import { Check, LoaderCircle, X } from 'lucide-react'
-import { reveal, StatusPill, Terminal, TerminalLine, useStickToEnd } from '../../../ui/kit'
+import { keepInView, StatusPill, Terminal, TerminalLine, useStickToEnd } from '../../../ui/kit'
 import type { TerminalSession } from '../../controllers/terminal'
 import styles from './terminal-log.module.css'
 
@@ -11,7 +11,7 @@ export function TerminalLog({ session: { command, lines, exit } }: { session: Te
     <Terminal
       {...stickToEnd}
       key={command}
-      ref={reveal}
+      ref={keepInView}
       title={`$ ${command}`}
       live={!exit}
       meta={

@@ -1,7 +1,7 @@
 /** Shown while the user has something to do in the browser: what that is, and a button to cancel. */
 import { X } from 'lucide-react'
 import type { ReactNode } from 'react'
-import { Button, Loading, reveal } from '../../../ui/kit'
+import { Button, keepInView, Loading } from '../../../ui/kit'
 import { withoutScheme } from './addresses'
 import { ExternalLink } from './text'
 import styles from './waiting.module.css'
@@ -14,7 +14,7 @@ interface WaitingBoxProps {
 
 export function WaitingBox({ label, onCancel, children }: WaitingBoxProps) {
   return (
-    <div ref={reveal} className={styles.box}>
+    <div ref={keepInView} className={styles.box}>
       {children}
       <div className={styles.foot}>
         <Loading className={styles.label}>{label}</Loading>

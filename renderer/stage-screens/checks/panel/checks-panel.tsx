@@ -1,7 +1,7 @@
 /** The checks of a run: where each stands, and which of them is on show. */
 import { memo } from 'react'
 import type { CheckKey, CheckView } from '../../../../main/stages/checks/records'
-import { duration } from '../../../ui/format'
+import { formatElapsed } from '../../../ui/format'
 import { List, ListRow, Sign } from '../../../ui/kit'
 import { Pane, PaneBody, PaneHead } from '../../common'
 import { checkIcon, checkStatusLabel, detailOf } from '../words'
@@ -55,7 +55,7 @@ const CheckRow = memo(function CheckRow({ check, selected, onSelect }: CheckRowP
       }
       detail={<span title={detail.text}>{detail.text}</span>}
       detailTone={detail.tone}
-      time={ended && durationMs !== null ? duration(durationMs) : undefined}
+      time={ended && durationMs !== null ? formatElapsed(durationMs) : undefined}
       selected={selected}
       muted={status === 'queued' && !selected}
       onClick={() => onSelect(key)}

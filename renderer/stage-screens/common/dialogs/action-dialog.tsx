@@ -3,7 +3,7 @@ import { useEffect, useEffectEvent, useState } from 'react'
 import { flushSync } from 'react-dom'
 import type { Failure } from '../../../../main/core/result'
 import { NEEDS_CONNECTION, useConnectivity } from '../../../ui/data'
-import { Button, type ButtonProps, Dialog, type DialogProps, InlineAlert, reveal } from '../../../ui/kit'
+import { Button, type ButtonProps, Dialog, type DialogProps, InlineAlert, keepInView } from '../../../ui/kit'
 import styles from './dialogs.module.css'
 
 export interface ActionDialogProps
@@ -90,7 +90,7 @@ export function ActionDialog({
       <fieldset disabled={busy} className={styles.body}>
         {children}
         {problem && !busy && (
-          <InlineAlert ref={reveal} tone="danger">
+          <InlineAlert ref={keepInView} tone="danger">
             {problem}
           </InlineAlert>
         )}

@@ -8,7 +8,7 @@ import type {
 } from '../../../../main/core/bridge/testing-policy'
 import { type Failure, ok, type Result } from '../../../../main/core/result'
 import { ask, useAction } from '../../../ui/data'
-import { Button, Dialog, InlineAlert, reveal, SkeletonBar, SkeletonBlock } from '../../../ui/kit'
+import { Button, Dialog, InlineAlert, keepInView, SkeletonBar, SkeletonBlock } from '../../../ui/kit'
 import { formOf, runOverrides, type SettingsForm, savedOverrides, timeoutError } from './form'
 import { SettingsFields } from './settings-fields'
 import styles from './test-settings.module.css'
@@ -59,7 +59,7 @@ export function TestSettingsDialog({ projectId, onClose, onRunOnce, onSaved }: T
             onReset={() => save('reset', {})}
           />
           {error && (
-            <InlineAlert ref={reveal} tone="danger">
+            <InlineAlert ref={keepInView} tone="danger">
               {error}
             </InlineAlert>
           )}

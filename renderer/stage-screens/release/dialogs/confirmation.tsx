@@ -5,7 +5,7 @@
 import { useState } from 'react'
 import { CONFIRM_WORD } from '../../../../common/deployments'
 import type { Failure } from '../../../../main/core/result'
-import { InlineAlert, reveal, TextEntry } from '../../../ui/kit'
+import { InlineAlert, keepInView, TextEntry } from '../../../ui/kit'
 import styles from './dialogs.module.css'
 
 /** What the word confirms: all that the dialog shows of the release. */
@@ -63,7 +63,7 @@ export function useConfirmation<Shown extends ConfirmedContent>(current: Shown):
 export const ConfirmField = ({ word, setWord, changeNote }: FieldState) => (
   <>
     {changeNote && (
-      <InlineAlert ref={reveal} role="alert" tone="warning">
+      <InlineAlert ref={keepInView} role="alert" tone="warning">
         {changeNote} Look at it, then type {CONFIRM_WORD} again.
       </InlineAlert>
     )}

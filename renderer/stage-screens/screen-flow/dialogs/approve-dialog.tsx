@@ -4,7 +4,7 @@ import { useState } from 'react'
 import { wayOf } from '../../../../common/way-on'
 import type { Failure } from '../../../../main/core/result'
 import type { Stage04View } from '../../../../main/stages/design/screen-flow/records'
-import { Button, Checkbox, Dialog, InlineAlert, reveal } from '../../../ui/kit'
+import { Button, Checkbox, Dialog, InlineAlert, keepInView } from '../../../ui/kit'
 import { type MarkShown, useApprove } from '../../common'
 import { OpenDesign } from '../actions'
 import { Gaps } from '../gaps'
@@ -87,7 +87,7 @@ export function ApproveDialog({ handle, shown: before, onGenerateGaps, onClose }
         />
         {error && !approving && (
           <InlineAlert
-            ref={reveal}
+            ref={keepInView}
             tone="danger"
             actions={wayOf(error)?.open === 'design' && <OpenDesign handle={handle} size="sm" />}
           >

@@ -3,7 +3,7 @@ import { ChevronDown, ChevronRight, RotateCcw, Square, WandSparkles } from 'luci
 import { useState } from 'react'
 import type { AgentEngine } from '../../../../main/core/bridge/agent-labels'
 import type { DeployStepView, Diagnosis as Findings } from '../../../../main/stages/test-deploy/records'
-import { duration, formatPartCost } from '../../../ui/format'
+import { formatElapsed, formatPartCost } from '../../../ui/format'
 import { Button, cx, Icon, InlineAlert, Loading, Pill, Terminal, TerminalLine } from '../../../ui/kit'
 import { StageActionsGuard } from '../../../ui/session'
 import { Elapsed, modelName, STAGE_AGENTS, useStageAgent } from '../../common'
@@ -113,7 +113,7 @@ function factsOf({ model, costUsd, startedAt, finishedAt }: Findings): string[] 
   return [
     model && modelName(model),
     formatPartCost(costUsd),
-    finishedAt && duration(Date.parse(finishedAt) - Date.parse(startedAt)),
+    finishedAt && formatElapsed(Date.parse(finishedAt) - Date.parse(startedAt)),
   ].filter(fact => !!fact) as string[]
 }
 

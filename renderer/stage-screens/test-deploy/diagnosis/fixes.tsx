@@ -4,7 +4,7 @@ import { type ReactNode, useState } from 'react'
 import { SETUP_FIELDS } from '../../../../common/deploy-setup'
 import type { SetupView } from '../../../../main/stages/common/deploying/setup/records'
 import type { DiagnosisFix, SetupChanges } from '../../../../main/stages/test-deploy/records'
-import { Button, cx, Pill, reveal } from '../../../ui/kit'
+import { Button, cx, keepInView, Pill } from '../../../ui/kit'
 import { StageActionsGuard } from '../../../ui/session'
 import { Code } from '../../common'
 import { isHeld } from '../actions'
@@ -49,7 +49,7 @@ export function Fixes({ handle, fixes, reasons }: FixesProps) {
         <p className={styles.hint}>No fix suggested.</p>
       )}
       {patch && (
-        <div ref={reveal} className={styles.patch}>
+        <div ref={keepInView} className={styles.patch}>
           <Code title="Suggested change" text={patch} />
         </div>
       )}

@@ -2,7 +2,7 @@
 import { FileText, Folder, Maximize2 } from 'lucide-react'
 import { useState } from 'react'
 import type { Stage09View } from '../../../../main/stages/validation/records'
-import { counted, duration, OS } from '../../../ui/format'
+import { counted, formatElapsed, OS } from '../../../ui/format'
 import { Button, Dialog, OutputRow, Pane, PaneBody, PaneHead, PaneSection } from '../../../ui/kit'
 import { StageActionsGuard } from '../../../ui/session'
 import type { LoadedStage09 } from '../use-stage09'
@@ -106,7 +106,7 @@ function TestAccount({ handle, onAccount }: Pick<RailProps, 'handle' | 'onAccoun
 function Outputs({ handle }: { handle: LoadedStage09 }) {
   const { report, counts, requirements, run, outputs, working } = handle.state
   const isOver = report !== null && !working
-  const took = run?.durationMs ? ` · ${duration(run.durationMs)}` : ''
+  const took = run?.durationMs ? ` · ${formatElapsed(run.durationMs)}` : ''
   return (
     <PaneSection title="Outputs" flush>
       <div className={styles.outputs}>

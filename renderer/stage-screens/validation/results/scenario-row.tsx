@@ -1,7 +1,7 @@
 /** One scenario: how it has ended, and opened, why. A failure that doesn’t matter is ignored from here. */
 import { EyeOff, Image, Maximize2, Undo2 } from 'lucide-react'
 import type { MouseEvent, ReactNode } from 'react'
-import { seconds } from '../../../ui/format'
+import { formatSeconds } from '../../../ui/format'
 import { Button, ListRow, Pill, Sign } from '../../../ui/kit'
 import { useStageAccess } from '../../../ui/session'
 import type { LoadedStage09 } from '../use-stage09'
@@ -66,7 +66,7 @@ export function ScenarioRow({ handle, scenario, open, onTurn, onView, onIgnore }
           )}
         </>
       }
-      whole
+      wrapsName
       className={ignored ? styles.ignored : undefined}
       actions={
         <span className={styles.actions}>
@@ -101,7 +101,7 @@ export function ScenarioRow({ handle, scenario, open, onTurn, onView, onIgnore }
           )}
         </span>
       }
-      time={<span className={styles.time}>{durationMs ? seconds(durationMs) : null}</span>}
+      time={<span className={styles.time}>{durationMs ? formatSeconds(durationMs) : null}</span>}
       tone={failed ? 'danger' : status === 'running' ? 'accent' : undefined}
       muted={status === 'queued'}
       expanded={error === null ? undefined : opened}

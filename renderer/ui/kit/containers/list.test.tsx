@@ -78,7 +78,7 @@ test.each([800, 400])('a name that is a sentence is shown whole, %i pixels wide'
   const screen = await render(
     <main style={{ width }}>
       <List aria-label="Scenarios">
-        <ListRow whole name={sentence} time="2s" />
+        <ListRow wrapsName name={sentence} time="2s" />
       </List>
     </main>,
   )

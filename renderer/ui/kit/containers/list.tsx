@@ -48,7 +48,7 @@ export interface ListRowProps extends Omit<ComponentProps<'li'>, 'onClick'> {
   /** Greyed out, as a step whose turn hasn't come yet. */
   muted?: boolean
   /** The name is a sentence: it goes on in the next line, and nothing of it is cut. */
-  whole?: boolean
+  wrapsName?: boolean
   /** Makes the name a button, and the whole line its area. */
   onClick?: () => void
   /** Whether a press has opened what lies under the line. */
@@ -72,7 +72,7 @@ export function ListRow({
   tone,
   selected = false,
   muted = false,
-  whole = false,
+  wrapsName = false,
   onClick,
   expanded,
   className,
@@ -94,7 +94,7 @@ export function ListRow({
         isOpened && styles.opened,
         selected && styles.selected,
         muted && styles.muted,
-        whole && styles.whole,
+        wrapsName && styles.whole,
         onClick && styles.pressable,
         className,
       )}
