@@ -1,5 +1,6 @@
-// What one sender can cost the others. Everybody is answered by one thread, and reading costs by the value: a text of
-// many megabytes takes a moment, a list of as many empty things half a minute.
+// Keeps one sender's large requests from slowing down everybody else: all requests are answered by one thread. What
+// costs time is the number of values and not the bytes. A text of many megabytes is read in a moment, but a list of as
+// many empty records takes half a minute.
 
 import { setTimeout as sleep } from 'node:timers/promises'
 import type { Context, MiddlewareHandler } from 'hono'

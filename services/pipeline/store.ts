@@ -1,4 +1,4 @@
-// Loads projects for the rules and stores how they went on. Changes of one project run one after the other.
+// Loads projects and runs, and stores projects that the rules have changed. Changes of one project wait for each other.
 
 import { sql } from 'kysely'
 import { TAKEN_OVER } from '../../common/refusals'
@@ -12,6 +12,7 @@ import { projectRow, readProject, readRun, stageRow } from './rows'
 import { cardOf, stageInFocus } from './rules/progress'
 import type { ProjectState, ProjectWithRuns, RunState, StageState } from './rules/project-state'
 
+/** Loads a project with its stages. Throws when the caller's workspace has no such project. */
 export async function projectFor(
   db: Db,
   caller: Pick<Caller, 'workspaceId'>,
@@ -41,6 +42,7 @@ export function stageInPath(project: ProjectState, number: string): StageState {
   return stage
 }
 
+/** Loads a run. Throws when the caller's workspace has no such run. */
 export async function runFor(db: Db, caller: Caller, id: string): Promise<RunState> {
   const row = await db
     .selectFrom('runs')

@@ -70,18 +70,28 @@ export async function lockInstallation(tx: Tx): Promise<void> {
   if (engineOf(tx) === 'postgres') await sql`select pg_advisory_xact_lock(${INSTALLATION_LOCK})`.execute(tx)
 }
 
+/** PostgreSQL's own codes for the errors that are told apart here. */
+const POSTGRES_ERROR = {
+  duplicate: '23505',
+  numberOutOfRange: '22003',
+  tooLongForIndex: '54000',
+  diskFull: '53100',
+}
+
 const codeOf = (error: unknown) => (error as { code?: unknown } | null)?.code
 
 /** Whether a row was refused because another one has the same unique value. */
 export function isDuplicate(error: unknown): boolean {
   const code = codeOf(error)
-  return (
-    code === '23505' || (typeof code === 'string' && /^SQLITE_CONSTRAINT_(UNIQUE|PRIMARYKEY)$/.test(code))
-  )
+  if (code === POSTGRES_ERROR.duplicate) return true
+  return typeof code === 'string' && /^SQLITE_CONSTRAINT_(UNIQUE|PRIMARYKEY)$/.test(code)
 }
 
 /** Whether PostgreSQL has refused a value: a number beyond its column's range, or a text too long for an index. */
-export const isTooLarge = (error: unknown): boolean => ['22003', '54000'].includes(String(codeOf(error)))
+export function isTooLarge(error: unknown): boolean {
+  const code = codeOf(error)
+  return code === POSTGRES_ERROR.numberOutOfRange || code === POSTGRES_ERROR.tooLongForIndex
+}
 
 /** Fits the codes of errors, and where there is no code, how their messages begin. */
 const UNREACHABLE = /^(ECONN|ETIMEDOUT|EAI_AGAIN|ENOTFOUND|57P0)|^(timeout exceeded|Connection terminated)/
@@ -89,7 +99,7 @@ const UNREACHABLE = /^(ECONN|ETIMEDOUT|EAI_AGAIN|ENOTFOUND|57P0)|^(timeout excee
 /** A sentence for people when the disk is full or the database out of reach. Null: the error has another reason. */
 export function storageTrouble(error: unknown): string | null {
   const code = String(codeOf(error) ?? (error as Error | null)?.message)
-  if (['SQLITE_FULL', 'ENOSPC', '53100'].includes(code)) {
+  if (['SQLITE_FULL', 'ENOSPC', POSTGRES_ERROR.diskFull].includes(code)) {
     return 'The disk that Plovin Arbenza keeps its data on is full.'
   }
   return UNREACHABLE.test(code) ? 'The server can’t reach its database right now.' : null
