@@ -1,4 +1,4 @@
-// What the screens hear about tools and code hosts, beside the tools' own records.
+// The forms of answers that the screens get about tools and code hosts. The tools' records themselves are in records.ts.
 
 import type { ConnectorStatus } from '../../common/connections'
 import type { StartedConnection } from '../git/github'
@@ -7,18 +7,18 @@ import type { OpencodeModel } from './later-areas'
 import type { IntegrationRecord } from './records'
 import type { ToolStatus } from './tool-adapter'
 
-/** A test that failed is an answer too. */
+/** The outcome of a connection test. One that failed is an answer as well, with `ok` false. */
 export interface ConnectionTestResult {
   ok: boolean
   message: string
   latencyMs: number
-  /** How the program stands, where the tool is one. */
+  /** The state of the program on this computer. Null for tools that are services. */
   local: ToolStatus | null
-  /** How the service, the desktop application or the MCP server stands. */
+  /** The state of the service, the desktop application or the MCP server. Null for tools that have none. */
   mcp: ConnectorStatus | null
-  /** As it stands after the test; null when the workspace has none. */
+  /** The workspace's record of the tool after the test. Null when it has none. */
   integration: IntegrationRecord | null
-  /** Why the workspace doesn't know of this test, or only in part. */
+  /** Why the workspace couldn't be told all of this test. Null when it was. */
   mirrorError: string | null
 }
 

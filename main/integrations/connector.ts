@@ -1,5 +1,5 @@
-// What every service that the application connects to offers: hosted MCP servers, desktop applications with one, and
-// the services that users bring along, whose connectors come later and register themselves here.
+// A connector is the code that reaches one service: a hosted MCP server, a desktop application, or a server that the user runs.
+// This is what each of them offers, and where they register. Programs on this computer have a ToolAdapter in its place.
 
 import type { ConnectorStatus } from '../../common/connections'
 import { type ProgramId, productOf, type ServiceId } from '../../common/tools'
@@ -7,23 +7,23 @@ import type { Result } from '../core/result'
 import type { Outcome, ToolContext } from './tool-adapter'
 
 /**
- * None of these operations throws what the user could have caused: problems are the status's `error`, or a message that
- * is a whole sentence.
+ * These operations never throw for something that the user can mend. Such problems stand in the status's `error`, or in a message
+ * that is a whole sentence.
  */
 export interface Connector {
   status(): Promise<ConnectorStatus>
   test(): Promise<ConnectorTest>
-  /** What the tool's card shows, by label. */
+  /** The rows of the tool's card, by their labels. */
   configFor(status: ConnectorStatus): Record<string, string>
-  /** Checks what a page sent, stores it, and leaves everything as it was when it can't be used. */
+  /** Checks and stores what the user has entered. When it can't be used, the settings stay as they were. */
   configure?(input: unknown, signal: AbortSignal): Promise<Result<ConnectorStatus>>
   /** Asks the user for access; `prompt` tells which page they have to open, and the code to enter there. */
   authorize?(signal: AbortSignal, prompt: (url: string, code: string | null) => void): Promise<Outcome>
-  /** Shown as the command that asks for access. */
+  /** The line that the terminal panel shows while the user is asked for access. */
   authorizeCommand?: string
   /** Replaces the stored token by a new one. */
   rotate?(): Promise<Outcome>
-  /** Removes everything that is kept on this machine. Answers in a sentence what is left elsewhere against the user's wish. */
+  /** Removes everything that is kept on this machine. Answers a sentence when the user has to remove something elsewhere as well. */
   forget?(): void | Promise<void> | Promise<string | null>
   /** Opens the desktop application behind the tool, without waiting until it answers. */
   openApp?(): Promise<Outcome>
@@ -32,13 +32,13 @@ export interface Connector {
 
 export interface ConnectorTest extends Outcome {
   latencyMs: number
-  /** Only this computer or this user's own access lacks something. Everybody else can go on with the tool. */
+  /** True when only this computer or this user's own access lacks something, so that colleagues can go on with the tool. */
   onlyHere?: boolean
   status: ConnectorStatus
   tokenExpiry?: string | null
 }
 
-/** Before anything of a tool is known. */
+/** The status of a tool of which nothing is known yet, except what `about` says. */
 export const blankStatus = (
   about: Pick<ConnectorStatus, 'kind' | 'transport'> &
     Partial<ConnectorStatus> & { toolId: ProgramId | ServiceId },

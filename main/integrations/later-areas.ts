@@ -1,4 +1,5 @@
-// What other areas do for this one. They are built on it, so they hand it in when the application starts.
+// Functions that other areas provide for this one. Those areas import this one, so it can't import them: they hand the functions in
+// when the application starts.
 
 import type { ModelProvider, SlackChannel } from '../../common/connections'
 import type { ToolsHere } from '../../common/who-can'
@@ -6,17 +7,17 @@ import type { Env } from '../core/platform'
 import { fail, type Result } from '../core/result'
 
 export interface LaterAreas {
-  /** One turn of an agent, without tools and without a session: the test that its account and its model work. */
+  /** Runs one turn of an agent, without tools and without a session, to test that its account and its model work. */
   testTurn(agent: 'gemini' | 'opencode', turn: TestTurn): Promise<TestTurnResult>
-  /** How the tools stand on this computer, by their ids. */
+  /** The state of each tool on this computer, by its id. */
   toolsHere(env: Env): Promise<ToolsHere>
-  /** A test of the tool has passed, or somebody has just signed in to it: what was said of its limit is over. */
+  /** To call when a test of the tool has passed, or when somebody has signed in to it: its usage limit is forgotten then. */
   worksAgain(toolId: string): void
-  /** Where OpenCode's turns run: the first provider is tried first. */
+  /** The provider on whose models OpenCode runs first, and whether another one takes over when it can't. */
   providerPlan(): { primary: ModelProvider; fallback: boolean }
-  /** What a turn on Ollama would use. */
+  /** The server and the model that a turn on Ollama would use. */
   ollamaTarget(): Promise<Result<{ url: string; model: string; local: boolean }>>
-  /** What OpenCode runs on, when this is the model of the Plovin Platform. */
+  /** The provider and the model that OpenCode runs on. `platformModel` is the one that it would use on the Plovin Platform. */
   opencodeRunsOn(platformModel: string | null): Promise<OpencodeModel>
   slackChannels(signal: AbortSignal): Promise<Result<SlackChannel[]>>
   /** Posts to the chosen channel, and answers its name with a "#". */
@@ -29,14 +30,14 @@ export interface TestTurn {
   env: Env
   signal: AbortSignal
   timeoutMs: number
-  /** Every text and every tool call, as a line. */
+  /** Gets every text and every tool call of the agent as a line. */
   onLine(text: string): void
 }
 
 export interface TestTurnResult {
   text: string
   error: string | null
-  /** As a run shows it: "Gemini · …". */
+  /** The model's name as people are shown it: "Gemini · …". */
   model: string | null
   usage?: { inputTokens: number; outputTokens: number; cacheReadTokens: number } | null
 }

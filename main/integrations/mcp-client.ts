@@ -10,17 +10,18 @@ import { redact, shortened, trackTransport } from '../core/process'
 import { shell } from '../core/shell'
 import { within } from '../core/time-limit'
 
+/** How many characters of a server's error output are kept. */
 const STDERR_TAIL = 2000
-/** A design document comes back as one message. */
+/** In bytes. The limit is high because a whole design document can come as one message. */
 const LONGEST_MESSAGE = 64 * 1024 * 1024
 
 interface Options {
   signal?: AbortSignal
-  /** For the first exchange. */
+  /** How long the server may take to answer the first request. */
   timeoutMs?: number
 }
 
-/** The connection is closed afterwards, whatever happened. */
+/** Connects to a server, lets `use` work with it, and closes the connection afterwards in any case. */
 export async function withMcp<T>(
   transport: Transport,
   use: (client: Client) => Promise<T>,
@@ -35,8 +36,8 @@ export async function withMcp<T>(
 }
 
 /**
- * The library never takes its listener back from a signal, and with it keeps the answer: each request gets a signal that goes with it. One
- * by `AbortSignal.any` would stay as long as its listener.
+ * Makes one request with a signal of its own. The library never removes its listener from a signal, so with a signal that lives long
+ * every answer would stay in memory. `AbortSignal.any` wouldn't help: its signal lives as long as the listener.
  */
 async function withOwnSignal<T>(
   signal: AbortSignal | undefined,
@@ -69,11 +70,11 @@ interface ServerProgram {
   command: string
   args: string[]
   cwd?: string
-  /** Without one, the server gets hardly more than its search path. */
+  /** Without one, the library gives the server hardly more than PATH and the home folder. */
   env?: Env
 }
 
-/** Starts a server for this work alone. `stderr` tells the last that it has said there. */
+/** Starts a server, lets `use` work with it, and ends it afterwards. `stderr()` answers the end of its error output. */
 export async function withMcpProgram<T>(
   program: ServerProgram,
   use: (client: Client, stderr: () => string) => Promise<T>,
@@ -89,7 +90,7 @@ export async function withMcpProgram<T>(
   }
 }
 
-/** For work that isn't one function: the server ends when its client is closed. */
+/** Starts a server that goes on until the caller closes its client. */
 export async function startMcpProgram(
   { env, ...program }: ServerProgram,
   options: Options = {},
@@ -115,7 +116,7 @@ export async function startMcpProgram(
 /** The protocol's own number for a server that has ended. */
 const CONNECTION_CLOSED = -32000
 
-/** What went wrong with a server program, with what it said itself. Without a message it has just ended. */
+/** A failure of a server program, with the end of its error output. The message is empty when the program has simply ended. */
 export class ServerError extends Error {
   readonly code: unknown
 
@@ -139,7 +140,7 @@ function captureStderr(transport: { stderr: NodeJS.EventEmitter | null }): () =>
 const withoutUndefined = (env: Env): Record<string, string> =>
   Object.fromEntries(Object.entries(env).filter((entry): entry is [string, string] => entry[1] !== undefined))
 
-/** People read the beginning; agents ask the server themselves. */
+/** In characters. These texts are only for people to look at: agents ask the server themselves. */
 const LONGEST_TEXT = 300
 const LONGEST_NAME = 100
 
@@ -151,7 +152,7 @@ export const toolList = (tools: { name: string; description?: string }[]): Conne
 
 const MOST_PAGES = 10
 
-/** The options hold for each page of the list. */
+/** Reads the whole list of a server's tools, which comes in pages. The time limit in the options is for each page. */
 export async function allTools(
   client: Client,
   { signal, ...options }: RequestOptions,
@@ -192,16 +193,16 @@ export function answerText(answer: object): string {
 
 const EXCHANGE_MS = 15_000
 
-/** For the exchanges around a connection, each of which is over soon or not at all. */
+/** A `fetch` with a short time limit, for the small requests of an authorization. */
 export const boundedFetch =
   (signal?: AbortSignal) =>
   (url: string | URL, init?: RequestInit): Promise<Response> =>
     fetch(url, { ...init, signal: within(EXCHANGE_MS, signal, init?.signal) })
 
-/** No server has that much to say, and an answer without end would fill the memory. */
+/** In bytes. No real answer is so long, and one without end would fill the memory. */
 const LONGEST_ANSWER = 32 * 1024 * 1024
 
-/** For servers that anybody may run: an answer that goes on and on fails. */
+/** A `fetch` whose answers fail when they get too long, for servers that anybody may run. */
 export const limitedFetch =
   (ask = fetch): typeof fetch =>
   async (url, init) => {
@@ -222,17 +223,18 @@ export const limitedFetch =
 /** The protocol's own number for a request that was not answered. */
 const NO_ANSWER = -32001
 
-/** Why a server can't be used, in a sentence, without the page that something on the way has sent in its place. */
+/** Why a server can't be used, in a sentence. When a proxy has sent a web page instead, the page isn't shown. */
 export function explainMcpError(error: unknown): string {
   const { name, message, code, cause } = error as Error & { code?: unknown }
   const answeredByOther =
     'Something else answered in place of the MCP server: a proxy, or the sign-in page of a network.'
-  // The library has found no message of the protocol in the answer, or nothing at all.
+
+  // So the library fails when the answer was no message of the protocol.
   if (/ZodError$|^SyntaxError$/.test(name)) return answeredByOther
   if (name === 'TimeoutError' || code === NO_ANSWER) return 'The MCP server didn’t answer in time.'
   if (message === 'fetch failed') {
     const reason = certificateProblem(cause) ?? codeOf(cause)
-    return `Couldn’t reach the MCP server${reason ? ` (${reason})` : ''}.`
+    return reason ? `Couldn’t reach the MCP server (${reason}).` : 'Couldn’t reach the MCP server.'
   }
   if (typeof code === 'number' && message.startsWith('Streamable HTTP error')) {
     return code >= 400 ? `The MCP server answered with an error (HTTP ${code}).` : answeredByOther

@@ -1,4 +1,4 @@
-// What the workspace knows of a tool: how it is reached, and how its last test went.
+// The workspace's records of its tools, as the services keep them: whether each is connected, and how its last tests went.
 
 import type { ConnectionType, IntegrationStatus } from '../../common/tools'
 import type { ToolHere } from '../../common/who-can'
@@ -11,14 +11,14 @@ export interface IntegrationRecord {
   status: IntegrationStatus
   connectionType: ConnectionType
   tokenExpiry: string | null
-  /** What the last passing test showed, by label. */
+  /** The rows of the tool's card, by their labels, as the last successful test has found them. */
   config: Record<string, string>
   lastUsedAt: string | null
   /** The newest first. */
   recentCalls: IntegrationCall[]
 }
 
-/** With how the tool stands on this computer, which the workspace doesn't know. */
+/** A record with the state of the tool on this computer, which the services don't know. */
 export interface ListedIntegration extends IntegrationRecord {
   here?: ToolHere
 }

@@ -1,4 +1,4 @@
-// What tools need again after a restart and nobody else may read: one sealed file for each tool and kind of content.
+// Keeps keys and tokens of the tools in encrypted files, one for each tool and kind of content.
 
 import {
   keepSignIn,
@@ -12,7 +12,7 @@ const fileOf = (toolId: string, kind: string) => `integration-${toolId}-${kind}.
 
 export const readSealed = (toolId: string, kind: string) => readSealedFile(fileOf(toolId, kind))
 
-/** Fails while the key store is locked. */
+/** Unlike `readSealed`, this answers a failure when the system's key store is locked, so that nobody takes the file for missing. */
 export const openSealed = (toolId: string, kind: string) => openSealedFile(fileOf(toolId, kind))
 
 export const writeSealed = (toolId: string, kind: string, value: unknown) =>

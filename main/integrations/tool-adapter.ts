@@ -1,5 +1,5 @@
-// What every program that the application drives on the user's machine offers: the agents, the command pack, the
-// scanner, the browser for tests. The screens get these records as they are.
+// An adapter is the code that finds, installs and tests one program on the user's computer, as a coding agent or Semgrep. This is
+// what each of them offers. The screens get these records as they are.
 
 import type { ConnectorStatus } from '../../common/connections'
 import type { ProgramId } from '../../common/tools'
@@ -8,26 +8,26 @@ import type { OutputStream } from '../core/process'
 
 export interface ToolAdapter {
   toolId: ProgramId
-  /** The executable's name, as it is searched for. */
+  /** The name of the executable file. */
   cli: string
   detect(env: Env): Promise<ToolStatus>
   install(method: InstallMethod, current: ToolStatus, context: ToolContext): Promise<Outcome>
-  /** The second step, whatever it is for this tool. */
+  /** Does the step that follows on the installation. For most tools that is a sign-in, for others see `Step2`. */
   signIn(
     mode: string,
     current: ToolStatus,
     context: ToolContext,
     onPrompt: (url: string, code: string | null) => void,
   ): Promise<Outcome>
-  /** Whether the application opens the sign-in page; without it, the program does so itself. */
+  /** Whether this application has to open the sign-in page. Otherwise the program does so itself. */
   opensBrowserFor?(mode: string): boolean
-  /** Whose pages are opened as sign-in pages of this tool; without it, nobody's. */
+  /** Whether a page of that host may be opened as the tool's sign-in page. Without it, none is. */
   isTrustedAuthHost?(host: string): boolean
-  /** A live check without a terminal. */
+  /** Tests in the background whether the program really works. */
   verify?(status: ToolStatus, env: Env): Promise<Verification>
-  /** The test that the user watches in the terminal panel. */
+  /** Tests the program while the user watches in the terminal panel. */
   probe(current: ToolStatus, context: ToolContext): Promise<ProbeResult>
-  /** What the tool's card shows, by label. */
+  /** The rows of the tool's card, by their labels. */
   configFor(status: ToolStatus): Record<string, string> | Promise<Record<string, string>>
 }
 
@@ -44,13 +44,13 @@ export interface Binary {
   version: string | null
   source: BinarySource
   ok: boolean
-  /** Why it doesn't work. */
+  /** Why this copy doesn't work. Null when it does. */
   error: string | null
 }
 
 export interface ToolAuth {
   state: 'signed_in' | 'signed_out' | 'unknown'
-  /** The kind of account, or what else the second step has led to. */
+  /** The kind of account, or what else the step after the installation has led to. */
   label: string | null
   detail: string | null
 }
@@ -62,7 +62,7 @@ export interface InstallerOffer {
   command: string
   available: boolean
   recommended: boolean
-  /** Why it isn't available. */
+  /** Why the method isn't available. Null when it is. */
   note: string | null
 }
 
@@ -70,7 +70,7 @@ export interface ToolStatus {
   toolId: string
   cli: string
   product: string
-  /** The one in use: the first on the search path that works, else the first. */
+  /** The copy in use: the first on the search path that works, or else the first. */
   binary: Binary | null
   others: Binary[]
   state: 'ready' | 'broken' | 'not_installed'
@@ -79,7 +79,7 @@ export interface ToolStatus {
   step2: Step2
   signInModes: { mode: string; label: string }[]
   update: { latest: string } | null
-  /** On the button of the test. */
+  /** The label of the button that runs the test. */
   probeLabel: string
   checkedAt: string
 }
@@ -105,20 +105,20 @@ export interface ProbeResult extends Outcome {
   durationMs: number
 }
 
-/** What an operation that the user watches gets. */
+/** What an operation gets that the user watches in the terminal panel. */
 export interface ToolContext {
-  /** As the user's login shell has it. */
+  /** The environment of the user's login shell. */
   env: Env
   signal: AbortSignal
   emit(step: TerminalStep): void
-  /** Lets the user type into the program that runs; null when it no longer listens. */
+  /** Lets the user type into the running program. Null when it no longer listens. */
   setInput(write: ((text: string) => void) | null): void
 }
 
 export type TerminalStep =
   | { type: 'command'; command: string }
   | { type: 'line'; stream: OutputStream; text: string }
-  /** The page that the user has to open, the code to enter there, and whether the program takes one that is pasted. */
+  /** The page that the user has to open, the code to enter there, and in `input` whether they may paste a code into the program. */
   | { type: 'prompt'; url: string; code: string | null; input: boolean }
   | { type: 'exit'; code: number | null; ok: boolean }
 

@@ -1,6 +1,6 @@
-// Which pages may be opened in the user's browser because a program or a server asked for it.
+// Decides whether a page may be opened in the user's browser because a program or a server has asked for it.
 
-/** The domains themselves and everything below them. */
+/** Answers a check whether a host is one of the domains, or below one of them. */
 export const onDomains =
   (...domains: string[]) =>
   (host: string): boolean =>

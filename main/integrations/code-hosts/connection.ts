@@ -1,4 +1,4 @@
-// Connecting the code hosts that projects can come from. Only GitHub can be connected yet.
+// Connects the code hosts that a project's repository can be on. So far that is only GitHub.
 
 import { fail, ok, type Result } from '../../core/result'
 import { type GitHubMirror, github } from '../../git'
@@ -29,7 +29,7 @@ export async function startConnect(
   return started
 }
 
-/** Waits for the user. */
+/** Answers once the user has approved the access on the code host's page, or has refused it. */
 export async function finishConnect(id: ProviderId, mirror: GitHubMirror): Promise<Result<CodeHostState>> {
   const support = checkSupport(id)
   if (!support.ok) return support
@@ -54,6 +54,7 @@ export async function disconnect(id: ProviderId, mirror: GitHubMirror): Promise<
   return stateOf(id)
 }
 
+/** Fails with a message when the code host can't be connected by this version of the application. */
 function checkSupport(id: ProviderId): Result<null> {
   const { label, supported } = github.PROVIDERS.find(each => each.id === id)!
   if (!supported) return fail('not_supported', `${label} ainda não é suportado.`)

@@ -15,7 +15,7 @@ import {
   startConnect,
 } from './connection'
 
-/** Comes after the handlers of the repositories. */
+/** To call after the handlers of the repositories are registered. */
 export function registerMcpHandlers(mirror: GitHubMirror): void {
   handle(McpChannels.listProviders, () => orInternalError(async () => ok(await listCodeHosts())))
   handle(McpChannels.startConnect, (_, provider) => withCodeHost(provider, id => startConnect(id, mirror)))

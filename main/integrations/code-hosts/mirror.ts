@@ -1,4 +1,5 @@
-// GitHub is connected in Settings. The workspace hears of it as of every other tool, so that all screens say the same.
+// GitHub is connected in Settings, unlike the other tools. This copies the connection into the workspace's list of tools, so that
+// all screens say the same about it.
 
 import type { GitHubStatus } from '../../../common/connections'
 import { config } from '../../core/config'
@@ -7,10 +8,10 @@ import { type GitHubMirror, github } from '../../git'
 import { activeWorkspaceId, call } from '../../session'
 import { getRecord, recordCheck, recordPath } from '../service/workspace-records'
 
-/** How often GitHub is asked about a connection that the workspace can't be told of. */
+/** The list of tools is asked for often, but the connection is only copied again after this time. */
 const SYNC_AGAIN_AFTER_MS = 60_000
 
-/** Both are one connection. */
+/** The list has two tools for the one connection to GitHub. */
 export type GitHubTool = 'github' | 'github_actions'
 
 export const gitHubMirror: GitHubMirror = {
@@ -30,19 +31,20 @@ export const gitHubMirror: GitHubMirror = {
   },
 }
 
-/** Tells the workspace of one of the two. */
+/** Notes down in the workspace that one of the two tools is connected. */
 export async function mirrorTool(tool: GitHubTool, status: GitHubStatus): Promise<void> {
   if (!status.valid) return
   await recordCheck(tool, { ok: true, latencyMs: null, message: describeGitHub(tool, status) })
-  // GitHub’s tokens renew themselves: none is known to end.
+  // GitHub’s tokens renew themselves, so there is no day on which the connection ends.
   const config = gitHubRows(tool, status)
   const record = { connectionType: 'api', status: 'connected', tokenExpiry: null, config }
   await call('PUT', recordPath(tool), record)
 }
 
+/** When each workspace was last told, by its id. Whoever asks meanwhile waits for the same work. */
 const lastSyncs = new Map<string | null, { at: number; syncing: Promise<void> }>()
 
-/** For a connection that is older than the workspace's list, or that a colleague has taken off it. */
+/** Puts GitHub back into the workspace's list, when it is missing there although it is connected on this computer. */
 export function syncGitHub(): Promise<void> {
   const workspace = activeWorkspaceId()
   const lastSync = lastSyncs.get(workspace)
@@ -56,13 +58,13 @@ async function tellWorkspaceIfConnected(): Promise<void> {
   if (await github.hasToken('github')) await gitHubMirror.catchUp()
 }
 
-/** Also when the workspace can't be asked: then it can't be told either. */
+/** True as well when the workspace can't be asked: then it couldn't be told anything either. */
 async function isKnownToWorkspace(): Promise<boolean> {
   const record = await getRecord('github')
   return record.ok ? record.data.status !== 'disconnected' : record.error.code !== 'not_found'
 }
 
-/** How the connection stands, in a sentence. */
+/** The state of the connection in a sentence: "GitHub accepted the token · 12 repositories". */
 export function describeGitHub(
   tool: GitHubTool,
   { valid, connected, repoCount, error }: GitHubStatus,
@@ -74,7 +76,7 @@ export function describeGitHub(
         ? 'its repositories'
         : `${repoCount} ${repoCount === 1 ? 'repository' : 'repositories'}`
     const accepted = isActions ? 'GitHub Actions can use the token' : 'GitHub accepted the token'
-    return `${accepted} · ${reach}${error ? `. ${error}` : ''}`
+    return error ? `${accepted} · ${reach}. ${error}` : `${accepted} · ${reach}`
   }
   if (connected) return error ?? 'GitHub didn’t accept the stored token.'
   const where = isActions
@@ -83,6 +85,7 @@ export function describeGitHub(
   return `GitHub isn’t connected on ${OS.thisDevice}. ${where}`
 }
 
+/** The rows of the tool's card, by their labels. */
 export const gitHubRows = (
   tool: GitHubTool,
   { scopes, repoCount }: GitHubStatus,

@@ -1,4 +1,4 @@
-// The desktop applications that have an MCP server of their own.
+// Describes the desktop applications that have an MCP server of their own: Pen.dev and Figma.
 
 import { readFile } from 'node:fs/promises'
 import { homedir } from 'node:os'
@@ -11,7 +11,7 @@ import { type Family, OS } from '../../core/platform'
 
 export interface LocalApp {
   appName: string
-  /** Without one, macOS knows it by its place. */
+  /** The name by which macOS finds an application. Without one, it is found by its path. */
   bundleId?: string
   app: DesktopApp
   downloadUrl: string
@@ -21,30 +21,30 @@ export interface McpApp extends LocalApp {
   toolId: ServiceId
   bundleId: string
   readonly server: StdioServer | HttpServer
-  /** A harmless question that only a running and signed-in application answers. */
+  /** A question that changes nothing, and that the server can only answer when the application is open and signed in. */
   probe?: {
     tool: string
-    /** The answer of an application without an open document. */
+    /** Matches the answer of an application that has no document open. */
     idle: RegExp
-    /** The path of the document that is open. */
+    /** Reads the path of the open document from the answer. */
     document(answer: string): string | null
   }
   readAccount?(): Promise<string | null>
 }
 
-/** A program that lies inside the application. */
+/** An MCP server that is a program within the application. */
 export interface StdioServer {
   transport: 'stdio'
-  /** Below the application's own files. */
+  /** The program's folder, below the application's resources. */
   dir: string
-  /** How the program's name begins; the processor follows. */
+  /** How the program's name begins. The processor follows: "mcp-server-linux-x64". */
   prefix: string
   args: string[]
-  /** What it says when the application has taken it in. */
+  /** What the program prints once it is connected to the application. */
   ready: RegExp
 }
 
-/** An address on this machine that the user switches on. */
+/** An MCP server that listens at an address on this machine, once the user has switched it on in the application. */
 interface HttpServer {
   transport: 'http'
   url: string

@@ -18,7 +18,9 @@ import type { McpApp } from './apps'
 
 const CONNECT_MS = 15_000
 const PROBE_MS = 6000
+/** How often the application is asked before it counts as not answering. */
 const PROBES = 3
+/** How long to wait for the server to say that it is connected to the application. */
 const READY_MS = 5000
 
 interface AppAnswer extends Pick<ConnectorStatus, 'server' | 'tools'> {
@@ -32,11 +34,14 @@ export async function checkServer(app: McpApp, endpoint: string): Promise<AppAns
   const started = performance.now()
   const ask = async (client: Client, isReady: () => boolean) => {
     const { tools } = await client.listTools(undefined, { timeout: CONNECT_MS })
-    for (const until = Date.now() + READY_MS; !isReady() && Date.now() < until; ) await wait(50)
+    const readyBy = Date.now() + READY_MS
+    while (!isReady() && Date.now() < readyBy) await wait(50)
+
     const path = app.probe ? app.probe.document(await probe(client, app, app.probe)) : null
     const latencyMs = Math.round(performance.now() - started)
     return { server: serverOf(client), tools: toolList(tools), document: path && tildify(path), latencyMs }
   }
+
   try {
     if (server.transport === 'stdio') {
       const program = { command: endpoint, args: server.args }
@@ -49,13 +54,13 @@ export async function checkServer(app: McpApp, endpoint: string): Promise<AppAns
     const transport = new StreamableHTTPClientTransport(new URL(endpoint))
     return await withMcp(transport, client => ask(client, () => true), { timeoutMs: CONNECT_MS })
   } catch (error) {
-    const said = error instanceof ServerError ? firstLine(error.stderr) : ''
-    const { message } = error as Error
-    throw new Error(message ? explainMcpError(error) : said || `${productOf(app.toolId)} failed to start.`)
+    if ((error as Error).message) throw new Error(explainMcpError(error))
+    const printedReason = error instanceof ServerError ? firstLine(error.stderr) : ''
+    throw new Error(printedReason || `${productOf(app.toolId)} failed to start.`)
   }
 }
 
-/** What the application answers; nothing when it has no document open. */
+/** The application's answer, or an empty text when it has no document open. Throws a sentence for the user when there is none. */
 async function probe(client: Client, { appName }: McpApp, { tool, idle }: NonNullable<McpApp['probe']>) {
   let failure = ''
   for (let attempt = 0; attempt < PROBES; attempt++) {

@@ -1,4 +1,4 @@
-// The desktop applications with an MCP server as the integrations see them.
+// The connector for desktop applications that have an MCP server: whether one is installed, open and answering.
 
 import { counted } from '../../../common/amounts'
 import type { ConnectorStatus } from '../../../common/connections'
@@ -43,16 +43,19 @@ export async function appStatus(app: McpApp): Promise<ConnectorStatus> {
     toolId: app.toolId,
     kind: 'app',
     transport: server.transport,
-    serverUrl: endpoint ? (server.transport === 'stdio' ? tildify(endpoint) : endpoint) : '',
+    serverUrl: server.transport === 'stdio' ? tildify(endpoint || '') : endpoint || '',
     app: appFacts,
     latencyMs: 0,
   })
+
   if (!path) return status
   if (!endpoint) {
     const error = `This version of ${app.appName} doesn’t include an MCP server. Update ${app.appName}.`
     return { ...status, error }
   }
-  if (!appState.running || (server.transport === 'http' && !(await isListening(endpoint)))) return status
+  if (!appState.running) return status
+  if (server.transport === 'http' && !(await isListening(endpoint))) return status
+
   try {
     const { document, ...answer } = await checkServer(app, endpoint)
     return { ...status, ...answer, authorized: true, app: { ...appFacts, document } }

@@ -1,4 +1,4 @@
-// Where a desktop application is, which version, and how its MCP server is reached.
+// Finds a desktop application on this machine: where it is, which version it has, and where its MCP server is.
 
 import { readdir } from 'node:fs/promises'
 import { join } from 'node:path'
@@ -22,7 +22,7 @@ export async function findApp({ app, bundleId }: Pick<LocalApp, 'app' | 'bundleI
   return (code === 0 && firstNonEmpty(stdout)) || null
 }
 
-/** How the application stands on this machine. `known`: where it has been found, if somebody knows. */
+/** The state of an application on this machine. `knownPath` saves the search when the caller knows the result: null is "not found". */
 export async function inspectApp(app: LocalApp, knownPath?: string | null): Promise<ConnectorApp> {
   const path = knownPath === undefined ? await findApp(app) : knownPath
   const [version, running] = await Promise.all([
@@ -53,7 +53,7 @@ async function appVersion(path: string): Promise<string | null> {
   return (code === 0 && firstNonEmpty(stdout)) || null
 }
 
-/** The one for this processor, else whichever the application has. */
+/** The server's program for this processor, or else the first one that the application has. Null when it has none. */
 export async function serverPath(
   { dir, prefix }: Pick<StdioServer, 'dir' | 'prefix'>,
   app: string,
@@ -66,6 +66,7 @@ export async function serverPath(
   return name ? join(folder, name) : null
 }
 
+/** Whether something accepts connections at the address. */
 export function isListening(address: string): Promise<boolean> {
   const { hostname, port, protocol } = new URL(address)
   const host = hostname.replace(/^\[|\]$/g, '')

@@ -1,4 +1,4 @@
-// Opens the user's desktop applications the way their system does, so that they run on when this one has ended.
+// Opens the user's desktop applications as their system does, so that they go on when this application ends.
 
 import { spawn } from 'node:child_process'
 import { posix, win32 } from 'node:path'
@@ -9,20 +9,20 @@ import { type ChildRunResult, type RunOptions, run } from '../../core/process'
 import { openCommandFor } from '../../shell/system'
 
 interface AppLaunch {
-  /** Without one, macOS opens it by its path. */
+  /** The name by which macOS opens the application. Without one, it is opened by its path. */
   bundleId?: string
-  /** Where it was found; macOS needs none beside a bundle id. */
+  /** Where the application was found. On macOS it can be null when there is a `bundleId`. */
   path: string | null
   /** Documents to open. */
   files?: string[]
-  /** The window in front stays there. */
+  /** Whether the window that the user works in stays in front. */
   background?: boolean
 }
 
 interface LaunchCommand {
   file: string
   args: string[]
-  /** The application itself, and not a program that opens it. */
+  /** Whether `file` is the application itself, and not a program that opens it and ends. */
   isAppItself: boolean
   cwd?: string
 }
@@ -44,8 +44,8 @@ export function launchCommand(
   openCommand: string,
 ): LaunchCommand | null {
   if (family === 'mac') {
-    const app = bundleId ? ['-b', bundleId] : path ? ['-a', path] : null
-    if (!app) return null
+    if (!bundleId && !path) return null
+    const app = bundleId ? ['-b', bundleId] : ['-a', path!]
     const args = [...(background ? ['-g'] : []), ...app, ...files]
     return { file: openCommand, args, isAppItself: false }
   }
@@ -55,7 +55,7 @@ export function launchCommand(
   return { file: path, args: files, isAppItself: true, cwd }
 }
 
-/** Links that lead into an application. They are fixed: what comes from outside could make it do anything. */
+/** The only links that open something within an application. A link from outside could make the application do anything. */
 type AppLink = 'obsidian://show-plugin?id=obsidian-local-rest-api'
 
 export function openAppLink(
@@ -75,7 +75,7 @@ const notStarted = (spawnError: string): ChildRunResult => ({
   spawnError,
 })
 
-/** Over as soon as the program runs. */
+/** Answers as soon as the program runs, without waiting for its end. */
 const startDetached = ({ file, args, cwd }: LaunchCommand, env: Env): Promise<ChildRunResult> =>
   new Promise(resolve => {
     const child = spawn(file, args, { env, cwd, detached: true, stdio: 'ignore' })
@@ -86,10 +86,10 @@ const startDetached = ({ file, args, cwd }: LaunchCommand, env: Env): Promise<Ch
     })
   })
 
-/** On macOS an application gets nothing of the shell that this one was started from. */
+/** On macOS, applications that are opened from the Dock only get these variables, and none of a shell. */
 const MAC_KEEPS = ['HOME', 'USER', 'LOGNAME', 'SHELL', 'TMPDIR', 'LANG', 'LC_ALL', '__CF_USER_TEXT_ENCODING']
 
-/** What is meant for this application alone, its runtime and its build. */
+/** Variables that are meant for this application, its runtime and its build, and that would confuse another one. */
 const OWN_VARIABLES = /^(?:NODE_ENV|NODE_OPTIONS|(?:PLOVIN|VITE)_\w+)$/i
 
 export function launchEnv(family: Family = OS.family, env: Env = process.env): Env {

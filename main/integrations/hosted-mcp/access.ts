@@ -1,4 +1,5 @@
-// Uses a hosted server with the access that the user has given, and renews that access when it has run out.
+// Connects to a hosted MCP server with the access that the user has given to this application, and renews the access once it has
+// run out.
 
 import type { Client } from '@modelcontextprotocol/sdk/client/index.js'
 import type { OAuthTokens } from '@modelcontextprotocol/sdk/shared/auth.js'
@@ -11,7 +12,7 @@ import type { HostedServer } from './servers'
 
 const ANSWER_MS = 20_000
 
-/** There is no authorization, or the server doesn't take it any more. Anything else may pass by itself. */
+/** There is no authorization, or the server doesn't accept it any more, so the user has to act. Other errors may pass by themselves. */
 export class GrantError extends Failed {
   constructor({ toolId }: Pick<HostedServer, 'toolId'>, message: string) {
     super(newFailure('not_authorized', message, inIntegrations(toolId)))
@@ -21,7 +22,7 @@ export class GrantError extends Failed {
 export const hasGrant = async ({ toolId }: HostedServer): Promise<boolean> =>
   Boolean((await readGrant(toolId)).tokens)
 
-/** Throws a `GrantError` when the user has to act. `where` completes "Authorize again". */
+/** Throws a `GrantError` when the user has to authorize again. `where` follows on "Authorize again" in its message. */
 export async function withSession<T>(
   server: HostedServer,
   use: (client: Client) => Promise<T>,
@@ -57,10 +58,10 @@ export async function withSession<T>(
   return withMcp(transport, use, { signal, timeoutMs: ANSWER_MS })
 }
 
-/** One renewal for everybody who needs it: many servers take a refresh token only once. */
+/** Renewals in progress. Many servers accept a refresh token only once, so whoever needs a new token waits for the same renewal. */
 const renewals = new Map<string, Promise<OAuthTokens | null>>()
 
-/** Null when only the user can help. `stale` is the token that no longer works. */
+/** Null when the user has to authorize again. `staleToken` is the token that the server has refused. */
 function renew(server: HostedServer, user: string | null, staleToken?: string): Promise<OAuthTokens | null> {
   const key = `${server.toolId} ${user}`
   const runningRenewal = renewals.get(key)
@@ -88,10 +89,10 @@ async function renewNow(
 
 const REFUSALS = ['invalid_grant', 'invalid_client', 'unauthorized_client']
 
-/** The server has answered, and doesn't take the authorization. A connection that broke says nothing about it. */
+/** Whether the server has refused the authorization. A connection that broke says nothing about it. */
 const isRefusal = (error: unknown) => REFUSALS.includes((error as { errorCode?: string }).errorCode ?? '')
 
-/** Replaces the stored tokens by new ones. Throws when there are none to renew, and what the server throws. */
+/** Has the server issue new tokens, and stores them. Throws when there are none to renew, or when the server refuses. */
 export async function refreshTokens(server: HostedServer, user = lastAccountId()): Promise<OAuthTokens> {
   const { tokens, client } = await readGrant(server.toolId, user)
   if (!tokens?.refresh_token || !client) throw new GrantError(server, 'There is no authorization to renew.')
@@ -109,7 +110,7 @@ export async function refreshTokens(server: HostedServer, user = lastAccountId()
   })
   await changeGrant(
     server.toolId,
-    // Meanwhile the user may have signed out, or let another account in.
+    // Meanwhile the user may have disconnected the server or authorized another account: that is left as it is.
     grant => (grant.tokens?.refresh_token === tokens.refresh_token ? withTokens(grant, newTokens) : grant),
     user,
   ).catch(() => {})

@@ -5,10 +5,11 @@ import { lastAccountId } from '../../session'
 import { boundedFetch, explainMcpError } from '../mcp-client'
 import type { Outcome } from '../tool-adapter'
 import { changeGrant, clearGrant } from './grants'
-import { startLoopback } from './loopback'
+import { type Loopback, startLoopback } from './loopback'
 import { StoredOAuthProvider } from './provider'
 import { type HostedServer, isTrustedPage } from './servers'
 
+/** How long the user has to decide. */
 const PATIENCE_MS = 10 * 60_000
 
 export async function authorize(
@@ -42,7 +43,7 @@ export async function authorize(
 
 async function askUser(
   server: HostedServer,
-  loopback: Awaited<ReturnType<typeof startLoopback>>,
+  loopback: Loopback,
   signal: AbortSignal,
   prompt: (url: string, code: null) => void,
 ): Promise<void> {
@@ -54,8 +55,9 @@ async function askUser(
         .catch(() => {})
     }
   })
-  // The application introduces itself anew each time: its listener has another address than the one that the server
-  // knows, and many servers insist on that. With a token, the library would renew it and ask nobody.
+
+  // The application registers anew each time, because many servers insist on the address that was registered, and the listener has
+  // another one by now. Old tokens go as well: the library would renew them, and ask nobody.
   await changeGrant(server.toolId, () => ({}))
   const { auth } = await import('@modelcontextprotocol/sdk/client/auth.js')
   const options = { serverUrl: server.url, scope: server.scope, fetchFn: boundedFetch(signal) }

@@ -1,4 +1,4 @@
-// The hosted servers as the integrations see them.
+// The connector for hosted MCP servers, which the user opens to this application with their account there.
 
 import { counted } from '../../../common/amounts'
 import type { ConnectorStatus } from '../../../common/connections'
@@ -76,7 +76,7 @@ async function test(server: HostedServer) {
       ? `${serverName} · ${counted(tools.length, 'tool')}`
       : `Plovin isn’t authorized for your ${server.account} on ${OS.thisDevice} yet.`)
   const ok = authorized && !error
-  // Read last: the test may have renewed the authorization.
+  // This has to come after the test, because that may have renewed the authorization.
   const expiry = ok ? await tokenExpiry(server) : null
   // Another account may be allowed more, so this failure counts for this computer alone.
   const onlyHere = !authorized || (status.server !== null && !ok)

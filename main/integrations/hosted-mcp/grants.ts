@@ -1,4 +1,5 @@
-// What the user has allowed this application at each hosted server: sealed on disk, and known to nobody else.
+// Stores the access that the user has given to this application at each hosted server. It is encrypted on disk, and never leaves
+// this computer.
 
 import type { OAuthDiscoveryState } from '@modelcontextprotocol/sdk/client/auth.js'
 import type { OAuthClientInformationMixed, OAuthTokens } from '@modelcontextprotocol/sdk/shared/auth.js'
@@ -7,11 +8,11 @@ import { lastAccountId, ownSignIn } from '../../session'
 import { clearSealed, keepSealedSignIn, readSealed } from '../sealed'
 
 interface OAuthGrant {
-  /** As the server has registered this application. */
+  /** The id under which the server has registered this application. */
   client?: OAuthClientInformationMixed
   tokens?: OAuthTokens
   tokensIssuedAt?: string
-  /** Belongs to the authorization in progress. */
+  /** The secret with which the application proves that it has begun the authorization in progress. */
   verifier?: string
   discovery?: OAuthDiscoveryState
   /** The user of this application that the authorization belongs to. */
@@ -20,7 +21,7 @@ interface OAuthGrant {
 
 const KIND = 'oauth'
 
-/** The last change of each tool's grant: the next one waits for it, so that none is lost. */
+/** The last change of each tool's grant. The next one waits for it, so that none is lost. */
 const lastChanges = new Map<string, Promise<unknown>>()
 
 const storedGrant = (toolId: string, user: string | null) =>
@@ -29,7 +30,10 @@ const storedGrant = (toolId: string, user: string | null) =>
     return stored && typeof stored === 'object' ? (stored as OAuthGrant) : null
   }, user)
 
-/** `user`, here and below: whose it is. What takes a while names them, since somebody else may have signed in meanwhile. */
+/**
+ * `user` is the person that the grant belongs to, here and in the functions below. Work that takes a while names the person with
+ * whom it began, since somebody else may have signed in meanwhile.
+ */
 export async function readGrant(toolId: string, user = lastAccountId()): Promise<OAuthGrant> {
   const grant = (await storedGrant(toolId, user)).kept ?? {}
   for (const token of [grant.tokens?.access_token, grant.tokens?.refresh_token]) {
@@ -38,7 +42,7 @@ export async function readGrant(toolId: string, user = lastAccountId()): Promise
   return grant
 }
 
-/** Throws, with a sentence for the user, when the disk doesn't take it. It holds until the application ends all the same. */
+/** Throws a sentence for the user when the change can't be written to disk. Until the application ends, it counts all the same. */
 export function changeGrant(
   toolId: string,
   change: (grant: OAuthGrant) => OAuthGrant,

@@ -1,15 +1,17 @@
-// Where the user's browser comes back to after they have approved access: a listener on this computer, for one answer.
+// Listens on this computer for the user's browser, which a hosted server sends back here after the user has approved access. The
+// address carries the code for the tokens.
 
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 
-interface Loopback {
+export interface Loopback {
   redirectUrl: string
-  /** Only an answer with this state is ours. */
+  /** Only a request with this state is accepted: it shows that the browser comes from the authorization that we have begun. */
   waitForCode(expectedState: string | null, timeoutMs: number, signal: AbortSignal): Promise<string>
   close(): void
 }
 
+/** What the browser has brought: the code, or why there is none. */
 interface Verdict {
   code?: string
   refusal?: string
@@ -32,7 +34,7 @@ export async function startLoopback(): Promise<Loopback> {
     const waiting = waiter
     waiter = null
     const verdict = waiting?.judge(new URLSearchParams(query)) ?? NOT_WAITING
-    // The page is on its way before anything else happens: the listener may close right after.
+    // The browser first gets its whole page, since the listener may close as soon as the verdict is known.
     response.once('close', () => waiting?.settle(verdict))
     response.writeHead(200, { 'content-type': 'text/html; charset=utf-8', 'cache-control': 'no-store' })
     response.end(page(verdict))
@@ -41,6 +43,7 @@ export async function startLoopback(): Promise<Loopback> {
     server.once('error', reject)
     server.listen(0, '127.0.0.1', resolve)
   })
+
   const { port } = server.address() as AddressInfo
 
   return {

@@ -1,4 +1,4 @@
-// Keeps for the MCP library what it learns while the user lets this application into a hosted server.
+// Stores what the MCP library learns during an authorization: it calls these methods by itself.
 
 import { randomBytes } from 'node:crypto'
 import type { OAuthClientProvider, OAuthDiscoveryState } from '@modelcontextprotocol/sdk/client/auth.js'
@@ -8,7 +8,7 @@ import { changeGrant, clearGrant, readGrant, withTokens } from './grants'
 import type { HostedServer } from './servers'
 
 export class StoredOAuthProvider implements OAuthClientProvider {
-  /** Comes back with the browser; nobody else knows it. */
+  /** A random text that the browser brings back, so that nobody else can answer in its place. */
   lastState: string | null = null
   private readonly user = lastAccountId()
 

@@ -1,4 +1,4 @@
-// The MCP servers that their makers host, and which the user lets this application into with their account there.
+// Describes the MCP servers that their makers host. The user opens them to this application with their account there.
 
 import { TOOLS, type ToolService } from '../../../common/tools'
 import { config, isLoopback } from '../../core/config'
@@ -8,11 +8,11 @@ export interface HostedServer extends Pick<ToolService, 'product' | 'account'> {
   toolId: HostedServerId
   readonly url: string
   scope: string
-  /** Whose pages may ask the user for their approval. */
+  /** Whether pages of that host may be opened to ask the user for their approval. */
   isTrustedAuthHost(host: string): boolean
-  /** How long an authorization lasts that nobody renews, where it is known. */
+  /** After how many days an authorization ends that nobody renews, where that is known. */
   refreshTokenDays?: number
-  /** The tools that nothing goes without, and what else serves when the server lacks them or doesn't let the application in. */
+  /** The tools that the pipeline can't do without, and what the user can do when the server lacks them or refuses the application. */
   needs?: { tools: readonly string[]; otherwise: string }
 }
 
@@ -75,7 +75,7 @@ const HOSTED_SERVERS: readonly HostedServer[] = [
 export const hostedServer = (toolId: HostedServerId): HostedServer =>
   HOSTED_SERVERS.find(server => server.toolId === toolId)!
 
-/** Null: it has all that is needed. */
+/** Names the needed tools that aren't among the offered ones. Null when the server offers all of them. */
 export function missingToolsMessage(
   { product, needs }: HostedServer,
   offered: readonly string[],
@@ -86,7 +86,7 @@ export function missingToolsMessage(
   return `${product.replace(/ MCP$/, '’s MCP server')} doesn’t offer ${names}: Plovin can’t deploy through it.`
 }
 
-/** A server on this computer has its pages there too, and needs no https. */
+/** Whether the page may be opened for the user. A server on this computer may have its pages there, without https. */
 export function isTrustedPage(server: HostedServer, address: string): boolean {
   const url = URL.canParse(address) ? new URL(address) : null
   if (url?.protocol === 'http:' || url?.protocol === 'https:') {

@@ -1,5 +1,5 @@
-// Finds every copy of a program, tells where each came from, and asks each for its version: what the user's terminal
-// would start is the one that is used, if it works.
+// Finds every copy of a program on this computer, with its version and how it was installed. The application uses the copy that the
+// user's terminal would start, or the next one that works.
 
 import { realpath } from 'node:fs/promises'
 import { homedir } from 'node:os'
@@ -7,10 +7,10 @@ import type { Env } from '../../core/platform'
 import { explainFailure, isExecutable, run, searchFiles, tildify } from '../../core/process'
 import type { Binary, BinarySource, ToolStatus } from '../tool-adapter'
 
-/** How long a program may take to say what it is: some need seconds of processor time, on a computer that has none. */
+/** How long a program may take to tell its version. Some need seconds, and much more while the computer is busy. */
 export const PATIENCE_MS = 60_000
 
-/** Names of the packages that the program comes in, and parts of the paths that its own installer uses. */
+/** By these, a program's path tells how it was installed: the names of its packages, and parts of its own installer's paths. */
 interface SourceMarkers {
   npm?: string
   uv?: string
@@ -20,9 +20,9 @@ interface SourceMarkers {
 
 interface FoundVersion {
   version: string | null
-  /** Why there is none. */
+  /** Why the version isn't known. */
   error: string | null
-  /** The program hasn't answered in time, which is no sign that it doesn't work. */
+  /** True when the program hasn't answered in time. It may work all the same, so it can be used. */
   slow?: boolean
 }
 
@@ -58,7 +58,7 @@ export async function detectBinaries(
   }
 }
 
-/** In the order of the search path. A link and what it leads to count once. */
+/** The copies in the order of the search path. A link and the file behind it count as one. */
 async function findCandidates(name: string, env: Env): Promise<{ path: string; real: string }[]> {
   const files = searchFiles(name, env)
   const executable = await Promise.all(files.map(isExecutable))
@@ -83,7 +83,7 @@ export function classifySource(realPath: string, markers: SourceMarkers): Binary
   return rules.find(([, holds]) => holds)?.[0] ?? 'other'
 }
 
-/** The usual way to learn a program's version; `read` takes it from the output. */
+/** Learns a program's version from `--version`. `read` finds it in the output. */
 export const askVersion =
   (read: (output: string) => string | undefined, timeoutMs = PATIENCE_MS): FindVersion =>
   async (path, _, env) => {

@@ -9,16 +9,19 @@ import { runShown } from './run-shown'
 
 const INSTALL_MS = 10 * 60_000
 
-/** What a tool can be installed with. */
+/** The ways in which a tool can be installed. Those that are left out aren't offered. */
 export interface InstallSpec {
-  /** The vendor's own installer: the addresses of its scripts, and the shell that the first is written for. */
+  /** The maker's own installer: the address of its script, the shell that it is written for, and the script for Windows. */
   script?: { address: string; shell: 'bash' | 'sh'; windows?: string }
   uv?: { pkg: string }
   pipx?: { pkg: string }
-  /** `folder`: the application brings the package itself, and no registry is asked. `prefix`: below which it goes. */
+  /**
+   * `folder`: where the application brings the package itself, so that no registry is asked.
+   * `prefix`: the folder to install into, when it isn't npm's own.
+   */
   npm?: { pkg: string; folder?: string; prefix?: string }
   brew?: { formula: string } | { cask: string }
-  /** For the installer, whichever it is. */
+  /** Variables that every installer gets. */
   env?: Env
 }
 
@@ -32,24 +35,24 @@ const INSTALLER_LABEL: Record<InstallMethod, string> = {
   brew: 'Homebrew',
 }
 
-/** npm's words where a Node.js that came with the system keeps its packages: only administrators may write there. */
+/** npm's error when only administrators may write into its folder, as with a Node.js that came with the system. */
 const MAY_NOT_WRITE = /^npm (?:error|ERR!) code (?:EACCES|EROFS)$/m
 
 const POWERSHELL_ARGS = ['-NoProfile', '-ExecutionPolicy', 'Bypass', '-Command']
 
-/** The program that a method needs. */
+/** The program that has to be there for an installation method. */
 const installerProgram = (method: InstallMethod, family: Family) => {
   if (method === 'script') return family === 'windows' ? 'powershell' : 'curl'
   return method
 }
 
-/** The best first. */
+/** The methods that a tool can be installed with on this system, the best one first. */
 export const offeredMethods = (spec: InstallSpec, family: Family): InstallMethod[] =>
-  INSTALL_METHODS.filter(method =>
-    family === 'windows' && (method === 'script' || method === 'brew')
-      ? method === 'script' && spec.script?.windows
-      : spec[method],
-  )
+  INSTALL_METHODS.filter(method => {
+    if (family === 'windows' && method === 'script') return spec.script?.windows
+    if (family === 'windows' && method === 'brew') return false
+    return spec[method]
+  })
 
 function installerArgs(
   spec: InstallSpec,
@@ -61,19 +64,19 @@ function installerArgs(
   if (method === 'pipx') return ['install', '--force', pipx?.pkg ?? '']
   if (method === 'npm') {
     const place = npm?.prefix ? ['--prefix', npm.prefix] : []
-    // Without it a newer npm leaves out the script that brings the program, and ends well.
+    // Newer versions of npm don't run a package's scripts without this option. One of them downloads the program itself.
     const published = [`--allow-scripts=${npm?.pkg}`, `${npm?.pkg}@latest`]
     return ['install', '-g', ...place, ...(npm?.folder ? ['--install-links', npm.folder] : published)]
   }
   if (brew && 'formula' in brew) return ['install', brew.formula]
-  // "install" leaves a cask that is there as it is.
+  // For a cask that is installed already, "install" would change nothing.
   const isInstalled = [installedNow?.binary, ...(installedNow?.others ?? [])].some(
     copy => copy?.source === 'brew',
   )
   return [isInstalled ? 'reinstall' : 'install', '--cask', brew?.cask ?? '']
 }
 
-/** The command line as the user would type it. */
+/** The command line for people to read, as they would type it themselves. */
 export function installerCommand(
   spec: InstallSpec,
   method: InstallMethod,
@@ -143,8 +146,8 @@ export async function runInstaller(
 }
 
 /**
- * The whole script comes first and runs then. In a plain pipe, a download that fails would pass for an installation
- * that worked, and one that breaks off would run in part. `exec`, so that a cancel reaches the installer itself.
+ * Downloads the whole script before it runs. In a plain pipe, a failed download would pass for a successful installation, and half a
+ * script could run. `exec` replaces the shell by the installer, so that it ends when the user cancels.
  */
 function scriptCommand({ script }: InstallSpec, program: string): [file: string, args: string[]] {
   if (OS.family === 'windows') return [program, [...POWERSHELL_ARGS, `irm ${script?.windows} | iex`]]

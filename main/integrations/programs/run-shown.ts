@@ -4,7 +4,7 @@ import { type ChildRunResult, type RunOptions, run } from '../../core/process'
 import { timed } from '../../core/time-limit'
 import type { ToolContext } from '../tool-adapter'
 
-/** `command`: what is shown as the command line. */
+/** `command` is the command line that the user sees. It can leave out arguments that would only confuse. */
 export async function runShown(
   command: string,
   file: string,

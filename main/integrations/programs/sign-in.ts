@@ -7,14 +7,15 @@ import { runShown } from './run-shown'
 
 const SIGN_IN_MS = 15 * 60_000
 
+/** How to recognise in a program's output what the user has to do. */
 interface PromptFormat {
-  /** Which addresses can be the sign-in page; without it, every one. */
+  /** Whether an address can be the sign-in page. Without it, every address can. */
   acceptUrl?: (url: string) => boolean
-  /** A line that is a one-time code. */
+  /** Matches a line that is a one-time code. */
   codePattern?: RegExp
-  /** The page is of no use without the code. */
+  /** Whether the page is of no use without a code, so that the user is only sent there when there is one. */
   requireCode?: boolean
-  /** The user may paste a code into the program. */
+  /** Whether the user may paste a code into the program. */
   acceptsInput?: boolean
 }
 
@@ -48,7 +49,7 @@ export async function runSignIn(
   return result
 }
 
-/** What programs print about their own listener on this machine is no page for the user. */
+/** The addresses in a line. Those on this machine are left out: there the program itself listens, so they are no page to open. */
 const addressesIn = (line: string): string[] =>
   (line.match(/https?:\/\/[^\s"'<>]+/g) ?? [])
     .map(address => address.replace(/[.,)]+$/, ''))
@@ -56,7 +57,7 @@ const addressesIn = (line: string): string[] =>
       address => URL.canParse(address) && !['localhost', '127.0.0.1'].includes(new URL(address).hostname),
     )
 
-/** `explain` knows the tool's own words for some failures. */
+/** `explain` finds a better message in the output of a failed program, for failures that are common with the tool. */
 export function signInOutcome(
   result: ChildRunResult,
   explain: (output: string) => string | false | undefined = () => undefined,

@@ -1,4 +1,4 @@
-// Puts a tool's status together from what its adapter found.
+// Puts together the status of a tool that is a program, from what the tool's adapter has found out.
 
 import { productOf } from '../../../common/tools'
 import type { Env } from '../../core/platform'
@@ -22,7 +22,7 @@ interface ToolFindings extends Pick<ToolStatus, 'step2' | 'probeLabel'> {
   found: FoundBinaries
   auth?: ToolAuth
   signInModes?: ToolStatus['signInModes']
-  /** The newest published release, where it is known. */
+  /** The newest published version. Null when nobody knows it. */
   latest?: string | null
 }
 
@@ -49,10 +49,10 @@ export async function toolStatus(
   }
 }
 
-/** Some programs are found to work without telling their version. */
+/** Null for a program that works but doesn't tell its version. */
 const versionNumber = (binary: Binary | null) => (/^\d/.test(binary?.version ?? '') ? binary?.version : null)
 
-/** The first rows of every tool's card. */
+/** The rows that the card of every program begins with, by their labels. */
 export const programRows = ({ cli, binary }: ToolStatus): Record<string, string> => ({
   cli,
   ...(binary?.version && { version: binary.version }),

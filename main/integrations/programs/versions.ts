@@ -1,4 +1,4 @@
-// Which version of a program is newer, and which is the newest that its makers have published.
+// Compares versions of programs, and asks the package registries for the newest one.
 
 import { config } from '../../core/config'
 import type { Env } from '../../core/platform'
@@ -7,7 +7,7 @@ import { within } from '../../core/time-limit'
 
 const LOOK_UP_MS = 8000
 
-/** Long enough for a screen that asks again and again, and short enough to hear of a release the same day. */
+/** How long an answer of a registry is used. Screens ask again every few seconds. */
 const REMEMBERED_MS = 10 * 60_000
 
 const lookUps = new Map<string, { at: number; latest: Promise<string | null> }>()
@@ -28,14 +28,14 @@ export async function latestOnNpm(pkg: string, env: Env): Promise<string | null>
   const npm = await which('npm', env)
   if (!npm) return null
   return lookUpRarely(`${npm} ${pkg}`, async () => {
-    // Offline, npm would try again until the time is up, and whoever looks at the program waits for it.
+    // Without this, npm would try again and again while the computer is offline, and the user would wait for it.
     const once = { ...env, npm_config_fetch_retries: '0' }
     const { code, stdout } = await run(npm, ['view', pkg, 'version'], { env: once, timeoutMs: LOOK_UP_MS })
     return (code === 0 && firstNonEmpty(stdout)) || null
   })
 }
 
-/** Not in test mode: there is no address to send this one to but the real one. */
+/** Null in test mode, because there is no stand-in for this registry. */
 export async function latestOnPypi(pkg: string): Promise<string | null> {
   if (config().testMode) return null
   return lookUpRarely(`pypi ${pkg}`, async () => {

@@ -1,5 +1,5 @@
-// Tests a tool on this machine, and tells the workspace what is true for everybody there: a stage only starts with tools
-// that work.
+// Tests a tool from this computer, and notes the result down in the workspace if it holds for everybody there. Stages only start
+// with tools that work.
 
 import type { ConnectorStatus } from '../../../common/connections'
 import { TOOLS, type ToolId, toolName } from '../../../common/tools'
@@ -24,6 +24,7 @@ export const isExpiring = (expiry: string | null, now = Date.now()): boolean =>
 
 interface LocalTest extends Outcome {
   latencyMs: number
+  /** True when a failure only concerns this computer or this user, so that colleagues can go on with the tool. */
   onlyHere: boolean
   config: Record<string, string>
   local: ToolStatus | null
@@ -31,28 +32,31 @@ interface LocalTest extends Outcome {
   tokenExpiry: string | null
 }
 
-/** A test that failed is a success with `ok` false. */
+/** Answers a test that has failed as well, with `ok` false in its data. */
 export async function testConnection(toolId: string): Promise<Result<ConnectionTestResult>> {
   const [recordBefore, localTest] = await Promise.all([getRecord(toolId), runLocalTest(toolId)])
   if (!localTest) return unsupported()
   const { ok: passed, message, latencyMs, local, mcp } = localTest
   const record = await getRecord(toolId)
+
   const problems = record.ok || record.error.code === 'not_found' ? [] : [record.error.message]
   let integration = record.ok ? record.data : null
-  const wasInUse = isInUse(record)
-  // A tool that was disconnected during the test stays out.
-  if (isInUse(recordBefore) && record.ok && !wasInUse) {
-    const left = `${toolName(toolId)} was disconnected meanwhile.`
-    return ok({ ok: false, message: left, latencyMs, local, mcp, integration, mirrorError: null })
+  const isStillInUse = isInUse(record)
+
+  // A tool that somebody has disconnected during the test stays disconnected.
+  if (isInUse(recordBefore) && record.ok && !isStillInUse) {
+    const notice = `${toolName(toolId)} was disconnected meanwhile.`
+    return ok({ ok: false, message: notice, latencyMs, local, mcp, integration, mirrorError: null })
   }
+
   const noteProblem = (answer: Result<unknown>) => {
     if (!answer.ok) problems.push(answer.error.message)
   }
 
-  // An "unreachable" tool holds the stages of the whole workspace back.
+  // A tool that is noted down as "unreachable" holds back the stages of the whole workspace, so the failure has to be everybody's.
   const isOnlyOurProblem =
     localTest.onlyHere || usesAnotherServer(localTest.config, integration?.config ?? {})
-  if (passed || (wasInUse && !isOnlyOurProblem)) {
+  if (passed || (isStillInUse && !isOnlyOurProblem)) {
     noteProblem(await recordCheck(toolId, { ok: passed, latencyMs, message }))
     const written = passed
       ? await writeRecord(toolId, localTest)
@@ -66,7 +70,7 @@ export async function testConnection(toolId: string): Promise<Result<ConnectionT
 const isInUse = (known: Result<IntegrationRecord>): boolean =>
   known.ok && known.data.status !== 'disconnected'
 
-/** The workspace goes on with another server of the kind, which a colleague has connected. */
+/** Whether the workspace uses another server of the same kind than this computer, because a colleague has connected it. */
 const usesAnotherServer = (here: Record<string, string>, known: Record<string, string>): boolean =>
   ['instance', 'url'].some(row => here[row] && known[row] && here[row] !== known[row])
 

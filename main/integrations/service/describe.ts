@@ -1,4 +1,4 @@
-// How a program on this machine stands, in one line: ready for the stages, or what is missing.
+// Says in one line whether a program on this computer is ready for the stages, or what is missing.
 
 import { OS } from '../../core/platform'
 import type { Outcome, Step2, ToolStatus } from '../tool-adapter'
@@ -20,19 +20,19 @@ const SECOND_STEP_DONE: Record<Step2, (label: string | null) => string> = {
 }
 
 export function describeProgram({ product, state, binary, step2, auth }: ToolStatus): Outcome {
-  const no = (message: string): Outcome => ({ ok: false, message })
-  const yes = (message: string): Outcome => ({ ok: true, message })
-  if (state === 'not_installed') return no(`${product} is not installed on ${OS.thisDevice}.`)
-  if (state === 'broken') return no(`${product} fails to start: ${binary?.error ?? 'unknown error'}`)
+  const notReady = (message: string): Outcome => ({ ok: false, message })
+  const ready = (message: string): Outcome => ({ ok: true, message })
+  if (state === 'not_installed') return notReady(`${product} is not installed on ${OS.thisDevice}.`)
+  if (state === 'broken') return notReady(`${product} fails to start: ${binary?.error ?? 'unknown error'}`)
 
   const program = `${product} ${binary?.version ?? ''}`.trim()
-  if (auth.state === 'signed_in') return yes(`${program} · ${SECOND_STEP_DONE[step2](auth.label)}`)
-  if (step2 === 'account') return yes(`${program} · not signed in (optional)`)
+  if (auth.state === 'signed_in') return ready(`${program} · ${SECOND_STEP_DONE[step2](auth.label)}`)
+  if (step2 === 'account') return ready(`${program} · not signed in (optional)`)
   if (auth.state === 'unknown') {
     const detail = auth.detail ?? 'no output'
-    return no(`${program}: couldn’t read the ${SECOND_STEP_NOUN[step2]} status (${detail}).`)
+    return notReady(`${program}: couldn’t read the ${SECOND_STEP_NOUN[step2]} status (${detail}).`)
   }
-  if (step2 === 'sign_in') return no(`${program} is not signed in.`)
+  if (step2 === 'sign_in') return notReady(`${program} is not signed in.`)
   const missing = step2 === 'agents' ? 'commands not installed.' : 'no browser found.'
-  return no(`${program}: ${auth.detail ?? missing}`)
+  return notReady(`${program}: ${auth.detail ?? missing}`)
 }

@@ -1,4 +1,4 @@
-// All tools of the workspace, GitHub among them.
+// Lists the tools of the workspace.
 
 import { setTimeout as wait } from 'node:timers/promises'
 import { isTool, TOOLS, type ToolId } from '../../../common/tools'
@@ -9,15 +9,16 @@ import { syncGitHub } from '../code-hosts/mirror'
 import { laterAreas } from '../later-areas'
 import type { IntegrationRecord, ListedIntegration } from '../records'
 
+/** How long the list waits until GitHub's connection is copied into it. */
 const GITHUB_SYNC_WAIT_MS = 3000
 
 export async function listIntegrations(): Promise<Result<IntegrationRecord[]>> {
-  // A look at GitHub that takes longer goes on.
+  // When this takes longer, it goes on in the background, and the next list has the result.
   await Promise.race([syncGitHub(), wait(GITHUB_SYNC_WAIT_MS, undefined, { ref: false })])
   return call('GET', '/integrations')
 }
 
-/** For the screens: with what this computer has of them, also where the workspace has no record. */
+/** For the screens: every tool with its state on this computer, even if the workspace has no record of it. */
 export async function listHere(): Promise<Result<ListedIntegration[]>> {
   const [listed, toolsHere] = await Promise.all([
     listIntegrations(),

@@ -1,4 +1,5 @@
-// One operation at a time for each tool: a second one is refused, and the running one can be canceled and typed to.
+// Lets each tool have only one operation at a time, as an installation. Another one is refused meanwhile. The user can cancel the
+// one that runs, and type into its program.
 
 import { fail, ok, type Result } from '../../core/result'
 
@@ -7,12 +8,13 @@ const LONGEST_LINE = 4096
 interface Operation {
   stop: AbortController
   ended: Promise<unknown>
-  /** To the program that waits for a line of the user's. */
+  /** Writes to the program. Null while it doesn't wait for the user. */
   write: ((text: string) => void) | null
 }
 
 const runningOperations = new Map<string, Operation>()
 
+/** What the work of an operation gets. */
 interface Turn {
   signal: AbortSignal
   setInput(write: Operation['write']): void
@@ -22,17 +24,16 @@ export async function exclusive<T>(
   toolId: string,
   work: (turn: Turn) => Promise<Result<T>>,
 ): Promise<Result<T>> {
-  // What was canceled is over in a moment.
-  for (
-    let runningOperation = runningOperations.get(toolId);
-    runningOperation;
-    runningOperation = runningOperations.get(toolId)
-  ) {
+  // An operation that was canceled ends in a moment, so the new one waits for that.
+  let runningOperation = runningOperations.get(toolId)
+  while (runningOperation) {
     if (!runningOperation.stop.signal.aborted) {
       return fail('busy', 'Another operation is already running for this tool.')
     }
     await runningOperation.ended
+    runningOperation = runningOperations.get(toolId)
   }
+
   let end = () => {}
   const ended = new Promise<void>(resolve => {
     end = resolve
@@ -58,7 +59,7 @@ export function cancelAll(): void {
   for (const { stop } of runningOperations.values()) stop.abort()
 }
 
-/** Always one line: what was pasted must not answer a second question. */
+/** Types a text into the running program, always as one line: a text with several could answer its next question, too. */
 export function sendInput(toolId: string, text: string): Result<null> {
   const write = runningOperations.get(toolId)?.write
   if (!write) return fail('not_waiting', 'The CLI isn’t waiting for input anymore.')

@@ -1,4 +1,4 @@
-// The operations on programs that the user watches: installing one, its second step, and its test.
+// Installs programs, signs in to them and tests them, while the user watches in the terminal panel.
 
 import { getShellEnv, invalidateShellEnv } from '../../core/process'
 import { fail, ok, type Result } from '../../core/result'
@@ -36,7 +36,7 @@ export async function install(toolId: string, method: string, emit: Emit): Promi
     const installer = current.installers.find(offer => offer.method === method)
     if (!installer?.available) return fail('unavailable', installer?.note ?? 'Installer not available.')
     const outcome = await adapter.install(method, current, context)
-    // The program may lie in a folder that is new on the search path.
+    // The installer may have added a folder to PATH, so the environment has to be read anew.
     invalidateShellEnv()
     if (!outcome.ok) return fail('install_failed', outcome.message)
     const status = await adapter.detect(await getShellEnv())

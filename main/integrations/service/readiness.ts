@@ -1,4 +1,4 @@
-// Holds a stage back while a tool that it needs doesn't work.
+// Keeps a stage from starting while a tool that it needs doesn't work.
 
 import { attentionMessage } from '../../../common/tools'
 import { blockingTools, type StageAsked } from '../../../common/who-can'
@@ -7,11 +7,11 @@ import { call } from '../../session'
 import type { IntegrationRecord } from '../records'
 import { testConnection } from './connection-test'
 
-/** Null: the stage may start, also when the workspace can't be asked. */
+/** Null when the stage may start. It may as well when the services don't answer. */
 export async function assertToolsReady(stage: StageAsked): Promise<Result<never> | null> {
   let blocking = await blockingNow(stage)
   if (blocking.length) {
-    // The tools may answer again by now, or it is a colleague's token that ends.
+    // The tools may work again by now, and where only a colleague's token is about to end, this test sets it right.
     await Promise.all(blocking.map(({ toolId }) => testConnection(toolId)))
     blocking = await blockingNow(stage)
   }

@@ -1,4 +1,4 @@
-// The operations on services: letting this application in, setting one up, opening what is behind it, forgetting it.
+// The screens' operations on services, as authorizing this application, changing the settings, renewing the token or disconnecting.
 
 import type { ConnectorStatus, SlackChannel } from '../../../common/connections'
 import { isTool, TOOLS, type Tool } from '../../../common/tools'
@@ -90,15 +90,16 @@ export async function rotateToken(toolId: string): Promise<Result<ConnectionTest
 }
 
 /**
- * What is kept on this machine goes only when the workspace has agreed. `onlyHere` leaves the workspace's connection alone: what
- * somebody has allowed for themselves they may take back, whatever their role. Answers what the user still has to do, if anything.
+ * Disconnects the tool from the workspace. Only when the workspace has agreed, the access on this computer is removed as well. With
+ * `onlyHere` it is removed alone: everybody may take back their own access, whatever their role. Answers a sentence when the user
+ * still has to do something elsewhere.
  */
 export async function disconnect(toolId: string, onlyHere = false): Promise<Result<string | null>> {
   const deleted = onlyHere ? ok(null) : await call('DELETE', recordPath(toolId))
   if (!deleted.ok && deleted.error.code !== 'not_found') return deleted
   const connector = connectorFor(toolId)
   if (!connector?.forget) return ok(null)
-  // What a form has sent, and is still being checked, would be kept after all.
+  // Settings that are just being checked would be stored after this.
   cancel(toolId)
   return exclusive(toolId, async () => ok((await connector.forget!()) || null))
 }
@@ -120,6 +121,7 @@ export const slackSendTest = (): Promise<Result<{ channel: string }>> =>
     return withFailureCode('send_failed', signal, sent, 'Couldn’t post to Slack.')
   })
 
+/** Gives a failure the code that the screens know it by: "canceled" when the user has canceled, else `code`. */
 const withFailureCode = <T>(
   code: string,
   signal: AbortSignal,

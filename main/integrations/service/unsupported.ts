@@ -1,4 +1,4 @@
-// The answer for a tool that an operation doesn't know, whoever named it.
+// The answer when an operation is asked for a tool that doesn't have it.
 
 import { OS } from '../../core/platform'
 import { fail } from '../../core/result'

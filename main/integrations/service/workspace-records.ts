@@ -1,4 +1,4 @@
-// What the workspace has noted down about tools, and noting down that they were used.
+// Reads and writes the workspace's records of its tools: how each is connected, how its tests went, and when it was last used.
 
 import { LONGEST } from '../../../common/limits'
 import { shortened } from '../../core/process'
@@ -17,13 +17,13 @@ export const getRecord = (toolId: string): Promise<Result<IntegrationRecord>> =>
 export const listChecks = (toolId: string, limit = 5): Promise<Result<ConnectionCheck[]>> =>
   call('GET', `${recordPath(toolId)}/connection-checks?limit=${limit}`)
 
-/** The record of a tool that the workspace uses; null for one that it doesn't, or that can't be read. */
+/** The record of a tool that is connected. Null when it isn't, or when the services don't answer. */
 async function recordInUse(toolId: string): Promise<IntegrationRecord | null> {
   const record = await getRecord(toolId)
   return record.ok && record.data.status !== 'disconnected' ? record.data : null
 }
 
-/** The service refuses longer messages. A list of twenty servers gets there. */
+/** Notes down how a test of the tool went. The services refuse long messages, so they are shortened. */
 export const recordCheck = (
   toolId: string,
   outcome: { ok: boolean; latencyMs: number | null; message: string },
@@ -49,13 +49,17 @@ export const patchRecord = (
 interface Use {
   ok: boolean
   message?: string
-  /** A failure that won't pass by itself. */
+  /** True for a failure that won't pass by itself. Others aren't noted down. */
   lasting?: boolean
 }
 
+/** When each use was last noted down, by workspace, tool and outcome. */
 const lastRecordedAt = new Map<string, number>()
 
-/** After a stage has used a tool. Said often, noted down now and then; `force` always does. Never fails. */
+/**
+ * To call after a stage has used a tool. That happens often, so it is only noted down every ten minutes, unless `force` is set. When
+ * the services don't answer, nothing happens.
+ */
 export async function recordUse(toolId: string, { ok, message = '', lasting }: Use, { force = false } = {}) {
   if (!ok && !lasting) return
   const key = [activeWorkspaceId(), toolId, ok].join()
@@ -68,14 +72,14 @@ export async function recordUse(toolId: string, { ok, message = '', lasting }: U
 
 const LATER_MS = 1000
 
-/** The same for what has gone well. Nobody waits for it, and what the tool has brought is written down first. */
+/** Notes down in the background that a tool was used successfully. The delay lets the caller store its result first. */
 export function noteSuccessfulUse(toolId: string): void {
   const note = () => void recordUse(toolId, { ok: true }).catch(() => {})
-  // By then the user may look at another workspace, or somebody else be signed in.
+  // By then the user may have changed the workspace, and the note belongs to the one of now.
   inWorkspace(activeWorkspaceId(), () => setTimeout(note, LATER_MS).unref())
 }
 
-/** A test that the user has watched. */
+/** Notes down a test that the user has run in the terminal panel. */
 export async function recordProbe(
   toolId: string,
   outcome: { ok: boolean; latencyMs: number; message: string },
@@ -86,8 +90,8 @@ export async function recordProbe(
 }
 
 /**
- * After a tool that the whole workspace uses didn't answer. Its stages wait by that, but whoever starts one has it tested
- * again first: it may be this computer alone that doesn't reach it. Never fails.
+ * To call when a tool of the whole workspace hasn't answered. Stages that need it don't start then, but every start tests the tool
+ * again first, because it may only be this computer that doesn't reach it.
  */
 export async function markUnreachable(toolId: string, message: string, latencyMs: number | null) {
   if (!(await recordInUse(toolId))) return

@@ -1,4 +1,4 @@
-// Claude Code: signs in to a Claude account from a terminal, and answers a test prompt without any tools.
+// The adapter for Claude Code. It signs in to a Claude account, and its test is a short prompt without any tools.
 
 import { objectIn } from '../../../common/json'
 import { capitalized } from '../../../common/texts'
@@ -33,15 +33,13 @@ export const claudeCode: ToolAdapter = {
   cli: 'claude',
   isTrustedAuthHost: onDomains(SITE, 'claude.com', 'anthropic.com'),
 
-  async detect(given) {
-    const env = cleanEnv(given)
+  async detect(shellEnv) {
+    const env = cleanEnv(shellEnv)
     const found = await detectBinaries('claude', env, MARKERS, findVersion)
+    const product = productOf('claude_code')
     return toolStatus(claudeCode, INSTALL, env, {
       found,
-      auth:
-        found.state === 'ready'
-          ? await readAuth(binaryPath({ ...found, product: productOf('claude_code') }), env)
-          : undefined,
+      auth: found.state === 'ready' ? await readAuth(binaryPath({ ...found, product }), env) : undefined,
       step2: 'sign_in',
       signInModes: [
         { mode: 'browser', label: 'Sign in with Claude' },
@@ -56,8 +54,8 @@ export const claudeCode: ToolAdapter = {
   async signIn(mode, current, context, onPrompt) {
     const args = ['auth', 'login', ...(mode === 'console' ? ['--console'] : [])]
     const acceptUrl = (url: string) => isTrustedAuthUrl(claudeCode, url)
-    const scrape = { acceptUrl, acceptsInput: true }
-    return signInOutcome(await runSignIn(binaryPath(current), args, withCleanEnv(context), scrape, onPrompt))
+    const format = { acceptUrl, acceptsInput: true }
+    return signInOutcome(await runSignIn(binaryPath(current), args, withCleanEnv(context), format, onPrompt))
   },
 
   probe: (current, context) =>
@@ -70,6 +68,7 @@ const withCleanEnv = (context: ToolContext): ToolContext => ({ ...context, env: 
 
 // ── Account ──────────────────────────────────────────────────────────────────────────────────────────────────────
 
+/** What `claude auth status` prints. */
 interface AuthReport {
   loggedIn?: unknown
   authMethod?: unknown
@@ -95,6 +94,7 @@ const PROVIDERS: Record<string, string> = {
   foundry: 'Microsoft Foundry',
 }
 
+/** The kind of account in words: "Claude Max", "API key", "Amazon Bedrock". */
 export function authLabel({ authMethod, apiProvider, subscriptionType }: AuthReport): string {
   const provider = text(apiProvider) || 'firstParty'
   if (provider !== 'firstParty') return PROVIDERS[provider] ?? capitalized(provider)

@@ -1,5 +1,5 @@
-// The environment in which Claude Code starts as for the user in their terminal, also when this application was itself
-// started by one of its sessions.
+// Makes the environment in which Claude Code starts as it does in the user's terminal. When this application was itself started by
+// a session of Claude Code, the variables of that session have to be left out.
 
 import type { Env } from '../../core/platform'
 

@@ -1,4 +1,4 @@
-// The test prompt for Claude Code: its answer comes as a stream of events, which the user sees in plain words.
+// Runs the test prompt in Claude Code. The answer comes as a stream of events, which the user is shown in plain words.
 
 import { z } from 'zod'
 import { objectIn } from '../../../common/json'
@@ -87,7 +87,7 @@ const TOKEN_COUNTS = [
 const tokensIn = ({ usage }: StreamEvent): number =>
   TOKEN_COUNTS.reduce((sum, kind) => sum + (Number(usage[kind]) || 0), 0)
 
-/** Empty for what tells the user nothing. */
+/** The event as a line for the user. Empty when it would tell them nothing. */
 function describe(event: StreamEvent): string {
   if (event.type === 'system' && event.subtype === 'init') {
     const id = event.session_id?.slice(0, 8) || '—'
@@ -99,8 +99,8 @@ function describe(event: StreamEvent): string {
       if (part.type === 'tool_use') return `[tool ${part.name}]`
       return ''
     })
-    const said = parts.filter(Boolean).join(' ')
-    return said && `assistant: ${said}`
+    const text = parts.filter(Boolean).join(' ')
+    return text && `assistant: ${text}`
   }
   if (event.type !== 'result') return ''
   const cost = event.total_cost_usd

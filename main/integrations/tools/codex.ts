@@ -1,4 +1,5 @@
-// The Codex CLI: signs in to ChatGPT in the browser or with a one-time code, and answers a test prompt in a sandbox.
+// The adapter for the Codex CLI. It signs in to ChatGPT in the browser or with a one-time code, and its test is a short prompt in a
+// sandbox.
 
 import { readFile } from 'node:fs/promises'
 import { join } from 'node:path'
@@ -44,12 +45,10 @@ export const codex: ToolAdapter = {
 
   async detect(env) {
     const found = await detectBinaries('codex', env, MARKERS, findVersion)
+    const product = productOf('chatgpt')
     return toolStatus(codex, INSTALL, env, {
       found,
-      auth:
-        found.state === 'ready'
-          ? await readAuth(binaryPath({ ...found, product: productOf('chatgpt') }), env)
-          : undefined,
+      auth: found.state === 'ready' ? await readAuth(binaryPath({ ...found, product }), env) : undefined,
       step2: 'sign_in',
       signInModes: [
         { mode: 'browser', label: 'Sign in with ChatGPT' },
@@ -64,8 +63,8 @@ export const codex: ToolAdapter = {
   async signIn(mode, current, context, onPrompt) {
     const withOneTimeCode = mode === 'device'
     const args = ['login', ...(withOneTimeCode ? ['--device-auth'] : [])]
-    const scrape = { codePattern: /^[A-Z\d]{4,5}-[A-Z\d]{4,6}$/, requireCode: withOneTimeCode }
-    const result = await runSignIn(binaryPath(current), args, context, scrape, onPrompt)
+    const format = { codePattern: /^[A-Z\d]{4,5}-[A-Z\d]{4,6}$/, requireCode: withOneTimeCode }
+    const result = await runSignIn(binaryPath(current), args, context, format, onPrompt)
     return signInOutcome(result, output => !withOneTimeCode && portIsBusy(output) && PORT_BUSY)
   },
 
@@ -76,7 +75,7 @@ export const codex: ToolAdapter = {
 
 const PORT_BUSY = 'The local sign-in port (1455) is busy. Close other Codex sign-ins or use a one-time code.'
 
-/** The addresses in the output name the port too, whatever the sign-in failed of. */
+/** Addresses are left out, since the sign-in page's address always has the port's number in it. */
 const portIsBusy = (output: string) =>
   /address already in use|1455/i.test(output.replace(/https?:\/\/\S+/g, ''))
 
@@ -86,7 +85,7 @@ const loggedIn = (label: string): ToolAuth => ({
   detail: `Logged in using ${label === 'API key' ? 'an API key' : label}`,
 })
 
-/** Newer releases show a part of the key, which stays out of here. */
+/** What the words of `codex login status` mean. Newer versions print a part of the API key as well, which isn't shown. */
 const AUTH_BY_WORDS: [words: RegExp, ToolAuth][] = [
   [/logged in using chatgpt/i, loggedIn('ChatGPT')],
   [/logged in using an api key|api key configured/i, loggedIn('API key')],
@@ -95,37 +94,31 @@ const AUTH_BY_WORDS: [words: RegExp, ToolAuth][] = [
 
 async function readAuth(bin: string, env: Env): Promise<ToolAuth> {
   const { stdout, stderr } = await run(bin, ['login', 'status'], { env, timeoutMs: PATIENCE_MS })
-  const known = AUTH_BY_WORDS.find(([words]) => words.test(`${stderr}\n${stdout}`))
-  return (
-    known?.[1] ?? {
-      state: 'unknown',
-      label: null,
-      detail: firstNonEmpty(redact(stderr), redact(stdout)) ?? null,
-    }
-  )
+  const [, auth] = AUTH_BY_WORDS.find(([words]) => words.test(`${stderr}\n${stdout}`)) ?? []
+  if (auth) return auth
+  const detail = firstNonEmpty(redact(stderr), redact(stdout)) ?? null
+  return { state: 'unknown', label: null, detail }
 }
 
 async function testPrompt(current: ToolStatus, context: ToolContext, cwd: string): Promise<ProbeResult> {
-  const answer = join(cwd, 'last-message.txt')
+  const answerFile = join(cwd, 'last-message.txt')
   const sandboxArgs = ['--skip-git-repo-check', '--ephemeral', '--sandbox', 'read-only', '--color', 'never']
-  const args = ['exec', ...sandboxArgs, '-C', cwd, '-o', answer, TEST_PROMPT]
+  const args = ['exec', ...sandboxArgs, '-C', cwd, '-o', answerFile, TEST_PROMPT]
   const command = `codex exec --sandbox read-only "${TEST_PROMPT}"`
   const result = await runShown(command, binaryPath(current), args, context, { cwd, timeoutMs: PROMPT_MS })
 
   const { stdout, stderr, latencyMs: durationMs } = result
-  const reply = redact((await readFile(answer, 'utf8').catch(() => stdout)).trim())
+  const reply = redact((await readFile(answerFile, 'utf8').catch(() => stdout)).trim())
   const reportedValue = (words: RegExp) => words.exec(stderr)?.[1] ?? null
   const model = reportedValue(/^model: (.+)$/m)
   const tokens = reportedValue(/^tokens used\n([\d.,]+)$/m)
   const tokensUsed = tokens ? Number(tokens.replace(/[.,]/g, '')) : null
   const ok = result.code === 0 && reply.includes(EXPECTED_ANSWER)
-  const message =
-    interruptedMessage(result) ??
-    (ok
-      ? answeredMessage(durationMs, model, tokensUsed)
-      : result.code === 0
-        ? unexpectedMessage(reply)
-        : explainFailure(result))
+  const outcomeMessage = () => {
+    if (ok) return answeredMessage(durationMs, model, tokensUsed)
+    return result.code === 0 ? unexpectedMessage(reply) : explainFailure(result)
+  }
+  const message = interruptedMessage(result) ?? outcomeMessage()
   const sessionId = reportedValue(/^session id: (.+)$/m)
   return { ok, message, reply, model, sessionId, tokensUsed, costUsd: null, durationMs }
 }

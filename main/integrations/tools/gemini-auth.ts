@@ -1,5 +1,5 @@
-// How Gemini CLI is signed in, read as the program itself reads it: settings first, then the environment, then what an
-// earlier sign-in has left.
+// Finds out how Gemini CLI is signed in. Like the program itself, it looks into the settings first, then into the environment, and
+// then for the files of an earlier sign-in.
 
 import { existsSync } from 'node:fs'
 import { readFile } from 'node:fs/promises'
@@ -23,7 +23,7 @@ type GeminiAuthType = keyof typeof GEMINI_AUTH_LABEL
 interface GeminiAuth {
   type: GeminiAuthType | null
   source: 'settings' | 'env' | 'cached' | null
-  /** An earlier sign-in with Google is there. */
+  /** Whether the files of an earlier sign-in with Google are there. */
   hasGoogleSignIn: boolean
 }
 
@@ -35,7 +35,7 @@ const SYSTEM_SETTINGS: Record<Family, string> = {
 
 export const geminiFolder = (env: Env): string => join(env.GEMINI_CLI_HOME || homedir(), '.gemini')
 
-/** The settings of the computer's administrator stand above the user's. */
+/** The settings file of the computer's administrator, which counts more than the user's. */
 const geminiSystemSettings = (env: Env): string =>
   env.GEMINI_CLI_SYSTEM_SETTINGS_PATH || SYSTEM_SETTINGS[OS.family]
 
@@ -54,7 +54,7 @@ export async function readGeminiAuth(env: Env): Promise<GeminiAuth> {
     : { type: null, source: null, hasGoogleSignIn: google }
 }
 
-/** The files may have comments, and the key stands deeper in newer ones. */
+/** Searches the text rather than parsing it: the file may have comments, and newer versions keep the key at another place. */
 function selectedType(settings: string): GeminiAuthType | null {
   for (const key of ['selectedType', 'selectedAuthType']) {
     const type = new RegExp(`"${key}"\\s*:\\s*"([^"]*)"`).exec(settings)?.[1] ?? ''

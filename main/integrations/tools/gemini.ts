@@ -1,4 +1,4 @@
-// Gemini CLI: its first run signs in to a Google account, so that is what signing in does.
+// The adapter for Gemini CLI. It has no command for signing in: its first run asks for a Google account, so signing in is such a run.
 
 import { explainFailure } from '../../core/process'
 import { inTemporaryFolder } from '../../core/temporary-folder'
@@ -13,6 +13,7 @@ import { geminiAuthStatus, readGeminiAuth } from './gemini-auth'
 import { TURN_PROMPT, testTurn } from './test-turn'
 
 const PACKAGE = '@google/gemini-cli'
+/** Older versions lack options that the stages use. */
 const MIN_VERSION = '0.66.0'
 const SIGN_IN_MS = 15 * 60_000
 
@@ -27,8 +28,11 @@ export const gemini: ToolAdapter = {
 
   async detect(env) {
     const found = await detectBinaries('gemini', env, { npm: PACKAGE }, findVersion)
-    const [latest, auth] =
-      found.state === 'ready' ? await Promise.all([latestOnNpm(PACKAGE, env), readGeminiAuth(env)]) : []
+    const isReady = found.state === 'ready'
+    const [latest, auth] = await Promise.all([
+      isReady ? latestOnNpm(PACKAGE, env) : undefined,
+      isReady ? readGeminiAuth(env) : undefined,
+    ])
     return toolStatus(gemini, INSTALL, env, {
       found,
       auth: auth && geminiAuthStatus(auth),
@@ -64,7 +68,7 @@ export const gemini: ToolAdapter = {
   configFor: status => ({ ...programRows(status), ...accountRow(status) }),
 }
 
-/** A question that the program asks before it opens the browser. */
+/** The question that Gemini CLI asks before it opens the browser. */
 const CONSENT = /Do you want to continue\? \[Y\/n\]/i
 
 const OPENED =
@@ -72,6 +76,7 @@ const OPENED =
 
 async function signIn(current: ToolStatus, context: ToolContext, cwd: string): Promise<Outcome> {
   const { env, emit, setInput } = context
+  /** Answers the question with yes. Null before the program listens, and once it is answered. */
   let agreeToSignIn: (() => void) | null = null
   const answerConsent = (text: string) => {
     if (!agreeToSignIn || !CONSENT.test(text)) return
@@ -79,14 +84,15 @@ async function signIn(current: ToolStatus, context: ToolContext, cwd: string): P
     agreeToSignIn = null
     emit({ type: 'line', stream: 'stdout', text: OPENED })
   }
+
   const withoutServers = ['--extensions', 'none', '--allowed-mcp-server-names', 'plovin-none']
   const args = ['--prompt', TURN_PROMPT, '--output-format', 'stream-json', '--skip-trust', ...withoutServers]
-  // With these set, the program would not open a browser.
-  const { NO_BROWSER, CI, DEBIAN_FRONTEND, ...rest } = env
+  // When one of these variables is set, Gemini CLI doesn't open a browser.
+  const { NO_BROWSER, CI, DEBIAN_FRONTEND, ...envWithBrowser } = env
   const command = `gemini --prompt "${TURN_PROMPT}" (sign in with Google)`
   const result = await runShown(command, binaryPath(current), args, context, {
     cwd,
-    env: { ...rest, GOOGLE_GENAI_USE_GCA: 'true' },
+    env: { ...envWithBrowser, GOOGLE_GENAI_USE_GCA: 'true' },
     timeoutMs: SIGN_IN_MS,
     onStdin: (write, close) => {
       setInput(write)
@@ -103,7 +109,7 @@ async function signIn(current: ToolStatus, context: ToolContext, cwd: string): P
 
   if (result.aborted) return { ok: false, message: 'Sign-in canceled.' }
   if (result.timedOut) return { ok: false, message: 'Sign-in timed out. Start it again.' }
-  // Where a sign-in lay there before, only an answer shows that Google takes the new one.
+  // When the user was signed in before, the files prove nothing: only a successful run shows that Google accepts the sign-in.
   const isSignInProven = result.code === 0 || current.auth.state !== 'signed_in'
   if (isSignInProven && geminiAuthStatus(await readGeminiAuth(env)).state === 'signed_in') {
     return { ok: true, message: 'Signed in.' }

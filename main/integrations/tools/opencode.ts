@@ -1,5 +1,5 @@
-// OpenCode: has no account of its own. It runs on the models of the Plovin Platform or of an Ollama server, so its
-// second step shows which, and whether they answer.
+// The adapter for OpenCode. It has no account of its own, but runs on models of the Plovin Platform or of an Ollama server. So in
+// place of a sign-in it shows which of them it uses, and whether that can take turns.
 
 import { TOOL_NAMES } from '../../../common/tools'
 import { inTemporaryFolder } from '../../core/temporary-folder'
@@ -30,8 +30,11 @@ export const opencode: ToolAdapter = {
 
   async detect(env) {
     const found = await detectBinaries('opencode', env, MARKERS, findVersion)
-    const [latest, auth] =
-      found.state === 'ready' ? await Promise.all([latestOnNpm(PACKAGE, env), readProvider()]) : []
+    const isReady = found.state === 'ready'
+    const [latest, auth] = await Promise.all([
+      isReady ? latestOnNpm(PACKAGE, env) : undefined,
+      isReady ? readProvider() : undefined,
+    ])
     return toolStatus(opencode, INSTALL, env, {
       found,
       auth,
@@ -56,10 +59,8 @@ export const opencode: ToolAdapter = {
 
   configFor(status) {
     const { primary, fallback } = laterAreas().providerPlan()
-    const [, namedProvider, model] =
-      (status.auth.state === 'signed_in' &&
-        /^(Plovin Platform|Ollama) · (.+)$/.exec(status.auth.label ?? '')) ||
-      []
+    const label = status.auth.state === 'signed_in' ? (status.auth.label ?? '') : ''
+    const [, namedProvider, model] = /^(Plovin Platform|Ollama) · (.+)$/.exec(label) ?? []
     const provider = namedProvider ?? TOOL_NAMES[primary]
     const otherProvider = [TOOL_NAMES.plovin_platform, TOOL_NAMES.ollama].find(name => name !== provider)
     return {
@@ -72,6 +73,7 @@ export const opencode: ToolAdapter = {
 
 // ── Provider ─────────────────────────────────────────────────────────────────────────────────────────────────────
 
+/** Says where turns run now: on the provider that the user has chosen, or on the other one while that can't take any. */
 async function readProvider(): Promise<ToolAuth> {
   const { primary, fallback } = laterAreas().providerPlan()
   if (primary === 'plovin_platform') {

@@ -1,5 +1,5 @@
-// Semgrep: scans code on this machine. An account is optional, so its test is an offline scan of a file with one planted
-// finding.
+// The adapter for Semgrep, which scans code on this computer. An account is optional. Its test scans a small file that has exactly
+// one finding, and needs no network.
 
 import { statSync } from 'node:fs'
 import { readFile, writeFile } from 'node:fs/promises'
@@ -106,7 +106,7 @@ export const semgrep: ToolAdapter = {
 
 // ── Account ──────────────────────────────────────────────────────────────────────────────────────────────────────
 
-/** Whether there is a token, never which. */
+/** Looks whether there is a token, without reading it. */
 async function readAccount(env: Env): Promise<ToolAuth> {
   const signedIn = (detail: string): ToolAuth => ({ state: 'signed_in', label: ACCOUNT, detail })
   if (env.SEMGREP_APP_TOKEN) return signedIn('SEMGREP_APP_TOKEN is set in your shell')

@@ -1,4 +1,5 @@
-// The test that an agent answers with its account: a prompt whose right answer is known, and what the user hears of it.
+// A short prompt with a known answer. When an agent answers it, its account and its model work. The sentences for the user are here
+// as well.
 
 import { counted } from '../../../common/amounts'
 import { firstLine } from '../../core/process'
@@ -10,6 +11,7 @@ export const PROMPT_MS = 3 * 60_000
 
 const LONGEST_ANSWER = 120
 
+/** The fields of a test that has brought no answer, for adapters to begin with. */
 export const NO_ANSWER: Omit<ProbeResult, 'message' | 'durationMs'> = {
   ok: false,
   reply: '',
@@ -33,7 +35,7 @@ export const answeredMessage = (
 export const unexpectedMessage = (reply: string): string =>
   `Unexpected answer: ${firstLine(reply).slice(0, LONGEST_ANSWER)}`
 
-/** Why a test prompt ended before it was through. */
+/** Why the test has ended early. Null when it hasn't. */
 export const interruptedMessage = ({
   aborted,
   timedOut,

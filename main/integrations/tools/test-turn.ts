@@ -1,4 +1,4 @@
-// The test prompt as a whole turn of an agent, the way the stages run them.
+// Runs the test prompt as a whole turn of an agent, just as the stages run theirs.
 
 import { laterAreas } from '../later-areas'
 import { binaryPath } from '../programs/binaries'
@@ -21,6 +21,7 @@ export async function testTurn(
   { env, signal, emit }: ToolContext,
   cwd: string,
 ): Promise<ProbeResult> {
+  // Throws when the program can't be used.
   binaryPath(current)
   emit({ type: 'command', command })
   const started = performance.now()
@@ -36,6 +37,7 @@ export async function testTurn(
   const ok = !turn.error && turn.text.includes(EXPECTED_ANSWER)
   if (turn.error) emit({ type: 'line', stream: 'stderr', text: turn.error })
   emit({ type: 'exit', code: ok ? 0 : 1, ok })
+
   const model = turn.model?.replace(/^(?:Gemini|OpenCode) · /, '') ?? null
   const { inputTokens = 0, outputTokens = 0, cacheReadTokens = 0 } = turn.usage ?? {}
   const tokensUsed = agent === 'gemini' && turn.usage ? inputTokens + outputTokens + cacheReadTokens : null

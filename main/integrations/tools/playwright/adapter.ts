@@ -1,5 +1,5 @@
-// Playwright's MCP server, with which the testing stages and the agents drive a headless browser. Its second step is a
-// browser to drive.
+// The adapter for Playwright's MCP server, with which the testing stages and the agents drive a headless browser. In place of a
+// sign-in, it installs a browser when there is none.
 
 import type { ConnectorStatus } from '../../../../common/connections'
 import { productOf } from '../../../../common/tools'
@@ -27,13 +27,12 @@ export const playwright: ToolAdapter = {
 
   async detect(env) {
     const found = await detectBinaries('playwright-mcp', env, { npm: PACKAGE }, findVersion)
-    const [latest, browsers] =
-      found.state === 'ready'
-        ? await Promise.all([
-            latestOnNpm(PACKAGE, env),
-            readBrowsers(binaryPath({ ...found, product: productOf('playwright') }), env),
-          ])
-        : []
+    const isReady = found.state === 'ready'
+    const product = productOf('playwright')
+    const [latest, browsers] = await Promise.all([
+      isReady ? latestOnNpm(PACKAGE, env) : undefined,
+      isReady ? readBrowsers(binaryPath({ ...found, product }), env) : undefined,
+    ])
     const label = `Install ${browsers?.chromeForTesting?.label ?? 'Chrome for Testing'}`
     return toolStatus(playwright, INSTALL, env, {
       found,
@@ -57,6 +56,7 @@ export const playwright: ToolAdapter = {
     const bin = binaryPath(status)
     const { usable } = await readBrowsers(bin, env)
     if (!usable) return { ok: false, latencyMs: 0, message: status.auth.detail ?? 'No browser.' }
+
     const browserTest = await roundTrip(bin, usable.channel, env)
     const { ok, latencyMs, server, tools } = browserTest
     const program = `Playwright MCP ${status.binary?.version ?? ''}`.trim()

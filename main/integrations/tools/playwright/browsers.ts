@@ -1,4 +1,5 @@
-// Which browser Playwright would drive: Google Chrome where it is installed, else the build in Playwright's own cache.
+// Finds the browser that Playwright can drive: Google Chrome when it is installed, or else Chrome for Testing, a build that
+// Playwright downloads for itself.
 
 import { existsSync } from 'node:fs'
 import { readdir } from 'node:fs/promises'
@@ -21,7 +22,7 @@ interface UsableBrowser {
 }
 
 interface ChromeForTesting {
-  /** With the version that this server needs. */
+  /** The name with the version that Playwright needs: "Chrome for Testing 141.0.7390.37". */
   label: string
   dir: string
   installed: boolean
@@ -29,7 +30,7 @@ interface ChromeForTesting {
 
 interface Browsers {
   usable: UsableBrowser | null
-  /** Null when it isn't needed, and when the server can't tell. */
+  /** Null when Google Chrome is there, so that this one isn't needed, and when the server can't tell which it needs. */
   chromeForTesting: ChromeForTesting | null
 }
 
@@ -46,7 +47,7 @@ export async function readBrowsers(bin: string, env: Env): Promise<Browsers> {
   return { usable, chromeForTesting }
 }
 
-/** On Linux, Playwright looks for Chrome in one place only. */
+/** Google Chrome, if it is where Playwright looks for it: on Linux that is a single folder. */
 function chromeForPlaywright(): Chrome | null {
   const chrome = findChrome()
   return OS.family === 'linux' && !chrome?.bin.startsWith('/opt/google/chrome/') ? null : chrome

@@ -1,4 +1,5 @@
-// Gets Chrome for Testing when there is no browser to drive. Whoever needs one meanwhile waits for the same download.
+// Downloads Chrome for Testing when Playwright has no browser to drive. Everybody who needs one meanwhile waits for the same
+// download.
 
 import type { Env } from '../../../core/platform'
 import { OS } from '../../../core/platform'
@@ -16,7 +17,7 @@ let runningDownload: { listeners: Set<Listener>; outcome: Promise<Outcome> } | n
 interface EnsureOptions {
   signal?: AbortSignal
   onLine?: Listener
-  /** The browser that should be there can't be started. */
+  /** Downloads the browser even if it seems to be there: it couldn't be started. */
   force?: boolean
 }
 
@@ -39,6 +40,7 @@ export async function ensureBrowser(
     const missing = `${cft.label} isn’t in Playwright’s cache on ${OS.thisDevice}`
     onLine(`${missing}: Plovin downloads it (once, no admin rights)…`)
   }
+
   const download = await waitFor(downloadChromeForTesting(bin, env, onLine), onLine, signal)
   if (!download) return { ok: false, message: 'Canceled.' }
   if (!download.ok) {
@@ -70,7 +72,7 @@ function downloadChromeForTesting(bin: string, env: Env, onLine: Listener): Prom
   return runningDownload.outcome
 }
 
-/** Null when this caller gives up; the others still want the browser. */
+/** The download's outcome, or null when this caller has canceled. The download itself goes on for the others. */
 async function waitFor(
   outcome: Promise<Outcome>,
   onLine: Listener,
@@ -97,7 +99,7 @@ export function downloadOutcome(result: ChildRunResult): Outcome {
   return { ok: false, message: result.spawnError ?? installFailure(result) }
 }
 
-/** Shows only the quarters of a download's progress. */
+/** Passes on lines, but those with the progress of a download only once for each quarter. */
 export function progressFilter(show: Listener): Listener {
   let lastQuarter = -1
   return line => {
@@ -112,19 +114,18 @@ export function progressFilter(show: Listener): Listener {
   }
 }
 
+/** Lines that don't tell why an installation has failed: progress and stack traces. */
 const NOISE = /\d%.* of |^Downloading |^at /
 
-/** The cause that the installer gives in the middle of its output. */
+/** Finds the reason of a failed installation, which the installer prints somewhere in the middle of its output. */
 export function installFailure({ stdout, stderr }: Record<OutputStream, string>): string {
   const lines = stripAnsi(redact(`${stderr}\n${stdout}`))
     .split('\n')
     .map(line => line.trim())
     .filter(line => line && !NOISE.test(line))
   const causeLine = lines.findIndex(line => line.endsWith(', caused by'))
-  const cause =
-    (causeLine >= 0 && lines[causeLine + 1]) ||
-    lines.findLast(line => line.startsWith('Error')) ||
-    lines.at(-1)
+  const namedCause = causeLine >= 0 && lines[causeLine + 1]
+  const cause = namedCause || lines.findLast(line => line.startsWith('Error')) || lines.at(-1)
   if (!cause || cause.replace(/^Error: /, '') === 'Failed to install browsers') {
     return 'The installer stopped without saying why (check the internet connection, then retry).'
   }

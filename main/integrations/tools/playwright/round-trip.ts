@@ -1,5 +1,5 @@
-// Drives a real browser through a small built-in page: the only way to know that the server, the browser and this
-// machine go together.
+// Opens a small built-in page in a real browser and clicks on it. Nothing less shows that Playwright's server and the browser work
+// together on this computer.
 
 import type { ConnectorTool } from '../../../../common/connections'
 import type { Env } from '../../../core/platform'
@@ -21,7 +21,7 @@ export interface BrowserTest {
   message: string
   latencyMs: number
   title: string | null
-  /** Until the page stood there. */
+  /** How long the page took to open. */
   pageMs: number
   server: { name: string; version: string } | null
   tools: ConnectorTool[]
@@ -56,6 +56,7 @@ export async function roundTrip(
   return trip
 }
 
+/** Opens the page, clicks its link and takes a picture. `step` hears a line about each of these steps. */
 async function visit(session: BrowserSession, result: BrowserTest, step: (text: string) => void) {
   const call = async (name: string, args: Record<string, unknown> = {}) => {
     const { isError, text } = await session.call(name, args)
@@ -65,7 +66,7 @@ async function visit(session: BrowserSession, result: BrowserTest, step: (text: 
 
   const { server, tools } = session
   result.server = server
-  step(`initialize → ${server ? `${server.name} ${server.version}` : 'ok'}`)
+  step(server ? `initialize → ${server.name} ${server.version}` : 'initialize → ok')
   result.tools = toolList(tools)
   step(`tools/list → ${tools.length} tools`)
 
@@ -73,8 +74,8 @@ async function visit(session: BrowserSession, result: BrowserTest, step: (text: 
   result.title =
     /Page Title:[ \t]*(.+)/.exec(await call('browser_navigate', { url: PAGE }))?.[1]?.trim() ?? null
   result.pageMs = performance.now() - opened
-  const shown = result.title ? `“${result.title}”` : 'no title'
-  step(`browser_navigate → ${shown} in ${seconds(result.pageMs)}`)
+  const shownTitle = result.title ? `“${result.title}”` : 'no title'
+  step(`browser_navigate → ${shownTitle} in ${seconds(result.pageMs)}`)
   if (result.title !== TITLE) {
     throw new Error(`The test page didn’t render (title: ${result.title ?? 'none'}).`)
   }

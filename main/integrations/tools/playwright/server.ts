@@ -12,8 +12,8 @@ export const browserOption = (channel: BrowserChannel): string =>
   channel === 'chrome' ? 'chrome' : 'chromium'
 
 /**
- * `secrets` is a dotenv file: a tool call names a secret by its key, the server types the value, and takes it out of
- * every answer.
+ * The arguments to start the server with. `secrets` is a dotenv file: a tool call names a secret by its key, and the server types the
+ * value. It also hides the value in all of its answers.
  */
 export const serverArgs = (
   channel: BrowserChannel,
@@ -30,7 +30,7 @@ export const serverArgs = (
   ...(secrets ? ['--secrets', secrets] : []),
 ]
 
-/** As a dotenv file holds it; null when no form of quotes would. */
+/** The value in quotes, for a dotenv file. Null when it can't be written in any kind of quotes. */
 export function dotenvValue(value: string): string | null {
   if (/[\r\n]/.test(value)) return null
   if (!value.includes("'")) return `'${value}'`
@@ -43,7 +43,7 @@ export interface BrowserTool {
   inputSchema?: { properties?: Record<string, unknown> }
 }
 
-/** Older servers know the element's reference by another name. */
+/** The arguments of `browser_click`. Older servers have another name for the element's reference, so their own list decides. */
 export function clickArgs(
   tools: readonly BrowserTool[],
   element: string,
@@ -77,6 +77,6 @@ export function shortSentence(line: string): string {
   return text.length > LONGEST_SENTENCE ? `${text.slice(0, LONGEST_SENTENCE - 3)}…` : text
 }
 
-/** Why the server refused its own arguments. */
+/** The server's error when it doesn't accept the arguments that it was started with. Undefined when there is none. */
 export const refusalIn = (stderr: string): string | undefined =>
   firstNonEmpty(stderr.split('\n').find(line => line.startsWith('error: ')))

@@ -22,20 +22,20 @@ import {
 const CALL_MS = 60_000
 const CLOSE_MS = 15_000
 
-/** How long the server waits after an action for what it sets off. Whoever looks for a text waits for that anyway. */
+/** How long the server waits after each action for the page to change. That is short, as our callers wait for what they need. */
 const SETTLE_MS = 100
 
-/** How long a page may take. It is the server that must give up, before nobody waits for its answer: else it goes on opening it. */
+/** How long a page may take to open. This is less than CALL_MS, so that the server gives up by itself, and is free for the next call. */
 const NAVIGATION_MS = 30_000
 
-/** There is no browser where the server looks for it, and none to be had. */
+/** Playwright has no browser, and none could be downloaded. */
 export class BrowserMissing extends Failed {
   constructor(message: string) {
     super(newFailure('missing', message, inIntegrations('playwright')))
   }
 }
 
-/** The server doesn't take what it was started with. */
+/** Playwright's server doesn't accept the arguments that it was started with: its version may be too old. */
 export class BrowserRefused extends Failed {
   constructor(message: string) {
     super(newFailure('refused', message, inIntegrations('playwright')))
@@ -47,9 +47,9 @@ interface SessionOptions {
   name: string
   env: Env
   signal?: AbortSignal
-  /** The language that pages are asked for; this machine's without one. */
+  /** The language in which pages are asked for. Without it, it is that of this computer. */
   locale?: string | null
-  /** A tool call names a secret, and the server types the value. */
+  /** Passwords and the like, by names. A tool call only has the name, and the server types the value. */
   secrets?: Record<string, string> | null
 }
 
@@ -66,7 +66,7 @@ export class BrowserSession {
 
   constructor(
     readonly channel: BrowserChannel,
-    /** Pictures are saved here. */
+    /** The session's temporary folder, where the server also saves pictures. */
     readonly folder: string,
     private readonly client: Client,
     private readonly signal?: AbortSignal,
@@ -80,7 +80,7 @@ export class BrowserSession {
     return serverOf(this.client)
   }
 
-  /** By itself, or because it was closed. */
+  /** Whether the server has ended, by itself or because it was closed. */
   get hasEnded() {
     return this.hasClosed
   }
@@ -89,7 +89,7 @@ export class BrowserSession {
     this.tools = (await this.client.listTools(undefined, { signal: this.signal, timeout: CALL_MS })).tools
   }
 
-  /** Fails when the server doesn't answer. What the browser couldn't do is an answer. */
+  /** Calls a tool of the server. Throws when the server doesn't answer. When the browser couldn't do it, the answer has `isError`. */
   async call(name: string, args: Record<string, unknown> = {}): Promise<BrowserAnswer> {
     const options = { signal: this.signal, timeout: CALL_MS }
     const answer = await callTool(this.client, { name, arguments: args }, options).catch(error => {
@@ -100,10 +100,10 @@ export class BrowserSession {
     return { text: answerText(answer), isError, image: imageIn(answer) }
   }
 
-  /** Never fails. */
+  /** Closes the browser, ends the server and removes the folder. Never throws. */
   async close(): Promise<void> {
     const wasKilled = this.hasClosed
-    // Without a browser the server would start one to close it, and a call that was canceled still keeps it busy.
+    // A server without a browser would start one just to close it. One whose call was canceled is still busy, and wouldn't answer.
     if (this.hasBrowser && !this.hasClosed && !this.signal?.aborted) {
       await this.client.callTool({ name: 'browser_close' }, undefined, { timeout: CLOSE_MS }).catch(() => {})
     }
@@ -112,10 +112,13 @@ export class BrowserSession {
     if (wasKilled) this.removeAgain()
   }
 
-  /** A browser without its server ends by itself, and may still write into its profile then. */
-  private removeAgain(looks = 8): void {
-    const look = () => void removeFolder(this.folder).then(() => looks > 1 && this.removeAgain(looks - 1))
-    setTimeout(look, 1000).unref()
+  /** A browser whose server was killed ends a little later, and may write into its folder until then. So the folder is removed again. */
+  private removeAgain(times = 8): void {
+    const remove = async () => {
+      await removeFolder(this.folder)
+      if (times > 1) this.removeAgain(times - 1)
+    }
+    setTimeout(() => void remove(), 1000).unref()
   }
 }
 
@@ -143,6 +146,7 @@ export async function startSession(
       await writeFile(files.config, `${JSON.stringify({ browser: { contextOptions: { locale } } })}\n`)
     }
     if (files.secrets) await writeFile(files.secrets, dotenv(secrets!), { mode: 0o600 })
+
     const program = {
       command: bin,
       args: serverArgs(ensureChannel, folder, files),
@@ -156,7 +160,7 @@ export async function startSession(
     }
     const { client } = await startMcpProgram(program, { signal, timeoutMs: CALL_MS })
     session = new BrowserSession(ensureChannel, folder, client, signal)
-    // The server has read it by now, and nobody else may.
+    // The server has read the file by now, and nobody else should.
     if (files.secrets) await rm(files.secrets, { force: true })
     await session.listTools()
     return session
@@ -166,10 +170,10 @@ export async function startSession(
   }
 }
 
-/** In a longer path a browser can't make its sockets. */
+/** In bytes. Browsers can't create their sockets in a folder with a longer path. */
 const LONGEST_FOLDER = 60
 
-/** The browser's profile, with the sessions in it, goes with the folder, also when nobody is left to remove it. */
+/** Has the browser keep its profile in the session's folder. With it, sign-ins on pages are removed as well. */
 const temporaryFiles = (folder: string) =>
   Buffer.byteLength(folder) <= LONGEST_FOLDER ? { TMPDIR: folder, TEMP: folder, TMP: folder } : {}
 
@@ -184,7 +188,7 @@ function startFailure({ message, stderr }: ServerError): Error {
   return new Error(message || firstLine(stderr) || 'Playwright MCP failed to start.')
 }
 
-/** With its browser, which has an empty page open. */
+/** Starts the server and its browser, with an empty page. */
 export async function startBrowser(
   bin: string,
   channel: BrowserChannel,
@@ -201,22 +205,22 @@ export async function startBrowser(
   }
 }
 
-/** Gets a browser first where there is none. `onLine` hears how a download goes on. */
+/** Like `startBrowser`, but first downloads a browser when there is none. `onLine` hears how the download goes on. */
 export async function openBrowser(
   bin: string,
   { onLine, ...options }: SessionOptions & { onLine?: (line: string) => void },
 ): Promise<BrowserSession> {
   const { env, signal } = options
-  const channel = async (force: boolean) => {
+  const ensureChannel = async ({ force }: { force: boolean }) => {
     const browser = await ensureBrowser(bin, env, { signal, onLine, force })
     if (!browser.ok) throw new BrowserMissing(browser.message)
     return browser.channel
   }
-  const firstChannel = await channel(false)
+  const firstChannel = await ensureChannel({ force: false })
   try {
     return await startBrowser(bin, firstChannel, options)
   } catch (error) {
     if (!(error instanceof BrowserMissing) || signal?.aborted) throw error
-    return startBrowser(bin, await channel(true), options)
+    return startBrowser(bin, await ensureChannel({ force: true }), options)
   }
 }

@@ -1,5 +1,5 @@
-// The VASK command pack: slash commands that the build stages use inside the coding agents. Installing it brings the
-// program; its second step copies the commands into the agents; its test shows that Claude Code loads them.
+// The adapter for VASK, a pack of slash commands that the stages use in the coding agents. Installing it brings the `vask` program.
+// In place of a sign-in, that copies the commands into the agents. The test shows whether Claude Code loads them.
 
 import { z } from 'zod'
 import { objectIn } from '../../../../common/json'
@@ -25,7 +25,7 @@ import { cliVersionOf, newestVersion, VASK_PACKAGE, vaskSource } from './package
 const COPY_MS = 2 * 60_000
 const CHECK_MS = 60_000
 
-/** The package would copy its commands by itself: here that is the second step. */
+/** Without the variable, the package would copy its commands into the agents at once. Here the user does that in a step of its own. */
 const installSpec = (): InstallSpec => {
   const folder = vaskSource()
   return folder ? { npm: { pkg: VASK_PACKAGE, folder }, env: { VASK_SKIP_POSTINSTALL: '1' } } : {}
@@ -55,7 +55,7 @@ export const vask: ToolAdapter = {
   install: (method, current, context) => runInstaller(installSpec(), method, current, context),
 
   async signIn(mode, current, context) {
-    // OpenCode always: stages go on there when another agent can't.
+    // OpenCode always gets the commands, because stages go on there when another agent can't.
     const args = ['install', '--opencode', ...(mode === 'codex' ? ['--codex'] : [])]
     const command = `vask ${args.join(' ')}`
     const result = await runShown(command, binaryPath(current), args, context, { timeoutMs: COPY_MS })
@@ -79,7 +79,7 @@ export const vask: ToolAdapter = {
   },
 }
 
-/** The program works even where its package can't be read. */
+/** The version of a program that works, but whose package can't be read. */
 const UNKNOWN_VERSION = 'unknown'
 
 const knownVersion = (version: string | null | undefined): string | null =>
@@ -131,7 +131,7 @@ const SessionStart = z.object({
   slash_commands: z.array(z.string()).catch([]),
 })
 
-/** Claude Code says at its start which commands it knows; it is stopped before it asks the model anything. */
+/** Claude Code prints at its start which commands it knows. It is stopped right then, before it asks its model anything. */
 async function checkInClaude({ env, signal, emit }: ToolContext): Promise<ProbeResult> {
   const freeAnswer = { ...NO_ANSWER, tokensUsed: 0, costUsd: 0 }
   const claude = await which('claude', env)
@@ -140,6 +140,7 @@ async function checkInClaude({ env, signal, emit }: ToolContext): Promise<ProbeR
     return { ...freeAnswer, durationMs: 0, message }
   }
   emit({ type: 'command', command: 'claude -p --output-format stream-json  (stops at session init)' })
+
   const started = performance.now()
   const stop = new AbortController()
   let start: z.infer<typeof SessionStart> | undefined
@@ -165,15 +166,16 @@ async function checkInClaude({ env, signal, emit }: ToolContext): Promise<ProbeR
     const message = signal.aborted ? 'Check canceled.' : explainFailure(result)
     return { ...freeAnswer, durationMs, message }
   }
-  const all = sessionStart.slash_commands
-  const commands = all
+
+  const allCommands = sessionStart.slash_commands
+  const commands = allCommands
     .filter(name => name.startsWith('vask:'))
     .sort()
     .map(name => `/${name}`)
   const ok = commands.length > 0
   const reply = commands.join(' ')
   const line = (text: string) => emit({ type: 'line', stream: 'stdout', text })
-  line(`session init · ${all.length} slash commands loaded`)
+  line(`session init · ${allCommands.length} slash commands loaded`)
   line(`vask: ${reply || 'none'}`)
   emit({ type: 'exit', code: 0, ok })
   const message = ok

@@ -1,4 +1,5 @@
-// Into which agents the VASK commands are installed: what the program has noted down, as far as the files are there.
+// Finds out which agents have the VASK commands. The `vask` program notes down which files it has copied, and this looks whether
+// they are still there.
 
 import { existsSync } from 'node:fs'
 import { readFile } from 'node:fs/promises'
@@ -14,9 +15,9 @@ export interface VaskInstall {
   state: 'signed_in' | 'signed_out'
   label: string | null
   detail: string
-  /** By the names that users know. */
+  /** The names of the agents that have all the commands: "Claude Code", "OpenCode". */
   agents: string[]
-  /** How many there are for Claude Code. */
+  /** How many files Claude Code has. */
   files: number
   version: string | null
 }
@@ -36,7 +37,7 @@ const Manifest = z
   .object({
     version: maybe,
     targets: z.record(z.string(), Files).optional().catch(undefined),
-    /** Older programs knew Claude Code alone. */
+    /** Older versions only installed for Claude Code, and listed its files here. */
     files: Files.optional(),
     pkgRoot: maybe,
     installedAt: maybe,
@@ -48,7 +49,7 @@ const Manifest = z
 
 type VaskManifest = z.infer<typeof Manifest>
 
-/** What the commands refer to, for Claude Code. */
+/** The folder with the files that the commands refer to, as Claude Code has them. */
 export const vaskFolder = (): string => join(homedir(), '.claude', 'skills', 'vask')
 
 export async function readVaskManifest(): Promise<VaskManifest | null> {
@@ -58,7 +59,7 @@ export async function readVaskManifest(): Promise<VaskManifest | null> {
 
 export async function readInstall(cliVersion: string | null): Promise<VaskInstall> {
   const manifest = await readVaskManifest()
-  // A part of them is as good as none: the stages would wait for the rest.
+  // An agent that lacks one of the files counts as having none: a stage could need just that one.
   const completeTargets = Object.entries(manifest?.targets ?? {}).filter(
     ([, files]) => files.length && files.every(file => existsSync(file)),
   )

@@ -16,11 +16,11 @@ const INSTALL_MS = 2 * 60_000
 
 type Installed = Result<{ installed: boolean }>
 
-/** Where OpenCode keeps what is the user's own. */
+/** The folder of the user's own settings and commands for OpenCode. */
 export const opencodeFolder = (env: Env): string =>
   env.OPENCODE_HOME || join(homedir(), '.config', 'opencode')
 
-/** `commands` are named as OpenCode names them: "vask-start". `installed`: they were missing until now. */
+/** Installs the commands that OpenCode lacks, as "vask-start". The answer's `installed` is false when all were there already. */
 export async function ensureOpenCodeCommands(env: Env, commands: readonly string[]): Promise<Installed> {
   const missing = () =>
     commands.filter(command => !existsSync(join(opencodeFolder(env), 'commands', `${command}.md`)))

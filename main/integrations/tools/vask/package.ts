@@ -1,4 +1,4 @@
-// The package that the vask program comes in. It is in no registry: the application brings it.
+// The npm package of the `vask` program. It isn't in any registry, because the application brings it along.
 
 import { readFile } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
@@ -8,7 +8,7 @@ export const VASK_PACKAGE = '@plovin/vask'
 
 let packageFolder: string | null = null
 
-/** The folder of the package within the application. */
+/** To call at the start, with the folder of the package within the application. */
 export function setVaskSource(folder: string): void {
   packageFolder = folder
 }
@@ -19,7 +19,7 @@ export const vaskSource = (): string | null => packageFolder
 export const newestVersion = async (): Promise<string | null> =>
   packageFolder ? versionIn(packageFolder) : null
 
-/** Null when the program, given by its real path, doesn't lie in this package. */
+/** The version of an installed `vask` program, by its real path. Null when it doesn't come from this package. */
 export const cliVersionOf = (real: string): Promise<string | null> => versionIn(dirname(dirname(real)))
 
 async function versionIn(folder: string): Promise<string | null> {
