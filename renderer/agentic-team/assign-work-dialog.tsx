@@ -20,27 +20,10 @@ interface AssignWorkDialogProps {
 }
 
 export function AssignWorkDialog({ teammates, preselected, onClose, onAssigned }: AssignWorkDialogProps) {
-  const available = teammates.filter(({ paused }) => !paused)
-  // The first in the list is mostly an orchestrator, who owns no stage and so can't get any.
-  const firstChoice = preselected ?? available.find(({ owns }) => owns.length > 0) ?? available[0]
-  const [teammateId, setTeammateId] = useState(firstChoice?.id ?? '')
-  // Suggests the work that the teammate has: if it was stopped, or waits for another computer, it is mostly assigned anew.
-  const { projectId: lastProject = '', stageNumber: lastStage = '' } = preselected?.assignment ?? {}
-  const [picked, setPicked] = useState({ projectId: lastProject, stage: String(lastStage) })
+  const { available, teammateId, teammate, projects, projectId, project, ownedStages, stage, ...choice } =
+    useWorkChoice(teammates, preselected)
   const [note, setNote] = useState('')
   const { busy, error, run } = useAction<'assign'>()
-
-  const loadedProjects = useApi('pipeline.listProjects', () => window.plovin!.pipeline.listProjects()).data
-  const projects = loadedProjects ?? []
-  const projectId = picked.projectId || (projects[0]?.id ?? '')
-  const project = useProject(projectId).data
-  const teammate = teammates.find(({ id }) => id === teammateId) ?? preselected
-  const ownedStages = project?.stages.filter(stage => teammate && ownsStage(teammate.owns, stage)) ?? []
-  // Until the user picks a stage, it is the first that isn't done.
-  const stage =
-    ownedStages.find(({ number }) => String(number) === picked.stage) ??
-    ownedStages.find(({ status }) => status !== 'done') ??
-    ownedStages[0]
   const isReady = Boolean(teammate && projectId && stage && stage.status !== 'done')
 
   async function assign() {
@@ -81,13 +64,7 @@ export function AssignWorkDialog({ teammates, preselected, onClose, onAssigned }
       <div className={styles.form}>
         {error && <InlineAlert tone="danger">{error}</InlineAlert>}
         <Field label="Teammate">
-          <Select
-            value={teammateId}
-            onChange={event => {
-              setTeammateId(event.target.value)
-              setPicked({ projectId, stage: '' })
-            }}
-          >
+          <Select value={teammateId} onChange={event => choice.setTeammate(event.target.value)}>
             {available.map(({ id, name, roleTitle }) => (
               <option key={id} value={id}>
                 {name} · {roleTitle}
@@ -95,14 +72,8 @@ export function AssignWorkDialog({ teammates, preselected, onClose, onAssigned }
             ))}
           </Select>
         </Field>
-        <Field
-          label="Project"
-          note={loadedProjects?.length === 0 && 'There is no project yet. Create one first.'}
-        >
-          <Select
-            value={projectId}
-            onChange={event => setPicked({ projectId: event.target.value, stage: '' })}
-          >
+        <Field label="Project" note={choice.hasNoProjects && 'There is no project yet. Create one first.'}>
+          <Select value={projectId} onChange={event => choice.setProject(event.target.value)}>
             {projects.map(({ id, name }) => (
               <option key={id} value={id}>
                 {name}
@@ -114,7 +85,7 @@ export function AssignWorkDialog({ teammates, preselected, onClose, onAssigned }
           <Select
             disabled={ownedStages.length === 0}
             value={stage?.number ?? ''}
-            onChange={event => setPicked({ projectId, stage: event.target.value })}
+            onChange={event => choice.setStage(event.target.value)}
           >
             {ownedStages.length === 0 && <option value="">No stage this teammate owns</option>}
             {ownedStages.map(({ number, name }) => (
@@ -135,6 +106,48 @@ export function AssignWorkDialog({ teammates, preselected, onClose, onAssigned }
       </div>
     </Dialog>
   )
+}
+
+/** The teammate, the project and the stage that are chosen. Until the user has chosen, the most likely ones are. */
+function useWorkChoice(teammates: readonly Teammate[], preselected: Teammate | null) {
+  const available = teammates.filter(({ paused }) => !paused)
+  // The first in the list is mostly an orchestrator, who owns no stage and so can't get any.
+  const firstChoice = preselected ?? available.find(({ owns }) => owns.length > 0) ?? available[0]
+  const [teammateId, setTeammateId] = useState(firstChoice?.id ?? '')
+  const teammate = teammates.find(({ id }) => id === teammateId) ?? preselected
+
+  // Begins with the teammate's present work. If that was stopped, or waits for another computer, it is mostly assigned
+  // anew.
+  const { projectId: lastProject = '', stageNumber: lastStage = '' } = preselected?.assignment ?? {}
+  const [picked, setPicked] = useState({ projectId: lastProject, stage: String(lastStage) })
+  const loadedProjects = useApi('pipeline.listProjects', () => window.plovin!.pipeline.listProjects()).data
+  const projects = loadedProjects ?? []
+  const projectId = picked.projectId || (projects[0]?.id ?? '')
+  const project = useProject(projectId).data
+
+  const ownedStages = project?.stages.filter(stage => teammate && ownsStage(teammate.owns, stage)) ?? []
+  const stage =
+    ownedStages.find(({ number }) => String(number) === picked.stage) ??
+    ownedStages.find(({ status }) => status !== 'done') ??
+    ownedStages[0]
+
+  return {
+    available,
+    teammateId,
+    teammate,
+    projects,
+    hasNoProjects: loadedProjects?.length === 0,
+    projectId,
+    project,
+    ownedStages,
+    stage,
+    setTeammate(id: string) {
+      setTeammateId(id)
+      setPicked({ projectId, stage: '' })
+    },
+    setProject: (id: string) => setPicked({ projectId: id, stage: '' }),
+    setStage: (stageNumber: string) => setPicked({ projectId, stage: stageNumber }),
+  }
 }
 
 /** Says what the work has to wait for. Undefined if it begins at once. */

@@ -1,40 +1,16 @@
 /** The dialog that adds an AI teammate, beginning with a preset, or changes one. */
 import { Bot } from 'lucide-react'
-import { useEffect, useEffectEvent, useId, useState } from 'react'
+import { useId } from 'react'
 import { LONGEST } from '../../../common/limits'
 import type { WorkspaceMember } from '../../../main/session/account-records'
-import type { Teammate, TeammateInput, TeammatePreset } from '../../../main/team/records'
-import { useAction, useApi } from '../../ui/data'
+import type { Teammate, TeammatePreset } from '../../../main/team/records'
+import { useAction } from '../../ui/data'
 import { Button, Dialog, Field, InlineAlert, Input, RadioCard, Select, Textarea } from '../../ui/kit'
 import styles from './new-teammate.module.css'
 import { OwnsField } from './owns-field'
-import { NO_SKILL, SkillsField, withDraft } from './skills-field'
+import { SkillsField } from './skills-field'
 import { ToolsField } from './tools-field'
-
-/** The form until the presets are loaded. */
-const BLANK: TeammateInput = {
-  preset: 'orchestrator',
-  roleTitle: '',
-  name: '',
-  prompt: '',
-  skills: [],
-  owns: 'all',
-  tools: [],
-  pairedMemberId: null,
-}
-
-type PresetFields = Omit<TeammatePreset, 'label' | 'description'>
-
-/** Takes only these fields out of a preset or a teammate. */
-const presetFields = ({ preset, roleTitle, name, prompt, skills, owns, tools }: PresetFields) => ({
-  preset,
-  roleTitle,
-  name,
-  prompt,
-  skills,
-  owns,
-  tools,
-})
+import { useTeammateForm } from './use-teammate-form'
 
 interface NewTeammateDialogProps {
   members: WorkspaceMember[]
@@ -46,40 +22,12 @@ interface NewTeammateDialogProps {
 }
 
 export function NewTeammateDialog({ members, teammate, onClose, onSaved, onRemove }: NewTeammateDialogProps) {
-  const id = useId()
-  const [form, setForm] = useState<TeammateInput>(() =>
-    teammate ? { ...presetFields(teammate), pairedMemberId: teammate.pairedMemberId } : BLANK,
-  )
-  const [skillDraft, setSkillDraft] = useState(NO_SKILL)
-  const change = (more: Partial<TeammateInput>) => setForm(last => ({ ...last, ...more }))
+  const { form, change, isComplete, ...edit } = useTeammateForm(teammate)
   const { busy, error, run } = useAction<'save'>()
-  const { data } = useApi('agenticTeam.presets', () => window.plovin!.agenticTeam.presets())
-  const presets = data ?? []
-
-  const isReady = Boolean(form.name.trim() && form.roleTitle.trim())
-  // What the form began with: closing it asks first if anything was changed since.
-  const original = teammate ?? presets.find(({ preset }) => preset === form.preset) ?? BLANK
-  const isEdited =
-    (['name', 'roleTitle', 'prompt'] as const).some(field => form[field] !== original[field]) ||
-    form.skills.length !== original.skills.length ||
-    Boolean(skillDraft.name || skillDraft.body)
-
-  const fillInPreset = useEffectEvent(() => {
-    // The user has typed something before the presets were loaded: that stays.
-    if (form !== BLANK) return
-    const first = presets.find(({ preset }) => preset === BLANK.preset) ?? presets[0]
-    if (first) change(presetFields(first))
-  })
-  useEffect(() => {
-    if (data) fillInPreset()
-  }, [data])
 
   async function submit() {
-    if (!isReady || busy) return
-    const { roleTitle, name, prompt } = form
-    const trimmed = { roleTitle: roleTitle.trim(), name: name.trim(), prompt: prompt.trim() }
-    const input = { ...form, ...trimmed, skills: withDraft(form.skills, skillDraft) }
-
+    if (!isComplete || busy) return
+    const input = edit.input()
     const { agenticTeam } = window.plovin!
     const saved = await run(
       'save',
@@ -96,7 +44,7 @@ export function NewTeammateDialog({ members, teammate, onClose, onSaved, onRemov
       title={teammate ? `Change ${teammate.name}` : 'New AI teammate'}
       subtitle="They own stages, pick up work and wait on you at the gate. They never approve unless you tell them to."
       busy={busy !== null}
-      unsaved={isEdited}
+      unsaved={edit.isEdited}
       onClose={onClose}
       onSubmit={submit}
       footerNote="Prompt and skill are saved with the teammate."
@@ -110,7 +58,7 @@ export function NewTeammateDialog({ members, teammate, onClose, onSaved, onRemov
           <Button disabled={busy !== null} onClick={onClose}>
             Cancel
           </Button>
-          <Button type="submit" variant="primary" loading={busy !== null} disabled={!isReady}>
+          <Button type="submit" variant="primary" loading={busy !== null} disabled={!isComplete}>
             {teammate ? 'Save changes' : 'Create teammate'}
           </Button>
         </>
@@ -119,23 +67,7 @@ export function NewTeammateDialog({ members, teammate, onClose, onSaved, onRemov
       <div className={styles.form}>
         {error && <InlineAlert tone="danger">{error}</InlineAlert>}
         {!teammate && (
-          <div role="radiogroup" aria-labelledby={id}>
-            <span id={id} className={styles.label}>
-              Start from
-            </span>
-            <div className={styles.two}>
-              {presets.map(preset => (
-                <RadioCard
-                  key={preset.preset}
-                  name={id}
-                  title={preset.label}
-                  description={preset.description}
-                  checked={preset.preset === form.preset}
-                  onChange={() => change(presetFields(preset))}
-                />
-              ))}
-            </div>
-          </div>
+          <PresetChoice presets={edit.presets} chosen={form.preset} onChoose={edit.applyPreset} />
         )}
         <div className={styles.two}>
           <Field label="Role title">
@@ -166,8 +98,8 @@ export function NewTeammateDialog({ members, teammate, onClose, onSaved, onRemov
         <SkillsField
           skills={form.skills}
           onChange={skills => change({ skills })}
-          draft={skillDraft}
-          onDraft={setSkillDraft}
+          draft={edit.skillDraft}
+          onDraft={edit.setSkillDraft}
         />
         <OwnsField owns={form.owns} onChange={owns => change({ owns })} />
         <ToolsField tools={form.tools} onChange={tools => change({ tools })} />
@@ -188,5 +120,35 @@ export function NewTeammateDialog({ members, teammate, onClose, onSaved, onRemov
         </Field>
       </div>
     </Dialog>
+  )
+}
+
+interface PresetChoiceProps {
+  presets: readonly TeammatePreset[]
+  /** The id of the chosen preset. */
+  chosen: string
+  onChoose: (preset: TeammatePreset) => void
+}
+
+function PresetChoice({ presets, chosen, onChoose }: PresetChoiceProps) {
+  const id = useId()
+  return (
+    <div role="radiogroup" aria-labelledby={id}>
+      <span id={id} className={styles.label}>
+        Start from
+      </span>
+      <div className={styles.two}>
+        {presets.map(preset => (
+          <RadioCard
+            key={preset.preset}
+            name={id}
+            title={preset.label}
+            description={preset.description}
+            checked={preset.preset === chosen}
+            onChange={() => onChoose(preset)}
+          />
+        ))}
+      </div>
+    </div>
   )
 }

@@ -74,7 +74,7 @@ export function IntegrationDrawer({ row, onClose, onChanged }: IntegrationDrawer
   const isLackingHere = isRegistered && local.status !== null && !isProgramReady
   const alert = alertContent(row, lastFailure, mcp.status?.ollama) ?? alertOfThisComputer(row, isLackingHere)
 
-  // Users can always take back what they have allowed for themselves, also when they may not end the workspace’s connection.
+  // Users can always end their own access, also when they may not end the workspace’s connection.
   const mayNotConnect = useMayNotConnect()
   const hasOwnAccess = mcp.status !== null && keepsOwnAccess(mcp.status)
   const onlyHere = hasOwnAccess && (!isRegistered || mayNotConnect !== undefined)

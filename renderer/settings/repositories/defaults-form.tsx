@@ -33,7 +33,8 @@ const BEHAVIOUR: { field: Behaviour; title: string; note: string }[] = [
 
 export function DefaultsForm({ status, repos }: { status: ReposStatus; repos: Repos }) {
   const savedDefaults = JSON.stringify(status.defaults)
-  // Changes are dropped when other defaults are saved meanwhile: `basedOn` has those that the user saw while changing them.
+  // `basedOn` has the defaults that the user saw while changing them. If others are saved meanwhile, the changes are
+  // dropped.
   const [edited, setEdited] = useState<{ basedOn: string; values: RepositoryDefaults } | null>(null)
   const [isSaved, setIsSaved] = useState(false)
   const values = edited?.basedOn === savedDefaults ? edited.values : status.defaults

@@ -105,7 +105,10 @@ export function NewSecretDialog({ vault, onClose }: { vault: Vault; onClose: () 
   )
 }
 
-/** Turns what was typed into the name of an environment variable. Writing it into the field itself keeps the cursor's place. */
+/**
+ * Turns what was typed into the name of an environment variable. It is written into the field itself, so that the cursor
+ * stays where it is.
+ */
 function toVariableName({ target }: ChangeEvent<HTMLInputElement>) {
   const { selectionStart } = target
   target.value = target.value.toUpperCase().replace(/[^A-Z0-9_]/g, '_')

@@ -25,7 +25,7 @@ export function ActivityList({ activity }: { activity: SupportActivity[] }) {
         // biome-ignore lint/suspicious/noArrayIndexKey: new ones come first, so only the distance from the end stays
         <li key={activity.length - index} className={styles.look}>
           <time dateTime={entry.at} className={styles.time}>
-            {clockTime(entry.at, true)}
+            {clockTime(entry.at, { withSeconds: true })}
           </time>
           <div className={styles.lookWords}>
             <div className={styles.tool}>

@@ -128,7 +128,7 @@ export function unavailableHint(error: RemoteSupportStatus['lastError']): string
 }
 
 /** 09:05, or 09:05:07; a text that is no time stays as it is. */
-export function clockTime(time: string, withSeconds = false): string {
+export function clockTime(time: string, { withSeconds = false } = {}): string {
   if (Number.isNaN(Date.parse(time))) return time
   return withSeconds ? clockWithSeconds(time) : clock(time)
 }

@@ -35,6 +35,7 @@ export function GithubSetup(props: McpSetupProps & { status: ConnectorStatus }) 
   const { github } = status
   const isSigningIn = tool.busy === 'authorize'
   const isSignedIn = github?.valid === true
+
   const untilQuit = useUntilQuitNote()
   const { app, reload } = useGitHubApp()
   // The onboarding shows this panel, too, but has no router for the link to the settings.

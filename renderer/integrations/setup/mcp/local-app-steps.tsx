@@ -1,4 +1,7 @@
-/** The panel for a desktop application that has an MCP server: the user installs it, opens it, and may have to turn that on. */
+/**
+ * The panel for a desktop application that has an MCP server. The user installs the application, opens it, and turns its
+ * server on if that is off.
+ */
 import type { ConnectorApp, ConnectorStatus } from '../../../../common/connections'
 import { OS } from '../../../ui/format'
 import type { McpToolController } from '../../controllers/mcp-tool'

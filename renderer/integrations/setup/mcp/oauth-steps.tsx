@@ -29,6 +29,7 @@ export function OauthSteps(props: McpSetupProps & { status: ConnectorStatus }) {
   const { toolId, name, connected, tool, session, status } = props
   const { account, portal = 'account portal', note } = MCP_TOOL[toolId]!
   const { authorized, error, server, serverUrl } = status
+
   const usable = isUsable(status)
   const isAuthorizing = tool.busy === 'authorize'
   const untilQuit = useUntilQuitNote()

@@ -1,4 +1,4 @@
-/** The card of a saved machine that is reached over ssh: its login, whether it answered, and buttons to edit or remove it. */
+/** The card of a machine that is reached over ssh: its login, whether it answered, and buttons to edit or remove it. */
 import { Pencil, RefreshCw, Server, Trash2 } from 'lucide-react'
 import { type ReactNode, useEffect, useEffectEvent, useState } from 'react'
 import { Button, Icon } from '../../../ui/kit'
@@ -149,7 +149,7 @@ function CardActions({ machine, tool, locked = false, onEdit, onRemove }: CardAc
   )
 }
 
-/** Reads the tool's status again while machines are still being checked: the last answer came before their checks ended. */
+/** Reads the tool's status again if some machines were still being checked when the last answer came. */
 export function useFollowUp(
   machines: readonly Pick<Machine, 'checking'>[],
   tool: Pick<McpToolController, 'status' | 'busy' | 'checking' | 'detect'>,

@@ -1,4 +1,4 @@
-/** The panel for Slack: the user creates an app there, pastes its token, and chooses the channel that its bot posts to. */
+/** The panel for Slack: the user creates an app there, pastes its token, and chooses a channel for the bot. */
 import { Hash } from 'lucide-react'
 import { useState } from 'react'
 import type { SlackFacts } from '../../../../common/connections'

@@ -112,8 +112,8 @@ const isCutOff = (answer: Result<unknown>) => !answer.ok && answer.error.code ==
 type Outbox = ReturnType<typeof outboxOf>
 
 /**
- * For each outbox, when its last delivery ends. Messages are sent one after the other: otherwise one that a short break
- * holds up would arrive after those written later.
+ * The last delivery of each outbox, which the next one waits for. If messages were sent at the same time, one that a short
+ * break holds up would arrive after those written later.
  */
 const lastDeliveries = new Map<Outbox, Promise<boolean>>()
 
