@@ -1,4 +1,4 @@
-/** The comments on an artifact, for places that don’t show the artifact itself. */
+/** The comments on an artifact as a list, for screens that don’t show the artifact itself. */
 import { MessageSquarePlus } from 'lucide-react'
 import { useEffect, useEffectEvent, useRef, useState } from 'react'
 import type { Artifact, Stage } from '../../../main/session/records'
@@ -19,11 +19,13 @@ interface ArtifactCommentsProps {
 
 function ArtifactComments({ artifact, comments, changeRequest }: ArtifactCommentsProps) {
   const { visible, resolvedButton } = useThreads(comments)
-  const [composing, setComposing] = useState(false)
+  const [isComposing, setComposing] = useState(false)
+  const hasNothingToShow = comments.isLoaded && !visible.length && !resolvedButton && !isComposing
+
   const submit = async (text: string) => {
-    const added = await comments.add({ text, anchor: null })
-    if (added) setComposing(false)
-    return added
+    const isAdded = await comments.add({ text, anchor: null })
+    if (isAdded) setComposing(false)
+    return isAdded
   }
 
   return (
@@ -43,10 +45,7 @@ function ArtifactComments({ artifact, comments, changeRequest }: ArtifactComment
       {comments.loading ? (
         <Loading>Loading comments…</Loading>
       ) : (
-        comments.known &&
-        !visible.length &&
-        !resolvedButton &&
-        !composing && <p className={styles.none}>No comments yet.</p>
+        hasNothingToShow && <p className={styles.none}>No comments yet.</p>
       )}
       <CommentThreads
         threads={visible}
@@ -55,7 +54,7 @@ function ArtifactComments({ artifact, comments, changeRequest }: ArtifactComment
         changeRequest={changeRequest}
       />
       {resolvedButton}
-      {composing ? (
+      {isComposing ? (
         <CommentComposer
           label="Comment"
           draftKey={artifact.id}
@@ -76,28 +75,31 @@ function ArtifactComments({ artifact, comments, changeRequest }: ArtifactComment
 
 interface ArtifactCommentsSectionProps {
   projectId: string
-  /** That made it; null when the project doesn’t have it any more. */
+  /** The stage that made the artifact. Null when the project doesn’t have it any more. */
   stage: Stage | null
   artifact: Artifact
-  /** The stage works again, on what somebody has sent from here. */
+  /** Called when the stage works again, on a change request that somebody has sent from here. */
   onRun: () => void
 }
 
 export function ArtifactCommentsSection({ projectId, stage, artifact, onRun }: ArtifactCommentsSectionProps) {
   const comments = useComments(artifact)
   const changeRequest = useArtifactChangeRequest(projectId, stage, artifact)
-  // The run comes a moment after the comment was taken.
-  const awaited = useRef(new Set<string>())
-  const tell = useEffectEvent(onRun)
+
+  // A comment that is sent gets its run a moment later. Only those that were first seen unsent are watched: the runs of the
+  // others are no news.
+  const watchedIds = useRef(new Set<string>())
+  const reportRun = useEffectEvent(onRun)
   useEffect(() => {
     for (const { id, sentAsChangeRequest, runId } of comments.comments) {
-      if (!sentAsChangeRequest) awaited.current.add(id)
-      else if (runId && awaited.current.delete(id)) tell()
+      if (!sentAsChangeRequest) watchedIds.current.add(id)
+      else if (runId && watchedIds.current.delete(id)) reportRun()
     }
   }, [comments.comments])
-  const open = comments.comments.filter(({ parentId, resolved }) => !parentId && !resolved).length
+
+  const openCount = comments.comments.filter(({ parentId, resolved }) => !parentId && !resolved).length
   return (
-    <Part title="Comments" aside={open > 0 && <span className={styles.count}>{open}</span>}>
+    <Part title="Comments" aside={openCount > 0 && <span className={styles.count}>{openCount}</span>}>
       <ArtifactComments artifact={artifact} comments={comments} changeRequest={changeRequest} />
     </Part>
   )

@@ -1,4 +1,4 @@
-/** Comments on what a stage has made, sent back to that stage: it works once more, with them as its feedback. */
+/** Sends comments on an artifact back to the stage that made it, which then works once more, with them as its feedback. */
 
 import { type KindsThatMake, kindOf } from '../../../common/stage-kinds'
 import { whyHeld } from '../../../common/whose-turn'
@@ -13,7 +13,7 @@ type Request = (projectId: string, feedback: string, fileName: string) => Promis
 
 const BRAINSTORM = 'brainstorm.md'
 
-/** The stages whose agent takes feedback, each in its own way. The others are mended on their own screens. */
+/** How the stages that take feedback get it. What the others make is changed on their own screens. */
 const FEEDBACK_KINDS: Partial<Record<StageKind, Request>> = {
   premise: (projectId, feedback, fileName) =>
     fileName === BRAINSTORM
@@ -29,19 +29,19 @@ const FEEDBACK_KINDS: Partial<Record<StageKind, Request>> = {
     const view = await state(projectId)
     if (!view.ok) return view
     const { brief, kit } = view.data
-    // Without the user's own logo, others would be drawn in its place.
-    const kept = kit && {
+    // The user's own logo has to be kept expressly, or the agent would draw others in its place.
+    const keptKit = kit && {
       ...kit,
       logo: kit.logo && ({ keep: true } as const),
       logoDark: kit.logoDark && ({ keep: true } as const),
     }
-    return generate(projectId, { brief, kit: kept, feedback, scope: 'all' })
+    return generate(projectId, { brief, kit: keptKit, feedback, scope: 'all' })
   },
   screen_flow: (projectId, feedback) => window.plovin!.stage04.generate(projectId, { kind: 'all', feedback }),
   phase_breakdown: (projectId, feedback) => window.plovin!.stage05.generate(projectId, feedback),
 } satisfies Record<KindsThatMake<'documents'>, Request>
 
-/** What the stage says to it. */
+/** Sends the feedback, and answers what the stage says to it. */
 export async function sendTo(
   projectId: string,
   stage: Pick<Stage, 'number' | 'kind'>,
@@ -50,67 +50,71 @@ export async function sendTo(
 ): Promise<Result<unknown>> {
   const request = FEEDBACK_KINDS[kindOf(stage)!]
   if (request) return request(projectId, feedback, fileName)
-  return { ok: false, error: { code: 'open_stage', message: elsewhere(stage, fileName) } }
+  return { ok: false, error: { code: 'open_stage', message: openStageText(stage, fileName) } }
 }
 
-const elsewhere = ({ number }: Pick<Stage, 'number'>, fileName: string) =>
+const openStageText = ({ number }: Pick<Stage, 'number'>, fileName: string) =>
   `Open stage ${pad2(number)} to ask for changes to ${fileName}.`
 
 const LOADING = 'Loading the stage’s runs…'
 
-/** Why nothing can be asked of the stage now. */
+/** Why the stage takes no change request for this artifact now. Null when it does. */
 function unavailable(
   stage: Pick<Stage, 'number' | 'kind' | 'status' | 'waitsFor'>,
   { fileName, approval }: Pick<Artifact, 'fileName' | 'approval'>,
 ): string | null {
-  if (!FEEDBACK_KINDS[kindOf(stage)!]) return elsewhere(stage, fileName)
-  const held = whyHeld(stage)
-  if (held) return held
+  if (!FEEDBACK_KINDS[kindOf(stage)!]) return openStageText(stage, fileName)
+  const heldReason = whyHeld(stage)
+  if (heldReason) return heldReason
   if (approval === 'approved') return `${fileName} is approved: upload a corrected version to change it.`
   if (stage.status === 'needs_review' && approval === 'pending') return null
   return `Change requests go to a stage in review; stage ${pad2(stage.number)} isn’t.`
 }
 
-/** Null: nobody knows the stage that made it. */
+/** Where comments on the artifact can be sent. Null when the stage that made it isn't known. */
 export function useArtifactChangeRequest(
   projectId: string,
   stage: Stage | null,
   artifact: Artifact,
 ): ChangeRequest | null {
-  const number = stage?.number ?? 0
-  const standing = `${stage?.currentRunId} ${stage?.status}`
+  const stageNumber = stage?.number ?? 0
+  const refreshKey = `${stage?.currentRunId} ${stage?.status}`
   const runs = useApi(
     'pipeline.listStageRuns',
-    stage && (() => window.plovin!.pipeline.listStageRuns(projectId, number)),
-    [projectId, number],
-    { asOf: standing },
+    stage && (() => window.plovin!.pipeline.listStageRuns(projectId, stageNumber)),
+    [projectId, stageNumber],
+    { asOf: refreshKey },
   )
-  // The brainstorm is talked about in the run that writes it, and which then goes on as "running".
+
+  // The brainstorm is discussed in the same run that writes it. That run counts as running, also while it waits for the
+  // user, so only the stage's own view tells whether it takes feedback.
   const isBrainstorm = stage !== null && kindOf(stage) === 'premise' && artifact.fileName === BRAINSTORM
   const { data: talk } = useGlance('stage01.talk', () => window.plovin!.stage01, {
     extract: view => ({ phase: view.phase, isWorking: view.working !== null }),
     projectId: isBrainstorm ? projectId : null,
-    asOf: standing,
+    asOf: refreshKey,
   })
   if (!stage) return null
 
-  const numbers = runs.data?.map(run => run.number) ?? []
-  const newest = numbers.length ? Math.max(...numbers) : null
-  const outside = () => {
+  const runNumbers = runs.data?.map(run => run.number) ?? []
+  const newestRun = runNumbers.length ? Math.max(...runNumbers) : null
+  const whyUnavailable = () => {
     if (!isBrainstorm) return unavailable(stage, artifact)
     if (!talk) return LOADING
-    if (talk.isWorking) return whyHeld({ number, status: 'running' })
+    if (talk.isWorking) return whyHeld({ number: stageNumber, status: 'running' })
     return talk.phase === 'brainstorm_review' ? null : 'Available while the brainstorm is in review.'
   }
+
   return {
     projectId,
-    stageNumber: number,
-    afterRun: isBrainstorm && newest !== null ? newest - 1 : newest,
+    stageNumber,
+    // Feedback on the brainstorm is taken up by the newest run itself, and not by the next one.
+    afterRun: isBrainstorm && newestRun !== null ? newestRun - 1 : newestRun,
     async send(feedback) {
       const answer = await sendTo(projectId, stage, artifact, feedback)
       return answer.ok || answer.error
     },
-    // Without the runs, an old one would be taken for the one that takes the request up.
-    unavailable: outside() ?? (runs.data ? null : (runs.error ?? LOADING)),
+    // Until the runs are loaded, an old one could be mistaken for the one that takes the request up.
+    unavailable: whyUnavailable() ?? (runs.data ? null : (runs.error ?? LOADING)),
   }
 }

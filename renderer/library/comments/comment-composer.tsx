@@ -6,7 +6,7 @@ import styles from './comments.module.css'
 
 interface CommentComposerProps {
   label: 'Comment' | 'Reply'
-  /** The same for the same place, or the text of one would appear in another. */
+  /** Names the place that the comment is about. What was typed is kept under this key. */
   draftKey: string
   quote?: string | null
   busy: boolean
@@ -14,18 +14,21 @@ interface CommentComposerProps {
   onCancel: () => void
 }
 
-/** The focus alone would leave the buttons out of sight at the end of a narrow pane. */
-const show = (form: HTMLFormElement | null) => form?.scrollIntoView({ block: 'nearest' })
+/** The focus only brings the text field into sight. In a low pane, the buttons below it would stay hidden. */
+const scrollIntoSight = (form: HTMLFormElement | null) => form?.scrollIntoView({ block: 'nearest' })
 
 export function CommentComposer({ label, draftKey, quote, busy, onSubmit, onCancel }: CommentComposerProps) {
   const id = useId()
   const [text, setText] = useDraft(`comment:${draftKey}`, '')
-  const blank = !text.trim()
+  const isBlank = !text.trim()
 
   const submit = async () => {
-    if (!blank && !busy && (await onSubmit(text.trim()))) setText('')
+    if (isBlank || busy) return
+    const isAdded = await onSubmit(text.trim())
+    if (isAdded) setText('')
   }
-  function pressed(event: KeyboardEvent) {
+
+  function onKeyDown(event: KeyboardEvent) {
     if (event.key === 'Enter' && (event.ctrlKey || event.metaKey)) void submit()
     else if (event.key === 'Escape' && !event.nativeEvent.isComposing) onCancel()
     else return
@@ -34,7 +37,7 @@ export function CommentComposer({ label, draftKey, quote, busy, onSubmit, onCanc
 
   return (
     <form
-      ref={show}
+      ref={scrollIntoSight}
       aria-labelledby={id}
       className={styles.composer}
       onSubmit={event => {
@@ -51,11 +54,11 @@ export function CommentComposer({ label, draftKey, quote, busy, onSubmit, onCanc
         rows={3}
         aria-labelledby={id}
         placeholder={label === 'Reply' ? 'Write a reply…' : 'Write a comment…'}
-        // What is typed now would be lost with the answer.
+        // The field is emptied when the comment is saved, and with it anything that was typed meanwhile.
         readOnly={busy}
         value={text}
         onChange={event => setText(event.target.value)}
-        onKeyDown={pressed}
+        onKeyDown={onKeyDown}
       />
       <div className={styles.composerActions}>
         <Button
@@ -69,7 +72,7 @@ export function CommentComposer({ label, draftKey, quote, busy, onSubmit, onCanc
         >
           Cancel
         </Button>
-        <Button size="sm" variant="primary" type="submit" loading={busy} disabled={blank}>
+        <Button size="sm" variant="primary" type="submit" loading={busy} disabled={isBlank}>
           {label}
         </Button>
       </div>

@@ -12,7 +12,7 @@ import type { ChangeRequest, Comments } from './use-comments'
 export interface CommentThreadProps {
   thread: Thread
   comments: Comments
-  /** What the reader has in view: comments on other versions say so. */
+  /** The version that the reader sees. Comments on other versions say which one they are about. */
   currentVersion: number
   changeRequest: ChangeRequest | null
   sectionTitle?: string | null
@@ -26,14 +26,11 @@ export function CommentThread({
   sectionTitle = null,
 }: CommentThreadProps) {
   const { root, replies } = thread
-  const { resolved, sentAsChangeRequest: sent } = root
-  const replying = comments.answered.includes(root.id)
-  const setReplying = (writes: boolean) => comments.answer(root, writes)
-  const busy = comments.busy === root.id
+  const { resolved, sentAsChangeRequest: isSent } = root
   const reply = async (text: string) => {
-    const added = await comments.add({ text, anchor: root.anchor, parentId: root.id })
-    if (added) setReplying(false)
-    return added
+    const isAdded = await comments.add({ text, anchor: root.anchor, parentId: root.id })
+    if (isAdded) comments.setReplying(root, false)
+    return isAdded
   }
 
   return (
@@ -44,16 +41,16 @@ export function CommentThread({
       <CommentBody comment={root} currentVersion={currentVersion} />
       {replies.length > 0 && (
         <ul aria-label="Replies" className={styles.replies}>
-          {replies.map(each => (
-            <li key={each.id}>
-              <CommentBody comment={each} currentVersion={currentVersion} />
+          {replies.map(comment => (
+            <li key={comment.id}>
+              <CommentBody comment={comment} currentVersion={currentVersion} />
             </li>
           ))}
         </ul>
       )}
-      {(sent || resolved) && (
+      {(isSent || resolved) && (
         <div className={styles.tags}>
-          {sent && (
+          {isSent && (
             <Pill size="sm" tone="accent">
               {root.runId ? 'Sent as change request · run started' : 'Sent as change request'}
             </Pill>
@@ -61,60 +58,84 @@ export function CommentThread({
           {resolved && <Pill size="sm">Resolved</Pill>}
         </div>
       )}
-      {replying ? (
+      {comments.replyingTo.includes(root.id) ? (
         <CommentComposer
           label="Reply"
           draftKey={root.id}
           busy={comments.busy === 'new'}
           onSubmit={reply}
-          onCancel={() => setReplying(false)}
+          onCancel={() => comments.setReplying(root, false)}
         />
       ) : (
-        <div className={styles.actions}>
-          {comments.canComment && !resolved && (
-            <Button size="sm" variant="ghost" icon={Reply} disabled={busy} onClick={() => setReplying(true)}>
-              Reply
-            </Button>
-          )}
-          {changeRequest && comments.canSend && !sent && !resolved && (
-            <Button
-              size="sm"
-              variant="ghost"
-              icon={CornerUpRight}
-              disabled={busy || changeRequest.unavailable !== null}
-              title={
-                changeRequest.unavailable ??
-                'The stage that produced this artifact runs again with this comment as feedback'
-              }
-              onClick={() => comments.send(thread, changeRequest, sectionTitle)}
-            >
-              Send as change request
-            </Button>
-          )}
-          {comments.canResolve(root) && (
-            <Button
-              size="sm"
-              variant="ghost"
-              icon={resolved ? RotateCcw : Check}
-              disabled={busy}
-              onClick={() => comments.resolve(root, !resolved)}
-            >
-              {resolved ? 'Reopen' : 'Resolve'}
-            </Button>
-          )}
-        </div>
+        <ThreadActions
+          thread={thread}
+          comments={comments}
+          changeRequest={changeRequest}
+          sectionTitle={sectionTitle}
+        />
       )}
     </article>
   )
 }
 
+type ThreadActionsProps = Omit<CommentThreadProps, 'currentVersion' | 'sectionTitle'> & {
+  sectionTitle: string | null
+}
+
+function ThreadActions({ thread, comments, changeRequest, sectionTitle }: ThreadActionsProps) {
+  const { root } = thread
+  const { resolved, sentAsChangeRequest: isSent } = root
+  const isBusy = comments.busy === root.id
+  return (
+    <div className={styles.actions}>
+      {comments.canComment && !resolved && (
+        <Button
+          size="sm"
+          variant="ghost"
+          icon={Reply}
+          disabled={isBusy}
+          onClick={() => comments.setReplying(root, true)}
+        >
+          Reply
+        </Button>
+      )}
+      {changeRequest && comments.canSend && !isSent && !resolved && (
+        <Button
+          size="sm"
+          variant="ghost"
+          icon={CornerUpRight}
+          disabled={isBusy || changeRequest.unavailable !== null}
+          title={
+            changeRequest.unavailable ??
+            'The stage that produced this artifact runs again with this comment as feedback'
+          }
+          onClick={() => comments.send(thread, changeRequest, sectionTitle)}
+        >
+          Send as change request
+        </Button>
+      )}
+      {comments.canResolve(root) && (
+        <Button
+          size="sm"
+          variant="ghost"
+          icon={resolved ? RotateCcw : Check}
+          disabled={isBusy}
+          onClick={() => comments.resolve(root, !resolved)}
+        >
+          {resolved ? 'Reopen' : 'Resolve'}
+        </Button>
+      )}
+    </div>
+  )
+}
+
 function CommentBody({ comment, currentVersion }: { comment: Comment; currentVersion: number }) {
   const { author, authorId, createdAt, version, anchor, parentId, text } = comment
-  const own = authorId === useWorkspace().me?.membership?.id
+  const isOwn = authorId === useWorkspace().me?.membership?.id
   return (
     <>
       <div className={styles.by}>
-        <Avatar name={author} color={own ? 1 : undefined} size="xs" aria-hidden />
+        <Avatar name={author} color={isOwn ? 1 : undefined} size="xs" aria-hidden />
         <strong className={styles.author}>{author}</strong>
         <time dateTime={createdAt} title={formatDateTime(createdAt)} className={styles.age}>
           {relativeTime(createdAt)}

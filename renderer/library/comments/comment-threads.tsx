@@ -1,4 +1,4 @@
-/** What people have said of one place, thread by thread. */
+/** The threads of comments on one place, such as a section of a document. */
 import { useDeferredValue } from 'react'
 import { CommentThread, type CommentThreadProps } from './comment-thread'
 import type { Thread } from './threads'
@@ -7,26 +7,27 @@ import type { CommentedArtifact } from './use-comments'
 interface CommentThreadsProps extends Pick<CommentThreadProps, 'comments' | 'changeRequest'> {
   threads: Thread[]
   artifact: CommentedArtifact
-  /** The section that the threads are about. */
+  /** The title of the section that the threads are about. */
   title?: string | null
 }
 
-/** More than the tallest window shows. */
+/** These threads are drawn first. They are more than the tallest window shows. */
 const FIRST_THREADS = 12
 
 export const CommentThreads = (props: CommentThreadsProps) =>
   props.threads.length > 0 && <Threads {...props} />
 
-function Threads({ threads, title, artifact, ...commented }: CommentThreadsProps) {
-  // Nothing waits for hundreds that are out of sight.
-  const drawn = useDeferredValue(threads, threads.slice(0, FIRST_THREADS))
-  return drawn.map(thread => (
+function Threads({ threads, title, artifact, comments, changeRequest }: CommentThreadsProps) {
+  // There can be hundreds. Those that are out of sight are drawn when there is time.
+  const drawnThreads = useDeferredValue(threads, threads.slice(0, FIRST_THREADS))
+  return drawnThreads.map(thread => (
     <CommentThread
       key={thread.root.id}
       thread={thread}
       currentVersion={artifact.currentVersion}
       sectionTitle={title}
-      {...commented}
+      comments={comments}
+      changeRequest={changeRequest}
     />
   ))
 }

@@ -1,48 +1,55 @@
-/** A Markdown document cut at its larger headings, so that comments can stand beside what they are about. */
+/** Cuts a Markdown document at its larger headings, so that comments can stand beside the section that they are about. */
 import { nameSlug } from '../../../common/texts'
 
 export interface Section {
-  /** Unique within the document; null for the text before the first heading. */
+  /** "resume-v2", unique within the document. Null for the text before the first heading. */
   slug: string | null
   title: string | null
-  /** 1 or 2, as its heading; 0 without one. */
+  /** The level of its heading, 1 or 2, or 0 when it has none. */
   level: number
-  /** With the heading's own line. */
+  /** The section's text, including the line with its heading. */
   markdown: string
 }
 
 export function splitSections(source: string): Section[] {
   const sections: Section[] = []
-  const taken = new Set<string>()
-  let open: Omit<Section, 'markdown'> = { slug: null, title: null, level: 0 }
+  const usedSlugs = new Set<string>()
+  let current: Omit<Section, 'markdown'> = { slug: null, title: null, level: 0 }
   let lines: string[] = []
-  let fence: string | null = null
-
-  const close = () => {
+  const finishSection = () => {
     const markdown = lines.join('\n')
-    if (open.slug || markdown.trim()) sections.push({ ...open, markdown })
+    if (current.slug || markdown.trim()) sections.push({ ...current, markdown })
   }
+
+  // The mark that has begun a block of code, as "```". Null outside of code.
+  let fence: string | null = null
   for (const line of source.split('\n')) {
-    const [, mark, after = ''] = /^\s*(`{3,}|~{3,})([^`]*)$/.exec(line) ?? []
-    // A fence ends with its own kind, at least as long and alone; anything else in between is code.
-    if (mark && !fence) fence = mark
-    else if (mark?.startsWith(fence!) && !after.trim()) fence = null
+    fence = fenceAfter(line, fence)
     const heading = fence ? null : headingOf(line)
     if (heading) {
-      close()
-      open = { ...heading, slug: unique(sectionSlug(heading.title), taken) }
+      finishSection()
+      current = { ...heading, slug: uniqueSlug(sectionSlug(heading.title), usedSlugs) }
       lines = []
     }
     lines.push(line)
   }
-  close()
+  finishSection()
   return sections
 }
 
+/** A block of code ends with a line that has nothing but the mark with which it began, or a longer one. */
+function fenceAfter(line: string, fence: string | null): string | null {
+  const [, mark, afterMark = ''] = /^\s*(`{3,}|~{3,})([^`]*)$/.exec(line) ?? []
+  if (!mark) return fence
+  if (!fence) return mark
+  return mark.startsWith(fence) && !afterMark.trim() ? null : fence
+}
+
 function headingOf(line: string) {
-  const [, marks, rest] = /^(#{1,2})\s+(.*)/.exec(line) ?? []
+  const [, marks, text] = /^(#{1,2})\s+(.*)/.exec(line) ?? []
   if (!marks) return null
-  let title = rest!.trim()
+  // A heading may also be closed with marks: "## Personas ##"
+  let title = text!.trim()
   while (title.endsWith('#')) title = title.slice(0, -1)
   return { level: marks.length, title: title.trimEnd() }
 }
@@ -51,9 +58,10 @@ function headingOf(line: string) {
 const sectionSlug = (title: string) =>
   nameSlug(title.replace(/[`*_~[\]()]/g, ''), 'section', Number.POSITIVE_INFINITY)
 
-function unique(slug: string, taken: Set<string>) {
-  let name = slug
-  for (let count = 2; taken.has(name); count++) name = `${slug}-${count}`
-  taken.add(name)
-  return name
+/** Adds a number when an earlier section has the same slug: "personas-2" */
+function uniqueSlug(slug: string, usedSlugs: Set<string>) {
+  let candidate = slug
+  for (let count = 2; usedSlugs.has(candidate); count++) candidate = `${slug}-${count}`
+  usedSlugs.add(candidate)
+  return candidate
 }

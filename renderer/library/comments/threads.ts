@@ -1,4 +1,4 @@
-/** Comments as conversations, and such a conversation as the feedback that an agent gets. */
+/** Groups comments into threads, and turns a thread into the feedback that an agent gets. */
 import type { Comment } from '../../../main/pipeline/records'
 
 export interface Thread {
@@ -7,7 +7,7 @@ export interface Thread {
   replies: Comment[]
 }
 
-/** The oldest comments come first. */
+/** Expects the oldest comments first, and answers the oldest threads first. */
 export function threadsOf(comments: readonly Comment[]): Thread[] {
   const byId = new Map(comments.map(comment => [comment.id, comment]))
   const threads = new Map<Comment, Thread>()
@@ -20,19 +20,20 @@ export function threadsOf(comments: readonly Comment[]): Thread[] {
   return [...threads.values()]
 }
 
-/** A reply to something that isn't there begins a thread of its own. */
+/** The comment that begins the thread. A reply to a comment that isn't there any more begins one itself. */
 function rootOf(comment: Comment, byId: ReadonlyMap<string, Comment>): Comment {
-  const passed = new Set([comment])
+  // Replies that answer each other in a circle would never end.
+  const visited = new Set([comment])
   let root = comment
   for (;;) {
     const parent = root.parentId ? byId.get(root.parentId) : undefined
-    if (!parent || passed.has(parent)) return root
-    passed.add(parent)
+    if (!parent || visited.has(parent)) return root
+    visited.add(parent)
     root = parent
   }
 }
 
-/** What the stage that made the document is asked, in the words of those who commented. */
+/** The feedback for the stage that made the document: which place it is about, and what people have said there. */
 export function changeRequestText(
   { root, replies }: Thread,
   fileName: string,

@@ -1,20 +1,20 @@
-/** What has been said of an artifact, thread by thread. What is settled stays out of sight until somebody asks for it. */
+/** The threads of comments on an artifact. Resolved ones are hidden until the user asks for them. */
 import { useMemo, useState } from 'react'
 import { Button } from '../../ui/kit'
 import { threadsOf } from './threads'
 import type { Comments } from './use-comments'
 
-export function useThreads({ comments, answered }: Comments) {
+export function useThreads({ comments, replyingTo }: Comments) {
   const [showResolved, setShowResolved] = useState(false)
   const threads = useMemo(() => threadsOf(comments), [comments])
-  const resolved = threads.filter(({ root }) => root.resolved).length
+  const resolvedCount = threads.filter(({ root }) => root.resolved).length
   return {
-    visible: threads.filter(({ root }) => showResolved || !root.resolved || answered.includes(root.id)),
-    /** Null while nothing is resolved. */
+    visible: threads.filter(({ root }) => showResolved || !root.resolved || replyingTo.includes(root.id)),
+    /** Shows and hides the resolved threads. Null when there are none. */
     resolvedButton:
-      resolved > 0 ? (
+      resolvedCount > 0 ? (
         <Button variant="link" onClick={() => setShowResolved(!showResolved)}>
-          {showResolved ? 'Hide resolved' : `Show ${resolved} resolved`}
+          {showResolved ? 'Hide resolved' : `Show ${resolvedCount} resolved`}
         </Button>
       ) : null,
   }

@@ -1,20 +1,28 @@
 /** The stages that new projects go through: the workspace's templates, and beside them the one that is edited. */
 import { ChevronDown, LayoutTemplate, Plus, Repeat, TriangleAlert, Upload, Workflow } from 'lucide-react'
-import { useDeferredValue, useMemo, useRef, useState } from 'react'
-import type { PipelineTemplate } from '../../../main/session/records'
+import { useRef, useState } from 'react'
 import { useMemberName } from '../../projects/pipeline/stages/members'
 import { useToolStatuses } from '../../projects/pipeline/stages/tool-statuses'
-import { type TemplateDraft, usageSummary } from '../../projects/template-model'
+import type { TemplateDraft } from '../../projects/template-model'
 import { NEEDS_CONNECTION, useConnectivity, useStable } from '../../ui/data'
 import { Button, EmptyState, InlineAlert, Loading, MenuButton, MenuItem, Topbar } from '../../ui/kit'
 import { useWorkspace } from '../../ui/session'
 import { type Notice, useEditing } from './data/editing'
 import { useDiscardGuard } from './data/guard'
-import { copyOf, emptyDraft, importTemplate, linearDraft, loopDraft, TEMPLATE_FILES } from './data/new-drafts'
+import {
+  copyOf,
+  emptyDraft,
+  type ImportedTemplate,
+  importTemplate,
+  linearDraft,
+  loopDraft,
+  TEMPLATE_FILES,
+} from './data/new-drafts'
 import { useTemplates } from './data/templates'
-import { loopOf, metaLine, nameOf } from './data/words'
+import { metaLine, nameOf } from './data/words'
 import { TemplateEditor } from './editor/template-editor'
-import { type TemplateItem, TemplateList } from './list/template-list'
+import { useTemplateItems } from './list/template-items'
+import { TemplateList } from './list/template-list'
 import { PreviewDialog } from './preview/preview-dialog'
 import styles from './templates-screen.module.css'
 
@@ -25,39 +33,6 @@ function useCanManage() {
   return me?.permissions.canManageTemplates ?? true
 }
 
-const itemOf = (template: PipelineTemplate, supported: boolean): TemplateItem => ({
-  id: template.id,
-  name: template.name,
-  description: template.description ?? '',
-  stages: template.stages,
-  loop: loopOf(template),
-  isDefault: template.isDefault,
-  draft: template.status === 'draft',
-  unsaved: false,
-  usage: supported ? usageSummary(template) : 'Built in',
-})
-
-const edited = (item: TemplateItem, draft: TemplateDraft, unsaved: boolean): TemplateItem => ({
-  ...item,
-  name: draft.name,
-  description: draft.description,
-  stages: draft.stages,
-  loop: loopOf(draft),
-  unsaved,
-})
-
-const NEW_ITEM: TemplateItem = {
-  id: null,
-  name: '',
-  description: '',
-  stages: [],
-  loop: null,
-  isDefault: false,
-  draft: true,
-  unsaved: true,
-  usage: 'Not used yet',
-}
-
 export function TemplatesScreen() {
   const canManage = useCanManage()
   const shelf = useTemplates()
@@ -66,31 +41,24 @@ export function TemplatesScreen() {
   const { draft, base, dirty, selectedId } = editing
   const toolStatus = useToolStatuses()
   const { online } = useConnectivity()
-  const editor = useMemberName(base?.updatedBy)
+  const editorName = useMemberName(base?.updatedBy)
+  const items = useTemplateItems({ templates, supported, draft, dirty })
   const [query, setQuery] = useState('')
-  const [previewed, setPreviewed] = useState(false)
+  const [isPreviewOpen, setPreviewOpen] = useState(false)
+
   const { dialog, guard } = useDiscardGuard({
-    on: supported && canManage && dirty,
+    hasChanges: supported && canManage && dirty,
     name: draft ? nameOf(draft) : '',
     discard: editing.discard,
   })
-
-  const begin = (next: TemplateDraft, notice: Notice | null = null) => guard(() => editing.open(next, notice))
+  const openNew = (newDraft: TemplateDraft, notice: Notice | null = null) =>
+    guard(() => editing.openNew(newDraft, notice))
   const select = useStable((id: string | null) => {
-    if (id !== null && id !== selectedId) guard(() => editing.open(id))
+    if (id !== null && id !== selectedId) guard(() => editing.openStored(id))
   })
+  const startFromScratch = useStable(() => openNew(emptyDraft()))
 
-  const scratch = useStable(() => begin(emptyDraft()))
-
-  // The list follows when there is time: a letter that is typed is drawn first where it is typed.
-  const told = useDeferredValue(draft)
-  const stored = useMemo(() => templates.map(template => itemOf(template, supported)), [templates, supported])
-  const items = useMemo(() => {
-    if (!told) return stored
-    if (told.id === null) return [edited(NEW_ITEM, told, true), ...stored]
-    return stored.map(item => (item.id === told.id ? edited(item, told, dirty) : item))
-  }, [stored, told, dirty])
-
+  const offlineNote = online ? null : NEEDS_CONNECTION
   return (
     <>
       <Topbar
@@ -100,15 +68,15 @@ export function TemplatesScreen() {
             <>
               <ImportButton
                 disabled={!loaded}
-                taken={templates.map(({ name }) => name)}
-                onImported={begin}
-                onRefused={editing.say}
+                takenNames={templates.map(({ name }) => name)}
+                onImported={openNew}
+                onRefused={editing.showNotice}
               />
               <NewTemplate
                 primary={!dirty && base?.status !== 'draft'}
                 disabled={!loaded}
-                onLinear={() => begin(linearDraft(templates[0]))}
-                onLoop={() => begin(loopDraft(templates[0]))}
+                onLinear={() => openNew(linearDraft(templates[0]))}
+                onLoop={() => openNew(loopDraft(templates[0]))}
               />
             </>
           )
@@ -143,37 +111,41 @@ export function TemplatesScreen() {
             canCreate={canManage}
             onQuery={setQuery}
             onSelect={select}
-            onScratch={scratch}
+            onScratch={startFromScratch}
           />
           {draft ? (
             <TemplateEditor
               key={editing.round}
               draft={draft}
               base={base}
-              meta={metaLine(draft, base, supported, editor)}
+              meta={metaLine(draft, base, supported, editorName)}
               editable={canManage}
-              saveBlock={supported ? (online ? null : NEEDS_CONNECTION) : UNSUPPORTED_SAVE}
+              saveBlock={supported ? offlineNote : UNSUPPORTED_SAVE}
               dirty={dirty}
               busy={editing.busy}
               notice={editing.notice}
-              others={templates.filter(template => template !== base)}
+              otherTemplates={templates.filter(template => template !== base)}
               toolStatus={toolStatus}
               onChange={editing.change}
               onSave={editing.save}
               onPublish={editing.publish}
-              onDuplicate={() => begin(copyOf(draft))}
+              onDuplicate={() => openNew(copyOf(draft))}
               onExport={editing.exportYaml}
-              onPreview={() => setPreviewed(true)}
+              onPreview={() => setPreviewOpen(true)}
               onReload={editing.startOver}
-              onDismiss={() => editing.say(null)}
+              onDismiss={() => editing.showNotice(null)}
             />
           ) : (
-            <NoTemplate canManage={canManage} notice={editing.notice} onDismiss={() => editing.say(null)} />
+            <NoTemplate
+              canManage={canManage}
+              notice={editing.notice}
+              onDismiss={() => editing.showNotice(null)}
+            />
           )}
         </div>
       )}
-      {previewed && draft && (
-        <PreviewDialog draft={draft} toolStatus={toolStatus} onClose={() => setPreviewed(false)} />
+      {isPreviewOpen && draft && (
+        <PreviewDialog draft={draft} toolStatus={toolStatus} onClose={() => setPreviewOpen(false)} />
       )}
       {dialog}
     </>
@@ -182,7 +154,7 @@ export function TemplatesScreen() {
 
 interface NoTemplateProps {
   canManage: boolean
-  /** A file that couldn't be read, for one. */
+  /** May say, for example, why a file couldn't be read. */
   notice: Notice | null
   onDismiss: () => void
 }
@@ -205,24 +177,26 @@ const NoTemplate = ({ canManage, notice, onDismiss }: NoTemplateProps) => (
 
 interface ImportButtonProps {
   disabled: boolean
-  taken: readonly string[]
+  /** The names of all templates: an imported one gets another. */
+  takenNames: readonly string[]
   onImported: (draft: TemplateDraft, notice: Notice) => void
   onRefused: (notice: Notice) => void
 }
 
-function ImportButton({ disabled, taken, onImported, onRefused }: ImportButtonProps) {
+function ImportButton({ disabled, takenNames, onImported, onRefused }: ImportButtonProps) {
   const picker = useRef<HTMLInputElement>(null)
-  const [importing, setImporting] = useState(false)
-  // The template in the editor may be another one by the time the file is read.
-  const done = useStable(({ draft, notice }: Awaited<ReturnType<typeof importTemplate>>) =>
+  const [isImporting, setImporting] = useState(false)
+  // By the time the file is read, there may be another template in the editor, and so other handlers.
+  const finish = useStable(({ draft, notice }: ImportedTemplate) =>
     draft ? onImported(draft, notice) : onRefused(notice),
   )
   async function read(file: File) {
     setImporting(true)
-    const imported = await importTemplate(file, taken)
+    const imported = await importTemplate(file, takenNames)
     setImporting(false)
-    done(imported)
+    finish(imported)
   }
+
   return (
     <>
       <input
@@ -233,12 +207,12 @@ function ImportButton({ disabled, taken, onImported, onRefused }: ImportButtonPr
         hidden
         onChange={({ target }) => {
           const file = target.files?.[0]
-          // The same file can be picked again.
+          // Without this, picking the same file again would go unnoticed.
           target.value = ''
           if (file) void read(file)
         }}
       />
-      <Button icon={Upload} loading={importing} disabled={disabled} onClick={() => picker.current?.click()}>
+      <Button icon={Upload} loading={isImporting} disabled={disabled} onClick={() => picker.current?.click()}>
         Import template
       </Button>
     </>
@@ -246,7 +220,7 @@ function ImportButton({ disabled, taken, onImported, onRefused }: ImportButtonPr
 }
 
 interface NewTemplateProps {
-  /** The page has one blue button, and what is being edited comes first. */
+  /** False while the editor has the page's primary button: there is only one. */
   primary: boolean
   disabled: boolean
   onLinear: () => void

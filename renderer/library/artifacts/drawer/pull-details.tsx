@@ -23,7 +23,7 @@ interface PullDetailsProps {
 export function PullDetails({ row, stages, run, actions }: PullDetailsProps) {
   const { phase, stage: stageNumber } = row
   const { commits, tasks, branch } = phase
-  // Of the phases of earlier iterations, nobody keeps the commits and the run.
+  // A phase of an earlier iteration. Its commits aren't loaded.
   const isEarlier = 'iteration' in phase
 
   const stage = stages.find(({ number }) => number === stageNumber)

@@ -1,25 +1,17 @@
-/**
- * The one template that is being edited: which it is, what has changed in it, and how that is saved. Changes outlive a
- * reload and a crash, and they keep the version that they were made from, so that nobody else's are overwritten.
- */
-import { useEffect, useMemo, useState } from 'react'
+/** Everything that is done to the template in the editor: changing, saving, publishing and exporting it. */
+import { useEffect, useState } from 'react'
 import type { Failure } from '../../../../main/core/result'
 import type { PipelineTemplate } from '../../../../main/session/records'
-import {
-  draftOf,
-  draftProblem,
-  isDirty,
-  type TemplateDraft,
-  templateInputOf,
-} from '../../../projects/template-model'
-import { ask, useDraft, useSaving, useStable } from '../../../ui/data'
+import { draftProblem, type TemplateDraft, templateInputOf } from '../../../projects/template-model'
+import { ask, useSaving, useStable } from '../../../ui/data'
 import type { useTemplates } from './templates'
 import { refusalWords } from './words'
+import { useWork } from './work'
 
 export interface Notice {
   tone: 'success' | 'warning' | 'danger'
   text: string
-  /** Somebody else has saved the template meanwhile. */
+  /** Whether somebody else has saved the template meanwhile. The notice then offers to load their version. */
   conflict?: boolean
 }
 
@@ -27,12 +19,6 @@ const CONFLICT: Notice = {
   tone: 'danger',
   text: 'Someone saved this template after you opened it. Reload to see their version (your changes here are discarded), or copy your changes first.',
   conflict: true,
-}
-
-interface Work {
-  draft: TemplateDraft
-  /** The template as it was when the changes began; null for a new one. */
-  from: PipelineTemplate | null
 }
 
 const SAVED_DRAFT = 'Saved as a draft. Publish it to use it for new projects.'
@@ -49,120 +35,104 @@ export function useEditing(
   { templates, store, reload, refreshing, error }: ReturnType<typeof useTemplates>,
   canManage: boolean,
 ) {
-  const [kept, setWork] = useDraft<Work | null>('template', null)
-  const [picked, setPicked] = useState<string | null>(null)
-  /** Counts the templates that have come into the editor: a new one stays the same when it is stored. */
-  const [round, setRound] = useState(0)
   const [busy, setBusy] = useState<'save' | 'publish' | null>(null)
+  const current = useWork({ templates, canManage, isBusy: busy !== null })
+  const { base, work, draft, dirty, setWork, setPickedId } = current
+  // Counts the templates that have come into the editor. A new one keeps its number when it gets an id.
+  const [round, setRound] = useState(0)
+
   const [notice, setNotice] = useState<Notice | null>(null)
-  const [warnedOf, setWarnedOf] = useState('')
-  const [reloading, setReloading] = useState(false)
   const exporting = useSaving<'export'>()
-
-  const stored = (id: string | null) => templates.find(template => template.id === id) ?? null
-  const own = canManage && kept && (kept.draft.id === null || stored(kept.draft.id)) ? kept : null
-  // Whatever ends the changes, the same template stays in the editor.
-  const last = own?.draft.id ?? (stored(picked) ?? templates[0])?.id ?? null
-  if (last !== picked) setPicked(last)
-  const selectedId = own ? own.draft.id : last
-  const base = stored(selectedId)
-  const changed = own !== null && isDirty(own.draft, own.from)
-  const newer = base && own?.from && base.version > own.from.version
-  // Only the answer was lost: what is stored by now is what was typed here.
-  const arrived = changed && newer && !busy && !isDirty(own.draft, base)
-  const dirty = changed && !arrived
-  // What has no changes gives way to a newer version.
-  const work = dirty || own?.from?.version === base?.version ? own : null
-  const untouched = useMemo(() => base && draftOf(base), [base])
-  const draft = work?.draft ?? untouched
-
-  const newest = base ? `${base.id}:${base.version}` : ''
-  if (changed && newer && newest !== warnedOf && !reloading && !busy) {
-    setWarnedOf(newest)
-    setNotice(arrived ? savedNotice(base) : CONFLICT)
+  function showNotice(newNotice: Notice | null) {
+    exporting.setNotice(null)
+    setNotice(newNotice)
   }
-  useEffect(() => {
-    if (arrived) setWork(null)
-  }, [arrived, setWork])
+  const showFailure = (failure: Failure) =>
+    showNotice(
+      failure.code === 'precondition_failed' ? CONFLICT : { tone: 'danger', text: refusalWords(failure) },
+    )
 
-  // The changes go only once there is something in their place.
+  // While the stored version is loaded again, the changes stay: they go only once there is something in their place.
+  const [isStartingOver, setStartingOver] = useState(false)
   useEffect(() => {
-    if (!reloading || refreshing) return
-    setReloading(false)
+    if (!isStartingOver || refreshing) return
+    setStartingOver(false)
     if (error) setNotice({ tone: 'danger', text: error })
     else setWork(null)
-  }, [reloading, refreshing, error, setWork])
+  }, [isStartingOver, refreshing, error, setWork])
 
-  function say(next: Notice | null) {
-    exporting.setNotice(null)
-    setNotice(next)
+  // The user is told once of each newer version.
+  const [announcedVersion, setAnnouncedVersion] = useState('')
+  const storedVersion = base ? `${base.id}:${base.version}` : ''
+  const isAnnounced = storedVersion === announcedVersion
+  if (base && current.hasNewerVersion && !isAnnounced && !isStartingOver && !busy) {
+    setAnnouncedVersion(storedVersion)
+    setNotice(current.isStoredAlready ? savedNotice(base) : CONFLICT)
   }
-  const failed = (failure: Failure) =>
-    say(failure.code === 'precondition_failed' ? CONFLICT : { tone: 'danger', text: refusalWords(failure) })
 
-  const change = useStable((next: TemplateDraft) => setWork({ draft: next, from: work ? work.from : base }))
+  const change = useStable((newDraft: TemplateDraft) =>
+    setWork({ draft: newDraft, from: work ? work.from : base }),
+  )
 
-  /** Another template comes into the editor, and what was changed in this one goes. */
-  function open(next: string | TemplateDraft, said: Notice | null = null) {
-    if (typeof next === 'string') setPicked(next)
-    setWork(typeof next === 'string' ? null : { draft: next, from: null })
+  /** Brings a stored template into the editor. What was changed in the one before is lost. */
+  function openStored(id: string) {
+    setPickedId(id)
+    setWork(null)
     setRound(round + 1)
-    say(said)
+    showNotice(null)
   }
 
-  const saved = useStable((template: PipelineTemplate, sent: TemplateDraft, sentIn: number) => {
+  /** Brings a new template into the editor. What was changed in the one before is lost. */
+  function openNew(newDraft: TemplateDraft, newNotice: Notice | null = null) {
+    setWork({ draft: newDraft, from: null })
+    setRound(round + 1)
+    showNotice(newNotice)
+  }
+
+  /** Takes over what was saved. Meanwhile, the user may have opened another template, or typed on in this one. */
+  const takeSaved = useStable((template: PipelineTemplate, savedDraft: TemplateDraft, savedRound: number) => {
     store(template)
-    if (sentIn !== round) return
-    setPicked(template.id)
-    // What was typed meanwhile isn't stored yet.
-    const more = work && work.draft !== sent
-    setWork(more ? { draft: { ...work.draft, id: template.id }, from: template } : null)
-    say(savedNotice(template))
+    if (savedRound !== round) return
+    setPickedId(template.id)
+    const hasTypedOn = work && work.draft !== savedDraft
+    setWork(hasTypedOn ? { draft: { ...work.draft, id: template.id }, from: template } : null)
+    showNotice(savedNotice(template))
   })
 
   async function save(): Promise<PipelineTemplate | null> {
     if (!draft) return null
     const problem = draftProblem(draft)
     if (problem) {
-      say({ tone: 'danger', text: problem })
+      showNotice({ tone: 'danger', text: problem })
       return null
     }
+
     setBusy('save')
-    say(null)
-    const input = templateInputOf(draft)
-    const from = work?.from ?? base
-    const answer = await ask(
-      () =>
-        from
-          ? bridge().update(from.id, from.version, {
-              ...input,
-              changesDefault: input.isDefault !== from.isDefault,
-            })
-          : bridge().create(input),
-      'Couldn’t save the template.',
-    )
+    showNotice(null)
+    const answer = await ask(() => storeDraft(draft, work?.from ?? base), 'Couldn’t save the template.')
     setBusy(null)
     if (!answer.ok) {
-      failed(answer.error)
+      showFailure(answer.error)
       return null
     }
-    saved(answer.data, draft, round)
+    takeSaved(answer.data, draft, round)
     return answer.data
   }
 
   async function publish() {
-    const target = dirty ? await save() : base
-    if (!target) return
+    const template = dirty ? await save() : base
+    if (!template) return
+
     setBusy('publish')
-    say(null)
+    showNotice(null)
     const answer = await ask(
-      () => bridge().publish(target.id, target.version),
+      () => bridge().publish(template.id, template.version),
       'Couldn’t publish the template.',
     )
     setBusy(null)
-    if (!answer.ok) return failed(answer.error)
+    if (!answer.ok) return showFailure(answer.error)
     store(answer.data)
-    say({
+    showNotice({
       tone: 'success',
       text: `${answer.data.name} is published and can be picked for new projects.`,
     })
@@ -182,24 +152,35 @@ export function useEditing(
 
   return {
     round,
-    selectedId,
+    selectedId: current.selectedId,
     base,
     draft,
     dirty,
     busy: busy ?? exporting.busy,
     notice: notice ?? exporting.notice,
-    say,
+    showNotice,
     change,
-    open,
+    openStored,
+    openNew,
     discard: () => setWork(null),
     save: () => void save(),
     publish: () => void publish(),
     exportYaml: () => void exportYaml(),
     /** Shows what is stored in place of the changes. */
     startOver() {
-      say(null)
-      setReloading(true)
+      showNotice(null)
+      setStartingOver(true)
       reload()
     },
   }
+}
+
+/** `from` is the stored template that the draft was made from. Null for a new one. */
+function storeDraft(draft: TemplateDraft, from: PipelineTemplate | null) {
+  const input = templateInputOf(draft)
+  if (!from) return bridge().create(input)
+  return bridge().update(from.id, from.version, {
+    ...input,
+    changesDefault: input.isDefault !== from.isDefault,
+  })
 }

@@ -5,25 +5,26 @@ import { useBlocker } from 'react-router'
 import { ConfirmDialog } from '../../../ui/kit'
 
 interface GuardOptions {
-  /** Whether there is something to lose. */
-  on: boolean
-  /** The template with the changes. */
+  /** Whether there are changes that could be lost. */
+  hasChanges: boolean
+  /** The name of the template with the changes. */
   name: string
   discard: () => void
 }
 
-export function useDiscardGuard({ on, name, discard }: GuardOptions) {
-  const [wanted, setWanted] = useState<{ run: () => void } | null>(null)
+/** `guard` runs an action that would lose the changes: at once when there are none, or else when the user agrees. */
+export function useDiscardGuard({ hasChanges, name, discard }: GuardOptions) {
+  const [pendingAction, setPendingAction] = useState<{ run: () => void } | null>(null)
   const blocker = useBlocker(
-    ({ currentLocation, nextLocation }) => on && currentLocation.pathname !== nextLocation.pathname,
+    ({ currentLocation, nextLocation }) => hasChanges && currentLocation.pathname !== nextLocation.pathname,
   )
-  const question = { icon: TriangleAlert, cancel: 'Keep editing', busy: false }
+  const dialogProps = { icon: TriangleAlert, cancel: 'Keep editing', busy: false }
 
   let dialog = null
   if (blocker.state === 'blocked') {
     dialog = (
       <ConfirmDialog
-        {...question}
+        {...dialogProps}
         title="Leave without saving?"
         confirm="Leave without saving"
         onClose={() => blocker.reset()}
@@ -35,21 +36,23 @@ export function useDiscardGuard({ on, name, discard }: GuardOptions) {
         Your changes to “{name}” aren’t saved. Leaving discards them.
       </ConfirmDialog>
     )
-  } else if (wanted) {
+  } else if (pendingAction) {
     dialog = (
       <ConfirmDialog
-        {...question}
+        {...dialogProps}
         title="Discard your changes?"
         confirm="Discard changes"
-        onClose={() => setWanted(null)}
+        onClose={() => setPendingAction(null)}
         onConfirm={() => {
-          setWanted(null)
-          wanted.run()
+          setPendingAction(null)
+          pendingAction.run()
         }}
       >
         Your changes to “{name}” aren’t saved.
       </ConfirmDialog>
     )
   }
-  return { dialog, guard: (run: () => void) => (on ? setWanted({ run }) : run()) }
+
+  const guard = (run: () => void) => (hasChanges ? setPendingAction({ run }) : run())
+  return { dialog, guard }
 }

@@ -18,12 +18,14 @@ import { loopOf, nameOf } from './words'
 
 export const emptyDraft = () => newDraft('Untitled template', '', [])
 
-export const linearDraft = (like: PipelineTemplate | undefined) =>
-  newDraft('Untitled template', '', like?.stages ?? [])
+/** A new template with the stages of an existing one, if there is one. */
+export const linearDraft = (example: PipelineTemplate | undefined) =>
+  newDraft('Untitled template', '', example?.stages ?? [])
 
-export function loopDraft(like: PipelineTemplate | undefined): TemplateDraft {
-  const stages = like?.stages ?? []
-  const loop = (like && loopOf(like)) ?? defaultLoopFor(stages)
+/** The same for a loop. Where the existing template has none, its stages get the usual one. */
+export function loopDraft(example: PipelineTemplate | undefined): TemplateDraft {
+  const stages = example?.stages ?? []
+  const loop = (example && loopOf(example)) ?? defaultLoopFor(stages)
   return newDraft('Untitled loop', 'Loops back after every production release', stages, loop)
 }
 
@@ -33,14 +35,14 @@ export const copyOf = (draft: TemplateDraft) =>
 export const TEMPLATE_FILES =
   '.yaml,.yml,.json,application/yaml,application/x-yaml,text/yaml,application/json'
 
-interface Imported {
-  /** None when the file couldn't be read. */
+export interface ImportedTemplate {
+  /** Null when the file couldn't be read. */
   draft: TemplateDraft | null
   notice: Notice
 }
 
-export async function importTemplate(file: File, taken: readonly string[]): Promise<Imported> {
-  const refused = (why: string): Imported => ({
+export async function importTemplate(file: File, takenNames: readonly string[]): Promise<ImportedTemplate> {
+  const refused = (why: string): ImportedTemplate => ({
     draft: null,
     notice: { tone: 'danger', text: `Couldn’t import ${file.name}: ${why}` },
   })
@@ -49,36 +51,32 @@ export async function importTemplate(file: File, taken: readonly string[]): Prom
       `The file is larger than ${LARGEST.pipelineFile / 1024} KB. A template file is much smaller than that.`,
     )
   }
+
   const text = await file.text().catch(() => '')
-
-  const imported = (draft: TemplateDraft, nameInFile: string, toCheck: string): Imported => {
-    const name = nameInFile.trim()
-    const renamed = name && draft.name !== name.slice(0, TEMPLATE_NAME_MAX).trimEnd()
-    const what = `Imported ${file.name}${renamed ? ` as “${draft.name}” (the name was taken)` : ''}.`
-    return {
-      draft,
-      notice: toCheck
-        ? { tone: 'warning', text: `${what} ${toCheck}.` }
-        : { tone: 'success', text: `${what} Review it, then save.` },
-    }
-  }
-
   if (templateFileReader(file.name, text) === 'json') {
     const read = parseTemplateFile(text)
     if (!read.ok) return refused(read.error)
     const { draft, dropped } = read
-    return imported(
-      { ...draft, name: importedName(draft.name, taken) },
-      draft.name,
-      dropped.length ? `Left out tools this workspace doesn’t have: ${dropped.join(', ')}` : '',
-    )
+    const renamedDraft = { ...draft, name: importedName(draft.name, takenNames) }
+    const warning = dropped.length ? `Left out tools this workspace doesn’t have: ${dropped.join(', ')}` : ''
+    return { draft: renamedDraft, notice: importNotice(file, renamedDraft, draft.name, warning) }
   }
+
   const answer = await ask(() => window.plovin!.templates.importYaml(text), 'The file couldn’t be read.')
   if (!answer.ok) return refused(answer.error.message)
   const { input, warnings } = answer.data
-  return imported(
-    draftFromImport(input, taken),
-    input.name ?? '',
-    warnings.length ? `Check before saving: ${importWarningsText(warnings)}` : '',
-  )
+  const draft = draftFromImport(input, takenNames)
+  const warning = warnings.length ? `Check before saving: ${importWarningsText(warnings)}` : ''
+  return { draft, notice: importNotice(file, draft, input.name ?? '', warning) }
+}
+
+/** Says that the file was imported, under which name if that had to be changed, and what to look at. */
+function importNotice(file: File, draft: TemplateDraft, nameInFile: string, warning: string): Notice {
+  const name = nameInFile.trim()
+  const isRenamed = name && draft.name !== name.slice(0, TEMPLATE_NAME_MAX).trimEnd()
+  const result = isRenamed
+    ? `Imported ${file.name} as “${draft.name}” (the name was taken).`
+    : `Imported ${file.name}.`
+  if (warning) return { tone: 'warning', text: `${result} ${warning}.` }
+  return { tone: 'success', text: `${result} Review it, then save.` }
 }

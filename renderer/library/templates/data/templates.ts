@@ -5,13 +5,13 @@ import type { PipelineTemplate } from '../../../../main/session/records'
 import { BUILT_IN_STANDARD } from '../../../projects/template-model'
 import { useApi, useOnReturn, useStable } from '../../../ui/data'
 
-interface Shelf {
+interface LoadedTemplates {
   /** Whether the service stores templates at all. */
   supported: boolean
   templates: PipelineTemplate[]
 }
 
-async function loadTemplates(): Promise<Result<Shelf>> {
+async function loadTemplates(): Promise<Result<LoadedTemplates>> {
   const answer = await window.plovin!.templates.list()
   if (answer.ok) return { ok: true, data: { supported: true, templates: answer.data } }
   if (answer.error.code !== 'templates_unsupported') return answer
@@ -21,24 +21,35 @@ async function loadTemplates(): Promise<Result<Shelf>> {
 const defaultFirst = (templates: readonly PipelineTemplate[]) =>
   templates.toSorted((a, b) => Number(b.isDefault) - Number(a.isDefault))
 
-/** At its old place, or as the last one; a new default is the only one. */
+/**
+ * The templates with one that was just saved: at its old place, or at the end when it is new. When it is the default now, no
+ * other is any more.
+ */
 export function withSaved(templates: readonly PipelineTemplate[], saved: PipelineTemplate) {
-  const known = templates.some(({ id }) => id === saved.id)
-  const others = templates.map(template => {
+  const isNew = !templates.some(({ id }) => id === saved.id)
+  const updated = templates.map(template => {
     if (template.id === saved.id) return saved
     return saved.isDefault && template.isDefault ? { ...template, isDefault: false } : template
   })
-  return defaultFirst(known ? others : [...others, saved])
+  return defaultFirst(isNew ? [...updated, saved] : updated)
 }
 
 export function useTemplates() {
-  const { data, reload, set, ...rest } = useApi('templates.shelf', loadTemplates)
+  const { data, reload, set, ...request } = useApi('templates.shelf', loadTemplates)
   useOnReturn(reload)
   const templates = useMemo(() => defaultFirst(data?.templates ?? []), [data])
 
+  /** Shows a saved template at once, without waiting for the next answer of the service. */
   const store = useStable((saved: PipelineTemplate) => {
     set(last => ({ supported: true, templates: withSaved(last?.templates ?? [], saved) }))
     reload()
   })
-  return { ...rest, templates, supported: data?.supported ?? true, loaded: data !== null, store, reload }
+  return {
+    ...request,
+    templates,
+    supported: data?.supported ?? true,
+    loaded: data !== null,
+    store,
+    reload,
+  }
 }

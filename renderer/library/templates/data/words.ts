@@ -1,4 +1,4 @@
-/** What is said about the template in the editor. */
+/** The texts about the template in the editor. */
 import type { Failure } from '../../../../main/core/result'
 import type { PipelineTemplate } from '../../../../main/session/records'
 import { approvalCount, loopMeta, type TemplateDraft, usageNames } from '../../../projects/template-model'
@@ -9,9 +9,10 @@ export const nameOf = ({ name }: Pick<TemplateDraft, 'name'>) => name.trim() || 
 export const loopOf = ({ kind, loop }: Pick<TemplateDraft, 'kind' | 'loop'>) =>
   kind === 'loop' ? loop : null
 
-/** Who edited it, in one word. */
+/** "Ines Moreau" → "Ines", and "ines@example.com" → "ines" */
 const shortName = (name: string) => (name.includes('@') ? name.split('@')[0] : name.split(' ')[0])
 
+/** "Template · 10 stages · 8 approval gates · Used by Alpha · Edited Mar 3 by Ines" */
 export function metaLine(
   draft: TemplateDraft,
   base: PipelineTemplate | null,
@@ -27,25 +28,28 @@ export function metaLine(
   if (base && supported) {
     parts.push(usageNames(base))
     if (base.updatedAt) {
-      parts.push(`Edited ${formatDate(base.updatedAt)}${editor ? ` by ${shortName(editor)}` : ''}`)
+      const edited = `Edited ${formatDate(base.updatedAt)}`
+      parts.push(editor ? `${edited} by ${shortName(editor)}` : edited)
     }
   }
   return parts.join(' · ')
 }
 
 function kindWords(draft: TemplateDraft, base: PipelineTemplate | null, supported: boolean) {
-  const loop = draft.kind === 'loop'
-  if (!base) return `New ${loop ? 'loop ' : ''}template, not saved yet`
+  const isLoop = draft.kind === 'loop'
+  if (!base) return isLoop ? 'New loop template, not saved yet' : 'New template, not saved yet'
   if (!supported && base.builtIn) return 'Built-in template'
   if (base.status === 'draft') return 'Draft template'
-  return loop ? 'Loop template' : 'Template'
+  return isLoop ? 'Loop template' : 'Template'
 }
 
-/** The service names a part by its place in the record. */
+/** Why the service refused the template. It names what is wrong by its path: "stages.3.name" is that of stage 04. */
 export function refusalWords({ message, data }: Failure): string {
-  const [first] = (data?.issues ?? []) as { field: string; issue: string }[]
-  if (!first) return message
-  const [part, at] = first.field.split('.')
-  if (part === 'stages') return at ? `Stage ${pad2(Number(at) + 1)}: ${first.issue}` : first.issue
-  return part === 'name' || part === 'description' ? `${capitalized(part)}: ${first.issue}` : first.issue
+  const [firstIssue] = (data?.issues ?? []) as { field: string; issue: string }[]
+  if (!firstIssue) return message
+
+  const { field, issue } = firstIssue
+  const [part, index] = field.split('.')
+  if (part === 'stages' && index) return `Stage ${pad2(Number(index) + 1)}: ${issue}`
+  return part === 'name' || part === 'description' ? `${capitalized(part)}: ${issue}` : issue
 }

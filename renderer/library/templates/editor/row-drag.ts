@@ -1,20 +1,23 @@
-/** Moves the rows of a list with the pointer. */
+/** Lets the user drag the rows of a list to another place. */
 import { type DragEvent, useMemo, useState } from 'react'
 import { useStable } from '../../../ui/data'
 import type { RowDrag } from '../stages/stage-row'
 
 interface Drag {
+  /** The index of the dragged row. */
   from: number
-  /** The row under the pointer, and on which side of it the dragged one would come to stand. */
+  /** The index of the row under the pointer. */
   over: number
-  pos: 'before' | 'after'
+  /** On which side of that row the dragged one would come to stand. */
+  side: 'before' | 'after'
 }
 
-/** A kind of data of our own: a text that is dropped into a field would be typed there. */
-const ROW = 'application/x-plovin-stage'
+/** A type of data that only this application knows: plain text would be inserted into a field that it is dropped on. */
+const ROW_TYPE = 'application/x-plovin-stage'
 
-function dropIndex({ from, over, pos }: Drag) {
-  const to = pos === 'before' ? over : over + 1
+/** The index that the dragged row gets when it is dropped now. */
+function dropIndex({ from, over, side }: Drag) {
+  const to = side === 'before' ? over : over + 1
   return from < to ? to - 1 : to
 }
 
@@ -23,15 +26,15 @@ export function useRowDrag(move: (from: number, to: number) => void) {
 
   const onStart = useStable((index: number, { dataTransfer }: DragEvent) => {
     dataTransfer.effectAllowed = 'move'
-    dataTransfer.setData(ROW, String(index))
-    setDrag({ from: index, over: index, pos: 'before' })
+    dataTransfer.setData(ROW_TYPE, String(index))
+    setDrag({ from: index, over: index, side: 'before' })
   })
   const onOver = useStable((index: number, event: DragEvent) => {
     if (!drag) return
     event.preventDefault()
     const { top, height } = event.currentTarget.getBoundingClientRect()
-    const pos = event.clientY < top + height / 2 ? 'before' : 'after'
-    if (index !== drag.over || pos !== drag.pos) setDrag({ ...drag, over: index, pos })
+    const side = event.clientY < top + height / 2 ? 'before' : 'after'
+    if (index !== drag.over || side !== drag.side) setDrag({ ...drag, over: index, side })
   })
   const onDrop = useStable((event: DragEvent) => {
     if (!drag) return
@@ -44,13 +47,14 @@ export function useRowDrag(move: (from: number, to: number) => void) {
 
   return {
     rows,
-    /** For the list around the rows: nothing is marked while the pointer is elsewhere. */
+    /** For the list around the rows: while the pointer is outside, no place is marked. */
     onDragLeave({ currentTarget, relatedTarget }: DragEvent) {
       if (drag && !currentTarget.contains(relatedTarget as Node | null)) {
-        setDrag({ ...drag, over: drag.from, pos: 'before' })
+        setDrag({ ...drag, over: drag.from, side: 'before' })
       }
     },
     isDragged: (index: number) => drag?.from === index,
-    dropAt: (index: number) => (drag?.over === index && dropIndex(drag) !== drag.from ? drag.pos : null),
+    /** On which side of this row the dragged one would come to stand. Null when it wouldn't move there. */
+    dropAt: (index: number) => (drag?.over === index && dropIndex(drag) !== drag.from ? drag.side : null),
   }
 }

@@ -27,28 +27,29 @@ interface StageTableProps {
   draft: TemplateDraft
   editable: boolean
   toolStatus: ToolStatuses
-  /** Whose stages can be copied. */
-  others: readonly PipelineTemplate[]
+  /** The stages of these templates can be copied into this one. */
+  otherTemplates: readonly PipelineTemplate[]
   onChange: (draft: TemplateDraft) => void
 }
 
-export function StageTable({ draft, editable, toolStatus, others, onChange }: StageTableProps) {
+export function StageTable({ draft, editable, toolStatus, otherTemplates, onChange }: StageTableProps) {
   const { stages } = draft
-  const [expanded, setExpanded] = useState<string | null>(null)
+  const [expandedId, setExpandedId] = useState<string | null>(null)
 
-  function open(next: TemplateDraft, stageId: string | null) {
-    onChange(next)
-    setExpanded(stageId)
+  const add = (stage: TemplateStage) => {
+    onChange(withStages(draft, [...stages, stage]))
+    setExpandedId(stage.id)
   }
-  const add = (stage: TemplateStage) => open(withStages(draft, [...stages, stage]), stage.id)
   const move = (from: number, to: number) => onChange(moveStage(draft, from, to))
+  const drag = useRowDrag(move)
 
   const events = {
-    onToggle: useStable((id: string) => setExpanded(expanded === id ? null : id)),
+    onToggle: useStable((id: string) => setExpandedId(expandedId === id ? null : id)),
     onChange: useStable((id: string, patch: StagePatch) => onChange(patchStage(draft, id, patch))),
     onDuplicate: useStable((id: string) => {
       const copy = duplicateStage(draft, id)
-      open(copy.draft, copy.stageId)
+      onChange(copy.draft)
+      setExpandedId(copy.stageId)
     }),
     onMove: useStable((id: string, delta: number) => {
       const from = stages.findIndex(stage => stage.id === id)
@@ -56,10 +57,9 @@ export function StageTable({ draft, editable, toolStatus, others, onChange }: St
     }),
     onRemove: useStable((id: string) => {
       onChange(removeStage(draft, id))
-      if (expanded === id) setExpanded(null)
+      if (expandedId === id) setExpandedId(null)
     }),
   }
-  const drag = useRowDrag(move)
 
   return (
     <Pane className={styles.stages}>
@@ -87,7 +87,7 @@ export function StageTable({ draft, editable, toolStatus, others, onChange }: St
                   stage={stage}
                   index={index}
                   total={stages.length}
-                  expanded={stage.id === expanded}
+                  expanded={stage.id === expandedId}
                   editable={editable}
                   toolStatus={toolStatus}
                   drag={editable ? drag.rows : undefined}
@@ -109,7 +109,7 @@ export function StageTable({ draft, editable, toolStatus, others, onChange }: St
                 <KindItems onPick={kind => add(newStage(kind))} />
               </MenuButton>
               <CopyStage
-                others={others}
+                templates={otherTemplates}
                 onPick={stage => add({ ...stage, id: newStageId(), tools: [...stage.tools] })}
               />
             </>
@@ -121,22 +121,23 @@ export function StageTable({ draft, editable, toolStatus, others, onChange }: St
 }
 
 interface CopyStageProps {
-  others: readonly PipelineTemplate[]
+  templates: readonly PipelineTemplate[]
   onPick: (stage: TemplateStage) => void
 }
 
-function CopyStage({ others, onPick }: CopyStageProps) {
-  const filled = others.filter(({ stages }) => stages.length > 0)
+function CopyStage({ templates, onPick }: CopyStageProps) {
+  const templatesWithStages = templates.filter(({ stages }) => stages.length > 0)
+  const hasNone = templatesWithStages.length === 0
   return (
     <MenuButton
       size="sm"
       variant="ghost"
       icon={Copy}
-      disabled={!filled.length}
-      title={filled.length ? undefined : 'No other template has stages yet'}
+      disabled={hasNone}
+      title={hasNone ? 'No other template has stages yet' : undefined}
       label="Copy a stage from another pipeline"
     >
-      {filled.map(({ id, name, stages }) => (
+      {templatesWithStages.map(({ id, name, stages }) => (
         <div key={id}>
           <MenuLabel>{name}</MenuLabel>
           {stages.map(stage => (

@@ -1,4 +1,4 @@
-/** One template: its actions, what it is called, and its stages or its loop. It stores nothing itself. */
+/** The template in the editor: its buttons, its name and settings, and its stages or its loop. It stores nothing itself. */
 import type { PipelineTemplate } from '../../../../main/session/records'
 import type { ToolStatuses } from '../../../projects/pipeline/stages/rules'
 import type { TemplateDraft } from '../../../projects/template-model'
@@ -13,16 +13,18 @@ import { TemplateHeader, type TemplateHeaderProps } from './template-header'
 
 interface TemplateEditorProps extends TemplateHeaderProps {
   notice: Notice | null
-  others: readonly PipelineTemplate[]
+  otherTemplates: readonly PipelineTemplate[]
   toolStatus: ToolStatuses
   onChange: (draft: TemplateDraft) => void
+  /** Shows what is stored in place of the user's changes. */
   onReload: () => void
+  /** Closes the notice. */
   onDismiss: () => void
 }
 
 export function TemplateEditor({
   notice,
-  others,
+  otherTemplates,
   toolStatus,
   onChange,
   onReload,
@@ -30,7 +32,7 @@ export function TemplateEditor({
   ...header
 }: TemplateEditorProps) {
   const { draft, editable } = header
-  const body = { draft, editable, toolStatus, onChange }
+  const bodyProps = { draft, editable, toolStatus, onChange }
   return (
     <section aria-label="Template" className={styles.editor}>
       <div className={styles.top}>
@@ -52,7 +54,11 @@ export function TemplateEditor({
         )}
         <TemplateFields draft={draft} base={header.base} editable={editable} onChange={onChange} />
       </div>
-      {loopOf(draft) ? <LoopBody {...body} /> : <StageTable {...body} others={others} />}
+      {loopOf(draft) ? (
+        <LoopBody {...bodyProps} />
+      ) : (
+        <StageTable {...bodyProps} otherTemplates={otherTemplates} />
+      )}
     </section>
   )
 }

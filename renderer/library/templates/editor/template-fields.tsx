@@ -1,4 +1,4 @@
-/** What a template is called, what it is for, and how its projects go through it. */
+/** The fields of a template as a whole: its name and description, whether it loops, and whether it is the default. */
 import { useId } from 'react'
 import type { PipelineTemplate } from '../../../../main/session/records'
 import { type TemplateDraft, toLinearDraft, toLoopDraft } from '../../../projects/template-model'
@@ -20,7 +20,7 @@ interface TemplateFieldsProps {
 export function TemplateFields({ draft, base, editable, onChange }: TemplateFieldsProps) {
   const id = useId()
   const set = (fields: Partial<TemplateDraft>) => onChange({ ...draft, ...fields })
-  const unpublished = base?.status !== 'published' && !draft.isDefault
+  const isUnpublished = base?.status !== 'published' && !draft.isDefault
   return (
     <div className={styles.fields}>
       <Field label="Name">
@@ -61,8 +61,10 @@ export function TemplateFields({ draft, base, editable, onChange }: TemplateFiel
             id={id}
             label="Default for new projects"
             checked={draft.isDefault}
-            disabled={!editable || unpublished}
-            title={editable && unpublished ? 'Publish the template before making it the default' : undefined}
+            disabled={!editable || isUnpublished}
+            title={
+              editable && isUnpublished ? 'Publish the template before making it the default' : undefined
+            }
             onChange={isDefault => set({ isDefault })}
           />
         </span>

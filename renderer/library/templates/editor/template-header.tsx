@@ -1,4 +1,4 @@
-/** What the template is, and what can be done with the whole of it. */
+/** The template's name with a line of facts, and the buttons for the template as a whole. */
 import { Copy, Download, Eye } from 'lucide-react'
 import { useRef } from 'react'
 import type { PipelineTemplate } from '../../../../main/session/records'
@@ -10,12 +10,12 @@ import styles from './template-editor.module.css'
 
 export interface TemplateHeaderProps {
   draft: TemplateDraft
-  /** The template as it is stored; null for a new one. */
+  /** The template as it is stored. Null for a new one. */
   base: PipelineTemplate | null
   /** "Template · 10 stages · …" */
   meta: string
   editable: boolean
-  /** Why nothing can be saved now. */
+  /** Why nothing can be saved now. Null when it can. */
   saveBlock: string | null
   dirty: boolean
   busy: 'save' | 'publish' | 'export' | null
@@ -40,19 +40,22 @@ export function TemplateHeader({
   onExport,
   onPreview,
 }: TemplateHeaderProps) {
-  const line = useRef<HTMLDivElement>(null)
-  useRoomForWords(line, 'h1', ':is([data-variant="ghost"], [data-yields])')
+  // In a narrow window, the less important buttons lose their labels, so that the name has room.
+  const titleLine = useRef<HTMLDivElement>(null)
+  useRoomForWords(titleLine, 'h1', ':is([data-variant="ghost"], [data-yields])')
+
   const isDraft = base?.status !== 'published'
-  const publishable = editable && base !== null && isDraft
-  const empty = !draft.stages.length
-  const others = (own: typeof busy) => busy !== null && busy !== own
+  const canPublish = editable && base !== null && isDraft
+  const isEmpty = !draft.stages.length
+  const isBusyWithOther = (action: typeof busy) => busy !== null && busy !== action
+  const saveLabel = base ? 'Save changes' : 'Save template'
   const exportHint = dirty
     ? 'Exports the saved version. Save first to include your changes.'
     : 'Save this template as a YAML file'
 
   return (
     <header className={styles.header}>
-      <div ref={line} className={styles.titleLine}>
+      <div ref={titleLine} className={styles.titleLine}>
         <h1 title={nameOf(draft)} className={cx(styles.title, !draft.name.trim() && styles.untitled)}>
           {nameOf(draft)}
         </h1>
@@ -71,32 +74,32 @@ export function TemplateHeader({
             variant="ghost"
             icon={Download}
             loading={busy === 'export'}
-            disabled={!base || saveBlock !== null || others('export')}
+            disabled={!base || saveBlock !== null || isBusyWithOther('export')}
             title={base ? (saveBlock ?? exportHint) : 'Save the template first to export it.'}
             onClick={onExport}
           >
             {busy === 'export' ? 'Exporting…' : 'Export YAML'}
           </Button>
-          <Button data-yields icon={Eye} disabled={empty} onClick={onPreview}>
+          <Button data-yields icon={Eye} disabled={isEmpty} onClick={onPreview}>
             Preview as project
           </Button>
           {editable && (
             <Button
-              variant={publishable ? 'secondary' : 'primary'}
+              variant={canPublish ? 'secondary' : 'primary'}
               loading={busy === 'save'}
-              disabled={!dirty || others('save') || saveBlock !== null}
+              disabled={!dirty || isBusyWithOther('save') || saveBlock !== null}
               title={saveBlock ?? undefined}
               onClick={onSave}
             >
-              {busy === 'save' ? 'Saving…' : base ? 'Save changes' : 'Save template'}
+              {busy === 'save' ? 'Saving…' : saveLabel}
             </Button>
           )}
-          {publishable && (
+          {canPublish && (
             <Button
               variant="primary"
               loading={busy === 'publish'}
-              disabled={others('publish') || saveBlock !== null || empty}
-              title={saveBlock ?? (empty ? 'Add a stage first' : 'Make it available for new projects')}
+              disabled={isBusyWithOther('publish') || saveBlock !== null || isEmpty}
+              title={saveBlock ?? (isEmpty ? 'Add a stage first' : 'Make it available for new projects')}
               onClick={onPublish}
             >
               {busy === 'publish' ? 'Publishing…' : 'Publish'}

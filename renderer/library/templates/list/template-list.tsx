@@ -14,8 +14,9 @@ export interface TemplateItem {
   stages: readonly TemplateStage[]
   loop: TemplateLoop | null
   isDefault: boolean
-  draft: boolean
-  unsaved: boolean
+  /** Whether it isn't published yet. */
+  isDraft: boolean
+  isUnsaved: boolean
   /** "Used by 4 projects" */
   usage: string
 }
@@ -39,9 +40,9 @@ export const TemplateList = memo(function TemplateList({
   onSelect,
   onScratch,
 }: TemplateListProps) {
-  const wanted = query.trim()
-  const shown = items.filter(({ name, description }) =>
-    `${name} ${description}`.toLowerCase().includes(wanted.toLowerCase()),
+  const searchedText = query.trim()
+  const matches = items.filter(({ name, description }) =>
+    `${name} ${description}`.toLowerCase().includes(searchedText.toLowerCase()),
   )
   return (
     <Pane>
@@ -57,11 +58,13 @@ export const TemplateList = memo(function TemplateList({
       </div>
       <div className={styles.scroller}>
         <ul aria-label="Templates">
-          {shown.map(item => (
+          {matches.map(item => (
             <Entry key={item.id ?? 'new'} item={item} selected={item.id === selectedId} onSelect={onSelect} />
           ))}
         </ul>
-        {wanted && !shown.length && <p className={styles.nothing}>No template matches “{wanted}”.</p>}
+        {searchedText && !matches.length && (
+          <p className={styles.nothing}>No template matches “{searchedText}”.</p>
+        )}
       </div>
       <footer className={styles.foot}>
         <p className={styles.purpose}>
@@ -84,16 +87,16 @@ interface EntryProps {
   onSelect: (id: string | null) => void
 }
 
-/** A new template goes to the end of the list when it is stored, and one may be open from the start. */
-const show = (entry: HTMLElement | null) => entry?.scrollIntoView({ block: 'nearest' })
+/** The selected entry can be out of sight: a new template goes to the end of the list when it is stored. */
+const scrollIntoSight = (entry: HTMLElement | null) => entry?.scrollIntoView({ block: 'nearest' })
 
-/** Not drawn again while another template is typed in. */
+/** Memoized, so that typing in one template doesn't draw the entries of all others again. */
 const Entry = memo(function Entry({ item, selected, onSelect }: EntryProps) {
   const name = item.name.trim()
   return (
     <li>
       <button
-        ref={selected ? show : undefined}
+        ref={selected ? scrollIntoSight : undefined}
         type="button"
         aria-current={selected || undefined}
         className={styles.entry}
@@ -111,8 +114,8 @@ const Entry = memo(function Entry({ item, selected, onSelect }: EntryProps) {
               Loop
             </Pill>
           )}
-          {item.draft && <Pill size="sm">Draft</Pill>}
-          {item.unsaved && (
+          {item.isDraft && <Pill size="sm">Draft</Pill>}
+          {item.isUnsaved && (
             <Pill size="sm" tone="warning">
               {item.id === null ? 'Not saved' : 'Unsaved'}
             </Pill>

@@ -1,4 +1,4 @@
-/** Picks the documents that are approved once and then kept, so that their stages don't run again. */
+/** Lets the user choose the stages that run in the first iteration only: their documents are approved once and then kept. */
 
 import { ChevronDown } from 'lucide-react'
 import { firstIterationIds, isDocumentStage } from '../../../../common/pipelines'
@@ -21,8 +21,8 @@ export interface LoopSettingsProps {
   onChange: (patch: Partial<TemplateLoop>) => void
 }
 
-export function FirstIterationPicker({ id, ...choice }: LoopSettingsProps & { id: string }) {
-  const summary = firstIterationSummary(choice.stages, choice.loop)
+export function FirstIterationPicker({ id, ...settings }: LoopSettingsProps & { id: string }) {
+  const summary = firstIterationSummary(settings.stages, settings.loop)
   return (
     <Popover
       align="right"
@@ -35,7 +35,7 @@ export function FirstIterationPicker({ id, ...choice }: LoopSettingsProps & { id
           title={summary}
           aria-haspopup="dialog"
           aria-expanded={open}
-          className={cx(styles.trigger, !choice.editable && styles.readOnly)}
+          className={cx(styles.trigger, !settings.editable && styles.readOnly)}
           onClick={toggle}
         >
           <span className={styles.summary}>{summary}</span>
@@ -43,13 +43,13 @@ export function FirstIterationPicker({ id, ...choice }: LoopSettingsProps & { id
         </button>
       )}
     >
-      {() => <Choices {...choice} />}
+      {() => <Choices {...settings} />}
     </Popover>
   )
 }
 
 function Choices({ stages, loop, editable, onChange }: LoopSettingsProps) {
-  const kept = firstIterationIds(loop, stages)
+  const chosenIds = firstIterationIds(loop, stages)
   const documents = stages.filter(isDocumentStage)
   return (
     // biome-ignore lint/a11y/useSemanticElements: the frame of a set of fields is no flex box everywhere
@@ -62,7 +62,7 @@ function Choices({ stages, loop, editable, onChange }: LoopSettingsProps) {
           key={id}
           label={stageLabel(stages, id)}
           description={artifactName.trim()}
-          checked={kept.includes(id)}
+          checked={chosenIds.includes(id)}
           disabled={!editable}
           onChange={event => onChange(toggleFirstIteration(loop, stages, id, event.target.checked))}
         />
@@ -76,17 +76,18 @@ function Choices({ stages, loop, editable, onChange }: LoopSettingsProps) {
   )
 }
 
+/** Says that the feature list and the build plan belong together, as a warning when only one of them is chosen. */
 function PlanNote({ stages, loop }: Pick<LoopSettingsProps, 'stages' | 'loop'>) {
   if (!planPairs(stages).length) return null
-  const split = splitPlanPair(loop, stages)
-  if (!split) {
+  const splitPair = splitPlanPair(loop, stages)
+  if (!splitPair) {
     return (
       <p className={styles.note}>
         Features and Phase breakdown go together: the plan covers what each iteration adds.
       </p>
     )
   }
-  const [features, plan] = split.map((id: TemplateStage['id']) => stageLabel(stages, id))
+  const [features, plan] = splitPair.map((id: TemplateStage['id']) => stageLabel(stages, id))
   return (
     <p className={cx(styles.note, styles.warning)}>
       {features} and {plan} must go together: mark both or neither. The plan covers what each iteration adds.

@@ -1,4 +1,4 @@
-/** All that stands under the fields of a loop template: its phases, and beside them the loop that comes of them. */
+/** The part of the editor that only loop templates have: their phases, and beside them a picture of the loop. */
 
 import { useDeferredValue } from 'react'
 import type { TemplateLoop } from '../../../../main/session/records'
@@ -10,11 +10,11 @@ import type { LoopBodyProps } from './phase-list'
 import { PHASES_ID, PhaseList } from './phase-list'
 
 export function LoopBody({ draft, editable, toolStatus, onChange }: LoopBodyProps) {
-  const change = useStable((patch: Partial<TemplateLoop>) => {
+  const patchLoop = useStable((patch: Partial<TemplateLoop>) => {
     if (draft.loop) onChange({ ...draft, loop: { ...draft.loop, ...patch } })
   })
-  // The picture follows what is typed when there is time.
-  const drawn = useDeferredValue(draft)
+  // While the user types, the picture is only drawn again when there is time.
+  const previewedDraft = useDeferredValue(draft)
   const { loop, stages } = draft
   if (!loop) return null
   return (
@@ -22,19 +22,19 @@ export function LoopBody({ draft, editable, toolStatus, onChange }: LoopBodyProp
       <div className={styles.panes}>
         <PhaseList draft={draft} editable={editable} toolStatus={toolStatus} onChange={onChange} />
         <LoopPreview
-          stages={drawn.stages}
-          loop={drawn.loop ?? loop}
+          stages={previewedDraft.stages}
+          loop={previewedDraft.loop ?? loop}
           onEditRules={editable ? showPhases : null}
           className={styles.preview}
         >
-          <LoopSettingsFields stages={stages} loop={loop} editable={editable} onChange={change} />
+          <LoopSettingsFields stages={stages} loop={loop} editable={editable} onChange={patchLoop} />
         </LoopPreview>
       </div>
     </div>
   )
 }
 
-/** Most rules are made there. Where the list is in sight already, a short frame shows what is meant. */
+/** Leads to the list of phases, where most rules are made. When it is in sight already, a short flash points at it. */
 function showPhases() {
   const phases = document.getElementById(PHASES_ID)
   phases?.scrollIntoView({ behavior: 'smooth', block: 'start' })

@@ -1,4 +1,4 @@
-/** The loop as its users will meet it: its phases around a ring, where the next iteration begins, and its rules. */
+/** Shows what the loop will do: its phases around a ring, where the next iteration begins, and its rules. */
 import { Pencil } from 'lucide-react'
 import { memo, type ReactNode } from 'react'
 import type { TemplateLoop, TemplateStage } from '../../../../main/session/records'
@@ -12,9 +12,9 @@ import { MAINTAIN_NAME, phaseIcon, phaseName } from './phase-icon'
 interface LoopPreviewProps {
   stages: readonly TemplateStage[]
   loop: TemplateLoop
-  /** Null for who may only read. */
+  /** Null when the user may only read. */
   onEditRules: (() => void) | null
-  /** Stands between the picture and the rules: what they follow from. */
+  /** The loop's settings. They stand between the picture and the rules. */
   children?: ReactNode
   className?: string
 }
@@ -36,9 +36,9 @@ export const LoopPreview = ({ stages, loop, onEditRules, children, className }: 
   </Pane>
 )
 
-type Shown = Pick<LoopPreviewProps, 'stages' | 'loop'>
+type LoopProps = Pick<LoopPreviewProps, 'stages' | 'loop'>
 
-const Rules = memo(({ stages, loop }: Shown) => (
+const Rules = memo(({ stages, loop }: LoopProps) => (
   <ul aria-label="Loop rules" className={styles.rules}>
     {loopRules(stages, loop).map(({ key, value }) => (
       <li key={key + value}>
@@ -49,47 +49,56 @@ const Rules = memo(({ stages, loop }: Shown) => (
   </ul>
 ))
 
+/** All in pixels. The picture is a square of this size. */
 const SIZE = 300
 const RADIUS = 88
+/** The colored part of the ring, and a gap that is long enough for all of the rest. */
 const ARC = Math.PI * RADIUS * 0.72
 const REST = Math.PI * RADIUS * 2
 
-const BADGE = 32
-/** Smaller than this, a badge is a dot. */
-const WITH_ICON = 18
+/** The diameter of the badges that stand for the phases. With many phases, they are smaller. */
+const MAX_BADGE = 32
+/** A smaller badge has no icon. */
+const MIN_BADGE_WITH_ICON = 18
 const BETWEEN_BADGES = 6
-/** So many have room for a second line, and so many for a name. */
-const ROOM_FOR_COUNTS = 10
-const ROOM_FOR_NAMES = 13
+/** With more phases than this, there is no room for captions, or not even for names. */
+const MOST_WITH_CAPTION = 10
+const MOST_WITH_NAME = 13
 
+/** A phase as it stands on the ring. */
 interface Station {
   id: string
   name: string
   caption: string
-  closes?: true
+  /** Set for the step that closes the loop after its phases. */
+  closesLoop?: true
 }
 
-const Ring = memo(function Ring({ stages, loop }: Shown) {
-  const stations: Station[] = loop.phases.map(phase => ({
+function stationsOf({ stages, loop }: LoopProps): Station[] {
+  const phases = loop.phases.map(phase => ({
     id: phase.id,
     name: phaseName(phase),
     caption: counted(phase.stageIds.length, 'stage'),
   }))
-  const backlog = stages.findIndex(({ id }) => id === backlogStageId(loop, stages))
-  const feeds = `feeds ${pad2(Math.max(backlog, 0) + 1)}`
-  stations.push({ id: MAINTAIN_NAME, name: MAINTAIN_NAME, caption: feeds, closes: true })
+  const backlogId = backlogStageId(loop, stages)
+  const backlogIndex = stages.findIndex(({ id }) => id === backlogId)
+  const caption = `feeds ${pad2(Math.max(backlogIndex, 0) + 1)}`
+  return [...phases, { id: MAINTAIN_NAME, name: MAINTAIN_NAME, caption, closesLoop: true }]
+}
 
-  const places = ringPositions(stations.length, RADIUS)
-  const apart = 2 * RADIUS * Math.sin(Math.PI / Math.max(2, stations.length))
-  const badge = Math.max(6, Math.min(BADGE, Math.floor(apart) - BETWEEN_BADGES))
+const Ring = memo(function Ring({ stages, loop }: LoopProps) {
+  const stations = stationsOf({ stages, loop })
+  const positions = ringPositions(stations.length, RADIUS)
+  const distance = 2 * RADIUS * Math.sin(Math.PI / Math.max(2, stations.length))
+  const badgeSize = Math.max(6, Math.min(MAX_BADGE, Math.floor(distance) - BETWEEN_BADGES))
+  const ringStyle = { height: SIZE, '--badge': `${badgeSize}px` }
   const reentry = stageLabel(stages, loop.reentryStageId)
-  const sizes = { height: SIZE, '--badge': `${badge}px` }
   return (
     <div
       role="img"
       aria-label={`${counted(stations.length, 'phase')} around the loop, re-entering at ${reentry}`}
       className={styles.ring}
-      style={sizes}
+      style={ringStyle}
     >
       <svg viewBox={`${-SIZE / 2} ${-SIZE / 2} ${SIZE} ${SIZE}`} width={SIZE} height={SIZE} aria-hidden>
         <circle r={RADIUS} className={styles.line} />
@@ -104,18 +113,18 @@ const Ring = memo(function Ring({ stages, loop }: Shown) {
           {loop.trigger === 'manual' ? 'when you start it' : `after stage ${pad2(stages.length)} ships`}
         </span>
       </div>
-      {stations.map(({ id, name, caption, closes }, index) => {
-        const { x, y } = places[index]!
-        const place = { display: 'contents', '--x': `${x}px`, '--y': `${y}px` }
+      {stations.map(({ id, name, caption, closesLoop }, index) => {
+        const { x, y } = positions[index]!
+        const stationStyle = { display: 'contents', '--x': `${x}px`, '--y': `${y}px` }
         return (
-          <div key={id} style={place}>
-            <span title={name} data-tone={closes ? 'success' : 'accent'} className={styles.badge}>
-              {badge >= WITH_ICON && <Icon icon={phaseIcon(name)} size={badge / 2} />}
+          <div key={id} style={stationStyle}>
+            <span title={name} data-tone={closesLoop ? 'success' : 'accent'} className={styles.badge}>
+              {badgeSize >= MIN_BADGE_WITH_ICON && <Icon icon={phaseIcon(name)} size={badgeSize / 2} />}
             </span>
-            {stations.length <= ROOM_FOR_NAMES && (
+            {stations.length <= MOST_WITH_NAME && (
               <span title={name} className={cx(styles.label, styles[sideOf(x, y)])}>
                 <span className={styles.name}>{name}</span>
-                {stations.length <= ROOM_FOR_COUNTS && <span className={styles.caption}>{caption}</span>}
+                {stations.length <= MOST_WITH_CAPTION && <span className={styles.caption}>{caption}</span>}
               </span>
             )}
           </div>
@@ -125,7 +134,7 @@ const Ring = memo(function Ring({ stages, loop }: Shown) {
   )
 })
 
-/** Where a station's label has room. */
+/** The side of a station on which its label has room. */
 function sideOf(x: number, y: number) {
   if (x > 10) return 'right'
   if (x < -10) return 'left'

@@ -1,4 +1,4 @@
-/** How one iteration of a loop hands over to the next. */
+/** The settings of a loop: where and when the next iteration begins, and which stages run in the first one only. */
 
 import { useId } from 'react'
 import { LOOP_TRIGGERS } from '../../../../common/pipelines'

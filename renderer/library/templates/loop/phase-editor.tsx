@@ -18,7 +18,7 @@ import {
 } from '../../../projects/template-model'
 import { Field, Input, MenuButton, RadioCard, Select } from '../../../ui/kit'
 import { EditorFoot } from '../stages/editor-foot'
-import { inSight } from '../stages/in-sight'
+import { scrollIntoSight } from '../stages/in-sight'
 import { KindItems } from '../stages/kind-items'
 import { type StageEvents, TemplateStageRow } from '../stages/stage-row'
 import styles from './phase-editor.module.css'
@@ -27,10 +27,10 @@ import { StageSelect } from './stage-select'
 interface PhaseEditorProps {
   phase: LoopPhase
   nextPhaseName: string | null
-  /** All of the template. */
+  /** All stages of the template. */
   stages: readonly TemplateStage[]
   editable: boolean
-  /** A loop keeps its last phase. */
+  /** False for the only phase, since a loop needs one. */
   removable: boolean
   toolStatus: ToolStatuses
   expandedStage: string | null
@@ -44,7 +44,7 @@ interface PhaseEditorProps {
 export function PhaseEditor(props: PhaseEditorProps) {
   const { phase, editable, removable, onPatch, onRemove, onCollapse } = props
   return (
-    <div ref={inSight} className={styles.editor}>
+    <div ref={scrollIntoSight} className={styles.editor}>
       <div className={styles.naming}>
         <Field label="Phase name">
           <Input
@@ -63,7 +63,7 @@ export function PhaseEditor(props: PhaseEditorProps) {
       <EditorFoot
         editable={editable}
         label="Remove phase"
-        held={removable ? undefined : 'A loop needs at least one phase'}
+        removeBlock={removable ? undefined : 'A loop needs at least one phase'}
         onRemove={onRemove}
         onCollapse={onCollapse}
       />
@@ -118,37 +118,38 @@ function Stages({
   )
 }
 
+/** What happens when the phase's checks fail, and what comes after the phase when they pass. */
 function Failure({ phase, nextPhaseName, stages, editable, stageEvents, onPatch }: PhaseEditorProps) {
-  const id = useId()
+  const titleId = `${useId()}-title`
   const { action, returnToStageId, maxAttempts } = phase.onFailure
-  const returns = action === 'return'
+  const isReturning = action === 'return'
   const candidates = returnCandidates(phase, stages)
-  const usual = candidates.at(-1)?.id ?? null
-  // Once the work does return, only what was picked counts: a stage that is merely shown would not be saved.
-  const target = returns ? returnToStageId : usual
+  const usualId = candidates.at(-1)?.id ?? null
+  // Before the user chooses to return, the usual stage is only suggested. After that, what they have picked counts.
+  const targetId = isReturning ? returnToStageId : usualId
   const attempts = maxAttempts ?? PHASE_DEFAULT_ATTEMPTS
-  const last = stages.find(stage => stage.id === phase.stageIds.at(-1))
 
   const setRule = (rule: FailureRule) => onPatch({ onFailure: rule })
-  const choose = (next: FailureRule['action']) =>
-    setRule(
-      next === 'return'
-        ? { action: next, returnToStageId: target ?? usual, maxAttempts: attempts }
-        : { action: next, returnToStageId: null, maxAttempts: null },
-    )
+  function chooseAction(newAction: FailureRule['action']) {
+    if (newAction === 'return') {
+      setRule({ action: newAction, returnToStageId: targetId ?? usualId, maxAttempts: attempts })
+    } else {
+      setRule({ action: newAction, returnToStageId: null, maxAttempts: null })
+    }
+  }
+
+  const targetLabel = targetId ? stageLabel(stages, targetId) : 'the stage you choose'
   const notes = {
-    return: candidates.length
-      ? FAILURE_META.return.note(target ? stageLabel(stages, target) : 'the stage you choose')
-      : 'No stage comes before this phase',
+    return: candidates.length ? FAILURE_META.return.note(targetLabel) : 'No stage comes before this phase',
     pause: FAILURE_META.pause.note(''),
     continue: FAILURE_META.continue.note(''),
   }
   return (
     <section className={styles.group}>
-      <h4 id={`${id}-title`} className={styles.heading}>
+      <h4 id={titleId} className={styles.heading}>
         If the checks fail
       </h4>
-      <div role="radiogroup" aria-labelledby={`${id}-title`} className={styles.cards}>
+      <div role="radiogroup" aria-labelledby={titleId} className={styles.cards}>
         {FAILURE_ORDER.map(option => (
           <RadioCard
             key={option}
@@ -157,28 +158,28 @@ function Failure({ phase, nextPhaseName, stages, editable, stageEvents, onPatch 
             description={notes[option]}
             checked={option === action}
             disabled={!editable || (option === 'return' && !candidates.length)}
-            onChange={() => choose(option)}
+            onChange={() => chooseAction(option)}
           />
         ))}
       </div>
       <div className={styles.selects}>
         <Field label="Return to">
-          {returns ? (
+          {isReturning ? (
             <StageSelect
               options={candidates}
               stages={stages}
-              value={target}
+              value={targetId}
               disabled={!editable}
               onPick={stageId =>
                 setRule({ action: 'return', returnToStageId: stageId, maxAttempts: attempts })
               }
             />
           ) : (
-            <Nothing />
+            <EmptySelect />
           )}
         </Field>
         <Field label="Max attempts">
-          {returns ? (
+          {isReturning ? (
             <Select
               value={attempts}
               disabled={!editable}
@@ -189,32 +190,39 @@ function Failure({ phase, nextPhaseName, stages, editable, stageEvents, onPatch 
               ))}
             </Select>
           ) : (
-            <Nothing />
+            <EmptySelect />
           )}
         </Field>
         <Field label="After this phase">
-          {last ? (
-            <Select
-              value={last.gate}
-              disabled={!editable}
-              onChange={event => stageEvents.onChange(last.id, { gate: event.target.value as GateMode })}
-            >
-              {GATE_MODES.map(gate => (
-                <option key={gate} value={gate}>
-                  {GATE_META[gate].option}
-                </option>
-              ))}
-            </Select>
-          ) : (
-            <Nothing>Add a stage first</Nothing>
-          )}
+          <GateSelect phase={phase} stages={stages} editable={editable} stageEvents={stageEvents} />
         </Field>
       </div>
     </section>
   )
 }
 
-const Nothing = ({ children = '—' }: { children?: string }) => (
+type GateSelectProps = Pick<PhaseEditorProps, 'phase' | 'stages' | 'editable' | 'stageEvents'>
+
+/** What comes after a phase is decided by the gate of its last stage. */
+function GateSelect({ phase, stages, editable, stageEvents }: GateSelectProps) {
+  const lastStage = stages.find(stage => stage.id === phase.stageIds.at(-1))
+  if (!lastStage) return <EmptySelect>Add a stage first</EmptySelect>
+  return (
+    <Select
+      value={lastStage.gate}
+      disabled={!editable}
+      onChange={event => stageEvents.onChange(lastStage.id, { gate: event.target.value as GateMode })}
+    >
+      {GATE_MODES.map(gate => (
+        <option key={gate} value={gate}>
+          {GATE_META[gate].option}
+        </option>
+      ))}
+    </Select>
+  )
+}
+
+const EmptySelect = ({ children = '—' }: { children?: string }) => (
   <Select disabled>
     <option>{children}</option>
   </Select>

@@ -1,4 +1,4 @@
-/** A phase's picture, found by its name. */
+/** The names of phases as they are shown, and the icons that fit these names. */
 import { ClipboardList, FlaskConical, Hammer, Palette, Rocket, Wrench } from 'lucide-react'
 import type { KitIcon } from '../../../ui/kit'
 

@@ -18,12 +18,12 @@ import {
 } from '../../../projects/template-model'
 import { pad2 } from '../../../ui/format'
 import { Button, cx, Icon, MenuItem, MenuLabel, MenuSeparator, RowMenu, StatusPill } from '../../../ui/kit'
-import type { StageEvents } from '../stages/stage-row'
+import { type StageEvents, toggleVerb } from '../stages/stage-row'
 import { PhaseEditor } from './phase-editor'
 import { phaseIcon, phaseName } from './phase-icon'
 import styles from './phase-list.module.css'
 
-/** The functions stay the same, so that a row is drawn again only when something in it has changed. */
+/** They have to stay the same functions, so that a row is only drawn again when something in it has changed. */
 export interface PhaseEvents {
   edit: (change: (draft: TemplateDraft) => TemplateDraft) => void
   onToggle: (phaseId: string) => void
@@ -35,14 +35,14 @@ interface PhaseRowProps {
   nextPhaseName: string | null
   isFirst: boolean
   isLast: boolean
-  /** All of the template. */
+  /** All stages of the template. */
   stages: readonly TemplateStage[]
-  /** Those that run in the first iteration only. */
-  onlyFirst: readonly string[]
+  /** The ids of the stages that run in the first iteration only. */
+  firstOnlyIds: readonly string[]
   editable: boolean
   toolStatus: ToolStatuses
   open: boolean
-  openStage: string | null
+  openStageId: string | null
   events: PhaseEvents
   stageEvents: StageEvents
 }
@@ -50,13 +50,12 @@ interface PhaseRowProps {
 export const phaseRowId = (phaseId: string) => `template-phase-${phaseId}`
 
 export const PhaseRow = memo(function PhaseRow(props: PhaseRowProps) {
-  const { phase, stages, editable, open, openStage, events, stageEvents } = props
+  const { phase, stages, editable, open, openStageId, events, stageEvents } = props
   const label = `${phaseName(phase)} phase`
   const toggle = () => events.onToggle(phase.id)
-  const drop = useStageDrop(editable, stageId =>
+  const dropProps = useStageDrop(editable, stageId =>
     events.edit(draft => moveStageToPhase(draft, stageId, phase.id)),
   )
-  const verb = open ? 'Collapse' : editable ? 'Edit' : 'Show'
   return (
     <li id={phaseRowId(phase.id)} className={styles.phase}>
       {/* biome-ignore lint/a11y/useSemanticElements lint/a11y/useKeyWithClickEvents: no set of fields, and a press on it only does what its pencil does */}
@@ -66,7 +65,7 @@ export const PhaseRow = memo(function PhaseRow(props: PhaseRowProps) {
         data-open={open || undefined}
         className={cx(styles.header, styles.pressable)}
         onClick={toggle}
-        {...drop}
+        {...dropProps}
       >
         <Icon icon={phaseIcon(phase.name)} size={16} className={styles.icon} />
         <span title={phase.name} className={cx(styles.name, !phase.name.trim() && styles.untitled)}>
@@ -80,7 +79,7 @@ export const PhaseRow = memo(function PhaseRow(props: PhaseRowProps) {
             variant="ghost"
             size="sm"
             icon={Pencil}
-            aria-label={`${verb} ${label}`}
+            aria-label={`${toggleVerb({ isOpen: open, editable })} ${label}`}
             aria-expanded={open}
             onClick={toggle}
           />
@@ -92,7 +91,7 @@ export const PhaseRow = memo(function PhaseRow(props: PhaseRowProps) {
       {open && (
         <PhaseEditor
           {...props}
-          expandedStage={openStage}
+          expandedStage={openStageId}
           removable={!(props.isFirst && props.isLast)}
           stageEvents={stageEvents}
           onPatch={patch => events.edit(draft => patchPhase(draft, phase.id, patch))}
@@ -105,12 +104,12 @@ export const PhaseRow = memo(function PhaseRow(props: PhaseRowProps) {
   )
 })
 
-/** Takes a stage that is dropped here. */
+/** The properties of an element that stages can be dropped on. */
 function useStageDrop(editable: boolean, onDrop: (stageId: string) => void) {
-  const [over, setOver] = useState(false)
+  const [isOver, setOver] = useState(false)
   if (!editable) return {}
   return {
-    'data-over': over || undefined,
+    'data-over': isOver || undefined,
     onDragOver(event: DragEvent) {
       if (!event.dataTransfer.types.includes('text/plain')) return
       event.preventDefault()
@@ -128,12 +127,12 @@ function useStageDrop(editable: boolean, onDrop: (stageId: string) => void) {
   }
 }
 
-function StageChips({ phase, stages, onlyFirst, editable }: PhaseRowProps) {
+function StageChips({ phase, stages, firstOnlyIds, editable }: PhaseRowProps) {
   if (!phase.stageIds.length) return <span className={styles.none}>No stages</span>
   return (
     <ul className={styles.chips}>
       {phase.stageIds.map(id => {
-        const at = stages.findIndex(stage => stage.id === id)
+        const index = stages.findIndex(stage => stage.id === id)
         return (
           <li
             key={id}
@@ -145,9 +144,9 @@ function StageChips({ phase, stages, onlyFirst, editable }: PhaseRowProps) {
               event.dataTransfer.setData('text/plain', id)
             }}
           >
-            <span className={styles.number}>{pad2(at + 1)}</span>
-            <span className={styles.chipName}>{stages[at]?.name.trim() || 'Untitled stage'}</span>
-            {onlyFirst.includes(id) && (
+            <span className={styles.number}>{pad2(index + 1)}</span>
+            <span className={styles.chipName}>{stages[index]?.name.trim() || 'Untitled stage'}</span>
+            {firstOnlyIds.includes(id) && (
               <span title="Runs in the first iteration only" className={styles.first}>
                 1st
               </span>
@@ -159,11 +158,12 @@ function StageChips({ phase, stages, onlyFirst, editable }: PhaseRowProps) {
   )
 }
 
+/** The way back when the phase fails, or else what its gate does. */
 function AfterPhase({ phase, stages }: Pick<PhaseRowProps, 'phase' | 'stages'>) {
   const { action, returnToStageId } = phase.onFailure
   if (action === 'return') {
-    const at = stages.findIndex(({ id }) => id === returnToStageId)
-    const label = `Return to ${at < 0 ? '—' : pad2(at + 1)} on failure`
+    const index = stages.findIndex(({ id }) => id === returnToStageId)
+    const label = `Return to ${index < 0 ? '—' : pad2(index + 1)} on failure`
     return <StatusPill tone="warning" icon={Undo2} label={label} className={styles.after} />
   }
   const gate = phaseGate(phase, stages)
@@ -173,31 +173,31 @@ function AfterPhase({ phase, stages }: Pick<PhaseRowProps, 'phase' | 'stages'>) 
 }
 
 function PhaseActions({ phase, stages, isFirst, isLast, events, label }: PhaseRowProps & { label: string }) {
-  const others = stages.filter(({ id }) => !phase.stageIds.includes(id))
-  const does = (change: (draft: TemplateDraft) => TemplateDraft) => ({ onClick: () => events.edit(change) })
+  const { edit } = events
+  const otherStages = stages.filter(({ id }) => !phase.stageIds.includes(id))
   return (
     <RowMenu label={`More for ${label}`}>
-      {others.length > 0 && <MenuLabel>Move a stage here</MenuLabel>}
-      {others.map(({ id }) => (
+      {otherStages.length > 0 && <MenuLabel>Move a stage here</MenuLabel>}
+      {otherStages.map(({ id }) => (
         <MenuItem
           key={id}
           label={stageLabel(stages, id)}
-          {...does(draft => moveStageToPhase(draft, id, phase.id))}
+          onClick={() => edit(draft => moveStageToPhase(draft, id, phase.id))}
         />
       ))}
-      {others.length > 0 && <MenuSeparator />}
-      <MenuItem icon={Copy} label="Copy phase" {...does(draft => copyPhase(draft, phase.id))} />
+      {otherStages.length > 0 && <MenuSeparator />}
+      <MenuItem icon={Copy} label="Copy phase" onClick={() => edit(draft => copyPhase(draft, phase.id))} />
       <MenuItem
         icon={ArrowUp}
         label="Move up"
         disabled={isFirst}
-        {...does(draft => movePhase(draft, phase.id, -1))}
+        onClick={() => edit(draft => movePhase(draft, phase.id, -1))}
       />
       <MenuItem
         icon={ArrowDown}
         label="Move down"
         disabled={isLast}
-        {...does(draft => movePhase(draft, phase.id, 1))}
+        onClick={() => edit(draft => movePhase(draft, phase.id, 1))}
       />
       <MenuSeparator />
       <MenuItem
@@ -205,7 +205,7 @@ function PhaseActions({ phase, stages, isFirst, isLast, events, label }: PhaseRo
         icon={Trash2}
         label="Remove phase"
         disabled={isFirst && isLast}
-        {...does(draft => removePhase(draft, phase.id))}
+        onClick={() => edit(draft => removePhase(draft, phase.id))}
       />
     </RowMenu>
   )

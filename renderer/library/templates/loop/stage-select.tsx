@@ -4,15 +4,18 @@ import { stageLabel } from '../../../projects/template-model'
 import { Select, type SelectProps } from '../../../ui/kit'
 
 interface StageSelectProps extends Omit<SelectProps, 'value' | 'onChange'> {
-  /** Those that can be picked. */
+  /** The stages that can be picked. */
   options: readonly TemplateStage[]
-  /** All of the template, which give each its number. */
+  /** All stages of the template. They give each option its number. */
   stages: readonly TemplateStage[]
   value: string | null | undefined
   onPick: (stageId: string) => void
 }
 
-/** What was picked earlier and can't be any more is still told, as an error: else the list would show another stage. */
+/**
+ * A stage that was picked earlier and can't be picked any more is still shown, as an error. Without that, the list would show
+ * its first option as if that was picked.
+ */
 export function StageSelect({ options, stages, value, onPick, ...select }: StageSelectProps) {
   const isOption = options.some(({ id }) => id === value)
   const isStage = stages.some(({ id }) => id === value)

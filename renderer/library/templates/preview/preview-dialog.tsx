@@ -36,9 +36,10 @@ interface PreviewDialogProps {
 
 export function PreviewDialog({ draft, toolStatus, onClose }: PreviewDialogProps) {
   const { stages } = draft
-  const [expanded, setExpanded] = useState<string | null>(null)
+  const [expandedId, setExpandedId] = useState<string | null>(null)
   const loop = loopOf(draft)
-  const onlyFirst = loop ? firstIterationIds(loop, stages) : []
+  const firstOnlyIds = loop ? firstIterationIds(loop, stages) : []
+  // "02 · Features": the stage with which later iterations begin
   const restart = loop && stageLabel(stages, iterationStartId(loop, stages) ?? loop.reentryStageId)
   return (
     <Dialog
@@ -76,14 +77,14 @@ export function PreviewDialog({ draft, toolStatus, onClose }: PreviewDialogProps
               }}
               output={{ label: stage.artifactName || '—', kind: OUTPUT_KIND[stage.kind] ?? 'file' }}
               chips={chipsFor(stage.tools, toolStatus)}
-              expanded={stage.id === expanded}
-              onToggle={() => setExpanded(stage.id === expanded ? null : stage.id)}
+              expanded={stage.id === expandedId}
+              onToggle={() => setExpandedId(stage.id === expandedId ? null : stage.id)}
             >
               <StageNote
                 stage={stage}
                 index={index}
                 total={stages.length}
-                onlyFirst={onlyFirst.includes(stage.id)}
+                isFirstOnly={firstOnlyIds.includes(stage.id)}
               />
             </StageRow>
           </Fragment>
@@ -100,32 +101,32 @@ export function PreviewDialog({ draft, toolStatus, onClose }: PreviewDialogProps
 }
 
 function footerNote(stages: readonly TemplateStage[], restart: string | null) {
-  const starts =
+  const beginning =
     stages[0]?.kind === 'premise'
       ? 'stage 01 starts as soon as the project is created'
       : 'stage 01 opens when the project is created'
-  const parts = [counted(stages.length, 'stage'), starts]
+  const parts = [counted(stages.length, 'stage'), beginning]
   if (restart) parts.push(`loops back to ${restart.split(' ')[0]} after stage ${pad2(stages.length)} ships`)
   return parts.join(' · ')
 }
 
-/** Nothing is said while nobody knows how the tools are. */
+/** Warns of tools that would keep a stage from starting. Draws nothing until the tools are loaded. */
 function BlockedTools({
   stages,
   toolStatus,
 }: Pick<PreviewDialogProps, 'toolStatus'> & Pick<TemplateDraft, 'stages'>) {
   if (!toolStatus) return null
-  // The same rule by which they start: a tool that was never connected holds up none.
+  // Stages start by the same rule. A tool that was never connected doesn't keep any from starting.
   const blocking = stages.flatMap(({ kind, tools }, index) =>
     blockingTools({ kind, number: index + 1, tools }, toolId => toolStatus.get(toolId)?.status),
   )
   if (!blocking.length) return null
-  const named = new Set(
+  const toolTexts = new Set(
     blocking.map(({ name, status }) => `${name} (${STATUS_META[status].label.toLowerCase()})`),
   )
   return (
     <InlineAlert tone="warning" className={styles.blocked}>
-      A stage can’t start while one of its tools needs attention: {[...named].join(', ')}.
+      A stage can’t start while one of its tools needs attention: {[...toolTexts].join(', ')}.
     </InlineAlert>
   )
 }
@@ -134,10 +135,11 @@ interface StageNoteProps {
   stage: TemplateStage
   index: number
   total: number
-  onlyFirst: boolean
+  /** Whether the stage runs in the first iteration only. */
+  isFirstOnly: boolean
 }
 
-function StageNote({ stage, index, total, onlyFirst }: StageNoteProps) {
+function StageNote({ stage, index, total, isFirstOnly }: StageNoteProps) {
   const { gate, kind, maxAttempts } = stage
   const { icon, option } = GATE_META[gate]
   return (
@@ -150,7 +152,7 @@ function StageNote({ stage, index, total, onlyFirst }: StageNoteProps) {
         </span>
       </p>
       {kind === 'deploy_production' && <p>Gate: {gateText({ kind, number: index + 1, gateMode: gate })}</p>}
-      {onlyFirst && (
+      {isFirstOnly && (
         <p>
           Runs in the first iteration only: later iterations keep{' '}
           {stage.artifactName.trim() ? `the approved ${stage.artifactName.trim()}` : 'it approved'}.

@@ -1,4 +1,4 @@
-/** The foot of a form that a row opens into: removes what it is about, or closes the form. */
+/** The buttons at the end of the form for a stage or a phase: one removes it, the other closes the form. */
 import { Trash2 } from 'lucide-react'
 import { Button } from '../../../ui/kit'
 import styles from './stages.module.css'
@@ -7,13 +7,13 @@ interface EditorFootProps {
   editable: boolean
   /** "Remove stage" */
   label: string
-  /** Why it can’t be removed. */
-  held?: string
+  /** Why it can’t be removed. Undefined when it can. */
+  removeBlock?: string
   onRemove: () => void
   onCollapse: () => void
 }
 
-export const EditorFoot = ({ editable, label, held, onRemove, onCollapse }: EditorFootProps) => (
+export const EditorFoot = ({ editable, label, removeBlock, onRemove, onCollapse }: EditorFootProps) => (
   <footer className={styles.foot}>
     {editable && (
       <>
@@ -21,8 +21,8 @@ export const EditorFoot = ({ editable, label, held, onRemove, onCollapse }: Edit
           variant="danger"
           size="sm"
           icon={Trash2}
-          disabled={held !== undefined}
-          title={held}
+          disabled={removeBlock !== undefined}
+          title={removeBlock}
           onClick={onRemove}
         >
           {label}

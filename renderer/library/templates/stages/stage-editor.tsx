@@ -1,4 +1,4 @@
-/** Every setting of a template's stage. What is chosen here counts when the template is saved. */
+/** The form with every setting of a template's stage. It only changes the draft: nothing is stored before that is saved. */
 
 import { useId } from 'react'
 import { GATE_MODES } from '../../../../common/stage-kinds'
@@ -7,7 +7,7 @@ import type { ToolStatuses } from '../../../projects/pipeline/stages/rules'
 import { ATTEMPT_OPTIONS, GATE_META, gateDescription, modeOptions } from '../../../projects/template-model'
 import { Field, Input, RadioCard, Select } from '../../../ui/kit'
 import { EditorFoot } from './editor-foot'
-import { inSight } from './in-sight'
+import { scrollIntoSight } from './in-sight'
 import { StageTools } from './stage-tools'
 import styles from './stages.module.css'
 
@@ -22,6 +22,7 @@ interface StageEditorProps {
   onCollapse: () => void
 }
 
+/** Stands for the standard mode, which is null, as the value of an option. */
 const STANDARD = ''
 
 export function StageEditor({
@@ -34,12 +35,10 @@ export function StageEditor({
   onRemove,
   onCollapse,
 }: StageEditorProps) {
-  const gates = useId()
+  const gatesId = useId()
   const disabled = !editable
-  const modes = modeOptions(stage.kind)
-  const chosen = modes.find(({ mode }) => mode === (stage.mode ?? null)) ?? modes[0]
   return (
-    <div ref={inSight} className={styles.editor}>
+    <div ref={scrollIntoSight} className={styles.editor}>
       <div className={styles.fields}>
         <Field label="Stage name">
           <Input
@@ -73,24 +72,7 @@ export function StageEditor({
           </Select>
         </Field>
       </div>
-      {chosen && (
-        <div className={styles.mode}>
-          <Field label="What it does">
-            <Select
-              value={chosen.mode ?? STANDARD}
-              disabled={disabled}
-              onChange={event => onChange({ mode: (event.target.value || null) as StageMode | null })}
-            >
-              {modes.map(({ mode, label }) => (
-                <option key={label} value={mode ?? STANDARD}>
-                  {label}
-                </option>
-              ))}
-            </Select>
-          </Field>
-          <p className={styles.modeNote}>{chosen.note}</p>
-        </div>
-      )}
+      <ModeField stage={stage} disabled={disabled} onChange={mode => onChange({ mode })} />
       <StageTools
         stage={stage}
         editable={editable}
@@ -98,10 +80,10 @@ export function StageEditor({
         onChange={tools => onChange({ tools })}
       />
       <div className={styles.group}>
-        <h4 id={gates} className={styles.heading}>
+        <h4 id={gatesId} className={styles.heading}>
           After this stage
         </h4>
-        <div role="radiogroup" aria-labelledby={gates} className={styles.cards}>
+        <div role="radiogroup" aria-labelledby={gatesId} className={styles.cards}>
           {GATE_MODES.map(gate => (
             <RadioCard
               key={gate}
@@ -117,6 +99,37 @@ export function StageEditor({
         </div>
       </div>
       <EditorFoot editable={editable} label="Remove stage" onRemove={onRemove} onCollapse={onCollapse} />
+    </div>
+  )
+}
+
+interface ModeFieldProps {
+  stage: TemplateStage
+  disabled: boolean
+  onChange: (mode: StageMode | null) => void
+}
+
+/** Draws nothing for a stage that can only work in one way. */
+function ModeField({ stage, disabled, onChange }: ModeFieldProps) {
+  const options = modeOptions(stage.kind)
+  const chosen = options.find(({ mode }) => mode === (stage.mode ?? null)) ?? options[0]
+  if (!chosen) return null
+  return (
+    <div className={styles.mode}>
+      <Field label="What it does">
+        <Select
+          value={chosen.mode ?? STANDARD}
+          disabled={disabled}
+          onChange={event => onChange((event.target.value || null) as StageMode | null)}
+        >
+          {options.map(({ mode, label }) => (
+            <option key={label} value={mode ?? STANDARD}>
+              {label}
+            </option>
+          ))}
+        </Select>
+      </Field>
+      <p className={styles.modeNote}>{chosen.note}</p>
     </div>
   )
 }

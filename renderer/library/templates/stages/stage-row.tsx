@@ -4,7 +4,7 @@ import { ArrowDown, ArrowUp, Copy, GripVertical, Pencil, Trash2 } from 'lucide-r
 import { type DragEvent, memo } from 'react'
 import type { TemplateStage } from '../../../../main/session/records'
 import type { ToolStatuses } from '../../../projects/pipeline/stages/rules'
-import { MoreChips, visibleChips } from '../../../projects/pipeline/stages/stage-row'
+import { type Chip, MoreChips, visibleChips } from '../../../projects/pipeline/stages/stage-row'
 import { chipsFor } from '../../../projects/pipeline/stages/tool-statuses'
 import { GATE_META, MODE_META } from '../../../projects/template-model'
 import { pad2 } from '../../../ui/format'
@@ -13,7 +13,10 @@ import type { StagePatch } from './stage-editor'
 import { StageEditor } from './stage-editor'
 import styles from './stages.module.css'
 
-/** What can happen to a stage, by its id. The functions stay the same: only then is a row drawn again for itself alone. */
+/**
+ * What the user can do to a stage, which is named by its id. These have to stay the same functions, so that a change of one
+ * stage doesn't draw the rows of all others again.
+ */
 export interface StageEvents {
   onToggle: (id: string) => void
   onChange: (id: string, patch: StagePatch) => void
@@ -22,7 +25,7 @@ export interface StageEvents {
   onRemove: (id: string) => void
 }
 
-/** How a list moves its rows with the pointer; the functions stay the same too. */
+/** Lets the rows of a list be dragged. These have to stay the same functions, too. */
 export interface RowDrag {
   onStart: (index: number, event: DragEvent) => void
   onOver: (index: number, event: DragEvent) => void
@@ -39,9 +42,15 @@ interface TemplateStageRowProps extends StageEvents {
   editable: boolean
   toolStatus: ToolStatuses
   drag?: RowDrag
-  /** Where the dragged row would come to stand. */
+  /** On which side of this row the dragged one would come to stand. */
   dropAt?: 'before' | 'after' | null
   dragging?: boolean
+}
+
+/** What the button does that opens and closes a row. Without the right to edit, the form only shows its values. */
+export function toggleVerb({ isOpen, editable }: { isOpen: boolean; editable: boolean }): string {
+  if (isOpen) return 'Collapse'
+  return editable ? 'Edit' : 'Show'
 }
 
 export const stageRowId = (stageId: string) => `template-stage-${stageId}`
@@ -65,11 +74,8 @@ export const TemplateStageRow = memo(function TemplateStageRow({
   const { id, artifactName, mode } = stage
   const name = stage.name.trim()
   const label = `${pad2(index + 1)} · ${name || 'Untitled stage'}`
-  const chips = chipsFor(stage.tools, toolStatus)
-  const shown = visibleChips(chips)
   const gate = GATE_META[stage.gate]
   const toggle = () => onToggle(id)
-  const verb = expanded ? 'Collapse' : editable ? 'Edit' : 'Show'
 
   return (
     <fieldset
@@ -101,14 +107,7 @@ export const TemplateStageRow = memo(function TemplateStageRow({
             {mode && ` · ${MODE_META[mode].short}`}
           </span>
         </span>
-        <span className={styles.chips}>
-          {chips.slice(0, shown).map((chip, at) => (
-            <ToolChip key={chip.title} {...chip} className={at ? styles.wide : undefined} />
-          ))}
-          <MoreChips chips={chips.slice(shown)} className={styles.wide} />
-          <MoreChips chips={chips.slice(1)} className={styles.narrow} />
-          {chips.length === 0 && <span className={styles.none}>No tools</span>}
-        </span>
+        <ToolChips chips={chipsFor(stage.tools, toolStatus)} />
         <StatusPill tone={gate.tone} icon={gate.icon} label={gate.pill} className={styles.gate} />
         {/* biome-ignore lint/a11y/useKeyWithClickEvents lint/a11y/noStaticElementInteractions: only keeps presses on its buttons from the line */}
         <span className={styles.actions} onClick={event => event.stopPropagation()}>
@@ -116,7 +115,7 @@ export const TemplateStageRow = memo(function TemplateStageRow({
             variant="ghost"
             size="sm"
             icon={Pencil}
-            aria-label={`${verb} ${label}`}
+            aria-label={`${toggleVerb({ isOpen: expanded, editable })} ${label}`}
             aria-expanded={expanded}
             onClick={toggle}
           />
@@ -156,3 +155,18 @@ export const TemplateStageRow = memo(function TemplateStageRow({
     </fieldset>
   )
 })
+
+/** A narrow window only shows the first tool, and counts the others. */
+function ToolChips({ chips }: { chips: readonly Chip[] }) {
+  const visibleCount = visibleChips(chips)
+  return (
+    <span className={styles.chips}>
+      {chips.slice(0, visibleCount).map((chip, index) => (
+        <ToolChip key={chip.title} {...chip} className={index ? styles.wide : undefined} />
+      ))}
+      <MoreChips chips={chips.slice(visibleCount)} className={styles.wide} />
+      <MoreChips chips={chips.slice(1)} className={styles.narrow} />
+      {chips.length === 0 && <span className={styles.none}>No tools</span>}
+    </span>
+  )
+}

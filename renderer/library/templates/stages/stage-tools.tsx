@@ -1,4 +1,4 @@
-/** The tools that a stage calls, and what they will do there. */
+/** The tools of a template's stage, with buttons to add and remove them, and what they will do there. */
 import { Info, TriangleAlert } from 'lucide-react'
 import { useId } from 'react'
 import { Link } from 'react-router'
@@ -15,18 +15,18 @@ interface StageToolsProps {
   stage: TemplateStage
   editable: boolean
   toolStatus: ToolStatuses
-  /** The whole new list. */
+  /** Gets the whole new list. */
   onChange: (tools: string[]) => void
 }
 
 export function StageTools({ stage, editable, toolStatus, onChange }: StageToolsProps) {
   const { tools } = stage
-  const heading = useId()
+  const headingId = useId()
   const chips = chipsFor(tools, toolStatus)
   return (
-    <fieldset aria-labelledby={heading} className={styles.group}>
+    <fieldset aria-labelledby={headingId} className={styles.group}>
       <div className={styles.headingLine}>
-        <h4 id={heading} className={styles.heading}>
+        <h4 id={headingId} className={styles.heading}>
           Tools
         </h4>
         <span className={styles.caption}>
@@ -62,7 +62,7 @@ interface AddToolProps {
 }
 
 function AddTool({ tools, toolStatus, onAdd }: AddToolProps) {
-  const others = TOOL_CATALOG.filter(tool => !tools.includes(tool.id))
+  const otherTools = TOOL_CATALOG.filter(tool => !tools.includes(tool.id))
   return (
     <Menu
       trigger={({ open, toggle }) => (
@@ -71,17 +71,17 @@ function AddTool({ tools, toolStatus, onAdd }: AddToolProps) {
     >
       {close => (
         <>
-          {others.map(({ id, name, purpose }) => {
+          {otherTools.map(({ id, name, purpose }) => {
             const status = toolStatus?.get(id)?.status
-            const ready = isUsable(status)
+            const canAdd = isUsable(status)
             return (
               <MenuItem
                 key={id}
                 label={name}
                 note={purpose}
                 aside={STATUS_META[status ?? 'disconnected'].label}
-                disabled={!ready}
-                title={ready ? undefined : 'Connect it in Integrations first'}
+                disabled={!canAdd}
+                title={canAdd ? undefined : 'Connect it in Integrations first'}
                 onClick={() => {
                   close()
                   onAdd(id)
@@ -89,7 +89,7 @@ function AddTool({ tools, toolStatus, onAdd }: AddToolProps) {
               />
             )
           })}
-          {!others.length && <p className={styles.allTaken}>Every tool is already in this stage.</p>}
+          {!otherTools.length && <p className={styles.allTaken}>Every tool is already in this stage.</p>}
         </>
       )}
     </Menu>

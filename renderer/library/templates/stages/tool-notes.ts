@@ -1,4 +1,4 @@
-/** What the tools of a stage will do there, and which of them it will leave alone. Whether they are connected plays no part. */
+/** What the tools of a template's stage will do there, and which it won't use. Whether they are connected doesn't matter. */
 import { type DeployRoute, deployRouteOf } from '../../../../common/deployments'
 import { type KindsThatMake, makes } from '../../../../common/stage-kinds'
 import type { StageKind, TemplateStage } from '../../../../main/session/records'
@@ -11,21 +11,22 @@ interface ToolNote {
 const info = (text: string): ToolNote => ({ text, tone: 'info' })
 const warn = (text: string): ToolNote => ({ text, tone: 'warn' })
 
-/** Said in any case, or one thing with a tool and perhaps another without it. */
+/** A note that always applies, or notes for when the stage has a certain tool and for when it lacks it. */
 type Rule = ToolNote | { tool: string; listed?: ToolNote; missing?: ToolNote }
 
-const either = (tool: string, listed: ToolNote, missing: ToolNote): Rule => ({ tool, listed, missing })
-const only = (tool: string, listed: ToolNote): Rule => ({ tool, listed })
+const withOrWithout = (tool: string, listed: ToolNote, missing: ToolNote): Rule => ({ tool, listed, missing })
+const ifListed = (tool: string, listed: ToolNote): Rule => ({ tool, listed })
 
 const HTTP_CHECKS_ONLY = info('The smoke test makes HTTP checks only (add Playwright to render the page).')
-const SMOKE_TEST = either(
+const SMOKE_TEST = withOrWithout(
   'playwright',
   info('Playwright opens the home page in the smoke test.'),
   HTTP_CHECKS_ONLY,
 )
-const ACTIONS_WINS = only('vercel', warn('Vercel isn’t used: GitHub Actions on the stage wins.'))
+const ACTIONS_WINS = ifListed('vercel', warn('Vercel isn’t used: GitHub Actions on the stage wins.'))
+/** `route` is what the deployment is made with in place of Docker. */
 const proxyUnused = (route: string) =>
-  only('nginx_proxy_manager', warn(`Nginx Proxy Manager isn’t used on the ${route} route.`))
+  ifListed('nginx_proxy_manager', warn(`Nginx Proxy Manager isn’t used on the ${route} route.`))
 
 const DEPLOYMENT: Partial<Record<StageKind, Record<DeployRoute, Rule[]>>> = {
   deploy_test: {
@@ -33,7 +34,7 @@ const DEPLOYMENT: Partial<Record<StageKind, Record<DeployRoute, Rule[]>>> = {
       info(
         'Deploys with GitHub Actions: Plovin runs (or waits for) the repository’s workflow on this commit.',
       ),
-      either(
+      withOrWithout(
         'cloudflare',
         info('Cloudflare points the test address at the URL the workflow published (a CNAME).'),
         info(
@@ -42,12 +43,15 @@ const DEPLOYMENT: Partial<Record<StageKind, Record<DeployRoute, Rule[]>>> = {
       ),
       SMOKE_TEST,
       ACTIONS_WINS,
-      only('docker', warn('Docker isn’t used: with GitHub Actions on the stage, the workflow deploys it.')),
+      ifListed(
+        'docker',
+        warn('Docker isn’t used: with GitHub Actions on the stage, the workflow deploys it.'),
+      ),
       proxyUnused('GitHub Actions'),
     ],
     vercel: [
       info('Deploys on Vercel: Plovin uploads the commit and Vercel builds a preview deployment.'),
-      either(
+      withOrWithout(
         'cloudflare',
         info('Cloudflare points the test address at Vercel (a CNAME).'),
         info(
@@ -55,11 +59,11 @@ const DEPLOYMENT: Partial<Record<StageKind, Record<DeployRoute, Rule[]>>> = {
         ),
       ),
       SMOKE_TEST,
-      only('docker', warn('Docker isn’t used: with Vercel on the stage, Vercel builds and hosts it.')),
+      ifListed('docker', warn('Docker isn’t used: with Vercel on the stage, Vercel builds and hosts it.')),
       proxyUnused('Vercel'),
     ],
     docker: [
-      either(
+      withOrWithout(
         'docker',
         info(
           'Deploys a container on the remote Docker host (Integrations → Docker). Add Vercel or GitHub Actions to deploy there instead.',
@@ -68,19 +72,19 @@ const DEPLOYMENT: Partial<Record<StageKind, Record<DeployRoute, Rule[]>>> = {
           'Without Vercel or GitHub Actions this stage deploys with Docker: add Docker so its connection is checked before each deploy.',
         ),
       ),
-      either(
+      withOrWithout(
         'nginx_proxy_manager',
         info('Nginx Proxy Manager routes the test address to the container.'),
         warn(
           'The Docker route still configures Nginx Proxy Manager for the test address: add it to the stage.',
         ),
       ),
-      either(
+      withOrWithout(
         'cloudflare',
         info('Cloudflare creates the test address’s DNS record.'),
         info('Without Cloudflare, the test address’s DNS record must already exist.'),
       ),
-      either(
+      withOrWithout(
         'playwright',
         info('Playwright renders the home page in the smoke test (when installed).'),
         HTTP_CHECKS_ONLY,
@@ -92,14 +96,14 @@ const DEPLOYMENT: Partial<Record<StageKind, Record<DeployRoute, Rule[]>>> = {
       info(
         'Releases with GitHub Actions: the commit that passed the test environment runs the production workflow, and the production name points at the URL it published once it answers.',
       ),
-      either(
+      withOrWithout(
         'cloudflare',
         info('Cloudflare points the production name at the URL the workflow published (a CNAME).'),
         info('Without Cloudflare, the production name’s DNS is yours to point at that URL.'),
       ),
       SMOKE_TEST,
       ACTIONS_WINS,
-      only(
+      ifListed(
         'docker',
         warn('Docker isn’t used: with GitHub Actions on the stage, the workflow deploys the release.'),
       ),
@@ -109,20 +113,20 @@ const DEPLOYMENT: Partial<Record<StageKind, Record<DeployRoute, Rule[]>>> = {
       info(
         'Releases on Vercel: the commit that passed the test environment builds as a production deployment, and the production name moves to it once it answers.',
       ),
-      either(
+      withOrWithout(
         'cloudflare',
         info('Cloudflare points the production name at Vercel (a CNAME).'),
         info('Without Cloudflare, the production name’s DNS is yours to point at Vercel.'),
       ),
       SMOKE_TEST,
-      only(
+      ifListed(
         'docker',
         warn('Docker isn’t used: with Vercel on the stage, Vercel builds and hosts the release.'),
       ),
       proxyUnused('Vercel'),
     ],
     docker: [
-      either(
+      withOrWithout(
         'docker',
         info(
           'Releases the tested image on the remote Docker host (Integrations → Docker), next to the live container. Add Vercel or GitHub Actions to release there instead.',
@@ -131,14 +135,14 @@ const DEPLOYMENT: Partial<Record<StageKind, Record<DeployRoute, Rule[]>>> = {
           'Without Vercel or GitHub Actions this stage releases with Docker: add Docker so its connection is checked before each release.',
         ),
       ),
-      either(
+      withOrWithout(
         'nginx_proxy_manager',
         info('Nginx Proxy Manager switches the production name to the new container once it’s healthy.'),
         warn(
           'The Docker route still switches the production name with Nginx Proxy Manager: add it to the stage.',
         ),
       ),
-      either(
+      withOrWithout(
         'cloudflare',
         info('Cloudflare points the production name at the proxy.'),
         info('Without Cloudflare, the production name’s DNS record must already exist.'),
@@ -149,24 +153,24 @@ const DEPLOYMENT: Partial<Record<StageKind, Record<DeployRoute, Rule[]>>> = {
 
 const QUICK_TESTS: Rule[] = [
   info('Quick checks: lint, typecheck and the Playwright UI tests.'),
-  only('semgrep', warn('Semgrep isn’t run in quick mode.')),
-  only('sonarqube', warn('SonarQube isn’t run in quick mode.')),
+  ifListed('semgrep', warn('Semgrep isn’t run in quick mode.')),
+  ifListed('sonarqube', warn('SonarQube isn’t run in quick mode.')),
 ]
 const ALL_TESTS: Rule[] = [
   info('Always: lint, typecheck, unit tests, build and an LLM review.'),
-  only('semgrep', info('Semgrep adds a security scan.')),
-  only('sonarqube', info('SonarQube adds its quality gate.')),
-  only('playwright', info('Playwright adds the UI tests.')),
+  ifListed('semgrep', info('Semgrep adds a security scan.')),
+  ifListed('sonarqube', info('SonarQube adds its quality gate.')),
+  ifListed('playwright', info('Playwright adds the UI tests.')),
 ]
 
-const VAULT = only('obsidian', info('The agent reads your Obsidian vault (read-only).'))
-const DRAWING = only(
+const READS_VAULT = ifListed('obsidian', info('The agent reads your Obsidian vault (read-only).'))
+const CHATGPT_DRAWS = ifListed(
   'chatgpt',
   info(
     'ChatGPT draws the logo directions while it’s connected (else the agent writes them and the Plovin Platform draws).',
   ),
 )
-const AGENT = either(
+const RUNS_AGENT = withOrWithout(
   'claude_code',
   info(
     'Claude Code runs this stage’s agent (OpenCode on Plovin Platform models while it isn’t connected, or Claude Code itself with those models if OpenCode isn’t installed).',
@@ -177,10 +181,10 @@ const AGENT = either(
 function rulesFor({ kind, mode, tools }: Pick<TemplateStage, 'kind' | 'mode' | 'tools'>): Rule[] {
   const rules = [...(DEPLOYMENT[kind]?.[deployRouteOf(tools)] ?? [])]
   if (kind === 'testing') rules.push(...(mode === 'quick' ? QUICK_TESTS : ALL_TESTS))
-  if (kind === 'visual_identity') rules.push(DRAWING)
-  if (kind === 'premise' || kind === 'features') rules.push(VAULT)
-  const coded = tools.includes('claude_code') || tools.includes('opencode')
-  if (!makes(kind, 'deployment') && coded) rules.push(AGENT)
+  if (kind === 'visual_identity') rules.push(CHATGPT_DRAWS)
+  if (kind === 'premise' || kind === 'features') rules.push(READS_VAULT)
+  const hasCodingAgent = tools.includes('claude_code') || tools.includes('opencode')
+  if (!makes(kind, 'deployment') && hasCodingAgent) rules.push(RUNS_AGENT)
   return rules
 }
 
