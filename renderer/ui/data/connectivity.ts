@@ -23,7 +23,7 @@ export const checkConnectivity = () => {
   window.plovin?.connectivity.check().catch(() => {})
 }
 
-/** For what isn't on the screen: calls back whenever the connection returns. */
+/** Calls back whenever the connection returns, for code that isn't a component. The function that it returns ends that. */
 export function onReconnect(reconnected: () => void): () => void {
   let wasOnline = connectivity.get().online
   return connectivity.subscribe(() => {
@@ -33,7 +33,7 @@ export function onReconnect(reconnected: () => void): () => void {
   })
 }
 
-/** Calls back whenever the connection returns; not for the connection that was there from the start. */
+/** For components: calls back whenever the connection returns, but not for one that was there from the start. */
 export function useOnReconnect(reconnected: () => void) {
   const { online } = useConnectivity()
   const wasOnline = useRef(online)

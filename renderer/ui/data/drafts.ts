@@ -18,6 +18,7 @@ function readDraft<T>(name: string, initial: T): T {
   }
 }
 
+/** A draft that is as it began isn't kept. */
 function writeDraft<T>(name: string, value: T, initial: T) {
   try {
     keepForGood(name, value === initial ? null : JSON.stringify(value))

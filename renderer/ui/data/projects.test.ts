@@ -4,7 +4,7 @@ import type { ProjectCard } from '../../../main/session/records'
 import { projectRecord } from '../../../services/pipeline/rows'
 import { projectAt, runOf } from '../../../services/pipeline/rules/for-tests'
 import { cardOf } from '../../../services/pipeline/rules/progress'
-import { withStageInTurn } from './projects'
+import { withShownStatus } from './projects'
 
 const card = (status: string, activity: object) =>
   ({
@@ -24,7 +24,7 @@ test.each<[string, ProjectCard, [string, string, string?]]>([
   ['begins by itself', card('queued', { stageKind: 'testing' }), ['running', 'queued']],
   ['is a release', card('queued', { stageKind: 'deploy_production' }), ['waiting_approval', 'needs_review']],
 ])('a line of the list, whatever an earlier service has stored, when the stage %s', (_, line, expected) => {
-  const { state, stageStatuses, activity } = withStageInTurn(line)
+  const { state, stageStatuses, activity } = withShownStatus(line)
   expect([state, stageStatuses[1], activity?.waitsFor]).toEqual([expected[0], expected[1], expected[2]])
 })
 
@@ -42,7 +42,7 @@ test('a line of the list says the same as the pipeline, also while two stages ar
       Object.assign(tenth!, { waitsFor: other.waitsFor, device: other.device })
       const { stages, state } = projectRecord(project, null)
       const focus = stages[cardOf(project, null).activity!.stageNumber! - 1]!
-      const line = withStageInTurn(
+      const line = withShownStatus(
         cardOf(project, runOf(focus.number, { drive_device: focus.device ?? null })),
       )
       expect([one, other, line.state, line.stageStatuses[focus.number - 1]]).toEqual([

@@ -17,7 +17,7 @@ const LIST_MS = 15_000
  * The card with the status that its latest stage is shown by. That depends on whose turn it is: a run may go on while it waits
  * for an answer, and an earlier version of the services tells only the run's status.
  */
-export function withStageInTurn(card: ProjectCard): ProjectCard {
+export function withShownStatus(card: ProjectCard): ProjectCard {
   const { activity } = card
   const status = activity && card.stageStatuses[(activity.stageNumber ?? 0) - 1]
   if (!status) return card
@@ -53,7 +53,7 @@ export function ProjectsProvider({ children }: { children: ReactNode }) {
   useOnReturn(look)
   useStageNews(reload)
   const projects = useMemo(
-    () => ({ projects: (data ?? []).map(withStageInTurn), loading, error, reload, look }),
+    () => ({ projects: (data ?? []).map(withShownStatus), loading, error, reload, look }),
     [data, loading, error, reload, look],
   )
   return <ProjectsContext value={projects}>{children}</ProjectsContext>

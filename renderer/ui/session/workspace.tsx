@@ -82,9 +82,10 @@ function createOperations(
    */
   const takeTurn = () => {
     const turn = ++lastTurn
-    return (answer: Result<WorkspaceAccess>, isAccessLost = false) => {
+    return (answer: Result<WorkspaceAccess>, { isAccessLost = false } = {}) => {
       if (turn < shownTurn) return
       shownTurn = turn
+
       if (answer.ok) {
         const next = accessState(answer.data)
         setApiCacheScope(next.me?.user.id, next.me?.workspace?.id)
@@ -99,20 +100,20 @@ function createOperations(
     }
   }
 
-  async function check(isAccessLost: boolean) {
+  async function check({ isAccessLost = false } = {}) {
     const showAnswer = takeTurn()
     change(last => ({ ...last, checking: true }))
     const answer = await ask(bridge => bridge.resolve())
     change(last => ({ ...last, checking: false }))
-    showAnswer(answer, isAccessLost)
+    showAnswer(answer, { isAccessLost })
     return answer
   }
-  const refresh = () => check(false)
+  const refresh = () => check()
 
   return {
     refresh,
     /** For when the main process has left the workspace: its screens mustn't stay, since they would get another one's data. */
-    accessLost: () => check(true),
+    accessLost: () => check({ isAccessLost: true }),
     async createWorkspace(name: string) {
       const answer = await ask(bridge => bridge.create(name))
       if (answer.ok) takeTurn()(answer)

@@ -13,7 +13,7 @@ type PanelProps = Omit<FloatingProps, 'role'>
 export const Menu = (props: PanelProps) => <Floating {...props} role="menu" />
 export const Popover = (props: PanelProps) => <Floating {...props} role="dialog" />
 
-type MenuPanelProps = Omit<PanelProps, 'trigger' | 'align' | 'children'>
+type MenuAttributes = Omit<PanelProps, 'trigger' | 'align' | 'children'>
 
 export interface MenuButtonProps
   extends Omit<ButtonProps, 'children' | 'onClick'>,
@@ -21,7 +21,7 @@ export interface MenuButtonProps
   /** The text on the button. */
   label?: ReactNode
   /** Attributes of the menu, not of its button. */
-  menu?: MenuPanelProps
+  menu?: MenuAttributes
   children: ReactNode
 }
 
@@ -48,7 +48,7 @@ export const RowMenu = ({
   label,
   children,
   ...menu
-}: MenuPanelProps & { label: string; children: ReactNode }) => (
+}: MenuAttributes & { label: string; children: ReactNode }) => (
   <MenuButton variant="ghost" size="sm" icon={Ellipsis} aria-label={label} align="right" menu={menu}>
     {children}
   </MenuButton>
