@@ -344,7 +344,8 @@ test('an approval passes over no comment that came while it was asked, and given
   })
   const answers = await Promise.all([approve(t), approve(t)])
   line.mockRestore()
-  expect(answers.map(answer => answer.ok || answer.error.code)).toEqual(['invalid_state', 'busy'])
+  // Either may be the first to get to the record.
+  expect(answers.map(answer => answer.ok || answer.error.code).toSorted()).toEqual(['busy', 'invalid_state'])
   restart(t)
   must(await stage02.state(t.id))
   await vi.waitFor(() => expect(t.remote.subjects('main')).toContain('By hand'))
