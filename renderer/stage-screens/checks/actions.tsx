@@ -1,4 +1,4 @@
-/** What can be done with stage 07 as a whole, in the top bar. */
+/** The buttons in the top bar of stage 07: they run, stop or share the checks, and approve their results. */
 import { Check, Play, RefreshCw, Share2, Square } from 'lucide-react'
 import { useCopied } from '../../ui/data'
 import { Button } from '../../ui/kit'
@@ -44,7 +44,7 @@ export function Actions07({ handle, onApprove, onSettings }: Actions07Props) {
       {settings}
       <ShareButton handle={handle} />
       <StageActionsGuard badge>
-        <Control handle={handle} />
+        <RunButtons handle={handle} />
         {phase !== 'not_started' && <ApproveButton handle={handle} onApprove={onApprove} />}
       </StageActionsGuard>
     </>
@@ -69,13 +69,13 @@ function ShareButton({ handle }: { handle: LoadedStage07 }) {
   )
 }
 
-/** Begins, stops or goes on. */
-function Control({ handle }: { handle: LoadedStage07 }) {
+/** Starts the checks, stops them, or goes on with them. */
+function RunButtons({ handle }: { handle: LoadedStage07 }) {
   const { phase, run, elsewhere } = handle.state
-  // The notice of the other computer has the way on.
+  // When another computer runs the checks, the notice that says so has the buttons.
   if (elsewhere) return null
-  const isOpen = run?.status === 'queued' || run?.status === 'running'
-  const cancel = (
+  const hasOpenRun = run?.status === 'queued' || run?.status === 'running'
+  const cancelButton = (
     <Button variant="danger" icon={Square} disabled={handle.isUnavailable} onClick={handle.cancel}>
       Cancel run
     </Button>
@@ -88,14 +88,14 @@ function Control({ handle }: { handle: LoadedStage07 }) {
         </OnlineButton>
       )
     case 'running':
-      return cancel
+      return cancelButton
     case 'interrupted':
       return (
         <>
           <OnlineButton variant="primary" icon={Play} disabled={handle.busy} onClick={handle.resume}>
             Resume
           </OnlineButton>
-          {isOpen && cancel}
+          {hasOpenRun && cancelButton}
         </>
       )
     default:

@@ -1,4 +1,4 @@
-/** In the place of results while there are none: which checks will run, and the button that runs them. */
+/** Takes the place of the results while there are none: tells which checks will run, and has the button that runs them. */
 import { Play, TestTubeDiagonal } from 'lucide-react'
 import { CHECKS } from '../../../common/checks'
 import { policyLine } from '../../../main/core/bridge/testing-policy'
@@ -13,30 +13,32 @@ export function TestingEmpty({ handle }: { handle: LoadedStage07 }) {
   const { phase, run, checkout, base, planned, featuresDoc, testing, elsewhere, missingRepository } =
     handle.state
   const { product } = useStageAgent()
-  const locked = phase === 'locked'
-  const canceled = run?.status === 'canceled' ? run : null
-  const before = upstream ? `stage ${pad2(upstream.number)} · ${upstream.name}` : 'the earlier stage'
+  const isLocked = phase === 'locked'
+  const canceledRun = run?.status === 'canceled' ? run : null
+  const stageBefore = upstream ? `stage ${pad2(upstream.number)} · ${upstream.name}` : 'the earlier stage'
+
+  function title() {
+    if (isLocked) {
+      return upstream?.loopReturn
+        ? 'Testing starts again once the code is mended'
+        : 'Testing starts once the MVP is merged'
+    }
+    return canceledRun ? `Run #${canceledRun.number} was canceled` : 'Run the checks on the MVP'
+  }
+
   return (
     <PlannedWork
       label="Checks"
       width={680}
       icon={TestTubeDiagonal}
-      title={
-        locked
-          ? upstream?.loopReturn
-            ? 'Testing starts again once the code is mended'
-            : 'Testing starts once the MVP is merged'
-          : canceled
-            ? `Run #${canceled.number} was canceled`
-            : 'Run the checks on the MVP'
-      }
+      title={title()}
       description={
-        locked ? (
-          `Approve ${before} (every phase merged) and the checks run on its code.`
+        isLocked ? (
+          `Approve ${stageBefore} (every phase merged) and the checks run on its code.`
         ) : (
           <>
-            {canceled?.error?.message && `${canceled.error.message} `}
-            {canceled ? 'The checks' : 'They'} run on {OS.thisDevice} in{' '}
+            {canceledRun?.error?.message && `${canceledRun.error.message} `}
+            {canceledRun ? 'The checks' : 'They'} run on {OS.thisDevice} in{' '}
             {checkout ? <code>{checkout}</code> : 'the project’s checkout'}, on the stage’s own branch cut
             from <code>{base}</code>. Findings must be fixed or dismissed with a reason before Build-result.md
             can be approved.
@@ -49,13 +51,13 @@ export function TestingEmpty({ handle }: { handle: LoadedStage07 }) {
         state: tool,
         detail: key === 'llm_review' ? `${product} compares the code with ${featuresDoc}` : CHECKS[key].what,
       }))}
-      waitsFor={locked ? upstream : undefined}
+      waitsFor={isLocked ? upstream : undefined}
     >
       {!elsewhere && !missingRepository && (
         <>
           <StageActionsGuard>
             <OnlineButton variant="primary" icon={Play} disabled={handle.busy} onClick={handle.start}>
-              {canceled ? 'Run the checks again' : 'Run checks'}
+              {canceledRun ? 'Run the checks again' : 'Run checks'}
             </OnlineButton>
           </StageActionsGuard>
           <p className={styles.notes}>

@@ -1,4 +1,4 @@
-/** The head of stage 07: its run in a line, who began it, what its gate waits for, and how its checks stand. */
+/** The head of stage 07: facts of its latest run, how many checks have passed, and what the approval waits for. */
 import { Clock, DollarSign, GitCommitHorizontal, ShieldCheck, User, Zap } from 'lucide-react'
 import { CUT_OFF } from '../../../common/whose-turn'
 import type { Run, Stage } from '../../../main/session/records'
@@ -11,7 +11,7 @@ import { approvalNote, approvalPhrase, Elapsed, StageHead, shortSha, unlockedPhr
 import { GateSummary } from './panel/gate-summary'
 import styles from './stage07-screen.module.css'
 
-/** How long the run takes, or took. */
+/** How long the run took, or how long it has been going on. */
 function timeOf({ phase, run, workedSince }: Stage07View): HeaderItem | null {
   const since = workedSince ?? run?.startedAt
   if (phase === 'running' && since) {
@@ -27,6 +27,7 @@ function timeOf({ phase, run, workedSince }: Stage07View): HeaderItem | null {
   return run?.durationMs ? { icon: Clock, label: `Took ${formatElapsed(run.durationMs)}` } : null
 }
 
+/** Who or what has started the run. */
 function useStarter(run: Run | null): HeaderItem {
   const name = useMemberName(run?.triggeredBy)
   if (run?.trigger === 'auto') return { icon: Zap, label: 'Started automatically' }
@@ -46,7 +47,7 @@ export function gateNote(
       return approvalPhrase(next, canApprove)
     case 'locked':
       return 'The stage before has to be approved first.'
-    // To the gate, what was cut off still runs.
+    // For an interrupted run, `gateReasons` still says that it runs.
     case 'interrupted':
       return CUT_OFF
     default:
@@ -56,16 +57,16 @@ export function gateNote(
 
 export function Header07({ state }: { state: Stage07View }) {
   const { stage, phase, run, checks, counts, commit, costUsd } = state
-  const begun = run !== null && (phase !== 'not_started' || checks.length > 0)
+  const hasResults = run !== null && (phase !== 'not_started' || checks.length > 0)
   const starter = useStarter(run)
   const cost = formatCost(costUsd)
   return (
     <StageHead
-      view={{ ...state, run: begun ? run : null, costUsd: 0 }}
+      view={{ ...state, run: hasResults ? run : null, costUsd: 0 }}
       words={{ stopped: 'Canceled' }}
       namesBranch
       facts={({ agent, approver }) =>
-        begun
+        hasResults
           ? [
               commit && {
                 icon: GitCommitHorizontal,

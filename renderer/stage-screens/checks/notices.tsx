@@ -1,4 +1,4 @@
-/** What has to be said over the panes of stage 07. */
+/** The notices over the panes of stage 07: why the checks have stopped, and why the results wait for somebody. */
 import { Pause, RotateCcw } from 'lucide-react'
 import type { Stage07View } from '../../../main/stages/checks/records'
 import { counted } from '../../ui/format'
@@ -15,14 +15,14 @@ export function Notices07({ handle }: { handle: LoadedStage07 }) {
       <SentBack state={handle.state} />
       <RunError handle={handle} />
       {gitError && <InlineAlert tone="warning">{gitError}</InlineAlert>}
-      <Stopped state={handle.state} />
+      <StoppedRun state={handle.state} />
       {handle.state.phase === 'approved' && handle.state.stage.stale && (
         <InlineAlert tone="warning">{CHANGED_SINCE}</InlineAlert>
       )}
       {needsRerun(handle.state) && (
         <InlineAlert tone="warning">{handle.state.gateReasons.join(' ')}</InlineAlert>
       )}
-      <Held state={handle.state} />
+      <WaitingGate state={handle.state} />
     </>
   )
 }
@@ -68,16 +68,16 @@ function RunError({ handle }: { handle: LoadedStage07 }) {
   )
 }
 
-/** The application was closed while the checks ran, and the run with it. */
-const closedInterruption = ({ phase, run }: Pick<Stage07View, 'phase' | 'run'>) =>
+/** The application was closed while the checks ran. The run has ended with it, and can’t be resumed. */
+const wasClosedMeanwhile = ({ phase, run }: Pick<Stage07View, 'phase' | 'run'>) =>
   phase === 'interrupted' && run?.status === 'failed' && run.error?.code === 'interrupted'
 
-function Stopped({ state }: { state: Stage07View }) {
+function StoppedRun({ state }: { state: Stage07View }) {
   const { phase, run, checks, error, elsewhere } = state
   if (!run) return null
-  const said = run.error?.message
+  const errorMessage = run.error?.message
   if (phase === 'interrupted' && error === null && !elsewhere) {
-    if (!closedInterruption(state)) {
+    if (!wasClosedMeanwhile(state)) {
       return (
         <InlineAlert tone="warning" icon={Pause}>
           Run #{run.number} stopped before every check finished. Resume runs what’s left.
@@ -86,40 +86,44 @@ function Stopped({ state }: { state: Stage07View }) {
     }
     return (
       <InlineAlert tone="warning" icon={Pause} title={`Run #${run.number} was interrupted`}>
-        {said ? interruptionReason(said) : 'The app quit while the checks ran.'} Resume runs the checks again
-        in a new run.
+        {errorMessage ? interruptionReason(errorMessage) : 'The app quit while the checks ran.'} Resume runs
+        the checks again in a new run.
       </InlineAlert>
     )
   }
   if (run.status === 'canceled' && checks.length > 0 && !state.working) {
     return (
       <InlineAlert tone="warning" icon={Pause} title={`Run #${run.number} was canceled`}>
-        {said || 'It stopped before every check finished.'} Run the checks again to test the code.
+        {errorMessage || 'It stopped before every check finished.'} Run the checks again to test the code.
       </InlineAlert>
     )
   }
   return null
 }
 
-/** Why an automatic gate waits all the same. */
-function heldReason({ checks, stage, pending }: Pick<Stage07View, 'checks' | 'stage' | 'pending'>): string {
-  if (pending.length) {
-    return `${counted(pending.length, 'file')} in the checkout ${pending.length === 1 ? 'isn’t' : 'aren’t'} committed, and an approval merges ${pending.length === 1 ? 'it' : 'them'}, too: look at the list before you approve.`
+/** Why the results wait for an approval, although the stage’s gate is automatic. */
+function waitingReason({
+  checks,
+  stage,
+  pending,
+}: Pick<Stage07View, 'checks' | 'stage' | 'pending'>): string {
+  if (pending.length === 1) {
+    return '1 file in the checkout isn’t committed, and an approval merges it, too: look at the list before you approve.'
   }
-  const clauses = (['dismissed', 'fixed'] as const).flatMap(end => {
-    const count = countOf(checks, end)
-    return count ? `${counted(count, 'finding')} ${count === 1 ? 'was' : 'were'} ${end}` : []
+  if (pending.length) {
+    return `${counted(pending.length, 'file')} in the checkout aren’t committed, and an approval merges them, too: look at the list before you approve.`
+  }
+
+  const resolved = (['dismissed', 'fixed'] as const).flatMap(resolution => {
+    const count = countOf(checks, resolution)
+    return count ? `${counted(count, 'finding')} ${count === 1 ? 'was' : 'were'} ${resolution}` : []
   })
   const gate = stage.gateMode === 'auto' ? 'Auto-continue' : 'Pause on failure'
-  return [
-    clauses.length > 0 && `${clauses.join(' and ')} in this run.`,
-    `The “${gate}” gate only goes on by itself after a clean run: approve Build-result.md to continue.`,
-  ]
-    .filter(Boolean)
-    .join(' ')
+  const rule = `The “${gate}” gate only goes on by itself after a clean run: approve Build-result.md to continue.`
+  return resolved.length ? `${resolved.join(' and ')} in this run. ${rule}` : rule
 }
 
-function Held({ state }: { state: Stage07View }) {
+function WaitingGate({ state }: { state: Stage07View }) {
   const { phase, stage } = state
   const { canApprove } = useStageAccess()
   if (phase !== 'ready' || stage.status !== 'needs_review' || stage.gateMode === 'approval') return null
@@ -128,7 +132,7 @@ function Held({ state }: { state: Stage07View }) {
       tone="warning"
       title={canApprove ? 'Waiting for your approval' : 'Waiting for a builder’s approval'}
     >
-      {heldReason(state)}
+      {waitingReason(state)}
     </InlineAlert>
   )
 }

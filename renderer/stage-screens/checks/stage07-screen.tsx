@@ -1,4 +1,4 @@
-/** Stage 07: the product’s checks run, and what they find is mended or dismissed until the result can be approved. */
+/** Stage 07: runs the checks on the product. Their findings are fixed or dismissed until the result can be approved. */
 import { useState } from 'react'
 import { useSearchParams } from 'react-router'
 import type { CheckKey, CheckView, Stage07View } from '../../../main/stages/checks/records'
@@ -23,27 +23,27 @@ export function Stage07Screen({ projectId }: { projectId: string }) {
   return isShown(handle) ? <Loaded handle={handle} /> : <StageLoading handle={handle} />
 }
 
-type Open = { dialog: 'dismiss'; findings: readonly string[] } | { dialog: 'approve' | 'settings' }
+/** `findings`: the ids of those that the user wants to dismiss. */
+type OpenDialog = { name: 'dismiss'; findings: readonly string[] } | { name: 'approve' | 'settings' }
 
 function Loaded({ handle }: { handle: LoadedStage07 }) {
   const { state } = handle
   const { phase, checks } = state
   const { canRun } = useStageAccess()
   const [address] = useSearchParams()
-  const [open, setOpen] = useState<Open | null>(null)
-  const [picked, setPicked] = useState<CheckKey | null>(null)
-  const [last, setLast] = useState<CheckKey | null>(null)
-  const check = checkToShow(state, { picked, last })
-  if ((check?.key ?? null) !== last) setLast(check?.key ?? null)
+  const [dialog, setDialog] = useState<OpenDialog | null>(null)
+  const closeDialog = () => setDialog(null)
 
-  const close = () => setOpen(null)
-  // What has been settled meanwhile is no longer asked about.
-  const toDismiss =
-    open?.dialog === 'dismiss'
-      ? checks
-          .flatMap(({ findings }) => findings)
-          .filter(({ id, resolution }) => resolution === 'open' && open.findings.includes(id))
-      : []
+  const [pickedKey, setPickedKey] = useState<CheckKey | null>(null)
+  const [lastShownKey, setLastShownKey] = useState<CheckKey | null>(null)
+  const check = checkToShow(state, { pickedKey, lastShownKey })
+  if ((check?.key ?? null) !== lastShownKey) setLastShownKey(check?.key ?? null)
+
+  // Findings that were resolved while the dialog is open aren’t asked about any more.
+  const idsToDismiss = dialog?.name === 'dismiss' ? dialog.findings : []
+  const toDismiss = checks
+    .flatMap(({ findings }) => findings)
+    .filter(({ id, resolution }) => resolution === 'open' && idsToDismiss.includes(id))
 
   return (
     <>
@@ -53,8 +53,8 @@ function Loaded({ handle }: { handle: LoadedStage07 }) {
         actions={
           <Actions07
             handle={handle}
-            onApprove={() => setOpen({ dialog: 'approve' })}
-            onSettings={() => setOpen({ dialog: 'settings' })}
+            onApprove={() => setDialog({ name: 'approve' })}
+            onSettings={() => setDialog({ name: 'settings' })}
           />
         }
         head={<Header07 state={state} />}
@@ -63,14 +63,14 @@ function Loaded({ handle }: { handle: LoadedStage07 }) {
       >
         {check && phase !== 'locked' ? (
           <Panes className={styles.panes}>
-            <ChecksPanel checks={checks} selected={check.key} onSelect={setPicked} />
+            <ChecksPanel checks={checks} selected={check.key} onSelect={setPickedKey} />
             <DetailPanel
               key={check.key}
               handle={handle}
               check={check}
               initialTab={tabOf(address.get('tab'))}
-              onStay={() => setPicked(check.key)}
-              onDismiss={findings => setOpen({ dialog: 'dismiss', findings })}
+              onStay={() => setPickedKey(check.key)}
+              onDismiss={findings => setDialog({ name: 'dismiss', findings })}
             />
           </Panes>
         ) : (
@@ -79,39 +79,38 @@ function Loaded({ handle }: { handle: LoadedStage07 }) {
           </Middle>
         )}
       </StagePage>
-      {toDismiss.length > 0 && <DismissDialog handle={handle} findings={toDismiss} onClose={close} />}
-      {open?.dialog === 'approve' && <ApproveDialog handle={handle} onClose={close} />}
-      {open?.dialog === 'settings' && (
+      {toDismiss.length > 0 && <DismissDialog handle={handle} findings={toDismiss} onClose={closeDialog} />}
+      {dialog?.name === 'approve' && <ApproveDialog handle={handle} onClose={closeDialog} />}
+      {dialog?.name === 'settings' && (
         <TestSettingsDialog
           projectId={state.projectId}
           onRunOnce={canRun && canStart07(state) ? testing => handle.startWith({ testing }) : undefined}
           onSaved={() => void handle.reload()}
-          onClose={close}
+          onClose={closeDialog}
         />
       )}
     </>
   )
 }
 
-interface Looked {
-  /** The user’s choice. */
-  picked: CheckKey | null
-  /** On show until now. */
-  last: CheckKey | null
+interface ShownBefore {
+  /** Null: the user hasn’t picked a check. */
+  pickedKey: CheckKey | null
+  lastShownKey: CheckKey | null
 }
 
-/** The one that was picked, else the one that needs a look. */
+/** The check that the user has picked. Otherwise one with open findings, the one that runs, or the one shown last. */
 function checkToShow(
   { checks, working }: Pick<Stage07View, 'checks' | 'working'>,
-  { picked, last }: Looked,
+  { pickedKey, lastShownKey }: ShownBefore,
 ): CheckView | null {
-  const named = (key: CheckKey | null | undefined) => checks.find(check => check.key === key)
+  const checkWith = (key: CheckKey | null | undefined) => checks.find(check => check.key === key)
   return (
-    named(picked) ??
+    checkWith(pickedKey) ??
     checks.find(({ open }) => open > 0) ??
-    named(working?.check) ??
+    checkWith(working?.check) ??
     checks.find(({ status }) => status === 'running') ??
-    named(last) ??
+    checkWith(lastShownKey) ??
     checks[0] ??
     null
   )

@@ -9,31 +9,32 @@ export function useStage07(projectId: string) {
   const { act, submit, showRefusal, ...handle } = useStageView('testing', bridge, projectId)
   return {
     ...handle,
-    /** A new run of every check. */
+    /** Runs every check in a new run. */
     start: () => act(() => bridge().start(projectId)),
-    /** The same, with settings for this run only. The refusal, or null. */
+    /** Starts a run with settings that hold for it alone. Answers with the refusal, or null. */
     startWith: (options: StartOptions) =>
       submit(() => ask(() => bridge().start(projectId, options), 'Couldn’t start the run.')),
-    /** Goes on with what was cut off. */
+    /** Goes on with an interrupted run. */
     resume: () => act(() => bridge().resume(projectId)),
     rerun: (check: CheckKey) => act(() => bridge().rerun(projectId, check)),
     cancel: () => act(() => bridge().cancel(projectId)),
-    /** The refusal, or null. */
-    dismiss: ([first, ...more]: readonly string[], reason: string) =>
-      submit(() =>
-        more.length
-          ? ask(
-              () => bridge().dismissMany(projectId, [first!, ...more], reason),
-              'Couldn’t dismiss the findings.',
-            )
-          : ask(() => bridge().dismiss(projectId, first!, reason), 'Couldn’t dismiss the finding.'),
-      ),
+    /** Answers with the refusal, or null. */
+    dismiss: (findings: readonly string[], reason: string) =>
+      submit(() => {
+        if (findings.length > 1) {
+          return ask(
+            () => bridge().dismissMany(projectId, [...findings], reason),
+            'Couldn’t dismiss the findings.',
+          )
+        }
+        return ask(() => bridge().dismiss(projectId, findings[0]!, reason), 'Couldn’t dismiss the finding.')
+      }),
     fix: (finding: string) => act(() => bridge().fix(projectId, finding)),
-    /** Without findings, all of the check that the agent can fix. */
+    /** Without `findings`, the agent gets a task for each finding of the check that it can fix. */
     createFixTasks: (check: CheckKey, findings?: string[]) =>
       act(() => bridge().createFixTasks(projectId, check, findings)),
     stopFix: () => act(() => bridge().stopFix(projectId)),
-    /** What the mark stands for. The refusal, or null. */
+    /** `mark` stands for what the user saw. Answers with the refusal, as when there is something newer, or null. */
     approve: (note: string | null, mark: string) =>
       submit(() => ask(() => bridge().approve(projectId, note, mark), 'Couldn’t approve the stage.')),
     checkLog: (check: CheckKey) => bridge().checkLog(projectId, check),

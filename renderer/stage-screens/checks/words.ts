@@ -1,4 +1,4 @@
-/** How checks and findings stand, as their rows, cards and dialogs say it. */
+/** The words and signs for the status of checks and findings, and what can be done with a run. */
 
 import { isNoResult, isResolved, isUnchecked } from '../../../common/finding-rules'
 import { isClosedRun } from '../../../common/runs'
@@ -9,7 +9,7 @@ import type { SignState } from '../../ui/kit'
 
 export const CHANGED_SINCE = 'A later stage has changed the code since it was tested.'
 
-/** Whether a new run may begin. One that was cut off and is still open goes on instead. */
+/** Whether a new run may begin. An interrupted one that hasn’t ended is resumed instead. */
 export function canStart07({ working, elsewhere, phase, run, stage }: Stage07View): boolean {
   if (working || elsewhere) return false
   if (phase === 'approved') return stage.stale
@@ -17,18 +17,18 @@ export function canStart07({ working, elsewhere, phase, run, stage }: Stage07Vie
   return phase === 'not_started' || phase === 'review' || phase === 'ready'
 }
 
-/** The run has ended for good: what is asked for now takes a new one. */
-export const isClosed = ({ working, run }: Pick<Stage07View, 'working' | 'run'>) =>
+/** Whether the run has ended for good: then nothing more can be fixed in it, and the checks need a new run. */
+export const hasRunEnded = ({ working, run }: Pick<Stage07View, 'working' | 'run'>) =>
   !working && isClosedRun(run)
 
-/** Nothing is left to decide, and yet the results can’t be approved: the checks have to run again. */
+/** Whether the checks have to run again: no finding is open, and still the results can’t be approved. */
 export const needsRerun = ({ phase, openFindings }: Pick<Stage07View, 'phase' | 'openFindings'>) =>
   phase === 'review' && openFindings === 0
 
-export const closedRun = (run: Stage07View['run']) =>
+export const runEndedText = (run: Stage07View['run']) =>
   `Run #${run?.number} is closed: run the checks again to fix what they find`
 
-/** Why nobody knows whether the product passes the check; null: the check itself tells. */
+/** Why the check has no result, as when its tool couldn’t run. Null when it has one, or isn’t done yet. */
 function whyUnknown({ name, status, canceled, findings, summary }: CheckView): string | null {
   if (canceled || status === 'queued' || status === 'running') return null
   if (status === 'failed' && !findings.length) return summary ?? `${name} didn’t finish`
@@ -64,19 +64,20 @@ export function checkStatusLabel(check: CheckView): string {
 }
 
 /** "LLM review didn’t finish: Nobody is signed in. Sign in again." → "Nobody is signed in" */
-const reasonIn = (why: string) =>
-  why
+const shortReason = (sentence: string) =>
+  sentence
     .replace(/^[^:.]+ (?:couldn’t (?:run|finish)|didn’t finish): /, '')
     .replace(/\. .*$/s, '')
     .replace(/\.$/, '')
 
 /** The line under a check’s name. */
 export function detailOf(check: CheckView): { text: string; tone?: 'danger' | 'warning' } {
-  const why = whyUnknown(check)
-  if (why) return { text: reasonIn(why), tone: 'danger' }
+  const whyNoResult = whyUnknown(check)
+  if (whyNoResult) return { text: shortReason(whyNoResult), tone: 'danger' }
   const { sub, tool, open, status } = check
-  const tone = open > 0 && status !== 'running' ? (status === 'failed' ? 'danger' : 'warning') : undefined
-  return { text: sub || tool, tone }
+  const text = sub || tool
+  if (open === 0 || status === 'running') return { text }
+  return { text, tone: status === 'failed' ? 'danger' : 'warning' }
 }
 
 interface SeverityLook {
@@ -96,11 +97,11 @@ export const SEVERITY: Record<Severity, SeverityLook> = {
 export const whereOf = ({ file, line }: Pick<FindingView, 'file' | 'line'>): string | null =>
   file && (line === null ? file : `${file}:${line}`)
 
-/** How many findings of all checks have ended like this. */
+/** How many findings of all checks have this resolution. */
 export const countOf = (checks: readonly CheckView[], resolution: Resolution): number =>
   checks.flatMap(({ findings }) => findings).filter(each => each.resolution === resolution).length
 
-/** What a run has come to, for who approves it. */
+/** The results of a run in a few lines, for whoever approves them. */
 export function gateLines({ checks, counts }: { checks: readonly CheckView[]; counts: { passed: number } }) {
   const dismissed = countOf(checks, 'dismissed')
   const fixed = countOf(checks, 'fixed')

@@ -1,4 +1,4 @@
-/** How a check was run. */
+/** The “Config” tab: with which tool, command and settings the check was run. */
 import type { CheckView } from '../../../../main/stages/checks/records'
 import { Empty } from './empty'
 import styles from './output.module.css'

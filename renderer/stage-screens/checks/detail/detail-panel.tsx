@@ -1,4 +1,4 @@
-/** The check on show: what it found, what it printed, what came of it and how it ran. */
+/** The right pane: the findings, log, output and configuration of the selected check, each in a tab. */
 import { RefreshCw, Wrench } from 'lucide-react'
 import { useEffect, useRef, useState } from 'react'
 import type { CheckView } from '../../../../main/stages/checks/records'
@@ -6,20 +6,20 @@ import { Tabs } from '../../../ui/kit'
 import { StageActionsGuard, useStageAccess } from '../../../ui/session'
 import { OnlineButton, Pane, PaneBody, useStageAgent } from '../../common'
 import type { LoadedStage07 } from '../use-stage07'
-import { closedRun, isClosed } from '../words'
+import { hasRunEnded, runEndedText } from '../words'
 import { Config } from './config'
 import styles from './detail.module.css'
 import { Findings } from './findings'
 import { CheckLog } from './live-log'
 import { Output } from './output'
-import { type Choice, choiceOf } from './selection'
+import { type Choice, selectionOf } from './selection'
 import { TABS, type Tab } from './tabs'
 
 interface DetailPanelProps {
   handle: LoadedStage07
   check: CheckView
   initialTab: Tab
-  /** The user has begun something with this check, which mustn’t make room for another. */
+  /** The user has begun to do something with this check, so the screen must not turn to another by itself. */
   onStay: () => void
   onDismiss: (findings: string[]) => void
 }
@@ -31,8 +31,8 @@ export function DetailPanel({ handle, check, initialTab, onStay, onDismiss }: De
   const { canRun } = useStageAccess()
   const [tab, setTab] = useState(initialTab)
   const [picked, setPicked] = useState(NOTHING_PICKED)
-  const readOnly = phase === 'approved' || phase === 'locked'
-  const choice = choiceOf(check, handle.state, picked, canRun && !readOnly)
+  const isReadOnly = phase === 'approved' || phase === 'locked'
+  const choice = selectionOf(check, handle.state, picked, canRun && !isReadOnly)
 
   const body = useKeptFocus(choice.open.length)
 
@@ -55,8 +55,8 @@ export function DetailPanel({ handle, check, initialTab, onStay, onDismiss }: De
         onChange={choose}
         actions={
           <StageActionsGuard className={styles.actions}>
-            <Rerun handle={handle} check={check} />
-            <CreateFixTasks
+            <RerunButton handle={handle} check={check} />
+            <FixTasksButton
               handle={handle}
               check={check}
               choice={choice}
@@ -72,7 +72,7 @@ export function DetailPanel({ handle, check, initialTab, onStay, onDismiss }: De
             check={check}
             choice={choice}
             picked={picked}
-            readOnly={readOnly}
+            readOnly={isReadOnly}
             onPick={pick}
             onDismiss={onDismiss}
             onOutput={() => choose('output')}
@@ -94,34 +94,40 @@ export function DetailPanel({ handle, check, initialTab, onStay, onDismiss }: De
   )
 }
 
-/** Whoever settles a finding by the keyboard goes on with the next one, and not at the top of the window. */
-function useKeptFocus(open: number) {
+/**
+ * A finding that is resolved disappears from the list, and the focus with it. The list gets the focus then, so that the
+ * keyboard goes on from there, and not from the top of the window.
+ */
+function useKeptFocus(openCount: number) {
   const body = useRef<HTMLElement>(null)
-  const before = useRef(open)
+  const lastCount = useRef(openCount)
   useEffect(() => {
-    const isLost = open < before.current && document.activeElement === document.body
-    before.current = open
-    if (isLost) body.current?.focus({ preventScroll: true })
-  }, [open])
+    const isFocusLost = openCount < lastCount.current && document.activeElement === document.body
+    lastCount.current = openCount
+    if (isFocusLost) body.current?.focus({ preventScroll: true })
+  }, [openCount])
   return body
 }
 
-function Rerun({ handle, check: { key, name, status } }: Pick<DetailPanelProps, 'handle' | 'check'>) {
+function RerunButton({ handle, check: { key, name, status } }: Pick<DetailPanelProps, 'handle' | 'check'>) {
   const { phase, run } = handle.state
-  const off = phase === 'approved' || phase === 'locked' || phase === 'not_started'
-  const title =
-    status === 'running'
-      ? `${name} is running`
-      : isClosed(handle.state)
-        ? `Run #${run!.number} is closed: every check runs again in a new run`
-        : `Runs ${name} again in run #${run?.number ?? 1}`
+  const hasNoRun = phase === 'approved' || phase === 'locked' || phase === 'not_started'
+
+  function title() {
+    if (status === 'running') return `${name} is running`
+    if (hasRunEnded(handle.state)) {
+      return `Run #${run!.number} is closed: every check runs again in a new run`
+    }
+    return `Runs ${name} again in run #${run?.number ?? 1}`
+  }
+
   return (
     <OnlineButton
       variant="ghost"
       size="sm"
       icon={RefreshCw}
-      title={title}
-      disabled={off || handle.isUnavailable || status === 'running' || status === 'queued'}
+      title={title()}
+      disabled={hasNoRun || handle.isUnavailable || status === 'running' || status === 'queued'}
       onClick={() => handle.rerun(key)}
     >
       Re-run {name}
@@ -129,52 +135,54 @@ function Rerun({ handle, check: { key, name, status } }: Pick<DetailPanelProps, 
   )
 }
 
-interface CreateFixTasksProps extends Pick<DetailPanelProps, 'handle' | 'check'> {
+interface FixTasksButtonProps extends Pick<DetailPanelProps, 'handle' | 'check'> {
   choice: Choice
   onCreated: () => void
 }
 
-function CreateFixTasks({ handle, check: { key, name }, choice, onCreated }: CreateFixTasksProps) {
+/** Has the agent fix the selected findings, or all that it can fix when none are selected. */
+function FixTasksButton({ handle, check: { key, name }, choice, onCreated }: FixTasksButtonProps) {
   const { phase, run } = handle.state
   const { product } = useStageAgent()
   const { fixable, selected, selectedFixable } = choice
-  const some = selected.length > 0
-  const wanted = some ? selectedFixable : fixable
-  const then = `${product} works through them, then ${name} runs again`
-  const title = wanted.length
-    ? some
-      ? `A fix task per selected finding ${product} can fix (${wanted.length}); ${then}`
-      : `A fix task per open finding (${wanted.length}); ${then}`
-    : isClosed(handle.state)
-      ? closedRun(run)
-      : some
+  const hasSelection = selected.length > 0
+  const taskFindings = hasSelection ? selectedFixable : fixable
+
+  function title() {
+    if (!taskFindings.length) {
+      if (hasRunEnded(handle.state)) return runEndedText(run)
+      return hasSelection
         ? `None of the selected findings is one ${product} can fix`
         : `No open finding ${product} can fix`
-  // Elsewhere the way on is to go on with the run, or to begin another.
-  const leadsOn = phase === 'running' || phase === 'review'
+    }
+    const tasks = hasSelection
+      ? `A fix task per selected finding ${product} can fix (${taskFindings.length})`
+      : `A fix task per open finding (${taskFindings.length})`
+    return `${tasks}; ${product} works through them, then ${name} runs again`
+  }
 
   async function create() {
-    if (!some) {
+    if (!hasSelection) {
       await handle.createFixTasks(key)
-    } else if (
-      await handle.createFixTasks(
-        key,
-        wanted.map(({ id }) => id),
-      )
-    ) {
-      onCreated()
+      return
     }
+    const ids = taskFindings.map(({ id }) => id)
+    const wereCreated = await handle.createFixTasks(key, ids)
+    if (wereCreated) onCreated()
   }
+
+  // In other phases, the primary button is the one that resumes the run, or starts another.
+  const isPrimary = phase === 'running' || phase === 'review'
   return (
     <OnlineButton
-      variant={leadsOn ? 'primary' : 'secondary'}
+      variant={isPrimary ? 'primary' : 'secondary'}
       size="sm"
       icon={Wrench}
-      title={title}
-      disabled={phase === 'approved' || handle.isUnavailable || !wanted.length}
+      title={title()}
+      disabled={phase === 'approved' || handle.isUnavailable || !taskFindings.length}
       onClick={create}
     >
-      Create fix tasks{some && ` (${selectedFixable.length})`}
+      Create fix tasks{hasSelection && ` (${selectedFixable.length})`}
     </OnlineButton>
   )
 }

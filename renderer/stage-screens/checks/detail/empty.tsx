@@ -1,5 +1,5 @@
 import type { ReactNode } from 'react'
 import styles from './detail.module.css'
 
-/** In the place of what there isn’t yet. */
+/** The text of a tab that has nothing to show yet. */
 export const Empty = ({ children }: { children: ReactNode }) => <p className={styles.empty}>{children}</p>

@@ -1,4 +1,4 @@
-/** One problem that a check has found: what and where it is, what could be done, and what has become of it. */
+/** The card of one finding: what is wrong and where, how it could be fixed, and what has been done about it. */
 import { CircleCheck, LoaderCircle, MessageSquareOff, Square, TriangleAlert, Wrench } from 'lucide-react'
 import { memo } from 'react'
 import { isMended } from '../../../../common/finding-rules'
@@ -12,29 +12,29 @@ import { CodeBlock } from './code-block'
 import styles from './finding-card.module.css'
 import { SeverityPill } from './severity-pill'
 
-/** The functions stay the same, so that a card that didn’t change isn’t drawn again. */
+/** The functions have to stay the same, so that a card that didn’t change isn’t drawn again. */
 interface FindingCardProps {
   finding: FindingView
   /** Nothing can be asked of the stage now. */
   busy: boolean
-  /** Waits for the agent. */
+  /** The finding waits until the agent has fixed others. */
   queued: boolean
-  /** What the agent has mended is checked again without being asked for. */
+  /** Checks or fixes are under way. They end with another run of the check, which tells whether a fix has helped. */
   working: boolean
-  /** Why the agent can’t be asked to mend anything now. */
-  closed: string | null
+  /** Why the agent can’t be asked to fix anything now. Null: it can. */
+  whyNoFix: string | null
   checkName: string
   readOnly?: boolean
   selected: boolean
-  /** Only where findings can be taken together. */
+  /** Left out when there is only one finding, so that nothing can be selected. */
   onSelect?: (id: string, on: boolean) => void
   onDismiss: (id: string) => void
   onFix: (id: string) => void
   onStop: () => void
 }
 
-/** The application’s own rules say nothing to people. */
-const isOwn = (rule: string) => rule.startsWith('plovin.')
+/** Names of the application’s own rules aren’t shown: nobody could look them up. */
+const isOwnRule = (rule: string) => rule.startsWith('plovin.')
 
 export const FindingCard = memo(function FindingCard(props: FindingCardProps) {
   const { finding, readOnly = false, selected, onSelect } = props
@@ -80,13 +80,13 @@ export const FindingCard = memo(function FindingCard(props: FindingCardProps) {
                 <span className={styles.where}>{where}</span>
               ))}
           </span>
-          {rule && !isOwn(rule) && (
+          {rule && !isOwnRule(rule) && (
             <span title={rule} className={styles.rule}>
               {rule}
             </span>
           )}
         </header>
-        {snippet && <CodeBlock first={line}>{snippet}</CodeBlock>}
+        {snippet && <CodeBlock firstLine={line}>{snippet}</CodeBlock>}
         <footer className={styles.foot}>
           <div className={styles.words}>
             {isOpen && fixHint && <p className={styles.advice}>{fixHint}</p>}
@@ -143,7 +143,8 @@ function Resolution({ finding }: { finding: FindingView }) {
   const { resolution, resolutionReason: reason, resolvedBy, resolvedAt, autoDismissed, fix } = finding
   const name = useMemberName(resolvedBy)
   if (resolution === 'dismissed') {
-    const by = autoDismissed ? ' automatically' : name ? ` by ${name}` : ''
+    const byMember = name ? ` by ${name}` : ''
+    const by = autoDismissed ? ' automatically' : byMember
     return (
       <p className={styles.status}>
         <Icon icon={MessageSquareOff} size={13} />
@@ -160,6 +161,8 @@ function Resolution({ finding }: { finding: FindingView }) {
       </p>
     )
   }
+
+  const fixedText = reason ? `Fixed — ${reason.replace(/\.$/, '')}` : 'Fixed'
   return (
     <p className={styles.status}>
       <Icon icon={CircleCheck} size={13} className={styles.fixed} />
@@ -168,13 +171,13 @@ function Resolution({ finding }: { finding: FindingView }) {
           Fixed in <code>{shortSha(fix.commit)}</code>
         </span>
       ) : (
-        `Fixed${reason ? ` — ${reason.replace(/\.$/, '')}` : ''}`
+        fixedText
       )}
     </p>
   )
 }
 
-function Actions({ finding, busy, queued, working, closed, onDismiss, onFix, onStop }: FindingCardProps) {
+function Actions({ finding, busy, queued, working, whyNoFix, onDismiss, onFix, onStop }: FindingCardProps) {
   const { id, fix, fixable, way } = finding
   const { product } = useStageAgent()
   if (fix?.status === 'running') {
@@ -191,8 +194,10 @@ function Actions({ finding, busy, queued, working, closed, onDismiss, onFix, onS
       </StageActionsGuard>
     )
   }
-  const again =
+
+  const hasFixFailed =
     fix?.status === 'blocked' || fix?.status === 'failed' || (fix?.status === 'done' && !isMended(fix))
+  const isFixPending = queued || fix?.status === 'queued' || (working && isMended(fix))
   return (
     <div className={styles.actions}>
       <StageActionsGuard className={styles.actions}>
@@ -203,13 +208,11 @@ function Actions({ finding, busy, queued, working, closed, onDismiss, onFix, onS
           <OnlineButton
             size="sm"
             icon={Wrench}
-            title={closed ?? undefined}
-            disabled={
-              busy || queued || closed !== null || fix?.status === 'queued' || (working && isMended(fix))
-            }
+            title={whyNoFix ?? undefined}
+            disabled={busy || whyNoFix !== null || isFixPending}
             onClick={() => onFix(id)}
           >
-            {again ? 'Try again' : `Fix with ${product}`}
+            {hasFixFailed ? 'Try again' : `Fix with ${product}`}
           </OnlineButton>
         )}
       </StageActionsGuard>

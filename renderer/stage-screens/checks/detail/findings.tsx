@@ -1,4 +1,4 @@
-/** What a check has found: first what is open, and at the foot whatever runs now. */
+/** The “Findings” tab: the open findings of a check, those that are resolved, and below them the output of whatever runs. */
 import { ChevronDown, ChevronRight } from 'lucide-react'
 import { useState } from 'react'
 import type { CheckView, FindingView, Stage07View } from '../../../../main/stages/checks/records'
@@ -7,7 +7,7 @@ import { counted } from '../../../ui/format'
 import { Button, Checkbox, Icon, ProgressBar, Sign } from '../../../ui/kit'
 import { PaneBody } from '../../common'
 import type { LoadedStage07 } from '../use-stage07'
-import { checkIcon, closedRun, isClosed } from '../words'
+import { checkIcon, hasRunEnded, runEndedText } from '../words'
 import styles from './detail.module.css'
 import { Empty } from './empty'
 import { FindingCard } from './finding-card'
@@ -28,11 +28,12 @@ interface FindingsProps {
 export function Findings(props: FindingsProps) {
   const { handle, check, choice, picked, readOnly, onPick, onDismiss, onOutput } = props
   const { live, fixQueue, working } = handle.state
-  const { name, findings, summary, status, progress, output } = check
-  const [unfolded, setUnfolded] = useState(false)
+  const { name, findings, status, progress, output } = check
+  const [areSettledShown, setSettledShown] = useState(false)
   const settled = findings.filter(({ resolution }) => resolution !== 'open')
-  const suggestions = status === 'queued' ? 0 : (output?.suggestions?.length ?? 0)
+  const suggestionCount = status === 'queued' ? 0 : (output?.suggestions?.length ?? 0)
 
+  // These stay the same functions, so that cards that didn’t change aren’t drawn again.
   const select = useStable((id: string, on: boolean) => {
     const next = new Set(picked)
     if (on) next.add(id)
@@ -49,7 +50,7 @@ export function Findings(props: FindingsProps) {
       busy={handle.isUnavailable}
       queued={fixQueue.includes(finding.id)}
       working={working !== null}
-      closed={isClosed(handle.state) ? closedRun(handle.state.run) : null}
+      whyNoFix={hasRunEnded(handle.state) ? runEndedText(handle.state.run) : null}
       checkName={check.name}
       readOnly={readOnly}
       selected={picked.has(finding.id)}
@@ -60,6 +61,12 @@ export function Findings(props: FindingsProps) {
     />
   )
 
+  function summary() {
+    if (status === 'queued') return <NoFindingsYet check={check} state={handle.state} />
+    if (check.summary && !choice.open.length) return <Summary check={check} />
+    return !live && !working && !findings.length && <NoFindingsYet check={check} state={handle.state} />
+  }
+
   return (
     <>
       {choice.selectable.length > 0 && (
@@ -69,16 +76,10 @@ export function Findings(props: FindingsProps) {
         <ProgressBar value={progress} label={`How far ${name} is`} />
       )}
       <PaneBody flush>
-        {status === 'queued' ? (
-          <Waiting check={check} state={handle.state} />
-        ) : summary && !choice.open.length ? (
-          <Summary check={check} />
-        ) : (
-          !live && !working && !findings.length && <Waiting check={check} state={handle.state} />
-        )}
-        {suggestions > 0 && (
+        {summary()}
+        {suggestionCount > 0 && (
           <Button variant="link" className={styles.suggested} onClick={onOutput}>
-            {counted(suggestions, 'suggestion')} (not blocking) in Output
+            {counted(suggestionCount, 'suggestion')} (not blocking) in Output
           </Button>
         )}
         {choice.open.length > 0 && <ul className={styles.cards}>{choice.open.map(card)}</ul>}
@@ -86,14 +87,14 @@ export function Findings(props: FindingsProps) {
           <>
             <button
               type="button"
-              aria-expanded={unfolded}
+              aria-expanded={areSettledShown}
               className={styles.settled}
-              onClick={() => setUnfolded(!unfolded)}
+              onClick={() => setSettledShown(!areSettledShown)}
             >
-              <Icon icon={unfolded ? ChevronDown : ChevronRight} />
+              <Icon icon={areSettledShown ? ChevronDown : ChevronRight} />
               Resolved ({settled.length})
             </button>
-            {unfolded && <ul className={styles.cards}>{settled.map(card)}</ul>}
+            {areSettledShown && <ul className={styles.cards}>{settled.map(card)}</ul>}
           </>
         )}
       </PaneBody>
@@ -107,7 +108,7 @@ interface SelectionProps extends Pick<FindingsProps, 'choice' | 'onPick' | 'onDi
 }
 
 function Selection({ choice: { selectable, selected }, busy, onPick, onDismiss }: SelectionProps) {
-  const all = selected.length === selectable.length
+  const areAllSelected = selected.length === selectable.length
   const ids = (findings: readonly FindingView[]) => findings.map(({ id }) => id)
   return (
     <div role="toolbar" aria-label="Selected findings" className={styles.selection}>
@@ -117,9 +118,9 @@ function Selection({ choice: { selectable, selected }, busy, onPick, onDismiss }
             ? `${selected.length} of ${selectable.length} selected`
             : `Select all (${selectable.length})`
         }
-        checked={all}
-        indeterminate={selected.length > 0 && !all}
-        onChange={() => onPick(new Set(all ? [] : ids(selectable)))}
+        checked={areAllSelected}
+        indeterminate={selected.length > 0 && !areAllSelected}
+        onChange={() => onPick(new Set(areAllSelected ? [] : ids(selectable)))}
       />
       {selected.length ? (
         <>
@@ -141,23 +142,28 @@ function Selection({ choice: { selectable, selected }, busy, onPick, onDismiss }
 
 function Summary({ check }: { check: CheckView }) {
   const { name, status, findings, summary } = check
-  const title = findings.length ? 'Every finding is resolved' : status === 'passed' ? 'No findings' : name
+
+  function title() {
+    if (findings.length) return 'Every finding is resolved'
+    return status === 'passed' ? 'No findings' : name
+  }
+
   return (
     <div className={styles.summary}>
       <Sign state={checkIcon(check)} />
       <div>
-        <strong className={styles.strong}>{title}</strong>
+        <strong className={styles.strong}>{title()}</strong>
         <p className={styles.said}>{summary}</p>
       </div>
     </div>
   )
 }
 
-/** In the place of results. */
-function Waiting({ check, state }: { check: CheckView; state: Stage07View }) {
+/** Tells why there are no findings yet. */
+function NoFindingsYet({ check, state }: { check: CheckView; state: Stage07View }) {
   const { checks, phase } = state
   const { name, status, canceled } = check
-  const isBehind = checks
+  const hasToWait = checks
     .slice(0, checks.indexOf(check))
     .some(before => before.status === 'queued' || before.status === 'running')
   if (canceled) return <Empty>{name} was canceled. Re-run it to see its findings.</Empty>
@@ -166,7 +172,7 @@ function Waiting({ check, state }: { check: CheckView; state: Stage07View }) {
   if (phase !== 'running') return <Empty>{name} hasn’t run.</Empty>
   return (
     <Empty>
-      {isBehind ? `${name} is queued: it runs after the checks ahead of it.` : `${name} runs next.`}
+      {hasToWait ? `${name} is queued: it runs after the checks ahead of it.` : `${name} runs next.`}
     </Empty>
   )
 }

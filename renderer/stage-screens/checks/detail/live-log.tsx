@@ -1,4 +1,4 @@
-/** What the checks and the agent print, line by line, and as it was printed once they are done. */
+/** The output of the checks and of the agent that fixes their findings, while it is printed and afterwards. */
 import { ArrowDownToLine, Square } from 'lucide-react'
 import { memo, type ReactNode } from 'react'
 import type { CheckView, LineLevel, OutputLine } from '../../../../main/stages/checks/records'
@@ -39,11 +39,11 @@ interface LiveLogProps {
   title: string
   live: boolean
   loading?: boolean
-  /** Said without lines. */
+  /** What it says without any lines. */
   empty?: string
   action?: ReactNode
-  /** Whether the lines say of what level they are. */
-  labels?: boolean
+  /** Each line begins with its level, as "WARN". */
+  withLevels?: boolean
   className?: string
 }
 
@@ -54,11 +54,11 @@ function LiveLog({
   loading = false,
   empty = 'No output yet.',
   action,
-  labels = true,
+  withLevels = true,
   className,
 }: LiveLogProps) {
-  const first = useFirstNumber(lines)
-  const { following, follow, end } = useFollowing(first + lines.length)
+  const firstNumber = useFirstNumber(lines)
+  const { following, follow, end } = useFollowing(firstNumber + lines.length)
   return (
     <Terminal
       flush
@@ -84,7 +84,7 @@ function LiveLog({
       {...end}
     >
       {lines.length ? (
-        <Lines lines={lines} first={first} live={live} labels={labels} />
+        <Lines lines={lines} firstNumber={firstNumber} live={live} withLevels={withLevels} />
       ) : (
         <TerminalLine tone="muted">{loading ? 'Loading the output…' : empty}</TerminalLine>
       )}
@@ -94,21 +94,21 @@ function LiveLog({
 
 interface LinesProps {
   lines: readonly OutputLine[]
-  first: number
+  firstNumber: number
   live: boolean
-  labels: boolean
+  withLevels: boolean
 }
 
-const Lines = memo(function Lines({ lines, first, live, labels }: LinesProps) {
+const Lines = memo(function Lines({ lines, firstNumber, live, withLevels }: LinesProps) {
   return (
-    <LogLines lines={lines} first={first}>
+    <LogLines lines={lines} first={firstNumber}>
       {({ t, level, text }, index) => (
         <Line
-          key={first + index}
+          key={firstNumber + index}
           time={t}
           level={level}
-          labels={labels}
-          newest={live && index === lines.length - 1}
+          withLevels={withLevels}
+          isNewest={live && index === lines.length - 1}
         >
           {text}
         </Line>
@@ -120,21 +120,21 @@ const Lines = memo(function Lines({ lines, first, live, labels }: LinesProps) {
 interface LineProps {
   time: string
   level: LineLevel
-  labels: boolean
-  /** More is to come after it. */
-  newest: boolean
+  withLevels: boolean
+  /** The last line of an output that goes on: it has the cursor. */
+  isNewest: boolean
   children: string
 }
 
-const Line = memo(function Line({ time, level, labels, newest, children }: LineProps) {
+const Line = memo(function Line({ time, level, withLevels, isNewest, children }: LineProps) {
   return (
     <LogLine
       time={time}
-      level={labels ? LABEL[level] : undefined}
-      tone={newest && level === 'info' ? 'info' : TONE[level]}
+      level={withLevels ? LABEL[level] : undefined}
+      tone={isNewest && level === 'info' ? 'info' : TONE[level]}
     >
       {children}
-      {newest && (
+      {isNewest && (
         <>
           {' '}
           <TerminalCursor />
@@ -144,7 +144,7 @@ const Line = memo(function Line({ time, level, labels, newest, children }: LineP
   )
 })
 
-/** Whatever runs now, whichever check is on show. */
+/** The output of whatever runs now, below the findings, also when it belongs to another check. */
 export function LiveFoot({ handle }: { handle: LoadedStage07 }) {
   const { live, working } = handle.state
   if (!live) return working && <Loading className={styles.activity}>{working.activity}</Loading>
@@ -154,7 +154,7 @@ export function LiveFoot({ handle }: { handle: LoadedStage07 }) {
       lines={live.lines}
       title={working ? live.title : live.title.replace(/ · live$/, '')}
       live={working !== null}
-      labels={!live.key.startsWith('fix:') && live.key !== 'check:llm_review'}
+      withLevels={!live.key.startsWith('fix:') && live.key !== 'check:llm_review'}
       className={styles.liveFoot}
       action={
         working?.fix && (
@@ -170,22 +170,25 @@ export function LiveFoot({ handle }: { handle: LoadedStage07 }) {
 }
 
 /** “Claude Code” → “claude-code” */
-const asProgram = (product: string) => product.toLowerCase().replaceAll(/\s+/g, '-')
+const programName = (product: string) => product.toLowerCase().replaceAll(/\s+/g, '-')
 
+/** The “Log” tab: what the selected check has printed. */
 export function CheckLog({ handle, check }: { handle: LoadedStage07; check: CheckView }) {
   const { key, name, status, durationMs } = check
   const { product } = useStageAgent()
   const { live } = handle.state
-  const here = live?.key === `check:${key}` ? live : null
-  const stored = useStoredLines(here ? null : [key, status, durationMs].join(':'), () => handle.checkLog(key))
+  const liveOutput = live?.key === `check:${key}` ? live : null
+  const stored = useStoredLines(liveOutput ? null : [key, status, durationMs].join(':'), () =>
+    handle.checkLog(key),
+  )
   const isReview = key === 'llm_review'
-  const title = isReview ? asProgram(product) : key
+  const title = isReview ? programName(product) : key
   return (
     <LiveLog
-      lines={here?.lines ?? stored.lines}
-      title={here ? `${title} · live` : title}
-      live={here !== null}
-      labels={!isReview}
+      lines={liveOutput?.lines ?? stored.lines}
+      title={liveOutput ? `${title} · live` : title}
+      live={liveOutput !== null}
+      withLevels={!isReview}
       loading={stored.loading}
       empty={stored.error ?? (status === 'queued' ? `${name} hasn’t run yet.` : 'No output was recorded.')}
       className={styles.log}

@@ -1,4 +1,4 @@
-/** What came of a check: its figures, its reports, and what it only suggests. */
+/** The “Output” tab: the figures, reports and links of a check, and suggestions that don’t hold up the approval. */
 import { ExternalLink, FolderOpen } from 'lucide-react'
 import type { CheckOutput, CheckView, Suggestion } from '../../../../main/stages/checks/records'
 import { OS } from '../../../ui/format'
@@ -8,15 +8,17 @@ import { checkIcon, SEVERITY, whereOf } from '../words'
 import { Empty } from './empty'
 import styles from './output.module.css'
 
-/** What is longer stands on lines of its own. */
+/** In characters. Longer values don’t fit among the figures, and get lines of their own. */
 const LONGEST_FIGURE = 40
 
 export function Output({ handle, check }: { handle: LoadedStage07; check: CheckView }) {
   const { name, status, summary, output } = check
   if (!output || isEmpty(output)) {
-    const waits = status === 'queued' || status === 'running'
+    const isUnfinished = status === 'queued' || status === 'running'
     return (
-      <Empty>{waits ? `${name}’s results show here once it finishes.` : `${name} produced no report.`}</Empty>
+      <Empty>
+        {isUnfinished ? `${name}’s results show here once it finishes.` : `${name} produced no report.`}
+      </Empty>
     )
   }
   const { stats, files, links, suggestions = [] } = output

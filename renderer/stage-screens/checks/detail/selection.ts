@@ -1,13 +1,13 @@
-/** Which findings of a check can be taken together, and which of them are. */
+/** Sorts the open findings of a check: which of them can be selected, are selected, or can be fixed by the agent. */
 import { isMended } from '../../../../common/finding-rules'
 import type { CheckView, FindingView, Stage07View } from '../../../../main/stages/checks/records'
-import { isClosed } from '../words'
+import { hasRunEnded } from '../words'
 
 export interface Choice {
   open: FindingView[]
-  /** Those that the agent can be asked to mend. */
+  /** Those that the agent can be asked to fix now. */
   fixable: FindingView[]
-  /** None, unless there are several. */
+  /** Empty when there is only one: it needs no selection. */
   selectable: FindingView[]
   selected: FindingView[]
   selectedFixable: FindingView[]
@@ -15,8 +15,8 @@ export interface Choice {
 
 const isFixing = ({ fix }: FindingView) => fix?.status === 'running'
 
-/** What is picked counts only while it can be selected. */
-export function choiceOf(
+/** `picked`: ids that the user has ticked. They count only as long as the finding can be selected. */
+export function selectionOf(
   { findings }: Pick<CheckView, 'findings'>,
   state: Pick<Stage07View, 'fixQueue' | 'working' | 'run'>,
   picked: ReadonlySet<string>,
@@ -26,13 +26,13 @@ export function choiceOf(
   const { fixQueue, working } = state
   const isFixable = (finding: FindingView) =>
     finding.fixable &&
-    !isClosed(state) &&
+    !hasRunEnded(state) &&
     !isFixing(finding) &&
     !(working && isMended(finding.fix)) &&
     finding.fix?.status !== 'queued' &&
     !fixQueue.includes(finding.id)
-  const free = canSelect ? open.filter(finding => !isFixing(finding)) : []
-  const selectable = free.length > 1 ? free : []
+  const freeFindings = canSelect ? open.filter(finding => !isFixing(finding)) : []
+  const selectable = freeFindings.length > 1 ? freeFindings : []
   const selected = selectable.filter(({ id }) => picked.has(id))
   return {
     open,

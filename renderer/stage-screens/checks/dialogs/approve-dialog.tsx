@@ -1,4 +1,4 @@
-/** Approves the results of the run as they are shown, which merges the stage’s branch. */
+/** The dialog that approves the results of a run, which also merges the stage’s branch. */
 import { Check, CircleCheck } from 'lucide-react'
 import { isUnchecked } from '../../../../common/finding-rules'
 import type { Stage } from '../../../../main/session/records'
@@ -51,7 +51,7 @@ export function ApproveDialog({ handle, onClose }: ApproveDialogProps) {
   )
 }
 
-/** Nobody has committed them: they may be the user’s own, or half of a fix that was stopped. */
+/** Warns of files that nobody has committed. They may be the user’s own, or belong to a fix that was stopped halfway. */
 function Pending({ files }: { files: readonly string[] }) {
   if (!files.length) return null
   return (

@@ -1,4 +1,4 @@
-/** Asks why findings need no fix. The reason is kept with them. */
+/** The dialog that dismisses findings. It asks why they need no fix, and the reason is kept with them. */
 import { useRef, useState } from 'react'
 import { LONGEST } from '../../../../common/limits'
 import type { FindingView } from '../../../../main/stages/checks/records'
@@ -20,22 +20,22 @@ const REASONS = [
 
 interface DismissDialogProps {
   handle: LoadedStage07
-  /** The open ones among those that were asked about. */
+  /** Those that are still open. There is at least one. */
   findings: FindingView[]
   onClose: () => void
 }
 
 export function DismissDialog({ handle, findings, onClose }: DismissDialogProps) {
-  // Some may be dismissed while it is open: the reason holds for the others too.
-  const [first] = useState(findings[0]?.id)
-  const [reason, setReason] = useDraft(`dismiss:${handle.state.projectId}:${first}`, '')
+  // Some findings may be resolved while the dialog is open. The draft keeps its name, so that the typed reason stays.
+  const [firstId] = useState(findings[0]?.id)
+  const [reason, setReason] = useDraft(`dismiss:${handle.state.projectId}:${firstId}`, '')
   const field = useRef<HTMLTextAreaElement>(null)
-  const several = findings.length > 1
-  const said = reason.trim()
+  const areSeveral = findings.length > 1
+  const trimmedReason = reason.trim()
   async function dismiss() {
     const refusal = await handle.dismiss(
       findings.map(({ id }) => id),
-      said,
+      trimmedReason,
     )
     if (!refusal) setReason('')
     return refusal
@@ -43,19 +43,19 @@ export function DismissDialog({ handle, findings, onClose }: DismissDialogProps)
 
   return (
     <ActionDialog
-      title={several ? `Dismiss ${findings.length} findings` : 'Dismiss finding'}
+      title={areSeveral ? `Dismiss ${findings.length} findings` : 'Dismiss finding'}
       subtitle={
-        several
+        areSeveral
           ? 'They no longer hold the gate. The reason goes into Build-result.md, the audit log (an entry each) and later runs.'
           : 'It no longer holds the gate. The reason goes into Build-result.md, the audit log and later runs.'
       }
       footerNote="Recorded with your name."
       labels={['Dismiss', 'Dismissing…']}
-      disabled={!said}
+      disabled={!trimmedReason}
       run={dismiss}
       onClose={onClose}
     >
-      <ul aria-label={several ? 'Findings to dismiss' : 'Finding to dismiss'} className={styles.findings}>
+      <ul aria-label={areSeveral ? 'Findings to dismiss' : 'Finding to dismiss'} className={styles.findings}>
         {findings.map(finding => {
           const where = whereOf(finding)
           return (
@@ -63,7 +63,10 @@ export function DismissDialog({ handle, findings, onClose }: DismissDialogProps)
               <span className={styles.severity}>
                 <SeverityPill severity={finding.severity} />
               </span>
-              <span title={several ? finding.title : undefined} className={several ? styles.cut : undefined}>
+              <span
+                title={areSeveral ? finding.title : undefined}
+                className={areSeveral ? styles.cut : undefined}
+              >
                 {finding.title}
               </span>
               {where && (
@@ -80,7 +83,7 @@ export function DismissDialog({ handle, findings, onClose }: DismissDialogProps)
           <Button
             key={text}
             size="sm"
-            aria-pressed={said === text}
+            aria-pressed={trimmedReason === text}
             className={styles.reason}
             onClick={() => {
               setReason(text)

@@ -1,4 +1,4 @@
-/** The checks of a run: where each stands, and which of them is on show. */
+/** The left pane: the checks of a run, each with its status. The selected one is shown in the right pane. */
 import { memo } from 'react'
 import type { CheckKey, CheckView } from '../../../../main/stages/checks/records'
 import { formatElapsed } from '../../../ui/format'
@@ -9,7 +9,7 @@ import styles from './panel.module.css'
 
 interface ChecksPanelProps {
   checks: readonly CheckView[]
-  /** The check on show. */
+  /** The check that the right pane shows. */
   selected: CheckKey
   /** Always the same function, so that a row that didn’t change isn’t drawn again. */
   onSelect: (check: CheckKey) => void
@@ -38,24 +38,24 @@ interface CheckRowProps {
 
 const CheckRow = memo(function CheckRow({ check, selected, onSelect }: CheckRowProps) {
   const { key, name, status, summary, durationMs } = check
-  const word = checkStatusLabel(check)
+  const statusLabel = checkStatusLabel(check)
   const detail = detailOf(check)
-  const ended = status !== 'running' && status !== 'queued'
+  const hasEnded = status !== 'running' && status !== 'queued'
   return (
     <ListRow
-      data-status={word}
+      data-status={statusLabel}
       title={summary ?? undefined}
-      // The check's word stands behind the name, where it is read out with it.
+      // Screen readers get the status from the text behind the name.
       sign={<Sign state={checkIcon(check)} aria-hidden />}
       name={
         <>
           {name}
-          <span className={styles.word}>, {word}</span>
+          <span className={styles.word}>, {statusLabel}</span>
         </>
       }
       detail={<span title={detail.text}>{detail.text}</span>}
       detailTone={detail.tone}
-      time={ended && durationMs !== null ? formatElapsed(durationMs) : undefined}
+      time={hasEnded && durationMs !== null ? formatElapsed(durationMs) : undefined}
       selected={selected}
       muted={status === 'queued' && !selected}
       onClick={() => onSelect(key)}

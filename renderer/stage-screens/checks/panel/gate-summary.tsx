@@ -1,14 +1,14 @@
-/** How many checks stand how, and what the approval waits for, in the place of the gate’s card. */
+/** Takes the place of the gate card: counts the checks by their status, and says what the approval waits for. */
 import type { Stage07View } from '../../../../main/stages/checks/records'
 import { CounterTile } from '../../../ui/kit'
 import styles from './panel.module.css'
 
 const TILES = [
-  { of: 'passed', label: 'passed', tone: 'success' },
-  { of: 'needsReview', label: 'needs review', tone: 'warning' },
-  { of: 'failed', label: 'failed', tone: 'danger' },
-  { of: 'running', label: 'running', tone: 'accent' },
-  { of: 'queued', label: 'queued', tone: 'neutral' },
+  { key: 'passed', label: 'passed', tone: 'success' },
+  { key: 'needsReview', label: 'needs review', tone: 'warning' },
+  { key: 'failed', label: 'failed', tone: 'danger' },
+  { key: 'running', label: 'running', tone: 'accent' },
+  { key: 'queued', label: 'queued', tone: 'neutral' },
 ] as const
 
 interface GateSummaryProps extends Pick<Stage07View, 'counts'> {
@@ -18,15 +18,15 @@ interface GateSummaryProps extends Pick<Stage07View, 'counts'> {
 export const GateSummary = ({ counts, note }: GateSummaryProps) => (
   <div className={styles.summary}>
     <div className={styles.counts}>
-      {TILES.filter(({ of }) => of !== 'failed' || counts.failed > 0).map(({ of, label, tone }) => (
+      {TILES.filter(({ key }) => key !== 'failed' || counts.failed > 0).map(({ key, label, tone }) => (
         <CounterTile
-          key={of}
+          key={key}
           role="img"
-          aria-label={`${counts[of]} ${label}`}
+          aria-label={`${counts[key]} ${label}`}
           label={label}
-          value={counts[of]}
-          tone={counts[of] > 0 ? tone : 'neutral'}
-          className={counts[of] > 0 ? undefined : styles.none}
+          value={counts[key]}
+          tone={counts[key] > 0 ? tone : 'neutral'}
+          className={counts[key] > 0 ? undefined : styles.none}
         />
       ))}
     </div>
