@@ -18,8 +18,8 @@ interface Misses {
 const placeOfMisses = (target: string) => `misses ${target}`
 
 /**
- * Whether an attempt may be made now. It counts as a miss at once, until `clearMisses` says that it succeeded. Misses are
- * counted for each `origin`, such as a network, by itself.
+ * Whether an attempt may be made now. It counts as a miss at once, until `clearMisses` says that it succeeded. Misses
+ * are counted for each `origin`, such as a network, by itself.
  */
 export async function startAttempt(
   house: House,

@@ -1,5 +1,5 @@
-// The way back in after a forgotten password: a one-time link to whoever reads the mail of that address. Embedded in the
-// application, the link opens in the browser of this computer, so only the application itself may ask for one.
+// The way back in after a forgotten password: a one-time link to whoever reads the mail of that address. Embedded in
+// the application, the link opens in the browser of this computer, so only the application itself may ask for one.
 
 import { Hono } from 'hono'
 import type { House } from '../house'

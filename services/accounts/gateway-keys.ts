@@ -1,6 +1,6 @@
-// Every person has two keys. The secrets in their vault are sealed under the first: it follows from their id and never
-// changes. The second opens the model gateway. Both are the same until the person gets a new password, or comes back to the
-// workspace after a removal: from then on the gateway refuses the first, which somebody else may have.
+// Every person has two keys. The secrets in their vault are sealed under the first: it follows from their id and
+// never changes. The second opens the model gateway. Both are the same until the person gets a new password, or comes
+// back to the workspace after a removal: from then on the gateway refuses the first, which somebody else may have.
 
 import { createHmac, timingSafeEqual } from 'node:crypto'
 import type { Selectable } from 'kysely'
@@ -29,8 +29,8 @@ async function keyOf(house: House, owner: string, passwordNumber: number): Promi
 }
 
 /**
- * The key that a team's secrets are sealed under, so that stages can read them on every colleague's computer. Null for those
- * who may not run stages.
+ * The key that a team's secrets are sealed under, so that stages can read them on every colleague's computer. Null
+ * for those who may not run stages.
  */
 export async function teamKeyOf(
   house: House,
@@ -49,8 +49,8 @@ export const renewGatewayKey = (db: Db, userId: string) =>
     .execute()
 
 /**
- * Whether the person with this key belongs to a workspace: whoever was removed still has their key. Null when nobody with an
- * active account has it.
+ * Whether the person with this key belongs to a workspace: whoever was removed still has their key. Null when nobody
+ * with an active account has it.
  */
 export async function holderOfKey(house: House, key: string): Promise<{ isMember: boolean } | null> {
   const userId = KEY_PATTERN.exec(key)?.[1]

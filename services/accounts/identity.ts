@@ -1,5 +1,5 @@
-// Signing in from the application. These routes have the form of a well-known identity service: one gives tokens for an email
-// and a password, the other a new ID token for a refresh token. Refusals have that service's form, too.
+// Signing in from the application. These routes have the form of a well-known identity service: one gives tokens for
+// an email and a password, the other a new ID token for a refresh token. Refusals have that service's form, too.
 
 import { type Context, Hono } from 'hono'
 import type { House } from '../house'

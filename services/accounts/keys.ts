@@ -26,8 +26,8 @@ export function installationKeys(folder: string): Keys {
 }
 
 /**
- * The secret that every person's gateway key is made from. The vault's secrets are sealed under those keys, so this one lies in
- * a file of its own, sealed by the system's key store where there is one.
+ * The secret that every person's gateway key is made from. The vault's secrets are sealed under those keys, so this
+ * one lies in a file of its own, sealed by the system's key store where there is one.
  */
 export function gatewaySecret(folder: string, keyStore?: () => KeyStore): GatewaySecret {
   const file = join(folder, GATEWAY_FILE)
@@ -79,7 +79,8 @@ async function readOrMakeGatewaySecret(file: string, getKeyStore?: () => KeyStor
   }
   if (!('key' in stored)) return unsealWith(keyStore, stored.sealed)
 
-  // It was stored while there was no key store, or a locked one. Secrets that are added from now on rely on its being sealed.
+  // It was stored while there was no key store, or a locked one. Secrets that are added from now on rely on its being
+  // sealed.
   try {
     const sealed = await sealWith(keyStore, stored.key)
     if (sealed) writeSecret(file, sealed)
@@ -113,8 +114,8 @@ async function unsealWith(keyStore: KeyStore | undefined, sealed: string): Promi
 }
 
 /**
- * Throws when the folder's keys aren't those that the database was begun with. A team's database may be on another machine than
- * the folder: with a new folder, the server would go on with new keys, and hide what happened.
+ * Throws when the folder's keys aren't those that the database was begun with. A team's database may be on another
+ * machine than the folder: with a new folder, the server would go on with new keys, and hide what happened.
  */
 export async function mustBelongTogether(db: Db, folder: string, keys: Keys, gateway: GatewaySecret) {
   // A secret that can't be read isn't compared: nobody can use it anyway.
@@ -141,8 +142,8 @@ export async function mustBelongTogether(db: Db, folder: string, keys: Keys, gat
 }
 
 /**
- * What the file holds, or null when there is no such file yet. Each form is a list of fields: the file must have all those of one
- * form.
+ * What the file holds, or null when there is no such file yet. Each form is a list of fields: the file must have all
+ * those of one form.
  */
 function readSecret<T>(file: string, ...forms: string[][]): T | null {
   let text: string
@@ -157,7 +158,8 @@ function readSecret<T>(file: string, ...forms: string[][]): T | null {
     const isWhole = (field: string) => typeof stored[field] === 'string' && stored[field].length >= KEY_LENGTH
     if (forms.some(fields => fields.every(isWhole))) return stored
   } catch {}
-  // A damaged file isn't replaced: new keys would sign everybody out, or make their secrets unreadable, and hide what happened.
+  // A damaged file isn't replaced: new keys would sign everybody out, or make their secrets unreadable, and hide what
+  // happened.
   throw new Error(`${file} is damaged. Put it back from a backup of the folder.`)
 }
 

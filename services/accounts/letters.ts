@@ -22,7 +22,9 @@ export interface Letters {
   send(letter: Letter): Promise<void>
 }
 
-/** Sends nothing, and opens the letter's link on this computer. For the services that are embedded in the application. */
+/**
+ * Sends nothing, and opens the letter's link on this computer. For the services that are embedded in the application.
+ */
 export const lettersInBrowser = (open: (address: string) => unknown): Letters => ({
   byMail: false,
   async send({ link }) {
@@ -48,7 +50,10 @@ export const lettersInFolder = (folder: string, why = 'There is no mail program'
   },
 })
 
-/** Mails letters, and writes those that can't be mailed into the folder. Sending them still fails, so that people are told. */
+/**
+ * Mails letters, and writes those that can't be mailed into the folder. Sending them still fails, so that people are
+ * told.
+ */
 export const lettersMailedOrKept = (mail: Letters, folder: string): Letters => ({
   byMail: true,
   async send(letter) {
@@ -61,7 +66,10 @@ export const lettersMailedOrKept = (mail: Letters, folder: string): Letters => (
   },
 })
 
-/** Mails letters with a program that works like sendmail: it takes the recipient as an argument, and reads the message. */
+/**
+ * Mails letters with a program that works like sendmail: it takes the recipient as an argument, and reads the
+ * message.
+ */
 export const lettersMailedBy = (program: string, from: string): Letters => ({
   byMail: true,
   send: letter =>

@@ -66,8 +66,8 @@ export function memberRoutes(app: App, house: House): void {
     return answer(c, memberRecord(await memberById(house.db, caller, id)))
   })
 
-  // Where no mail goes out, whoever has invited somebody passes the letter on. It may hold a link that works once: that is why
-  // this is a POST, whose answers nobody keeps.
+  // Where no mail goes out, whoever has invited somebody passes the letter on. It may hold a link that works once:
+  // that is why this is a POST, whose answers nobody keeps.
   app.post('/workspace/members/:id/letter', allowed('canManageMembers'), async c => {
     const caller = c.get('caller')
     const member = await memberById(house.db, caller, c.req.param('id'))
@@ -102,7 +102,8 @@ export function memberRoutes(app: App, house: House): void {
         .set({ removed_at: house.now().toISOString(), joined_at: null, invite_expires_at: null })
         .where('id', '=', member.id)
         .execute()
-      // Their sessions in the application go on, for other workspaces. Those on account pages end: new sessions could begin there.
+      // Their sessions in the application go on, for other workspaces. Those on account pages end: new sessions could
+      // begin there.
       if (!member.user_id) return
       await tx
         .deleteFrom('sessions')
@@ -150,8 +151,8 @@ function storeInvite(house: House, caller: Caller, { email, role }: Invite): Pro
 }
 
 /**
- * Finds a member to change, once all earlier changes of the workspace's members are through: two admins who remove each other at
- * once must not both succeed.
+ * Finds a member to change, once all earlier changes of the workspace's members are through: two admins who remove
+ * each other at once must not both succeed.
  */
 async function lockMember(tx: Tx, caller: Caller, id: string) {
   await lockRow(tx, 'workspaces', caller.workspaceId)
@@ -175,8 +176,8 @@ async function mustLeaveAnAdmin(db: Db, member: AccountTables['members']): Promi
 const inviteExpiry = (now: Date) => new Date(now.getTime() + INVITE_LASTS_MS).toISOString()
 
 /**
- * Sends the invite, where others can reach this server. Embedded in the application nothing is sent: whoever is invited signs in
- * at this computer.
+ * Sends the invite, where others can reach this server. Embedded in the application nothing is sent: whoever is
+ * invited signs in at this computer.
  */
 async function sendInvite(house: House, caller: Caller, id: string): Promise<void> {
   if (house.embedded) return

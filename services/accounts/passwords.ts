@@ -46,8 +46,8 @@ export async function hashPassword(password: string, cost = PASSWORD_COST): Prom
 }
 
 /**
- * Whether the password is the stored one. Without a stored one it takes just as long, so that the time doesn't tell which
- * addresses have an account.
+ * Whether the password is the stored one. Without a stored one it takes just as long, so that the time doesn't tell
+ * which addresses have an account.
  */
 export async function passwordMatches(
   password: string,

@@ -204,8 +204,9 @@ async function mustHaveProject(db: Db, caller: Caller, id: string): Promise<void
 }
 
 /**
- * Refuses a new value that is sealed under another key than the team's, when the old one was sealed under that. Earlier versions
- * of the application know only their user's own key: everybody else's stages would go without the secret.
+ * Refuses a new value that is sealed under another key than the team's, when the old one was sealed under that.
+ * Earlier versions of the application know only their user's own key: everybody else's stages would go without the
+ * secret.
  */
 function mustStayShared(stored: SecretEnvelope, replacement: SecretEnvelope, teamKeyId: string): void {
   if (stored.keyId !== teamKeyId || replacement.keyId === teamKeyId) return
@@ -216,8 +217,8 @@ function mustStayShared(stored: SecretEnvelope, replacement: SecretEnvelope, tea
 }
 
 /**
- * The secret as the caller may see it. Whoever may run no stages gets only the values that they set themselves: they may still
- * have the team's key, from a time when they ran stages.
+ * The secret as the caller may see it. Whoever may run no stages gets only the values that they set themselves: they
+ * may still have the team's key, from a time when they ran stages.
  */
 function secretVisibleTo(caller: Caller, row: SecretRow): SecretRecord {
   const secret = secretRecord(row)

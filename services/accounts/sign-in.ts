@@ -37,7 +37,10 @@ interface Credentials {
   password: unknown
 }
 
-/** So many misses from one network, for any addresses, are free. Then that network waits, and colleagues elsewhere still get in. */
+/**
+ * So many misses from one network, for any addresses, are free. Then that network waits, and colleagues elsewhere
+ * still get in.
+ */
 const FREE_FROM_ONE_NETWORK = 50
 /** So many misses for one address, from all networks together, are free. */
 const FREE_FROM_ANYWHERE = 100
@@ -45,7 +48,10 @@ const FREE_FROM_ANYWHERE = 100
 const NETWORK_KNOWN_MS = 90 * 24 * 60 * 60_000
 const knownNetworksOf = (email: string) => `places of ${email}`
 
-/** The account that the email and the password belong to, or why nobody gets in with them. The operator's log says it, too. */
+/**
+ * The account that the email and the password belong to, or why nobody gets in with them. The operator's log says it,
+ * too.
+ */
 export async function signInWithPassword(
   house: House,
   credentials: Credentials,
@@ -141,8 +147,8 @@ async function missCountsFor(
 }
 
 /**
- * For somebody with a new password: they needn't wait after misses with the old one. The networks where that one let somebody in
- * are forgotten as well, since it may have been in other hands.
+ * For somebody with a new password: they needn't wait after misses with the old one. The networks where that one let
+ * somebody in are forgotten as well, since it may have been in other hands.
  */
 export const forgiveMisses = (house: House, email: string): Promise<unknown> =>
   Promise.all([clearAllMisses(house, email), forgetKept(house, knownNetworksOf(email))])

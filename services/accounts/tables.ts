@@ -11,7 +11,10 @@ export interface AccountTables {
     display_name: string
     /** Salted and slow to compute; null until the person has set a password. */
     password: string | null
-    /** Counts their passwords, and each return after a removal: what was let in before, or was about to be, counts no more. */
+    /**
+     * Counts their passwords, and each return after a removal: what was let in before, or was about to be, counts no
+     * more.
+     */
     password_number: Generated<number>
     is_active: 0 | 1
     two_factor: 0 | 1
@@ -67,8 +70,8 @@ export interface AccountTables {
     invite_mailed_at: string | null
     joined_at: string | null
     /**
-     * When they were last removed. The row stays: their comments and approvals name it, and a new invite brings it back. Sessions
-     * from before never do.
+     * When they were last removed. The row stays: their comments and approvals name it, and a new invite brings it
+     * back. Sessions from before never do.
      */
     removed_at: string | null
   }

@@ -59,8 +59,8 @@ async function tooSoon(house: House, holder: Holder, now: Date): Promise<Refusal
 }
 
 /**
- * After a code that couldn't be mailed, nobody has to wait for the next. The code stays valid: its letter is kept for the server's
- * operator, who can pass it on.
+ * After a code that couldn't be mailed, nobody has to wait for the next. The code stays valid: its letter is kept for
+ * the server's operator, who can pass it on.
  */
 async function allowResend(house: House, holder: Holder, now: Date): Promise<void> {
   await house.db
@@ -71,7 +71,9 @@ async function allowResend(house: House, holder: Holder, now: Date): Promise<voi
     .execute()
 }
 
-/** Lets the session in when this is the code that was sent last. `source` is the address that the request comes from. */
+/**
+ * Lets the session in when this is the code that was sent last. `source` is the address that the request comes from.
+ */
 export async function verifyCode(house: House, holder: Holder, code: string, source: string) {
   if (!(await startAttempt(house, `code ${holder.id}`))) {
     throw new Refusal('rate_limited', 'Too many attempts. Ask for a new code.')

@@ -100,8 +100,8 @@ async function notInvited(house: House, db: Db, person: Person): Promise<Refusal
     .orderBy('members.removed_at', 'desc')
     .executeTakeFirst()
   const isInvitedAgain =
-    leftWorkspace &&
-    (leftWorkspace.joined_at || (leftWorkspace.invite_expires_at ?? '') > house.now().toISOString())
+    leftWorkspace !== undefined &&
+    (leftWorkspace.joined_at !== null || (leftWorkspace.invite_expires_at ?? '') > house.now().toISOString())
   if (isInvitedAgain) {
     return new Refusal(
       'unauthorized',
@@ -115,7 +115,9 @@ async function notInvited(house: House, db: Db, person: Person): Promise<Refusal
   )
 }
 
-/** Who somebody is, and where they belong. Without a wanted workspace, the first that they joined is the current one. */
+/**
+ * Who somebody is, and where they belong. Without a wanted workspace, the first that they joined is the current one.
+ */
 async function meRecord(
   house: House,
   person: Person,

@@ -13,7 +13,7 @@ import { Hono } from 'hono'
 import { holderOf } from '../accounts/callers'
 import type { House } from '../house'
 import { answerFailures } from '../http/answers'
-import { callSupport, offersSupport, SUPPORT_TOOLS } from '../support/assistant'
+import { callSupport, hasSupportTools, SUPPORT_TOOLS } from '../support/assistant'
 
 export function mcpApp(house: House): Hono {
   const app = new Hono()
@@ -29,7 +29,7 @@ export function mcpApp(house: House): Hono {
 
     const server = new Server({ name: 'Plovin Platform', version: '1.0.0' }, { capabilities: { tools: {} } })
     const supportForHolder = async () =>
-      (await offersSupport(house, holder)) ? house.support?.() : undefined
+      (await hasSupportTools(house, holder)) ? house.support?.() : undefined
     server.setRequestHandler(ListToolsRequestSchema, async () => ({
       tools: (await supportForHolder()) ? SUPPORT_TOOLS : [],
     }))

@@ -13,7 +13,7 @@ import { signToken } from '../accounts/tokens'
 import { testHouse } from '../for-tests'
 import { bearer, PASSWORD, send, testServices } from '../for-tests/server'
 import { assistantOf } from '../gateway/for-tests'
-import { begin } from './sessions'
+import { beginSession } from './sessions'
 import { memberOf, openTunnel } from './tunnel'
 
 const CODE = 'PLV-ABCD-2345'
@@ -279,13 +279,13 @@ test('an application that sends faster than it is heard has to wait', async () =
 
   // The server is busy with the connection from before.
   const before = { id: 'before', server: 'elsewhere' }
-  await begin(house, id, { codeHash: hashCode(CODE) ?? '', ttlMin: 60, tunnel: before })
+  await beginSession(house, id, { codeHash: hashCode(CODE) ?? '', ttlMin: 60, tunnel: before })
   let hear = () => {}
   const busy = new Promise<void>(resolve => {
     hear = resolve
   })
   const opened = once(sockets, 'connection').then(([socket]) =>
-    openTunnel(house, socket, holder!, { server: 'here', lookAt: () => busy }),
+    openTunnel(house, socket, holder!, { server: 'here', refreshHelperAt: () => busy }),
   )
   const socket = new WebSocket(`ws://127.0.0.1:${(sockets.address() as AddressInfo).port}`)
   await once(socket, 'open')

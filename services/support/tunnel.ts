@@ -1,21 +1,33 @@
-// The connection to an application whose user lets somebody look on. It passes on what is asked there and what comes back, and
-// tells the user who looks before anything is asked.
+// The connection to an application whose user lets somebody look on. It passes on what an assistant asks and what the
+// application answers. Before anything is asked, the user is told who looks on.
 
 import type { WebSocket } from 'ws'
 import { CLOSE } from '../../common/support'
-import type { CallFrame, CapsFrame, ServerFrame } from '../../main/mcp-support/support/protocol'
+import type { CallFrame, CapsFrame, HelloFrame, ServerFrame } from '../../main/mcp-support/support/protocol'
 import { type Holder, holderOf, isFullySignedIn, workspaceOf } from '../accounts/callers'
 import { type House, newId } from '../house'
 import { Refusal } from '../http/refusal'
-import { type Answer, failure, readFrame } from './frames'
-import type { Helper, Session } from './records'
-import { begin, disconnected, end, isAway, leave, mayHelp, sessionOf } from './sessions'
+import { failure, readFrame, type ToolAnswer } from './frames'
+import type { Helper, Session, TunnelAddress } from './records'
+import {
+  beginSession,
+  canHelp,
+  endSession,
+  isAway,
+  leaveSession,
+  noteDisconnected,
+  sessionOf,
+} from './sessions'
 
+/** Codes with which a WebSocket closes: what the other side sent can't be read, or something failed here. */
 const UNREADABLE = 1002
 const FAILED = 1011
-const MOST_UNREAD = 20
+/** With so many frames that wait to be handled, the application has to stop sending. */
+const MOST_WAITING_FRAMES = 20
 
-/** An application has it about itself, so it isn't asked. */
+/**
+ * The tool that lists the others. The server answers it from what the application has offered, without asking there.
+ */
 export const LIST_TOOLS = 'support_list_tools'
 
 export const NOT_CONNECTED = failure(
@@ -25,16 +37,19 @@ export const NOT_CONNECTED = failure(
 
 export interface Tunnel {
   id: string
-  /** Who looks on has changed, or another connection has taken the place of this one. */
-  look(): void
-  /** `by`: the sign-in of the assistant that asks. */
-  call(call: CallFrame, by: string, answer: (answer: Answer) => void): void
+  /**
+   * Call this when the helper has changed, or another connection has taken the place of this one. The application is
+   * told.
+   */
+  refreshHelper(): void
+  /** Has the application run a tool. `by` is the sign-in of the assistant that asks. */
+  call(call: CallFrame, by: string, answer: (answer: ToolAnswer) => void): void
   cancel(callId: string): void
-  /** Resolves when nothing of it is left to do. */
+  /** Resolves when the connection is closed, and that is stored. */
   closed: Promise<void>
 }
 
-/** Whose token it is, or null when it opens nothing: so it is also for who was removed from the workspace. */
+/** Whose token it is. Null when it isn't valid, and for people who aren't members of a workspace, or no longer. */
 export async function memberOf(house: House, authorization: string | undefined): Promise<Holder | null> {
   try {
     const holder = await holderOf(house, authorization, 'app')
@@ -46,40 +61,42 @@ export async function memberOf(house: House, authorization: string | undefined):
 }
 
 interface TunnelPlace {
-  /** The server that has it. */
+  /** The name of the server that has the connection. */
   server: string
-  /** Has another tunnel look, wherever it is. */
-  lookAt(tunnel: NonNullable<Session['tunnel']>): Promise<void>
+  /** Calls `refreshHelper` of another tunnel, on whichever server that is. */
+  refreshHelperAt(tunnel: TunnelAddress): Promise<void>
 }
 
 export function openTunnel(
   house: House,
   socket: WebSocket,
   member: Holder,
-  { server, lookAt }: TunnelPlace,
+  { server, refreshHelperAt }: TunnelPlace,
 ): Tunnel {
   const userId = member.id
   const id = newId('tunnel')
-  const waiting = new Map<string, (answer: Answer) => void>()
+  /** Calls that the application hasn't answered yet, by their ids. */
+  const pendingCalls = new Map<string, (answer: ToolAnswer) => void>()
+  /** Both are null until the application has sent its first frame. */
   let codeHash: string | null = null
   let offer: Pick<CapsFrame, 'groups' | 'tools'> | null = null
-  /** Whom the user sees. */
-  let told: Helper | null = null
+  /** Who looks on, as the application has been told. */
+  let shownHelper: Helper | null = null
 
   const send = (frame: ServerFrame) => socket.send(JSON.stringify(frame), () => {})
 
-  // One after the other: what the user is told must be true by the time that anything is asked.
-  let turn: Promise<unknown> = Promise.resolve()
+  // Everything happens one after the other, so that what the user has been told is true when something is asked.
+  let lastWork: Promise<unknown> = Promise.resolve()
   const inTurn = (work: () => unknown) => {
-    turn = turn.then(work).catch(error => {
+    lastWork = lastWork.then(work).catch(error => {
       console.error(`[services] support: ${error instanceof Error ? error.message : error}`)
       // The application connects again.
       socket.close(FAILED)
     })
-    return turn
+    return lastWork
   }
 
-  async function look(): Promise<void> {
+  async function refreshHelper(): Promise<void> {
     if (!(await workspaceOf(house.db, member))) return socket.close(CLOSE.auth)
     const session = await sessionOf(house, userId)
     if (!session) return socket.close(CLOSE.expired)
@@ -87,100 +104,115 @@ export function openTunnel(
       if (session.codeHash !== codeHash) send({ t: 'end', reason: 'replaced' })
       return socket.close()
     }
-    let { helper } = session
-    if (helper) {
-      const gone = isAway(helper, house.now().getTime()) || !(await mayHelp(house, helper.sessionId, userId))
-      if (gone) {
-        await leave(house, userId, helper.sessionId)
-        helper = null
-      }
-    }
-    if (helper?.sessionId === told?.sessionId && helper?.since === told?.since) return
-    told = helper
+
+    const helper = await presentHelper(session)
+    if (helper?.sessionId === shownHelper?.sessionId && helper?.since === shownHelper?.since) return
+    shownHelper = helper
     if (!helper) return send({ t: 'detached', reason: 'left' })
     const { name, email, since } = helper
     send({ t: 'attached', staff: { name, email }, at: since })
   }
 
-  const isTheirs = async (idToken: string) => (await memberOf(house, `Bearer ${idToken}`))?.id === userId
+  /** Who looks on. Ends that for a helper who hasn't asked for anything for long, or who may no longer look on. */
+  async function presentHelper({ helper }: Session): Promise<Helper | null> {
+    if (!helper) return null
+    const isGone = isAway(helper, house.now().getTime())
+    if (!isGone && (await canHelp(house, helper.sessionId, userId))) return helper
+    await leaveSession(house, userId, helper.sessionId)
+    return null
+  }
 
-  async function take(text: string): Promise<void> {
+  const isTokenOfMember = async (idToken: string) =>
+    (await memberOf(house, `Bearer ${idToken}`))?.id === userId
+
+  async function handleFrame(text: string): Promise<void> {
     const frame = readFrame(text)
     if (socket.readyState !== socket.OPEN && frame?.t !== 'bye') return
     if (!offer && frame?.t !== 'hello') return socket.close(UNREADABLE)
     switch (frame?.t) {
-      case 'hello': {
-        if (!(await isTheirs(frame.idToken))) return socket.close(CLOSE.auth)
-        const { ttlMin, groups, tools } = frame
-        const begun = await begin(house, userId, {
-          codeHash: frame.codeHash,
-          ttlMin,
-          tunnel: { id, server },
-        })
-        if (typeof begun === 'string') return socket.close(CLOSE[begun])
-        codeHash = frame.codeHash
-        offer = { groups, tools }
-        const { session, before } = begun
-        const resumed = before?.codeHash === codeHash
-        if (before?.tunnel) await lookAt(before.tunnel)
-        send({
-          t: 'ready',
-          expiresAt: new Date(session.expiresAt).toISOString(),
-          ...(resumed && { resumed }),
-        })
-        return look()
-      }
+      case 'hello':
+        return startSession(frame)
       case 'ping':
         send({ t: 'pong' })
-        return look()
+        return refreshHelper()
       case 'auth':
-        if (!(await isTheirs(frame.idToken))) socket.close(CLOSE.auth)
+        if (!(await isTokenOfMember(frame.idToken))) socket.close(CLOSE.auth)
         return
       case 'caps':
         offer = { groups: frame.groups, tools: frame.tools }
         return
       case 'result': {
-        const { t: _, id, ...answer } = frame
-        waiting.get(id)?.(answer)
-        waiting.delete(id)
+        const { t: _, id: callId, ...answer } = frame
+        pendingCalls.get(callId)?.(answer)
+        pendingCalls.delete(callId)
         return
       }
       case 'bye':
-        await end(house, userId, id)
+        await endSession(house, userId, id)
     }
   }
+
+  /** The application's first frame begins its session, or goes on with it after the connection was lost. */
+  async function startSession(frame: HelloFrame): Promise<void> {
+    if (!(await isTokenOfMember(frame.idToken))) return socket.close(CLOSE.auth)
+    const started = await beginSession(house, userId, {
+      codeHash: frame.codeHash,
+      ttlMin: frame.ttlMin,
+      tunnel: { id, server },
+    })
+    if (typeof started === 'string') return socket.close(CLOSE[started])
+
+    codeHash = frame.codeHash
+    offer = { groups: frame.groups, tools: frame.tools }
+    const { session, before } = started
+    const resumed = before?.codeHash === codeHash
+    if (before?.tunnel) await refreshHelperAt(before.tunnel)
+    send({
+      t: 'ready',
+      expiresAt: new Date(session.expiresAt).toISOString(),
+      ...(resumed && { resumed }),
+    })
+    return refreshHelper()
+  }
+
   socket.on('error', () => {})
-  let unread = 0
+  let waitingFrames = 0
   socket.on('message', (data, isBinary) => {
     if (isBinary) return
-    // A sender that is faster than the work has to wait.
-    if (++unread === MOST_UNREAD) socket.pause()
-    void inTurn(() => take(String(data))).then(() => --unread || socket.resume())
+    waitingFrames++
+    if (waitingFrames === MOST_WAITING_FRAMES) socket.pause()
+    void inTurn(() => handleFrame(String(data))).then(() => {
+      waitingFrames--
+      if (waitingFrames === 0) socket.resume()
+    })
   })
   const closed = new Promise<void>(resolve => {
     socket.on('close', () => {
-      for (const answer of waiting.values()) answer(NOT_CONNECTED)
-      waiting.clear()
-      inTurn(() => disconnected(house, userId, id)).then(() => resolve())
+      for (const answer of pendingCalls.values()) answer(NOT_CONNECTED)
+      pendingCalls.clear()
+      inTurn(() => noteDisconnected(house, userId, id)).then(() => resolve())
     })
   })
 
   return {
     id,
-    look: () => void inTurn(look),
+    refreshHelper: () => void inTurn(refreshHelper),
     call(call, by, answer) {
       inTurn(async () => {
-        if (told?.sessionId !== by) await look()
-        if (told?.sessionId !== by || socket.readyState !== socket.OPEN) return answer(NOT_CONNECTED)
+        if (shownHelper?.sessionId !== by) await refreshHelper()
+        if (shownHelper?.sessionId !== by || socket.readyState !== socket.OPEN) return answer(NOT_CONNECTED)
         if (call.tool === LIST_TOOLS) {
           return answer({ ok: true, content: [{ type: 'text', text: JSON.stringify(offer) }] })
         }
-        waiting.set(call.id, answer)
+        pendingCalls.set(call.id, answer)
         send(call)
       })
     },
     cancel(callId) {
-      inTurn(() => waiting.delete(callId) && send({ t: 'cancel', id: callId }))
+      inTurn(() => {
+        const isPending = pendingCalls.delete(callId)
+        if (isPending) send({ t: 'cancel', id: callId })
+      })
     },
     closed,
   }

@@ -1,7 +1,8 @@
-// Everything that the AI teammates of a workspace are on, at one look.
+// Everything that the AI teammates of a workspace are working on, in one answer.
 
 import type { JoinBuilder, Selectable } from 'kysely'
 import { haltOf } from '../../common/whose-turn'
+import type { RunStatus, StageKind } from '../../main/session/records'
 import type { AgenticTeamOverview, Assignment, Teammate } from '../../main/team/records'
 import type { House } from '../house'
 import type { Caller } from '../http/caller'
@@ -19,39 +20,42 @@ export async function agenticTeam(house: House, caller: Caller): Promise<Agentic
     .executeTakeFirstOrThrow()
   const midnight = house.now()
   midnight.setHours(0, 0, 0, 0)
-  const rows = await assignmentsOf(db, caller.workspaceId)
-    .where(when =>
-      when.or([
-        when('assignments.done_at', 'is', null),
-        when('assignments.done_at', '>=', midnight.toISOString()),
+  const assignmentRows = await assignmentsOf(db, caller.workspaceId)
+    .where(assignment =>
+      assignment.or([
+        assignment('assignments.done_at', 'is', null),
+        assignment('assignments.done_at', '>=', midnight.toISOString()),
       ]),
     )
     .execute()
-  const assignments = rows.map(assignmentRecord)
-  // Two teammates may own the same stage: the order in which they came decides who takes it.
-  const mates = await db
+
+  const teammateRows = await db
     .selectFrom('teammates')
-    .leftJoin('members', pairedMember)
+    .leftJoin('members', joinPairedMember)
     .leftJoin('users', 'users.id', 'members.user_id')
     .selectAll('teammates')
     .select(['members.id as paired_id', 'users.display_name as paired_with'])
     .where('teammates.workspace_id', '=', caller.workspaceId)
     .where('teammates.removed_at', 'is', null)
+    // When two teammates own the same stage, the first in this list gets its work.
     .orderBy('teammates.serial')
     .execute()
-  const teammates = mates.map(mate =>
-    teammateRecord(
-      mate,
-      rows.filter(each => each.teammate_id === mate.id),
-      caller,
-    ),
+  const teammates = teammateRows.map(teammate => {
+    const ownAssignments = assignmentRows.filter(assignment => assignment.teammate_id === teammate.id)
+    return teammateRecord(teammate, ownAssignments, caller)
+  })
+
+  const assignments = assignmentRows.map(assignmentRecord)
+  const withStatus = (status: Assignment['status']) =>
+    assignments.filter(assignment => assignment.status === status)
+  const countOf = (status: Teammate['status']) =>
+    teammates.filter(teammate => teammate.status === status).length
+  // An assignment is also done when somebody else has done its stage. The teammate has done it only if it has a run
+  // that went well.
+  const doneByTeammate = new Set(
+    assignmentRows.filter(row => row.run_status && !haltOf({ status: row.run_status })).map(row => row.id),
   )
-  const withStatus = (status: Assignment['status']) => assignments.filter(each => each.status === status)
-  // The stage may have been done by somebody else.
-  const haveWorked = new Set(
-    rows.flatMap(({ id, run_status }) => (run_status && !haltOf({ status: run_status }) ? id : [])),
-  )
-  const countOf = (status: Teammate['status']) => teammates.filter(each => each.status === status).length
+
   return {
     workspace,
     teammates,
@@ -60,7 +64,7 @@ export async function agenticTeam(house: House, caller: Caller): Promise<Agentic
       working: withStatus('working'),
       waitingOnHuman: withStatus('waiting_on_human'),
       queued: withStatus('queued'),
-      doneToday: withStatus('done').filter(({ id }) => haveWorked.has(id)),
+      doneToday: withStatus('done').filter(({ id }) => doneByTeammate.has(id)),
     },
     summary: {
       teammates: teammates.length,
@@ -71,16 +75,18 @@ export async function agenticTeam(house: House, caller: Caller): Promise<Agentic
   }
 }
 
-function teammateRecord(
-  row: Selectable<TeamTables['teammates']> & { paired_id: string | null; paired_with: string | null },
-  rows: AssignmentRow[],
-  { memberId }: Caller,
-): Teammate {
+interface TeammateRow extends Selectable<TeamTables['teammates']> {
+  /** The member whom the teammate turns to, and their name. Null when there is none, or they have left. */
+  paired_id: string | null
+  paired_with: string | null
+}
+
+function teammateRecord(row: TeammateRow, assignmentRows: AssignmentRow[], { memberId }: Caller): Teammate {
   const owns = JSON.parse(row.owns)
-  const current = currentAssignment(rows.map(assignmentRecord))
-  const job = rows.find(({ id }) => id === current?.id)
-  const kind = job?.stage_kind ?? null
-  const waitsFor = row.paired_id ?? job?.giver_id ?? memberId
+  const current = currentAssignment(assignmentRows.map(assignmentRecord))
+  const currentRow = assignmentRows.find(({ id }) => id === current?.id)
+  const kind = currentRow?.stage_kind ?? null
+  const helperId = row.paired_id ?? currentRow?.giver_id ?? memberId
   return {
     id: row.id,
     name: row.name,
@@ -95,7 +101,7 @@ function teammateRecord(
     pairedMemberName: row.paired_with,
     pairedMemberId: row.paired_id,
     createdAt: row.created_at,
-    primaryAction: primaryAction(owns, current, { kind, isForOthers: waitsFor !== memberId }),
+    primaryAction: primaryAction(owns, current, { kind, isForOthers: helperId !== memberId }),
     assignment: current && {
       id: current.id,
       text: (current.status === 'waiting_on_human' && current.waitingReason) || current.title,
@@ -109,11 +115,24 @@ function teammateRecord(
   }
 }
 
-/** Nobody waits for who has left. */
-const pairedMember = (join: JoinBuilder<Tables, 'members' | 'teammates'>) =>
+/** Joins the member whom a teammate turns to, unless they have left the workspace. */
+const joinPairedMember = (join: JoinBuilder<Tables, 'members' | 'teammates'>) =>
   join.onRef('members.id', '=', 'teammates.paired_member_id').on('members.joined_at', 'is not', null)
 
-/** Those of teammates and projects that still exist, in the order in which they were given. */
+/** An assignment's row, with names for people to read. */
+export interface AssignmentRow extends Selectable<TeamTables['assignments']> {
+  teammate_name: string
+  project_name: string
+  stage_name: string | null
+  stage_kind: StageKind | null
+  run_status: RunStatus | null
+  /** The member who gave the assignment. Null when they have left, and for old assignments. */
+  giver_id: string | null
+  /** The name of the member whom the teammate turns to. */
+  paired_with: string | null
+}
+
+/** The query for assignments in the order in which they were given, without those of removed teammates and projects. */
 export const assignmentsOf = (db: Db, workspaceId: string) =>
   db
     .selectFrom('assignments')
@@ -125,7 +144,7 @@ export const assignmentsOf = (db: Db, workspaceId: string) =>
         .onRef('stages.number', '=', 'assignments.stage_number'),
     )
     .leftJoin('runs', 'runs.id', 'assignments.run_id')
-    .leftJoin('members', pairedMember)
+    .leftJoin('members', joinPairedMember)
     .leftJoin('users', 'users.id', 'members.user_id')
     .leftJoin('members as giver', join =>
       join.onRef('giver.id', '=', 'assignments.member_id').on('giver.joined_at', 'is not', null),
@@ -138,8 +157,6 @@ export const assignmentsOf = (db: Db, workspaceId: string) =>
     .where('teammates.removed_at', 'is', null)
     .where('projects.deleted_at', 'is', null)
     .orderBy('assignments.serial')
-
-type AssignmentRow = Awaited<ReturnType<ReturnType<typeof assignmentsOf>['executeTakeFirstOrThrow']>>
 
 export const assignmentRecord = (row: AssignmentRow): Assignment => ({
   id: row.id,

@@ -24,9 +24,13 @@ export const SentAttachment = z.discriminatedUnion('kind', [
 ])
 type Sent<Kind> = Extract<z.infer<typeof SentAttachment>, { kind: Kind }>
 
-const gone = () =>
+/** What is kept of a message's attachment on its stage, as its project's name. */
+type AttachedStage = Omit<Extract<MessageAttachment, { kind: 'stage' }>, 'kind' | 'note'>
+
+const invalidAttachment = () =>
   new Refusal('validation_failed', 'One of the attachments isn’t valid anymore. Remove it and try again.')
 
+/** What a message keeps of an attachment. Refuses what its author can't share in this workspace. */
 export function attach(
   tx: Tx,
   workspaceId: string,
@@ -53,13 +57,9 @@ async function attachArtifact(
     .select(['project_id', 'stage_number', 'file_name', 'current_version'])
     .where('id', '=', sent.artifactId)
     .executeTakeFirst()
-  if (!artifact || (sent.version ?? 1) > artifact.current_version) throw gone()
-  const { stageStatus: _, ...place } = await stageOf(
-    tx,
-    workspaceId,
-    artifact.project_id,
-    artifact.stage_number,
-  )
+  if (!artifact || (sent.version ?? 1) > artifact.current_version) throw invalidAttachment()
+  const stage = await stageOf(tx, workspaceId, artifact.project_id, artifact.stage_number)
+  const { stageStatus: _, ...place } = stage
   return {
     kind: 'artifact',
     artifactId: sent.artifactId,
@@ -75,7 +75,12 @@ async function attachStage(tx: Tx, workspaceId: string, sent: Sent<'stage'>): Pr
   return { kind: 'stage', ...stage, note: sent.note ?? null }
 }
 
-async function stageOf(tx: Tx, workspaceId: string, projectId: string, number: number) {
+async function stageOf(
+  tx: Tx,
+  workspaceId: string,
+  projectId: string,
+  number: number,
+): Promise<AttachedStage> {
   const stage = await stagesWithRuns(tx)
     .innerJoin('projects', 'projects.id', 'stages.project_id')
     .select('projects.name as projectName')
@@ -84,7 +89,7 @@ async function stageOf(tx: Tx, workspaceId: string, projectId: string, number: n
     .where('projects.deleted_at', 'is', null)
     .where('stages.number', '=', number)
     .executeTakeFirst()
-  if (!stage) throw gone()
+  if (!stage) throw invalidAttachment()
   return {
     projectId,
     projectName: stage.projectName,
@@ -94,23 +99,25 @@ async function stageOf(tx: Tx, workspaceId: string, projectId: string, number: n
   }
 }
 
-/** From now on everyone in the conversation can read the file, and nobody else. */
+/** Shares an uploaded file: from now on everyone in the conversation can read it, and nobody else. */
 async function attachFile(
   tx: Tx,
   workspaceId: string,
   conversationId: string,
   { fileId, name }: Sent<'file'>,
 ): Promise<MessageAttachment> {
-  const place = { conversation_id: conversationId, content_id: fileId }
-  const shared = await tx
+  const sharedFile = await tx
     .selectFrom('conversation_files')
     .select('content_id')
     .where('conversation_id', '=', conversationId)
     .where('content_id', '=', fileId)
     .executeTakeFirst()
-  if (!shared) {
+  if (!sharedFile) {
     await takeOverContent(tx, workspaceId, fileId)
-    await tx.insertInto('conversation_files').values(place).execute()
+    await tx
+      .insertInto('conversation_files')
+      .values({ conversation_id: conversationId, content_id: fileId })
+      .execute()
   }
   const content = await tx
     .selectFrom('contents')
@@ -120,22 +127,27 @@ async function attachFile(
   return { kind: 'file', fileId, name, ...content }
 }
 
-/** A shared stage shows how it stands now, not how it stood when it was shared. */
+/**
+ * Gives the stages that messages share their present status, in place of the one that they had when they were shared.
+ */
 export async function withCurrentStages(
   db: Db,
   workspaceId: string,
   messages: TeamMessage[],
 ): Promise<TeamMessage[]> {
-  const shared = messages.flatMap(message => message.attachments).filter(each => each.kind === 'stage')
-  if (!shared.length) return messages
+  const sharedStages = messages
+    .flatMap(message => message.attachments)
+    .filter(attachment => attachment.kind === 'stage')
+  if (!sharedStages.length) return messages
+
   const stages = await stagesWithRuns(db)
     .innerJoin('projects', 'projects.id', 'stages.project_id')
     .where('projects.workspace_id', '=', workspaceId)
-    .where('projects.id', 'in', [...new Set(shared.map(each => each.projectId))])
+    .where('projects.id', 'in', [...new Set(sharedStages.map(shared => shared.projectId))])
     .execute()
-  for (const each of shared) {
-    const stage = stages.find(row => row.project_id === each.projectId && row.number === each.stageNumber)
-    if (stage) each.stageStatus = shownStatus(stage)
+  for (const shared of sharedStages) {
+    const stage = stages.find(row => row.project_id === shared.projectId && row.number === shared.stageNumber)
+    if (stage) shared.stageStatus = shownStatus(stage)
   }
   return messages
 }

@@ -27,11 +27,13 @@ const NewComment = z.object({
   parentId: z.string().nullish(),
   version: Whole.min(1).nullish(),
 })
-const Change = z.union([
+const CommentChange = z.union([
   z.object({ resolved: z.boolean() }),
   z.object({ sentAsChangeRequest: z.literal(true) }),
+  // The run that works on the change which the comment has asked for.
   z.object({ runId: z.string() }),
 ])
+type CommentChange = z.infer<typeof CommentChange>
 
 export function commentRoutes(app: App, house: House): void {
   const { db } = house
@@ -83,19 +85,13 @@ export function commentRoutes(app: App, house: House): void {
   app.patch('/comments/:id', async c => {
     const caller = c.get('caller')
     const comment = await commentFor(db, caller, c.req.param('id'))
-    const change = await readBody(c, Change)
-    if ('resolved' in change) mustBeTheirs(caller, comment, 'resolve')
+    const change = await readBody(c, CommentChange)
+    if ('resolved' in change) mustBeAuthorOrAdmin(caller, comment, 'resolve')
     else mustBeAllowed(caller, 'canApproveDocuments')
     const row = await asDriver(house, caller, async tx =>
       tx
         .updateTable('comments')
-        .set(
-          'resolved' in change
-            ? { resolved: change.resolved ? 1 : 0 }
-            : 'runId' in change
-              ? { run_id: (await runFor(tx, caller, change.runId)).id }
-              : { sent_as_change_request: 1 },
-        )
+        .set(await changedColumns(tx, caller, change))
         .where('id', '=', comment.id)
         .returningAll()
         .executeTakeFirstOrThrow(),
@@ -104,11 +100,11 @@ export function commentRoutes(app: App, house: House): void {
     return answer(c, commentRecord(row))
   })
 
-  // Replies stay: they are other people's words.
+  // Replies to a deleted comment stay: they are other people's words.
   app.delete('/comments/:id', async c => {
     const caller = c.get('caller')
     const comment = await commentFor(db, caller, c.req.param('id'))
-    mustBeTheirs(caller, comment, 'delete')
+    mustBeAuthorOrAdmin(caller, comment, 'delete')
     await db.deleteFrom('comments').where('id', '=', comment.id).execute()
     await noteListChange(db, comment.project_id)
     return c.body(null, 204)
@@ -117,9 +113,16 @@ export function commentRoutes(app: App, house: House): void {
 
 type CommentRow = Selectable<TeamTables['comments']>
 
-function mustBeTheirs(caller: Caller, comment: CommentRow, what: string): void {
+async function changedColumns(db: Db, caller: Caller, change: CommentChange): Promise<Partial<CommentRow>> {
+  if ('resolved' in change) return { resolved: change.resolved ? 1 : 0 }
+  if ('sentAsChangeRequest' in change) return { sent_as_change_request: 1 }
+  const run = await runFor(db, caller, change.runId)
+  return { run_id: run.id }
+}
+
+function mustBeAuthorOrAdmin(caller: Caller, comment: CommentRow, action: 'resolve' | 'delete'): void {
   if (caller.role === 'admin' || comment.author_id === caller.memberId) return
-  throw new Refusal('forbidden', `Only admins and its author can ${what} a comment.`)
+  throw new Refusal('forbidden', `Only admins and its author can ${action} a comment.`)
 }
 
 async function commentFor(db: Db, caller: Caller, id: string): Promise<CommentRow & { project_id: string }> {

@@ -10,10 +10,12 @@ import type { App, Caller } from '../http/caller'
 import { notFound, Refusal } from '../http/refusal'
 import type { Db, Tx } from '../storage/records'
 
+/** So many characters of the last message stand in the list of conversations. */
 const PREVIEW_LENGTH = 200
 
 const Partner = z.union([z.object({ memberId: z.string() }), z.object({ projectId: z.string() })])
-const Read = z.object({ messageId: z.string().nullish() })
+/** The last message that somebody has read. Without one, they have read all. */
+const ReadReport = z.object({ messageId: z.string().nullish() })
 
 export function conversationRoutes(app: App, house: House): void {
   const { db } = house
@@ -42,9 +44,9 @@ export function conversationRoutes(app: App, house: House): void {
 
   app.post('/team/conversations/:id/read', async c => {
     const caller = c.get('caller')
-    const { messageId } = await readBody(c, Read)
+    const { messageId } = await readBody(c, ReadReport)
     const conversation = await conversationFor(db, caller, c.req.param('id'))
-    let upTo = conversation.last_message ?? 0
+    let readUpTo = conversation.last_message ?? 0
     if (messageId) {
       const message = await db
         .selectFrom('messages')
@@ -53,27 +55,33 @@ export function conversationRoutes(app: App, house: House): void {
         .where('conversation_id', '=', conversation.id)
         .executeTakeFirst()
       if (!message) throw notFound('message')
-      upTo = message.serial
+      readUpTo = message.serial
     }
-    const reader = { conversation_id: conversation.id, member_id: caller.memberId, name: caller.displayName }
+
     await db
       .insertInto('conversation_members')
-      .values({ ...reader, read_up_to: upTo })
-      .onConflict(known =>
-        known
+      .values({
+        conversation_id: conversation.id,
+        member_id: caller.memberId,
+        name: caller.displayName,
+        read_up_to: readUpTo,
+      })
+      .onConflict(conflict =>
+        conflict
           .columns(['conversation_id', 'member_id'])
-          .doUpdateSet({ read_up_to: upTo })
-          // Answers of two windows may arrive in any order: what was read stays read.
-          .where('conversation_members.read_up_to', '<', upTo),
+          .doUpdateSet({ read_up_to: readUpTo })
+          // Reports of two windows may arrive in any order: what was read stays read.
+          .where('conversation_members.read_up_to', '<', readUpTo),
       )
       .execute()
     return c.body(null, 204)
   })
 }
 
+/** The id of the one conversation between the caller and this member. It is made when they talk for the first time. */
 async function openDirect(tx: Tx, house: House, caller: Caller, memberId: string): Promise<string> {
   if (memberId === caller.memberId) throw new Refusal('validation_failed', 'Pick somebody else to talk to.')
-  const other = await tx
+  const partner = await tx
     .selectFrom('members')
     .innerJoin('users', 'users.id', 'members.user_id')
     .select(['members.id', 'users.display_name'])
@@ -81,24 +89,25 @@ async function openDirect(tx: Tx, house: House, caller: Caller, memberId: string
     .where('members.workspace_id', '=', caller.workspaceId)
     .where('members.joined_at', 'is not', null)
     .executeTakeFirst()
-  if (!other) throw notFound('member')
-  const id = await opened(tx, house, caller, {
+  if (!partner) throw notFound('member')
+
+  const id = await findOrCreate(tx, house, caller, {
     kind: 'direct',
     about: [caller.memberId, memberId].sort().join(' '),
     project_id: null,
   })
-  const both = [
-    { member_id: caller.memberId, name: caller.displayName },
-    { member_id: other.id, name: other.display_name },
-  ]
   await tx
     .insertInto('conversation_members')
-    .values(both.map(member => ({ conversation_id: id, ...member, read_up_to: 0 })))
-    .onConflict(known => known.doNothing())
+    .values([
+      { conversation_id: id, member_id: caller.memberId, name: caller.displayName, read_up_to: 0 },
+      { conversation_id: id, member_id: partner.id, name: partner.display_name, read_up_to: 0 },
+    ])
+    .onConflict(conflict => conflict.doNothing())
     .execute()
   return id
 }
 
+/** The id of the one conversation about a project, which everybody in the workspace can read. */
 async function openAboutProject(tx: Tx, house: House, caller: Caller, projectId: string): Promise<string> {
   const project = await tx
     .selectFrom('projects')
@@ -108,10 +117,11 @@ async function openAboutProject(tx: Tx, house: House, caller: Caller, projectId:
     .where('deleted_at', 'is', null)
     .executeTakeFirst()
   if (!project) throw notFound('project')
-  return opened(tx, house, caller, { kind: 'project', about: projectId, project_id: projectId })
+  return findOrCreate(tx, house, caller, { kind: 'project', about: projectId, project_id: projectId })
 }
 
-async function opened(
+/** The id of the conversation that is about this. Two members who open it at the same time get the same one. */
+async function findOrCreate(
   tx: Tx,
   house: House,
   caller: Caller,
@@ -126,7 +136,7 @@ async function opened(
       last_message: null,
       updated_at: house.now().toISOString(),
     })
-    .onConflict(known => known.columns(['workspace_id', 'about']).doNothing())
+    .onConflict(conflict => conflict.columns(['workspace_id', 'about']).doNothing())
     .execute()
   const { id } = await tx
     .selectFrom('conversations')
@@ -144,13 +154,32 @@ export async function conversationFor(db: Db, caller: Caller, id: string): Promi
   return row
 }
 
-type ConversationRow = Awaited<ReturnType<typeof conversationsOf>>[number]
+/** A conversation as one member sees it. */
+export interface ConversationRow {
+  id: string
+  kind: TeamConversation['kind']
+  updated_at: string
+  /** Serial of the newest message. */
+  last_message: number | null
+  /** These three are null in conversations between two members. */
+  project_id: string | null
+  project_name: string | null
+  repository: string | null
+  /** The other one of the two members. Null in conversations about a project. */
+  member_id: string | null
+  member_name: string | null
+  /** From here on, the newest message. Null while there is none. */
+  last_id: string | null
+  author_id: string | null
+  author_name: string | null
+  created_at: string | null
+  text: string | null
+  /** How many messages the member hasn't read. */
+  unread: number | null
+}
 
-/**
- * Those that the caller may read, or one of them. Every member asks for them all the time, so the ids come first, from
- * the member's side: with them at hand, PostgreSQL looks up the rest and doesn't go through everybody's messages.
- */
-export async function conversationsOf(db: Db, caller: Caller, id?: string) {
+/** The ids of the conversations that the caller may read. With `id`, only that one, or none. */
+async function readableIds(db: Db, caller: Caller, id: string | undefined): Promise<string[]> {
   const aboutProjects = db
     .selectFrom('conversations')
     .innerJoin('projects', 'projects.id', 'conversations.project_id')
@@ -166,7 +195,17 @@ export async function conversationsOf(db: Db, caller: Caller, id?: string) {
     .where('conversations.workspace_id', '=', caller.workspaceId)
     .where('conversations.kind', '=', 'direct')
     .$if(!!id, rows => rows.where('conversations.id', '=', id ?? ''))
-  const ids = (await aboutProjects.unionAll(direct).execute()).map(row => row.id)
+  const rows = await aboutProjects.unionAll(direct).execute()
+  return rows.map(row => row.id)
+}
+
+/**
+ * The conversations that the caller may read, the newest first. With `id`, only that one, or none. Every member asks
+ * for them all the time, so the ids are read before: with them, PostgreSQL looks up the rest, and doesn't go through
+ * everybody's messages.
+ */
+export async function conversationsOf(db: Db, caller: Caller, id?: string): Promise<ConversationRow[]> {
+  const ids = await readableIds(db, caller, id)
   if (!ids.length) return []
 
   return (
@@ -179,7 +218,8 @@ export async function conversationsOf(db: Db, caller: Caller, id?: string) {
       .leftJoin('conversation_members as other', join =>
         join
           .onRef('other.conversation_id', '=', 'conversations.id')
-          // By name: everybody who has read about a project is its member too, and those are not to be gone through.
+          // `about` holds the ids of both members. Looking for "not me" would find everybody who has read about a
+          // project.
           .on(
             'other.member_id',
             '=',
@@ -198,7 +238,7 @@ export async function conversationsOf(db: Db, caller: Caller, id?: string) {
       .select(['other.member_id', 'other.name as member_name'])
       .select(['last.id as last_id', 'last.author_id', 'last.author_name', 'last.created_at'])
       .select(sql<string | null>`substr(last.text, 1, ${sql.lit(PREVIEW_LENGTH)})`.as('text'))
-      // Everything since the member has last read, but for their own.
+      // All messages since the one that the member has read last, without their own.
       .select(query =>
         query
           .selectFrom('messages')

@@ -1,4 +1,5 @@
-// The tools that a workspace has connected: how the last test of each went, and what was done with it.
+// The tools that a workspace has connected under Integrations: their status, their connection checks, and what was
+// done with them.
 
 import type { Selectable } from 'kysely'
 import { z } from 'zod'
@@ -19,6 +20,7 @@ import { Refusal } from '../http/refusal'
 import type { Db } from '../storage/records'
 import type { TeamTables } from './tables'
 
+/** A tool's record has this many of its last calls. */
 const CALLS_SHOWN = 10
 const DAY_MS = 24 * 60 * 60 * 1000
 
@@ -29,7 +31,7 @@ const Registration = z.object({
   tokenExpiry: Time.nullish(),
   config: z.record(z.string().max(200), z.string().max(LONGEST.toolFact)).default({}),
 })
-const Change = z.object({ status: Status.optional(), lastUsedAt: Time.optional() })
+const IntegrationChange = z.object({ status: Status.optional(), lastUsedAt: Time.optional() })
 const Check = z.object({
   ok: z.boolean(),
   latencyMs: z.number().min(0).max(1e9).transform(Math.round).nullish(),
@@ -42,71 +44,56 @@ export function integrationRoutes(app: App, house: House): void {
   app.get('/integrations', async c => answer(c, await integrationsOf(db, c.get('caller').workspaceId)))
 
   app.get('/integrations/summary', async c => {
-    const rows = await stored(db, c.get('caller').workspaceId).execute()
+    const rows = await selectIntegrations(db, c.get('caller').workspaceId).execute()
     return answer(c, summaryOf(rows, house.now()))
   })
 
-  app.get('/integrations/:tool', async c => answer(c, await one(c, db)))
+  app.get('/integrations/:tool', async c => answer(c, await integrationFor(c, db)))
 
   app.put('/integrations/:tool', allowed('canManageIntegrations'), async c => {
-    const place = { workspace_id: c.get('caller').workspaceId, tool_id: knownTool(c) }
-    const sent = await readBody(c, Registration)
+    const key = { workspace_id: c.get('caller').workspaceId, tool_id: toolOf(c) }
+    const registration = await readBody(c, Registration)
     const values = {
-      status: sent.status,
-      connection_type: sent.connectionType,
-      token_expiry: sent.tokenExpiry ?? null,
-      config: JSON.stringify(sent.config),
+      status: registration.status,
+      connection_type: registration.connectionType,
+      token_expiry: registration.tokenExpiry ?? null,
+      config: JSON.stringify(registration.config),
     }
     await db.transaction().execute(async tx => {
       await tx
         .insertInto('integrations')
-        .values({ ...place, ...values, last_used_at: null })
-        .onConflict(known => known.columns(['workspace_id', 'tool_id']).doUpdateSet(values))
+        .values({ ...key, ...values, last_used_at: null })
+        .onConflict(conflict => conflict.columns(['workspace_id', 'tool_id']).doUpdateSet(values))
         .execute()
-      await logCall(tx, house, place, { operation: 'upsert', ok: true })
+      await logCall(tx, house, key, { operation: 'upsert', ok: true })
     })
-    return answer(c, await one(c, db))
+    return answer(c, await integrationFor(c, db))
   })
 
   app.patch('/integrations/:tool', allowed('canManageIntegrations'), async c => {
-    const { status, lastUsedAt } = await readBody(c, Change)
-    return change(c, 'patch', {
+    const { status, lastUsedAt } = await readBody(c, IntegrationChange)
+    const changed = await changeIntegration(house, c, 'patch', {
       ...(status && { status }),
       ...(lastUsedAt && { last_used_at: lastUsedAt }),
     })
+    return answer(c, changed)
   })
 
   app.delete('/integrations/:tool', allowed('canManageIntegrations'), async c => {
-    await change(c, 'disconnect', { status: 'disconnected', token_expiry: null, config: '{}' })
+    await changeIntegration(house, c, 'disconnect', {
+      status: 'disconnected',
+      token_expiry: null,
+      config: '{}',
+    })
     return c.body(null, 204)
   })
-
-  async function change(
-    c: Request,
-    operation: 'patch' | 'disconnect',
-    values: Partial<TeamTables['integrations']>,
-  ) {
-    const place = { workspace_id: c.get('caller').workspaceId, tool_id: knownTool(c) }
-    await db.transaction().execute(async tx => {
-      const changed = await tx
-        .updateTable('integrations')
-        // A change without a field still has to find the record.
-        .set({ tool_id: place.tool_id, ...values })
-        .where('workspace_id', '=', place.workspace_id)
-        .where('tool_id', '=', place.tool_id)
-        .executeTakeFirst()
-      if (!changed.numUpdatedRows) throw notConnected(place.tool_id)
-      await logCall(tx, house, place, { operation, ok: true })
-    })
-    return answer(c, await one(c, db))
-  }
 
   app.get('/integrations/:tool/connection-checks', async c => {
     const rows = await db
       .selectFrom('integration_calls')
       .selectAll()
       .where('workspace_id', '=', c.get('caller').workspaceId)
-      .where('tool_id', '=', knownTool(c))
+      .where('tool_id', '=', toolOf(c))
       .where('operation', '=', 'connection_check')
       .orderBy('serial', 'desc')
       .limit(queryNumber(c, 'limit', { min: 1, max: 100, default: 10 }))
@@ -116,25 +103,46 @@ export function integrationRoutes(app: App, house: House): void {
 
   // The first passing test of a tool is posted before the tool has a record.
   app.post('/integrations/:tool/connection-checks', allowed('canManageIntegrations'), async c => {
-    const place = { workspace_id: c.get('caller').workspaceId, tool_id: knownTool(c) }
+    const key = { workspace_id: c.get('caller').workspaceId, tool_id: toolOf(c) }
     const check = await readBody(c, Check)
-    return answer(
-      c,
-      checkRecord(await logCall(db, house, place, { operation: 'connection_check', ...check })),
-      201,
-    )
+    const row = await logCall(db, house, key, { operation: 'connection_check', ...check })
+    return answer(c, checkRecord(row), 201)
   })
 }
 
+async function changeIntegration(
+  house: House,
+  c: Request,
+  operation: 'patch' | 'disconnect',
+  values: Partial<TeamTables['integrations']>,
+): Promise<IntegrationRecord> {
+  const key = { workspace_id: c.get('caller').workspaceId, tool_id: toolOf(c) }
+  await house.db.transaction().execute(async tx => {
+    const changed = await tx
+      .updateTable('integrations')
+      // An update needs a column to set, even when the request changes nothing. Its count tells whether there is such
+      // a record.
+      .set({ tool_id: key.tool_id, ...values })
+      .where('workspace_id', '=', key.workspace_id)
+      .where('tool_id', '=', key.tool_id)
+      .executeTakeFirst()
+    if (!changed.numUpdatedRows) throw notConnected(key.tool_id)
+    await logCall(tx, house, key, { operation, ok: true })
+  })
+  return integrationFor(c, house.db)
+}
+
+/** All tools of a workspace, each with its last calls. */
 async function integrationsOf(db: Db, workspaceId: string): Promise<IntegrationRecord[]> {
-  const rows = await stored(db, workspaceId).execute()
+  const rows = await selectIntegrations(db, workspaceId).execute()
   const calls = await db
     .selectFrom('integration_calls as call')
     .selectAll()
     .where('workspace_id', '=', workspaceId)
-    .where('serial', '>=', newest =>
-      newest.fn.coalesce(
-        newest
+    // The serial of the oldest call of this tool that is still shown, or 0 when the tool has fewer.
+    .where('serial', '>=', query =>
+      query.fn.coalesce(
+        query
           .selectFrom('integration_calls as later')
           .select('later.serial')
           .whereRef('later.workspace_id', '=', 'call.workspace_id')
@@ -142,25 +150,23 @@ async function integrationsOf(db: Db, workspaceId: string): Promise<IntegrationR
           .orderBy('later.serial', 'desc')
           .limit(1)
           .offset(CALLS_SHOWN - 1),
-        newest.lit(0),
+        query.lit(0),
       ),
     )
     .orderBy('serial', 'desc')
     .execute()
-  return rows.map(row =>
-    integrationRecord(
-      row,
-      calls.filter(call => call.tool_id === row.tool_id),
-    ),
-  )
+  return rows.map(row => {
+    const ownCalls = calls.filter(call => call.tool_id === row.tool_id)
+    return integrationRecord(row, ownCalls)
+  })
 }
 
-/** By the tool's id. */
+/** The status of each connected tool, by the tool's id. */
 export async function toolStatuses(
   db: Db,
   workspaceId: string,
 ): Promise<ReadonlyMap<string, IntegrationStatus>> {
-  const rows = await stored(db, workspaceId).execute()
+  const rows = await selectIntegrations(db, workspaceId).execute()
   return new Map(rows.map(row => [row.tool_id, row.status]))
 }
 
@@ -170,9 +176,10 @@ export function summaryOf(
   now: Date,
 ): IntegrationsSummary {
   const unreachable = rows.find(row => row.status === 'unreachable')
-  const expiring = rows
+  // "~" comes after all digits: tokens of which nobody knows when they end come last.
+  const [expiring] = rows
     .filter(row => row.status === 'token_expiring')
-    .sort((a, b) => (a.token_expiry ?? '~').localeCompare(b.token_expiry ?? '~'))[0]
+    .sort((one, other) => (one.token_expiry ?? '~').localeCompare(other.token_expiry ?? '~'))
   const urgent = unreachable ?? expiring
   const trouble = urgent ? troubleOf(urgent.status, urgent.token_expiry, now) : ''
   return {
@@ -188,7 +195,10 @@ export function summaryOf(
   }
 }
 
-// Older clients look for these very words, to put a name of their own before them.
+/**
+ * What is wrong with a tool, as the end of a sentence that begins with its name. Older clients look for these very
+ * words.
+ */
 function troubleOf(status: IntegrationStatus, expiry: string | null, now: Date): string {
   if (status === 'unreachable') return 'is unreachable'
   if (!expiry) return 'token is expiring'
@@ -196,10 +206,11 @@ function troubleOf(status: IntegrationStatus, expiry: string | null, now: Date):
   return days > 0 ? `token expires in ${days}d` : 'token expired'
 }
 
-const stored = (db: Db, workspaceId: string) =>
+const selectIntegrations = (db: Db, workspaceId: string) =>
   db.selectFrom('integrations').selectAll().where('workspace_id', '=', workspaceId).orderBy('tool_id')
 
-function knownTool(c: Request): string {
+/** The id of the tool that the request is about. */
+function toolOf(c: Request): string {
   const tool = c.req.param('tool') ?? ''
   if (!isTool(tool)) throw new Refusal('not_found', 'Plovin doesn’t know this tool.')
   return tool
@@ -208,10 +219,10 @@ function knownTool(c: Request): string {
 const notConnected = (tool: string) =>
   new Refusal('not_found', `${toolName(tool)} isn’t connected in this workspace.`)
 
-async function one(c: Request, db: Db): Promise<IntegrationRecord> {
-  const tool = knownTool(c)
+async function integrationFor(c: Request, db: Db): Promise<IntegrationRecord> {
+  const tool = toolOf(c)
   const workspaceId = c.get('caller').workspaceId
-  const row = await stored(db, workspaceId).where('tool_id', '=', tool).executeTakeFirst()
+  const row = await selectIntegrations(db, workspaceId).where('tool_id', '=', tool).executeTakeFirst()
   if (!row) throw notConnected(tool)
   const calls = await db
     .selectFrom('integration_calls')
@@ -227,13 +238,13 @@ async function one(c: Request, db: Db): Promise<IntegrationRecord> {
 function logCall(
   db: Db,
   house: House,
-  place: { workspace_id: string; tool_id: string },
+  key: { workspace_id: string; tool_id: string },
   call: { operation: IntegrationCall['operation']; ok: boolean; latencyMs?: number | null; message?: string },
 ) {
   return db
     .insertInto('integration_calls')
     .values({
-      ...place,
+      ...key,
       operation: call.operation,
       ok: call.ok ? 1 : 0,
       latency_ms: call.latencyMs ?? null,

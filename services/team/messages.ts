@@ -1,9 +1,10 @@
-// What is said in a conversation. A message keeps its place for good, and one that is sent twice is stored once.
+// What members write to each other in their conversations, with files. A message never changes its place in the
+// conversation, and one that is sent twice is stored once.
 
 import type { Selectable } from 'kysely'
 import { z } from 'zod'
 import { LARGEST, LONGEST, MOST_ATTACHMENTS } from '../../common/limits'
-import type { TeamMessage } from '../../main/team/records'
+import type { MessageAttachment, TeamMessage } from '../../main/team/records'
 import { type House, newId } from '../house'
 import { answer } from '../http/answers'
 import { queryCursor, queryNumber, readBody } from '../http/body'
@@ -15,15 +16,17 @@ import { lockRow } from '../storage/database'
 import { keepBriefly, keptIn, takeKept } from '../storage/passing'
 import type { Db } from '../storage/records'
 import { attach, SentAttachment, withCurrentStages } from './attachments'
-import { conversationFor } from './conversations'
+import { type ConversationRow, conversationFor } from './conversations'
 import type { TeamTables } from './tables'
 
+/** Clients report every few seconds that somebody is typing. So long after the last report, they have stopped. */
 const TYPING_MS = 6000
 
-const Sent = z
+const NewMessage = z
   .object({
     text: z.string().trim().max(LONGEST.message).default(''),
     attachments: z.array(SentAttachment).max(MOST_ATTACHMENTS).default([]),
+    /** What the sender calls the message, so that it is known again when it is sent twice. */
     clientId: z.string().min(1).max(64).optional(),
   })
   .refine(message => message.text || message.attachments.length, 'Write a message or attach something.')
@@ -36,35 +39,35 @@ const File = z.object({
 
 export function messageRoutes(app: App, house: House): void {
   const { db } = house
-  const typing = typists(house)
+  const typing = typingMembers(house)
 
   app.get('/team/conversations/:id/messages', async c => {
     const caller = c.get('caller')
     const { id } = await conversationFor(db, caller, c.req.param('id'))
-    const { rows, hasMore } = await page(c, db, id)
+    const { rows, hasMore } = await readPage(c, db, id)
     const messages = await withCurrentStages(db, caller.workspaceId, rows.map(messageRecord))
     return c.json({
       data: messages,
       meta: {
         page: { hasMore, nextCursor: hasMore ? (messages[0]?.cursor ?? null) : null },
-        typing: await typing.in(id, caller),
+        typing: await typing.othersIn(id, caller),
       },
     })
   })
 
   app.post('/team/conversations/:id/messages', async c => {
     const caller = c.get('caller')
-    const sent = await readBody(c, Sent)
-    const { id, ...conversation } = await conversationFor(db, caller, c.req.param('id'))
-    await mustBeRead(db, conversation)
-    const row = await send(house, caller, id, { ...sent, clientId: sent.clientId ?? newId('msg') })
-    await typing.stopped(id, caller)
+    const message = await readBody(c, NewMessage)
+    const conversation = await conversationFor(db, caller, c.req.param('id'))
+    await mustHaveReader(db, conversation)
+    const row = await storeMessage(house, caller, conversation.id, message)
+    await typing.noteStopped(conversation.id, caller)
     return answer(c, messageRecord(row), 201)
   })
 
   app.post('/team/conversations/:id/typing', async c => {
     const { id } = await conversationFor(db, c.get('caller'), c.req.param('id'))
-    await typing.seen(id, c.get('caller'))
+    await typing.noteTyping(id, c.get('caller'))
     return c.body(null, 204)
   })
 
@@ -90,7 +93,7 @@ export function messageRoutes(app: App, house: House): void {
       .where('contents.id', '=', c.req.param('file'))
       .executeTakeFirst()
     if (!file) throw notFound('file')
-    // Whatever people share must never run as a page of this server.
+    // These headers keep a browser from running a shared file as a page of this server.
     return c.body(await readContent(house, file.id), 200, {
       'content-type': file.content_type,
       'content-length': String(file.size_bytes),
@@ -101,15 +104,8 @@ export function messageRoutes(app: App, house: House): void {
   })
 }
 
-/** Who has left the workspace reads nothing any more, and whoever writes to them should know. */
-async function mustBeRead(
-  db: Db,
-  {
-    kind,
-    member_id,
-    member_name,
-  }: Pick<Awaited<ReturnType<typeof conversationFor>>, 'kind' | 'member_id' | 'member_name'>,
-): Promise<void> {
+/** Refuses a message to somebody who has left the workspace: they would never read it. */
+async function mustHaveReader(db: Db, { kind, member_id, member_name }: ConversationRow): Promise<void> {
   if (kind !== 'direct') return
   const reader = await db
     .selectFrom('members')
@@ -120,8 +116,11 @@ async function mustBeRead(
   if (!reader) throw new Refusal('member_left', `${member_name} has left this workspace and can’t read this.`)
 }
 
-/** Oldest first. Without a cursor, the newest. */
-async function page(c: Request, db: Db, conversationId: string) {
+/**
+ * Some messages of a conversation, the oldest first: those before or after a cursor, or else the newest. `hasMore`:
+ * there are messages older than these.
+ */
+async function readPage(c: Request, db: Db, conversationId: string) {
   const limit = queryNumber(c, 'limit', { min: 1, max: 100, default: 50 })
   const before = queryCursor(c, 'before')
   const after = queryCursor(c, 'after')
@@ -129,7 +128,7 @@ async function page(c: Request, db: Db, conversationId: string) {
   if (before === null && after !== null) {
     const newer = messages.where('serial', '>', after).orderBy('serial').limit(limit)
     const rows = await newer.execute()
-    // Older than these is at least the message that the cursor stands for.
+    // The message that the cursor stands for is older than these, at least.
     return { rows, hasMore: rows.length > 0 }
   }
   const older = before === null ? messages : messages.where('serial', '<', before)
@@ -140,49 +139,50 @@ async function page(c: Request, db: Db, conversationId: string) {
   return { rows: rows.slice(0, limit).reverse(), hasMore: rows.length > limit }
 }
 
-function send(
+function storeMessage(
   house: House,
   caller: Caller,
   conversationId: string,
-  sent: z.infer<typeof Sent> & { clientId: string },
+  { text, attachments, clientId = newId('msg') }: z.infer<typeof NewMessage>,
 ): Promise<MessageRow> {
   return asDriver(house, caller, async tx => {
-    // One after the other, or a reader that polls could pass a message that is stored late.
+    // Messages are stored one after the other. Otherwise a client that asks for what is new could miss one that is
+    // stored late.
     await lockRow(tx, 'conversations', conversationId)
-    const known = await tx
+    const earlier = await tx
       .selectFrom('messages')
       .selectAll()
       .where('conversation_id', '=', conversationId)
       .where('author_id', '=', caller.memberId)
-      .where('client_id', '=', sent.clientId)
+      .where('client_id', '=', clientId)
       .executeTakeFirst()
-    if (known) return known
+    if (earlier) return earlier
 
-    const attachments = []
-    for (const attachment of sent.attachments) {
-      attachments.push(await attach(tx, caller.workspaceId, conversationId, attachment))
+    const storedAttachments: MessageAttachment[] = []
+    for (const attachment of attachments) {
+      storedAttachments.push(await attach(tx, caller.workspaceId, conversationId, attachment))
     }
-    const before = await tx
+
+    const conversation = await tx
       .selectFrom('conversations')
       .leftJoin('messages as last', 'last.serial', 'conversations.last_message')
       .select(['conversations.updated_at', 'last.number'])
       .where('conversations.id', '=', conversationId)
       .executeTakeFirstOrThrow()
+    // Screens order messages by time, so no two may have the same.
+    const time = Math.max(house.now().getTime(), Date.parse(conversation.updated_at) + 1)
     const message = await tx
       .insertInto('messages')
       .values({
         id: newId('msg'),
         conversation_id: conversationId,
-        number: (before.number ?? 0) + 1,
+        number: (conversation.number ?? 0) + 1,
         author_id: caller.memberId,
         author_name: caller.displayName,
-        client_id: sent.clientId,
-        text: sent.text,
-        attachments: JSON.stringify(attachments),
-        // Screens order by time, so no two messages may share one.
-        created_at: new Date(
-          Math.max(house.now().getTime(), Date.parse(before.updated_at) + 1),
-        ).toISOString(),
+        client_id: clientId,
+        text,
+        attachments: JSON.stringify(storedAttachments),
+        created_at: new Date(time).toISOString(),
       })
       .returningAll()
       .executeTakeFirstOrThrow()
@@ -195,16 +195,17 @@ function send(
   })
 }
 
-/** Who is typing where. */
-function typists(house: House) {
-  const place = (conversation: string) => `typing ${conversation}`
+/** Keeps for some seconds who is typing in which conversation. */
+function typingMembers(house: House) {
+  const placeOf = (conversationId: string) => `typing ${conversationId}`
   return {
-    seen: (conversation: string, { memberId, displayName }: Caller) =>
-      keepBriefly(house, place(conversation), memberId, displayName, TYPING_MS),
-    stopped: (conversation: string, { memberId }: Caller) => takeKept(house, place(conversation), memberId),
-    async in(conversation: string, { memberId }: Caller) {
-      const all = await keptIn<string>(house, place(conversation))
-      return all
+    noteTyping: (conversationId: string, { memberId, displayName }: Caller) =>
+      keepBriefly(house, placeOf(conversationId), memberId, displayName, TYPING_MS),
+    noteStopped: (conversationId: string, { memberId }: Caller) =>
+      takeKept(house, placeOf(conversationId), memberId),
+    async othersIn(conversationId: string, { memberId }: Caller) {
+      const members = await keptIn<string>(house, placeOf(conversationId))
+      return members
         .filter(({ name }) => name !== memberId)
         .map(({ name, value }) => ({ id: name, displayName: value }))
     },

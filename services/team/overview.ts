@@ -1,4 +1,4 @@
-// Who is in the workspace, whether they are at their machine, and what they are on.
+// Who is in the workspace, whether they are at their computer, and what they are working on.
 
 import { shownStatus } from '../../common/whose-turn'
 import type {
@@ -18,24 +18,29 @@ import type { Db } from '../storage/records'
 
 /** Clients report every minute: whoever misses two reports has gone. */
 const GONE_AFTER_MS = 150_000
-/** In a large company somebody reports all the time. This is how old the answer may be that members share. */
-const SHARED_MS = 1000
-/** Small enough to be compressed for a single member, who is marked in it. */
-const GROUP = 100
+/** In a large company somebody reports all the time, so all members get the same answer for so long. */
+const SHARED_ANSWER_MS = 1000
+/** How many members are compressed together. The group with the member who asks is compressed again for them alone. */
+const GROUP_SIZE = 100
 
 export function overviewRoutes(app: App, house: House): void {
-  const projectsOf = oncePerChange(house, id => readProjects(house.db, id))
+  const projectsOf = oncePerChange(house, workspaceId => readProjects(house.db, workspaceId))
   const overview = async (workspaceId: string) =>
     overviewOf(house, workspaceId, await projectsOf(workspaceId))
-  const shared = keptFor(SHARED_MS, async id => zippedOverview(await overview(id)))
+  const sharedOverview = keptFor(SHARED_ANSWER_MS, async workspaceId =>
+    zippedOverview(await overview(workspaceId)),
+  )
 
   app.get('/team', async c => {
     const { workspaceId, memberId } = c.get('caller')
-    // Within one computer there is nobody to share with, and nothing to gain.
-    const zipped = !house.embedded && acceptsZipped(c) && (await (await shared(workspaceId))(memberId))
-    if (zipped) return answerPrepared(c, zipped, { isZipped: true })
-    const { members, ...more } = await overview(workspaceId)
-    return answer(c, { ...more, members: markedFor(memberId, members) })
+    // Embedded in the application, there is nobody to share an answer with, and no network to send it over.
+    if (!house.embedded && acceptsZipped(c)) {
+      const zippedFor = await sharedOverview(workspaceId)
+      const zipped = await zippedFor(memberId)
+      if (zipped) return answerPrepared(c, zipped, { isZipped: true })
+    }
+    const { members, ...otherFields } = await overview(workspaceId)
+    return answer(c, { ...otherFields, members: markedFor(memberId, members) })
   })
 
   app.get('/team/members/:id', async c => {
@@ -47,34 +52,41 @@ export function overviewRoutes(app: App, house: House): void {
   })
 }
 
+/** The members, with `isYou` for the one who asks. */
 const markedFor = (memberId: string, members: TeamMember[]) =>
   members.map(member => (member.id === memberId ? { ...member, isYou: true } : member))
 
 /**
- * Compressed texts one after the other are one compressed text. So all is compressed once, and for each member only the
- * group again in which they are marked. Null for somebody who wasn't there yet.
+ * Compresses an overview for everybody, and answers a function that marks one member in it. Compressed texts that
+ * follow each other are one compressed text, so all parts are compressed once, and only the group with the marked
+ * member again. The function answers null for somebody who isn't in the overview yet.
  */
-export async function zippedOverview({ members, ...more }: TeamOverview) {
-  const groups = Array.from({ length: Math.ceil(members.length / GROUP) }, (_, index) =>
-    members.slice(index * GROUP, (index + 1) * GROUP),
+export async function zippedOverview({ members, ...otherFields }: TeamOverview) {
+  const groups = Array.from({ length: Math.ceil(members.length / GROUP_SIZE) }, (_, index) =>
+    members.slice(index * GROUP_SIZE, (index + 1) * GROUP_SIZE),
   )
+  // The JSON of a group without its brackets: all groups together are one list.
   const textOf = (group: TeamMember[], index: number) =>
     (index ? ',' : '') + JSON.stringify(group).slice(1, -1)
-  const begin = await zip('{"data":{"members":[')
-  const end = await zip(`],${JSON.stringify(more).slice(1)}}`)
-  const zipped = await Promise.all(groups.map((group, index) => zip(textOf(group, index))))
-  const groupOf = new Map(groups.flatMap((group, index) => group.map(({ id }) => [id, index] as const)))
+  const zippedStart = await zip('{"data":{"members":[')
+  const zippedEnd = await zip(`],${JSON.stringify(otherFields).slice(1)}}`)
+  const zippedGroups = await Promise.all(groups.map((group, index) => zip(textOf(group, index))))
+  const groupIndexes = new Map(groups.flatMap((group, index) => group.map(({ id }) => [id, index] as const)))
 
   return async (memberId: string): Promise<Buffer<ArrayBuffer> | null> => {
-    const index = groupOf.get(memberId)
+    const index = groupIndexes.get(memberId)
     const group = index !== undefined && groups[index]
     if (!group) return null
-    const own = await zip(textOf(markedFor(memberId, group), index))
-    return Buffer.concat([begin, ...zipped.with(index, own), end])
+    const markedGroup = await zip(textOf(markedFor(memberId, group), index))
+    return Buffer.concat([zippedStart, ...zippedGroups.with(index, markedGroup), zippedEnd])
   }
 }
 
-async function overviewOf(house: House, workspaceId: string, all: TeamProject[]): Promise<TeamOverview> {
+async function overviewOf(
+  house: House,
+  workspaceId: string,
+  sharedProjects: TeamProject[],
+): Promise<TeamOverview> {
   const { db } = house
   const workspace = await db
     .selectFrom('workspaces')
@@ -82,16 +94,19 @@ async function overviewOf(house: House, workspaceId: string, all: TeamProject[])
     .where('id', '=', workspaceId)
     .executeTakeFirstOrThrow()
   const people = await peopleOf(db, workspaceId)
-  const busy = new Set(people.map(person => person.project_id))
-  // Others get the same list, so only copies say who is where.
-  const projects = all.map(project => (busy.has(project.id) ? structuredClone(project) : project))
+  const busyProjectIds = new Set(people.map(person => person.project_id))
+  // The list of projects is kept for further answers. Who works on a project is noted in a copy.
+  const projects = sharedProjects.map(project =>
+    busyProjectIds.has(project.id) ? structuredClone(project) : project,
+  )
   const owner = people.find(person => person.role === 'admin')
-  const gone = new Date(house.now().getTime() - GONE_AFTER_MS).toISOString()
+  const oldestReport = new Date(house.now().getTime() - GONE_AFTER_MS).toISOString()
 
   const members = people.map((person): TeamMember => {
-    const project = person.project_id ? projects.find(each => each.id === person.project_id) : undefined
-    const status = person.status && (person.reported_at ?? '') > gone ? person.status : 'offline'
-    const work = project ? workOn(project, person, status) : null
+    const project = person.project_id ? projects.find(({ id }) => id === person.project_id) : undefined
+    const isReporting = (person.reported_at ?? '') > oldestReport
+    const status = person.status && isReporting ? person.status : 'offline'
+    const work = project ? workOf(project, person, status) : null
     if (work?.stageNumber) {
       project?.stages.find(stage => stage.number === work.stageNumber)?.memberIds.push(person.id)
     }
@@ -107,6 +122,7 @@ async function overviewOf(house: House, workspaceId: string, all: TeamProject[])
       work,
     }
   })
+
   const stages = projects.flatMap(project => project.stages)
   return {
     workspace,
@@ -123,15 +139,16 @@ async function overviewOf(house: House, workspaceId: string, all: TeamProject[])
   }
 }
 
-function workOn(
+function workOf(
   project: TeamProject,
   { stage_number, activity }: { stage_number: number | null; activity: string | null },
   presence: PresenceStatus,
 ): MemberWork {
-  const known = project.stages.find(each => each.number === stage_number)
-  // Who has gone can't say any more that the stage was approved since.
-  const isOver = presence === 'offline' && known?.status === 'done'
-  const stage = isOver ? undefined : known
+  const reportedStage = project.stages.find(({ number }) => number === stage_number)
+  // Somebody who is offline still stands at the stage of their last report. Once that is approved, they are done with
+  // it.
+  const isOver = presence === 'offline' && reportedStage?.status === 'done'
+  const stage = isOver ? undefined : reportedStage
   return {
     projectId: project.id,
     projectName: project.name,
@@ -143,7 +160,7 @@ function workOn(
   }
 }
 
-/** The first to have joined comes first: the workspace is theirs. */
+/** The members in the order in which they joined: the first admin is the workspace's owner. */
 const peopleOf = (db: Db, workspaceId: string) =>
   db
     .selectFrom('members')
@@ -159,6 +176,7 @@ const peopleOf = (db: Db, workspaceId: string) =>
     .orderBy('members.id')
     .execute()
 
+/** The workspace's projects with their stages, and nobody at them yet. */
 async function readProjects(db: Db, workspaceId: string): Promise<TeamProject[]> {
   const rows = await db
     .selectFrom('projects')
@@ -169,7 +187,7 @@ async function readProjects(db: Db, workspaceId: string): Promise<TeamProject[]>
     .execute()
   const projects = rows.map(row => ({ ...row, repository: row.repository ?? '', stages: [] }) as TeamProject)
   const byId = new Map(projects.map(project => [project.id, project]))
-  // Without a join: there are ten stages to a project, and each would bring the project's texts along.
+  // Stages are read by themselves: joined, each of a project's ten stages would bring all texts of the project along.
   const stages = await stagesWithRuns(db)
     .where('stages.project_id', 'in', query =>
       query.selectFrom('projects').select('id').where('workspace_id', '=', workspaceId),

@@ -1,4 +1,4 @@
-// Where members say that they are at their machine, and what they are on.
+// Members' applications report here whether somebody is at the computer, and what they are working on.
 
 import { z } from 'zod'
 import { LONGEST } from '../../common/limits'
@@ -17,8 +17,8 @@ export function presenceRoutes(app: App, house: House): void {
   app.put('/team/presence', async c => {
     const { state, projectId, stageNumber, activity } = await readBody(c, Report)
     const now = house.now().toISOString()
-    const seen = { status: state, reported_at: now }
-    const doing = {
+    const report = { status: state, reported_at: now }
+    const work = {
       project_id: projectId ?? null,
       stage_number: projectId ? (stageNumber ?? null) : null,
       activity: activity || null,
@@ -27,14 +27,15 @@ export function presenceRoutes(app: App, house: House): void {
       .insertInto('presence')
       .values({
         member_id: c.get('caller').memberId,
-        ...seen,
-        ...doing,
+        ...report,
+        ...work,
         active_at: state === 'active' ? now : null,
       })
-      .onConflict(known =>
-        known.column('member_id').doUpdateSet({
-          ...seen,
-          ...(state !== 'offline' && doing),
+      .onConflict(conflict =>
+        conflict.column('member_id').doUpdateSet({
+          ...report,
+          // Others still see what somebody who has gone was last working on.
+          ...(state !== 'offline' && work),
           ...(state === 'active' && { active_at: now }),
         }),
       )

@@ -1,5 +1,5 @@
-// The tools that the workspace has connected, who is there, what people tell each other, its AI
-// teammates, and what all their work has taken.
+// The tables for a workspace's connected tools, its members' presence and messages, its AI teammates, and what all
+// their work has taken.
 
 import type { Generated } from 'kysely'
 import type { WaitsFor } from '../../common/waits-for'
@@ -19,11 +19,11 @@ export interface TeamTables {
     status: IntegrationStatus
     connection_type: ConnectionType
     token_expiry: string | null
-    /** JSON: label to text. */
+    /** JSON: what the tool's connection is set to, each text by its label. */
     config: string
     last_used_at: string | null
   }
-  /** What was done with a tool, connection checks included: they may come before the tool has a record. */
+  /** What was done with a tool. Connection checks are here, too: the first comes before the tool has a record. */
   integration_calls: {
     serial: Generated<number>
     workspace_id: string
@@ -37,7 +37,7 @@ export interface TeamTables {
   presence: {
     member_id: string
     status: PresenceStatus
-    /** Project, stage and activity outlast the member's going offline. */
+    /** What the member is working on, or was when they went offline. */
     project_id: string | null
     stage_number: number | null
     activity: string | null
@@ -48,7 +48,9 @@ export interface TeamTables {
     id: string
     workspace_id: string
     kind: TeamConversation['kind']
-    /** The project, or both members in the order of their ids: what there is one conversation about. */
+    /**
+     * The project's id, or the ids of both members in alphabetical order. There is only one conversation about each.
+     */
     about: string
     project_id: string | null
     /** Serial of the newest message. */
@@ -70,13 +72,13 @@ export interface TeamTables {
     number: number
     author_id: string
     author_name: string
-    /** Whatever its author calls it: a message sent again is stored once. */
+    /** What the author's application calls the message, so that it is stored once when it is sent twice. */
     client_id: string
     text: string
     attachments: string
     created_at: string
   }
-  /** Opens a file to those who can read the conversation. */
+  /** Files that everybody may open who can read the conversation. */
   conversation_files: { conversation_id: string; content_id: string }
   comments: {
     serial: Generated<number>
@@ -87,7 +89,7 @@ export interface TeamTables {
     parent_id: string | null
     version: number | null
     text: string
-    /** JSON */
+    /** JSON: the place in the artifact that the comment is about. */
     anchor: string | null
     resolved: 0 | 1
     sent_as_change_request: 0 | 1
@@ -102,15 +104,15 @@ export interface TeamTables {
     name: string
     role_title: string
     prompt: string
-    /** JSON, like `owns` and `tools`. */
+    /** This and the next two are JSON. */
     skills: string
     owns: string
     tools: string
     paused: 0 | 1
-    /** The member whom it turns to. */
+    /** The member whom the teammate turns to when it needs help. */
     paired_member_id: string | null
     created_at: string
-    /** The teammate's turns go on counting in the metrics, under its name. */
+    /** The row of a removed teammate stays: the metrics still show what it did, under its name. */
     removed_at: string | null
   }
   assignments: {
@@ -125,10 +127,10 @@ export interface TeamTables {
     waits_for: WaitsFor | null
     run_id: string | null
     last_nudged_at: string | null
-    /** Who gave it. Null on old ones. */
+    /** Who gave the assignment. Null for those of earlier versions. */
     member_id: string | null
     assigned_at: string
-    /** The stage's newest run at that time. */
+    /** The run that was the stage's newest when the assignment was given. */
     after_run_id: string | null
     waiting_since: string | null
     done_at: string | null
@@ -140,7 +142,10 @@ export interface TeamTables {
     author: TalkThreadMessage['author']
     author_id: string
     text: string
-    /** For a teammate's words: the message that they answer. Null on old ones. */
+    /**
+     * The member's message that a teammate answers with this. Null for messages of members, and for those of earlier
+     * versions.
+     */
     answers: string | null
     created_at: string
   }
@@ -170,7 +175,7 @@ export interface TeamTables {
   }
   /** What the newest build plan expects every stage to take in its iteration. */
   estimates: { project_id: string; source_stage: number; stages: string; iteration: number }
-  /** How long people had a stage before them, all together, in the last iteration in which they had. */
+  /** How long people have looked at a stage, all together, in the last iteration in which somebody did. */
   stage_activity: { project_id: string; stage_number: number; active_seconds: number; iteration: number }
   reports: {
     serial: Generated<number>

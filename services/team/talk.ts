@@ -10,13 +10,13 @@ import { readBody } from '../http/body'
 import { type App, allowed, type Caller } from '../http/caller'
 import { Refusal } from '../http/refusal'
 import { lockRow } from '../storage/database'
-import type { Tx } from '../storage/records'
+import type { Db, Tx } from '../storage/records'
 import type { TeamTables } from './tables'
 import { teammateFor } from './teammates'
 
 const MESSAGES_SHOWN = 500
 
-const Said = z.object({
+const NewMessage = z.object({
   author: z.enum(['user', 'teammate']),
   text: z.string().trim().min(1, 'Write a message.'),
   answers: z.string().max(80).nullish(),
@@ -40,8 +40,8 @@ export function talkRoutes(app: App, house: House): void {
   app.post('/agentic-team/teammates/:id/thread/messages', allowed('canComment'), async c => {
     const caller = c.get('caller')
     const { id } = await teammateFor(db, caller, c.req.param('id'))
-    const { author, text, answers } = await readBody(c, Said)
-    const isMember = author === 'user'
+    const { author, text, answers } = await readBody(c, NewMessage)
+    const isByMember = author === 'user'
     const row = await db.transaction().execute(async tx => {
       await lockRow(tx, 'teammates', id)
       return tx
@@ -50,9 +50,9 @@ export function talkRoutes(app: App, house: House): void {
           id: newId('msg'),
           teammate_id: id,
           author,
-          author_id: isMember ? caller.memberId : id,
+          author_id: isByMember ? caller.memberId : id,
           text,
-          answers: isMember ? null : await questionOf(tx, caller, id, answers),
+          answers: isByMember ? null : await questionToAnswer(tx, caller, id, answers),
           created_at: house.now().toISOString(),
         })
         .returningAll()
@@ -62,39 +62,39 @@ export function talkRoutes(app: App, house: House): void {
   })
 
   app.post('/agentic-team/teammates/:id/thread/reset', allowed('canComment'), async c => {
-    const { id } = await teammateFor(db, c.get('caller'), c.req.param('id'))
     const caller = c.get('caller')
-    if (!permissionsOf(caller.role).canApproveDocuments && (await othersWrote(caller, id))) {
+    const { id } = await teammateFor(db, caller, c.req.param('id'))
+    if (!permissionsOf(caller.role).canApproveDocuments && (await haveOthersWritten(db, caller, id))) {
       throw new Refusal('forbidden', 'Others have written here too. Reviewers can’t delete that.')
     }
     await db.deleteFrom('talk_messages').where('teammate_id', '=', id).execute()
     return answer(c, { messages: [] })
   })
+}
 
-  async function othersWrote({ memberId }: Caller, id: string): Promise<boolean> {
-    const theirs = await db
-      .selectFrom('talk_messages')
-      .select('id')
-      .where('teammate_id', '=', id)
-      .where('author', '=', 'user')
-      .where('author_id', '<>', memberId)
-      .limit(1)
-      .executeTakeFirst()
-    return theirs !== undefined
-  }
+async function haveOthersWritten(db: Db, { memberId }: Caller, teammateId: string): Promise<boolean> {
+  const message = await db
+    .selectFrom('talk_messages')
+    .select('id')
+    .where('teammate_id', '=', teammateId)
+    .where('author', '=', 'user')
+    .where('author_id', '<>', memberId)
+    .limit(1)
+    .executeTakeFirst()
+  return message !== undefined
 }
 
 /**
- * A teammate's agent runs on the computer of whoever talks with it, so its words are sent by a member. They count only as the
- * one answer to something that this member has said.
+ * The id of the message that a teammate's words answer. A teammate's agent runs on the computer of whoever talks with
+ * it, so a member sends its words. They are only accepted as the one answer to something that this member has said.
  */
-async function questionOf(
+async function questionToAnswer(
   tx: Tx,
   { memberId }: Caller,
   teammateId: string,
   answers: string | null | undefined,
 ): Promise<string> {
-  const open = tx
+  const unanswered = tx
     .selectFrom('talk_messages as said')
     .select('said.id')
     .where('said.teammate_id', '=', teammateId)
@@ -108,9 +108,11 @@ async function questionOf(
       ),
     )
     .orderBy('said.serial', 'desc')
-  const asked = await (answers ? open.where('said.id', '=', answers) : open).limit(1).executeTakeFirst()
-  if (!asked) throw new Refusal('forbidden', 'A teammate only answers what you have said to it.')
-  return asked.id
+  // Without a message named, it is the newest.
+  const question = answers ? unanswered.where('said.id', '=', answers) : unanswered
+  const row = await question.limit(1).executeTakeFirst()
+  if (!row) throw new Refusal('forbidden', 'A teammate only answers what you have said to it.')
+  return row.id
 }
 
 const messageRecord = (row: Selectable<TeamTables['talk_messages']>): TalkThreadMessage => ({

@@ -1,4 +1,4 @@
-// The AI teammates of a workspace: who they are, and whether they work.
+// The AI teammates of a workspace: adding and changing them, pausing them, and removing them.
 
 import type { Selectable } from 'kysely'
 import { z } from 'zod'
@@ -15,7 +15,7 @@ import { PRESETS } from './presets'
 import type { TeamTables } from './tables'
 
 const Name = z.string().trim().min(1).max(LONGEST.teammateName)
-const Change = z
+const TeammateChange = z
   .object({
     name: Name,
     roleTitle: Name,
@@ -28,7 +28,7 @@ const Change = z
     pairedMemberId: z.string().nullable(),
   })
   .partial()
-const New = Change.required({ name: true, roleTitle: true }).extend({
+const NewTeammate = TeammateChange.required({ name: true, roleTitle: true }).extend({
   preset: z.string().max(80).default('orchestrator'),
 })
 
@@ -41,7 +41,7 @@ export function teammateRoutes(app: App, house: House): void {
 
   app.post('/agentic-team/teammates', allowed('canManageMembers'), async c => {
     const caller = c.get('caller')
-    const input = await readBody(c, New)
+    const input = await readBody(c, NewTeammate)
     await mustBeMember(db, caller, input.pairedMemberId)
     const id = newId('mate')
     await db
@@ -62,13 +62,13 @@ export function teammateRoutes(app: App, house: House): void {
         removed_at: null,
       })
       .execute()
-    return answer(c, await teammate(house, caller, id), 201)
+    return answer(c, await readTeammate(house, caller, id), 201)
   })
 
   app.patch('/agentic-team/teammates/:id', allowed('canManageMembers'), async c => {
     const caller = c.get('caller')
     const { id } = await teammateFor(db, caller, c.req.param('id'))
-    const change = await readBody(c, Change)
+    const change = await readBody(c, TeammateChange)
     await mustBeMember(db, caller, change.pairedMemberId)
     await db
       .updateTable('teammates')
@@ -84,7 +84,7 @@ export function teammateRoutes(app: App, house: House): void {
       })
       .where('id', '=', id)
       .execute()
-    return answer(c, await teammate(house, caller, id))
+    return answer(c, await readTeammate(house, caller, id))
   })
 
   app.delete('/agentic-team/teammates/:id', allowed('canManageMembers'), async c => {
@@ -105,11 +105,12 @@ export function teammateRoutes(app: App, house: House): void {
       const caller = c.get('caller')
       const { id } = await teammateFor(db, caller, c.req.param('id'))
       await db.updateTable('teammates').set({ paused }).where('id', '=', id).execute()
-      return answer(c, await teammate(house, caller, id))
+      return answer(c, await readTeammate(house, caller, id))
     })
   }
 }
 
+/** The teammate's row. Refuses the request when the caller's workspace has no such teammate. */
 export async function teammateFor(
   db: Db,
   caller: Caller,
@@ -138,9 +139,9 @@ async function mustBeMember(db: Db, caller: Caller, memberId: string | null | un
   if (!member) throw new Refusal('validation_failed', 'Pair the teammate with a member of this workspace.')
 }
 
-async function teammate(house: House, caller: Caller, id: string): Promise<Teammate> {
+async function readTeammate(house: House, caller: Caller, id: string): Promise<Teammate> {
   const { teammates } = await agenticTeam(house, caller)
-  const found = teammates.find(each => each.id === id)
-  if (!found) throw notFound('teammate')
-  return found
+  const teammate = teammates.find(each => each.id === id)
+  if (!teammate) throw notFound('teammate')
+  return teammate
 }

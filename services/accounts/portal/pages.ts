@@ -38,7 +38,10 @@ const newPassword = field(
   `type="password" autocomplete="new-password" minlength="${PASSWORD_LENGTH.min}" maxlength="${PASSWORD_LENGTH.max}"`,
 )
 
-/** The forms that a page begins with when it needs to know who is there: email and password, then the code from their mail. */
+/**
+ * The forms that a page begins with when it needs to know who is there: email and password, then the code from their
+ * mail.
+ */
 const signInForms = html`
   <form id="sign-in">
     <h1>Sign in</h1>

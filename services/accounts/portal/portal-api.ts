@@ -107,8 +107,8 @@ export function portalApi(house: House, programs: Connections): Hono<WithHolder>
     return c.json({ data: signIn })
   })
 
-  // All routes below are for somebody who is signed in on these pages. Until they have given the code from their mail, they can
-  // only do that.
+  // All routes below are for somebody who is signed in on these pages. Until they have given the code from their
+  // mail, they can only do that.
   api.use(async (c, next) => {
     const holder = await holderOf(house, c.req.header('authorization'), 'portal')
     if (!isFullySignedIn(holder) && !c.req.path.startsWith('/account/api/code')) throw signedOut()
@@ -258,8 +258,8 @@ async function changeAccount(
 /** Stores a new passkey, unless its owner has got a new password since they signed in on these pages. */
 async function storePasskey(house: House, holder: Holder, passkey: NewStoredPasskey): Promise<void> {
   await house.db.transaction().execute(async tx => {
-    // A browser may take minutes to send this. Locking the person's row makes a new password come either before it, and refuse
-    // it, or after it, and remove it.
+    // A browser may take minutes to send this. Locking the person's row makes a new password come either before it,
+    // and refuse it, or after it, and remove it.
     const person = await tx
       .updateTable('users')
       .set({ password_number: holder.password_number })

@@ -1,5 +1,5 @@
-// What happens on the account pages. Each page uses the parts of this that it has elements for. A sign-in here lasts until the
-// page is closed: nothing is kept in the browser.
+// What happens on the account pages. Each page uses the parts of this that it has elements for. A sign-in here lasts
+// until the page is closed: nothing is kept in the browser.
 
 const pageAddress = new URL(location.href)
 /** Proves who is signed in on this page; empty before they are. */
@@ -19,8 +19,8 @@ async function ask(method, path, body) {
 }
 
 /**
- * Runs `action` when a button is clicked or a form is sent; it gets the form's fields. Until it ends, nobody can do so again. A
- * failure is shown above. Does nothing on pages without the element.
+ * Runs `action` when a button is clicked or a form is sent; it gets the form's fields. Until it ends, nobody can do
+ * so again. A failure is shown above. Does nothing on pages without the element.
  */
 function on(element, eventName, action) {
   element?.addEventListener(eventName, async event => {

@@ -7,10 +7,13 @@ import type { Db } from '../../storage/records'
 import { agentsOf, inSpan, kpisOf, ofAgent, type Recorded, runsOf, stagesOf } from './figures'
 import { type Window, windowOf } from './window'
 
+/** What an hour of a person's work is taken to cost, to compare it with agents. */
 const HOURLY_RATE_USD = 65
 
+/** `recorded` is what the figures were computed from. */
 export type Figures = Omit<AgentMetrics, 'delivery' | 'reports'> & { recorded: Recorded }
 
+/** The figures of a project in a period. `agent` null: of all agents together. */
 export async function figuresOf(
   house: House,
   project: ProjectState,
@@ -18,14 +21,16 @@ export async function figuresOf(
   agent: string | null,
 ): Promise<Figures> {
   const window = windowOf(period, house.now())
-  const all = await recordedIn(house.db, project.id, window)
-  const own = ofAgent(all, agent)
-  const recorded = inSpan(own, window)
+  const allRecorded = await recordedIn(house.db, project.id, window)
+  const agentRecorded = ofAgent(allRecorded, agent)
+  const recorded = inSpan(agentRecorded, window)
   const teammates = await house.db
     .selectFrom('teammates')
     .select(['id', 'name', 'role_title'])
     .where('workspace_id', '=', project.workspace_id)
     .execute()
+
+  const availableAgents = agentsOf(inSpan(allRecorded, window), teammates)
   return {
     projectId: project.id,
     period,
@@ -33,18 +38,16 @@ export async function figuresOf(
     from: window.from,
     to: window.to,
     timeZone: Intl.DateTimeFormat().resolvedOptions().timeZone,
-    kpis: kpisOf(own, window),
+    kpis: kpisOf(agentRecorded, window),
     runs: runsOf(recorded, window),
     stages: stagesOf(recorded, project.stages),
     agents: agentsOf(recorded, teammates),
-    availableAgents: agentsOf(inSpan(all, window), teammates).map(each => ({
-      agent: each.agent,
-      name: each.name,
-    })),
+    availableAgents: availableAgents.map(({ agent, name }) => ({ agent, name })),
     recorded,
   }
 }
 
+/** Reads what was recorded in the window and the one before it. */
 async function recordedIn(db: Db, projectId: string, window: Window): Promise<Recorded> {
   const since = window.previous.from
   return {
@@ -74,7 +77,10 @@ async function recordedIn(db: Db, projectId: string, window: Window): Promise<Re
   }
 }
 
-/** For this iteration, like the estimates. A stage is listed once something was expected of it or done for it. */
+/**
+ * What the stages have taken in this iteration, next to what was expected. A stage is listed as soon as there is an
+ * estimate for it, or somebody has worked on it.
+ */
 export async function deliveryOf(db: Db, project: ProjectState): Promise<AgentMetrics['delivery']> {
   const estimates = await db
     .selectFrom('estimates')
@@ -82,8 +88,10 @@ export async function deliveryOf(db: Db, project: ProjectState): Promise<AgentMe
     .where('project_id', '=', project.id)
     .where('iteration', '=', project.iteration)
     .executeTakeFirst()
-  const expected: { stageNumber: number; hours: number }[] = estimates ? JSON.parse(estimates.stages) : []
-  const agents = await db
+  const expectedStages: { stageNumber: number; hours: number }[] = estimates
+    ? JSON.parse(estimates.stages)
+    : []
+  const agentWork = await db
     .selectFrom('agent_turns')
     .innerJoin('runs', 'runs.id', 'agent_turns.run_id')
     .select(['agent_turns.stage_number'])
@@ -95,25 +103,26 @@ export async function deliveryOf(db: Db, project: ProjectState): Promise<AgentMe
     .where('runs.iteration', '=', project.iteration)
     .groupBy('agent_turns.stage_number')
     .execute()
-  const people = await db
+  const humanWork = await db
     .selectFrom('stage_activity')
     .selectAll()
     .where('project_id', '=', project.id)
     .where('iteration', '=', project.iteration)
     .execute()
+
   const stages = project.stages.map((stage): DeliveryStage => {
-    const agent = agents.find(row => row.stage_number === stage.number)
+    const estimate = expectedStages.find(({ stageNumber }) => stageNumber === stage.number)
+    const agents = agentWork.find(row => row.stage_number === stage.number)
+    const people = humanWork.find(row => row.stage_number === stage.number)
+    // A stage whose result comes from an earlier iteration takes no work in this one.
+    const isCarriedOver = stage.carried_from !== null
     return {
       stageNumber: stage.number,
       name: stage.name,
-      // What was carried over takes nothing now.
-      estimateHours:
-        stage.carried_from === null
-          ? (expected.find(each => each.stageNumber === stage.number)?.hours ?? null)
-          : null,
-      agentHours: (agent?.ms ?? 0) / 3_600_000,
-      humanHours: (people.find(row => row.stage_number === stage.number)?.active_seconds ?? 0) / 3600,
-      agentCostUsd: agent?.cost ?? 0,
+      estimateHours: isCarriedOver ? null : (estimate?.hours ?? null),
+      agentHours: (agents?.ms ?? 0) / 3_600_000,
+      humanHours: (people?.active_seconds ?? 0) / 3600,
+      agentCostUsd: agents?.cost ?? 0,
       completed: stage.status === 'done',
     }
   })

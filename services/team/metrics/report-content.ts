@@ -1,4 +1,4 @@
-// What a report says: a few facts on top, then tables. How it looks on paper or in a spreadsheet is not decided here.
+// What a report says: a few facts on top, then tables. csv.ts and pdf.ts make files of it.
 
 import { pad2 } from '../../../common/texts'
 import { formatDate } from '../../../common/times'
@@ -10,10 +10,13 @@ import type { Figures } from './metrics'
 export type Cell = string | number | Date | null
 export interface Table {
   heading: string
-  /** Columns of numbers stand on the right. */
+  /**
+   * A column's `width` is its share of the table, compared with the other columns. Those with `number` are aligned on
+   * the right.
+   */
   columns: { title: string; width: number; number?: true }[]
   rows: Cell[][]
-  /** What stands there instead of no rows. */
+  /** What is said when there are no rows. */
   empty: string
 }
 export interface ReportContent {
@@ -30,15 +33,13 @@ export const TITLES: Record<ReportKind, string> = {
 }
 
 export function contentOf(kind: ReportKind, project: string, figures: Figures): ReportContent {
+  const day = (time: string) => formatDate(time, { withYear: true })
   return {
     title: TITLES[kind],
     facts: [
       ['Project', project],
-      [
-        'Period',
-        `${formatDate(figures.from, { withYear: true })} to ${formatDate(figures.to, { withYear: true })}`,
-      ],
-      ['Agent', figures.agent ? agentName(figures.agent, figures.availableAgents) : 'All agents'],
+      ['Period', `${day(figures.from)} to ${day(figures.to)}`],
+      ['Agent', figures.agent ? nameOfAgent(figures.agent, figures.availableAgents) : 'All agents'],
     ],
     tables: TABLES[kind](figures),
   }
@@ -55,13 +56,18 @@ const rounded = (value: number | null, digits = 0) =>
   value === null ? null : Math.round(value * 10 ** digits) / 10 ** digits
 const percent = (share: number | null) => (share === null ? null : rounded(share * 100, 1))
 const seconds = (ms: number | null) => (ms === null ? null : rounded(ms / 1000))
-const stageName = (number: number, stages: AgentMetrics['stages']) =>
-  number < 1
-    ? 'A stage that was removed'
-    : `${pad2(number)} · ${stages.find(stage => stage.stageNumber === number)?.name ?? 'Stage'}`
-const agentName = (agent: string, known: { agent: string; name: string | null }[]) =>
-  known.find(each => each.agent === agent)?.name ??
-  (isTool(agent) ? TOOL_NAMES[agent] : agent.replaceAll('_', ' '))
+
+function nameOfStage(number: number, stages: AgentMetrics['stages']): string {
+  if (number < 1) return 'A stage that was removed'
+  const name = stages.find(stage => stage.stageNumber === number)?.name ?? 'Stage'
+  return `${pad2(number)} · ${name}`
+}
+
+/** `agent` is a tool, or the id of an AI teammate, whose name is among `named`. */
+function nameOfAgent(agent: string, named: { agent: string; name: string | null }[]): string {
+  const toolName = isTool(agent) ? TOOL_NAMES[agent] : agent.replaceAll('_', ' ')
+  return named.find(each => each.agent === agent)?.name ?? toolName
+}
 
 function kpiTable(kpis: AgentMetrics['kpis']): Table {
   const row = (name: string, kpi: Kpi, shown: (value: number | null) => number | null): Cell[] => [
@@ -96,7 +102,7 @@ const stageTable = ({ stages }: Figures): Table => ({
     { title: 'First-attempt success (%)', width: 3, number: true },
   ],
   rows: stages.map(stage => [
-    stageName(stage.stageNumber, stages),
+    nameOfStage(stage.stageNumber, stages),
     stage.runs,
     percent(stage.firstAttemptRate),
   ]),
@@ -115,7 +121,7 @@ const agentTable = ({ agents }: Figures): Table => ({
     { title: 'Avg. time (s)', width: 2, number: true },
   ],
   rows: agents.map(each => [
-    agentName(each.agent, agents),
+    nameOfAgent(each.agent, agents),
     each.model,
     each.runs,
     percent(each.successRate),
@@ -134,7 +140,7 @@ const costTable = ({ agents }: Figures): Table => ({
     { title: 'Cost (USD)', width: 2, number: true },
   ],
   rows: agents.map(each => [
-    agentName(each.agent, agents),
+    nameOfAgent(each.agent, agents),
     each.model,
     each.runs,
     each.tokens,
@@ -144,7 +150,7 @@ const costTable = ({ agents }: Figures): Table => ({
 })
 
 const newestFirst = <Row>(rows: Row[]) => [...rows].reverse()
-const failed = ({ turns }: Recorded) => newestFirst(turns.filter(turn => turn.status === 'failed'))
+const failedTurns = ({ turns }: Recorded) => newestFirst(turns.filter(turn => turn.status === 'failed'))
 
 const failureTable = ({ recorded, stages, availableAgents }: Figures): Table => ({
   heading: 'Failed runs',
@@ -154,16 +160,16 @@ const failureTable = ({ recorded, stages, availableAgents }: Figures): Table => 
     { title: 'Agent', width: 3 },
     { title: 'Error', width: 7.5 },
   ],
-  rows: failed(recorded).map(turn => [
+  rows: failedTurns(recorded).map(turn => [
     new Date(turn.finished_at),
-    stageName(turn.stage_number, stages),
-    agentName(turn.agent, availableAgents),
+    nameOfStage(turn.stage_number, stages),
+    nameOfAgent(turn.agent, availableAgents),
     turn.error ?? 'It stopped without a message.',
   ]),
   empty: 'No agent run failed in this period.',
 })
 
-const KINDS: Record<Recorded['interventions'][number]['kind'], string> = {
+const INTERVENTION_NAMES: Record<Recorded['interventions'][number]['kind'], string> = {
   retry: 'Started again',
   override: 'Skipped',
   answer: 'Answered a question',
@@ -181,8 +187,8 @@ const interventionTable = ({ recorded, stages }: Figures): Table => ({
   ],
   rows: newestFirst(recorded.interventions).map(each => [
     new Date(each.at),
-    stageName(each.stage_number, stages),
-    KINDS[each.kind],
+    nameOfStage(each.stage_number, stages),
+    INTERVENTION_NAMES[each.kind],
     each.note,
   ]),
   empty: 'Nobody had to step in during this period.',

@@ -17,6 +17,7 @@ import { csvOf } from './csv'
 import { deliveryOf, figuresOf } from './metrics'
 import { contentOf, type ReportContent, TITLES } from './report-content'
 
+/** How many reports come along with the metrics. The list of reports has the others. */
 const REPORTS_WITH_METRICS = 10
 
 const Period = z.enum(METRICS_PERIODS).catch(USUAL_PERIOD)
@@ -26,57 +27,63 @@ const NewReport = z.object({
   period: Period,
   agent: z.string().max(80).nullish(),
 })
-/** What is kept of each is text. */
+/** How a report is made in each format. The database keeps it as text: `read` turns that into what people download. */
 const FORMATS = {
   pdf: {
-    // The fonts of a PDF are large, and few ever make one.
-    write: async (content: ReportContent) =>
-      (await (await import('./pdf')).pdfOf(content)).toString('base64'),
-    // The oldest were text themselves.
-    read: (kept: string) => Buffer.from(kept, kept.startsWith('%PDF') ? 'latin1' : 'base64'),
+    async write(content: ReportContent) {
+      // Loaded only when somebody makes a PDF, since its fonts are large.
+      const { pdfOf } = await import('./pdf')
+      const pdf = await pdfOf(content)
+      return pdf.toString('base64')
+    },
+    // Earlier versions have stored their PDFs without base64.
+    read: (stored: string) => Buffer.from(stored, stored.startsWith('%PDF') ? 'latin1' : 'base64'),
     type: 'application/pdf',
   },
-  csv: { write: csvOf, read: (kept: string) => kept, type: 'text/csv; charset=utf-8' },
+  csv: { write: csvOf, read: (stored: string) => stored, type: 'text/csv; charset=utf-8' },
 } as const
 
 export function metricsRoutes(app: App, house: House): void {
   const { db } = house
-  const project = (c: Request) => projectFor(db, c.get('caller'), c.req.param('id') ?? '')
+  const projectOf = (c: Request) => projectFor(db, c.get('caller'), c.req.param('id') ?? '')
 
   app.get('/projects/:id/metrics', async c => {
-    const of = await project(c)
+    const project = await projectOf(c)
     const period = Period.parse(c.req.query('period'))
-    const { recorded: _, ...figures } = await figuresOf(house, of, period, c.req.query('agent') || null)
+    const agent = c.req.query('agent') || null
+    const { recorded: _, ...figures } = await figuresOf(house, project, period, agent)
     return answer(c, {
       ...figures,
-      delivery: await deliveryOf(db, of),
-      reports: await reportsOf(db, of.id, REPORTS_WITH_METRICS),
+      delivery: await deliveryOf(db, project),
+      reports: await reportsOf(db, project.id, REPORTS_WITH_METRICS),
     })
   })
 
   app.get('/projects/:id/metrics/reports', async c => {
-    const { id } = await project(c)
-    return answer(c, await reportsOf(db, id, queryNumber(c, 'limit', { min: 1, max: 100, default: 100 })))
+    const { id } = await projectOf(c)
+    const limit = queryNumber(c, 'limit', { min: 1, max: 100, default: 100 })
+    return answer(c, await reportsOf(db, id, limit))
   })
 
   app.post('/projects/:id/metrics/reports', async c => {
-    const of = await project(c)
+    const project = await projectOf(c)
     const { kind, format, period, agent } = await readBody(c, NewReport)
-    const figures = await figuresOf(house, of, period, agent || null)
-    const at = house.now().toISOString()
+    const figures = await figuresOf(house, project, period, agent || null)
+    const createdAt = house.now().toISOString()
+    const projectSlug = nameSlug(project.name, 'project')
     const row = await db
       .insertInto('reports')
       .values({
         id: newId('rep'),
-        project_id: of.id,
+        project_id: project.id,
         kind,
         format,
         title: TITLES[kind],
         from_at: figures.from,
         to_at: figures.to,
-        file_name: `${nameSlug(of.name, 'project')}-${kind.replaceAll('_', '-')}-${at.slice(0, 10)}.${format}`,
-        content: await FORMATS[format].write(contentOf(kind, of.name, figures)),
-        created_at: at,
+        file_name: `${projectSlug}-${kind.replaceAll('_', '-')}-${createdAt.slice(0, 10)}.${format}`,
+        content: await FORMATS[format].write(contentOf(kind, project.name, figures)),
+        created_at: createdAt,
       })
       .returningAll()
       .executeTakeFirstOrThrow()

@@ -1,4 +1,5 @@
-// Takes in what the work costs: agents' turns, people's help, the time a stage was looked at, and what had been expected.
+// Applications report here what the work takes: agents' turns, people's help, how long somebody looks at a stage, and
+// what a plan expects of each stage. The metrics are computed from it.
 
 import { z } from 'zod'
 import type { House } from '../../house'
@@ -41,10 +42,10 @@ const Activity = z.object({
 
 export function usageRoutes(app: App, house: House): void {
   const { db } = house
-  /** A computer whose clock is ahead would report what no period has reached yet. */
-  const reached = (at: string) => {
+  /** A computer whose clock is ahead would report times that no period of the metrics has reached yet. */
+  const notInFuture = (time: string) => {
     const now = house.now().toISOString()
-    return at > now ? now : at
+    return time > now ? now : time
   }
 
   app.post('/runs/:id/agent-turns', allowed('canApproveDocuments'), async c => {
@@ -59,7 +60,7 @@ export function usageRoutes(app: App, house: House): void {
         agent: turn.agent,
         model: turn.model ?? null,
         task_id: turn.taskId ?? null,
-        finished_at: reached(turn.finishedAt),
+        finished_at: notInFuture(turn.finishedAt),
         duration_ms: turn.durationMs,
         status: turn.status,
         error: turn.error ?? null,
@@ -81,7 +82,7 @@ export function usageRoutes(app: App, house: House): void {
         run_id: runId ?? null,
         kind,
         note: note ?? null,
-        at: reached(at),
+        at: notInFuture(at),
       })
       .execute()
     return c.body(null, 204)
@@ -95,15 +96,15 @@ export function usageRoutes(app: App, house: House): void {
     await db
       .insertInto('estimates')
       .values({ project_id: project.id, ...expected })
-      .onConflict(known => known.column('project_id').doUpdateSet(expected))
+      .onConflict(conflict => conflict.column('project_id').doUpdateSet(expected))
       .execute()
     return answer(c, { source, stages })
   })
 
-  // Whoever looks at a stage takes part in it, reviewers too.
+  // Reviewers may report this, too: whoever looks at a stage takes part in the work on it.
   app.post('/projects/:id/stages/:number/activity', async c => {
     const project = await projectFor(db, c.get('caller'), c.req.param('id'))
-    const stage = project.stages.find(each => String(each.number) === c.req.param('number'))
+    const stage = project.stages.find(({ number }) => String(number) === c.req.param('number'))
     if (!stage) throw notFound('stage')
     const { activeSeconds } = await readBody(c, Activity)
     const { iteration } = project
@@ -115,12 +116,13 @@ export function usageRoutes(app: App, house: House): void {
         active_seconds: activeSeconds,
         iteration,
       })
-      .onConflict(known =>
-        known.columns(['project_id', 'stage_number']).doUpdateSet(before => ({
-          active_seconds: before
+      .onConflict(conflict =>
+        conflict.columns(['project_id', 'stage_number']).doUpdateSet(row => ({
+          // The time adds up within an iteration, and begins at zero with the next.
+          active_seconds: row
             .case()
             .when('stage_activity.iteration', '=', iteration)
-            .then(before('stage_activity.active_seconds', '+', activeSeconds))
+            .then(row('stage_activity.active_seconds', '+', activeSeconds))
             .else(activeSeconds)
             .end(),
           iteration,

@@ -1,44 +1,47 @@
-// The span of time that a period stands for: whole hours or days of this computer's clock, the last of them still
-// running.
+// Turns a period of the metrics, such as the last 7 days, into times. It consists of whole hours or days by this
+// computer's clock, except for the last, which isn't over yet.
 
 import type { MetricsPeriod } from '../../../main/pipeline/records'
 
-/** ISO texts, like the times that are compared with them. `to` is not part of it. */
+/** ISO texts, which sort like the times that they stand for. The span ends just before `to`. */
 export interface Span {
   from: string
   to: string
 }
 export interface Window extends Span {
-  /** As long as the window, right before it. */
+  /** The span right before the window, of the same length, for comparison. */
   previous: Span
-  /** Each hour or day. */
+  /** The hours or days of the window, one by one. */
   buckets: Span[]
 }
 
+/** How many hours or days a period has. */
 const BUCKETS: Record<MetricsPeriod, number> = { '24h': 24, '7d': 7, '14d': 14, '30d': 30 }
 
 export function windowOf(period: MetricsPeriod, now: Date): Window {
   const count = BUCKETS[period]
-  const starts = Array.from({ length: count }, (_, place) => {
+  const starts = Array.from({ length: count }, (_, index) => {
+    const bucketsAgo = count - 1 - index
     const start = new Date(now)
     if (period === '24h') {
       start.setMinutes(0, 0, 0)
-      start.setTime(start.getTime() - (count - 1 - place) * 3_600_000)
+      start.setTime(start.getTime() - bucketsAgo * 3_600_000)
     } else {
-      // By the calendar: a day can have 23 or 25 hours.
+      // Days are counted by the calendar, since one can have 23 or 25 hours.
       start.setHours(0, 0, 0, 0)
-      start.setDate(start.getDate() - (count - 1 - place))
+      start.setDate(start.getDate() - bucketsAgo)
     }
     return start.toISOString()
   })
+
   const to = now.toISOString()
-  const buckets = starts.map((from, place) => ({ from, to: starts[place + 1] ?? to }))
+  const buckets = starts.map((from, index) => ({ from, to: starts[index + 1] ?? to }))
   const from = starts[0] ?? to
-  const length = now.getTime() - Date.parse(from)
+  const lengthMs = now.getTime() - Date.parse(from)
   return {
     from,
     to,
-    previous: { from: new Date(Date.parse(from) - length).toISOString(), to: from },
+    previous: { from: new Date(Date.parse(from) - lengthMs).toISOString(), to: from },
     buckets,
   }
 }
