@@ -144,16 +144,7 @@ function Overview({ project, artifacts, isCurrent, onReload }: OverviewProps) {
               choose(null)
               focusRow(chosenRow.id)
             }}
-            extra={
-              chosenRow.kind === 'file' && (
-                <ArtifactCommentsSection
-                  projectId={project.id}
-                  stage={stages.find(({ number }) => number === chosenRow.stage) ?? null}
-                  artifact={chosenRow.artifact}
-                  onRun={onReload}
-                />
-              )
-            }
+            extra={<RowComments row={chosenRow} project={project} onRun={onReload} />}
           />
         ) : null
       }
@@ -201,6 +192,23 @@ function Overview({ project, artifacts, isCurrent, onReload }: OverviewProps) {
     </Page>
   )
 }
+
+interface RowCommentsProps {
+  row: ProjectRow
+  project: Project
+  onRun: () => void
+}
+
+/** Pull requests have no comments here, only files do. */
+const RowComments = ({ row, project, onRun }: RowCommentsProps) =>
+  row.kind === 'file' && (
+    <ArtifactCommentsSection
+      projectId={project.id}
+      stage={project.stages.find(({ number }) => number === row.stage) ?? null}
+      artifact={row.artifact}
+      onRun={onRun}
+    />
+  )
 
 const filteredGroups = (groups: readonly ProjectGroup[], filter: ArtifactFilter) =>
   groups

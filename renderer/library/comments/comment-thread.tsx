@@ -29,7 +29,7 @@ export function CommentThread({
   const { resolved, sentAsChangeRequest: isSent } = root
   const reply = async (text: string) => {
     const isAdded = await comments.add({ text, anchor: root.anchor, parentId: root.id })
-    if (isAdded) comments.setReplying(root, false)
+    if (isAdded) comments.endReply(root)
     return isAdded
   }
 
@@ -64,7 +64,7 @@ export function CommentThread({
           draftKey={root.id}
           busy={comments.busy === 'new'}
           onSubmit={reply}
-          onCancel={() => comments.setReplying(root, false)}
+          onCancel={() => comments.endReply(root)}
         />
       ) : (
         <ThreadActions
@@ -94,7 +94,7 @@ function ThreadActions({ thread, comments, changeRequest, sectionTitle }: Thread
           variant="ghost"
           icon={Reply}
           disabled={isBusy}
-          onClick={() => comments.setReplying(root, true)}
+          onClick={() => comments.startReply(root)}
         >
           Reply
         </Button>

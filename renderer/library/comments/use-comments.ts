@@ -91,11 +91,10 @@ export function useComments(artifact: CommentedArtifact | null) {
       me?.membership?.role === 'admin' || (me?.membership != null && authorId === me.membership.id),
     /** The ids of the comments that the user writes a reply to. Their threads stay visible when somebody resolves them. */
     replyingTo,
-    setReplying: ({ id: commentId }: Pick<Comment, 'id'>, isReplying: boolean) =>
-      setReplyingTo(ids => {
-        const otherIds = ids.filter(otherId => otherId !== commentId)
-        return isReplying ? [...otherIds, commentId] : otherIds
-      }),
+    startReply: (comment: Pick<Comment, 'id'>) =>
+      setReplyingTo(ids => [...ids.filter(commentId => commentId !== comment.id), comment.id]),
+    endReply: (comment: Pick<Comment, 'id'>) =>
+      setReplyingTo(ids => ids.filter(commentId => commentId !== comment.id)),
     clearError: () => setFailure(null),
     reload,
     add: (input: Pick<NewComment, 'text' | 'anchor' | 'parentId'>) =>

@@ -1,6 +1,6 @@
 /** How every card words figures and their changes, and which of them count as good or bad. */
 import type { Kpi, MetricsPeriod } from '../../../main/pipeline/records'
-import { formatCount, formatDuration } from '../../ui/format'
+import { formatCount, formatDuration, formatUsd } from '../../ui/format'
 
 type Amount = number | null | undefined
 
@@ -13,6 +13,9 @@ export const PERIOD_DAYS: Record<MetricsPeriod, string> = {
 
 /** "12.5 h" */
 export const formatHours = (hours: Amount) => (hours == null ? '—' : `${fixed(hours, 1)} h`)
+
+/** "$1,235", without cents */
+export const formatWholeUsd = (amount: number | null) => formatUsd(amount, true)
 
 /** 0.925 → "93%", or with one digit "92.5%" */
 export const formatPct = (share: Amount, digits = 0) =>

@@ -82,20 +82,7 @@ export function TemplatesScreen() {
           )
         }
       />
-      {!loaded && (
-        <div className={styles.middle}>
-          {shelf.loading ? (
-            <Loading>Loading templates…</Loading>
-          ) : (
-            <EmptyState
-              icon={TriangleAlert}
-              title="Couldn’t load templates"
-              description={shelf.error}
-              actions={<Button onClick={shelf.reload}>Try again</Button>}
-            />
-          )}
-        </div>
-      )}
+      {!loaded && <NotLoaded {...shelf} />}
       {loaded && !supported && (
         <InlineAlert tone="warning" className={styles.unsupported}>
           The Pipeline API doesn’t store templates yet. This is the built-in Standard MVP template. You can
@@ -151,6 +138,23 @@ export function TemplatesScreen() {
     </>
   )
 }
+
+type NotLoadedProps = Pick<ReturnType<typeof useTemplates>, 'loading' | 'error' | 'reload'>
+
+const NotLoaded = ({ loading, error, reload }: NotLoadedProps) => (
+  <div className={styles.middle}>
+    {loading ? (
+      <Loading>Loading templates…</Loading>
+    ) : (
+      <EmptyState
+        icon={TriangleAlert}
+        title="Couldn’t load templates"
+        description={error}
+        actions={<Button onClick={reload}>Try again</Button>}
+      />
+    )}
+  </div>
+)
 
 interface NoTemplateProps {
   canManage: boolean

@@ -58,7 +58,7 @@ export function cardView(
       return {
         stageLabel: `${pad2(stageCount)} · In production`,
         status: 'done',
-        line: `${activity?.version ? `Deployed ${activity.version}` : 'Deployed'} · ${formatDate(activeAt)}`,
+        line: `${deployedWords(activity)} · ${formatDate(activeAt)}`,
         lineTone: 'normal',
         detail: activity?.url ? hostOf(activity.url) : 'Production URL not recorded',
         action: openPipeline,
@@ -95,6 +95,9 @@ export function cardView(
       }
   }
 }
+
+const deployedWords = (activity: ProjectActivity | null) =>
+  activity?.version ? `Deployed ${activity.version}` : 'Deployed'
 
 function waitingWords(activity: ProjectActivity | null, canApprove: boolean): string {
   const { artifactName, waitsFor } = activity ?? {}

@@ -75,10 +75,10 @@ function defaultOwner(status: ReposStatus | null, owners: readonly string[]) {
 function useNameCheck(owner: string, name: string) {
   const { online } = useConnectivity()
   const isSettled = useSettled(`${owner}/${name}`, CHECK_DELAY_MS)
-  const isAsked = owner && name && online && isSettled
+  const canAsk = Boolean(owner && name) && online && isSettled
   const { data, error } = useApi(
     'repos.checkName',
-    isAsked && (() => window.plovin!.repos.checkName(owner, name)),
+    canAsk && (() => window.plovin!.repos.checkName(owner, name)),
     [owner, name],
     { keep: false, everyMs: answer => (answer ? null : AGAIN_MS) },
   )

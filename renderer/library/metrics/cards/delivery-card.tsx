@@ -1,9 +1,9 @@
 /** What agents and people took for each stage, against the man-hours that a human team was estimated to need. */
 import { TrendingDown, TrendingUp } from 'lucide-react'
 import type { AgentMetrics } from '../../../../main/pipeline/records'
-import { formatUsd, pad2 } from '../../../ui/format'
+import { pad2 } from '../../../ui/format'
 import { Card, ChartHead, Icon } from '../../../ui/kit'
-import { formatHours, formatPct, savedTone, TEXT_TONE } from '../figures'
+import { formatHours, formatPct, formatWholeUsd, savedTone, TEXT_TONE } from '../figures'
 import styles from './delivery-card.module.css'
 import { deliverySummary } from './delivery-summary'
 import { DeliveryTable } from './delivery-table'
@@ -19,7 +19,7 @@ export function DeliveryCard({ delivery }: Pick<AgentMetrics, 'delivery'>) {
   const hasRun = stages.length > 0
   // A sum without any figures in it isn't 0, but unknown.
   const hours = (amount: number, isKnown: boolean) => formatHours(isKnown ? amount : null)
-  const dollars = (amount: number, isKnown: boolean) => formatUsd(isKnown ? amount : null, true)
+  const dollars = (amount: number, isKnown: boolean) => formatWholeUsd(isKnown ? amount : null)
   return (
     <Card aria-label={TITLE} className={styles.card}>
       <ChartHead
@@ -64,7 +64,7 @@ export function DeliveryCard({ delivery }: Pick<AgentMetrics, 'delivery'>) {
           ? `Estimates from the Stage ${pad2(source.stageNumber)} phase breakdown.`
           : 'No estimate yet: the phase breakdown stage estimates every stage when it plans the build.'}
         {iteration && ` Iteration ${iteration} alone.`}
-        {` People cost at a ${formatUsd(hourlyRateUsd, true)}/h blended rate.`}
+        {` People cost at a ${formatWholeUsd(hourlyRateUsd)}/h blended rate.`}
         {summary.partial && ' Time saved counts approved stages only.'}
       </p>
     </Card>

@@ -1,8 +1,8 @@
 /** Stage by stage: the hours that were estimated, and those that agents and people took. */
 import type { DeliveryStage } from '../../../../main/pipeline/records'
-import { formatUsd, pad2 } from '../../../ui/format'
+import { pad2 } from '../../../ui/format'
 import { cx } from '../../../ui/kit'
-import { formatHours, formatPct, savedTone, TEXT_TONE } from '../figures'
+import { formatHours, formatPct, formatWholeUsd, savedTone, TEXT_TONE } from '../figures'
 import { actualHours, type deliverySummary, savedShareOf } from './delivery-summary'
 import styles from './delivery-table.module.css'
 
@@ -13,7 +13,7 @@ interface DeliveryTableProps {
 }
 
 export function DeliveryTable({ stages, summary, hasEstimate }: DeliveryTableProps) {
-  const actual = `${formatUsd(summary.actualCost, true)} actual`
+  const actual = `${formatWholeUsd(summary.actualCost)} actual`
   return (
     <table aria-label="Stages" className={styles.table}>
       <thead>
@@ -38,7 +38,7 @@ export function DeliveryTable({ stages, summary, hasEstimate }: DeliveryTablePro
           <td className={styles.hours}>{formatHours(summary.agentHours)}</td>
           <td className={styles.hours}>{formatHours(summary.humanHours)}</td>
           <td className={styles.bars}>
-            {hasEstimate ? `${formatUsd(summary.estimatedCost, true)} estimated → ${actual}` : actual}
+            {hasEstimate ? `${formatWholeUsd(summary.estimatedCost)} estimated → ${actual}` : actual}
           </td>
           <Saved share={summary.savedShare} />
         </tr>

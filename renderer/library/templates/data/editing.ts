@@ -41,16 +41,7 @@ export function useEditing(
   // Counts the templates that have come into the editor. A new one keeps its number when it gets an id.
   const [round, setRound] = useState(0)
 
-  const [notice, setNotice] = useState<Notice | null>(null)
-  const exporting = useSaving<'export'>()
-  function showNotice(newNotice: Notice | null) {
-    exporting.setNotice(null)
-    setNotice(newNotice)
-  }
-  const showFailure = (failure: Failure) =>
-    showNotice(
-      failure.code === 'precondition_failed' ? CONFLICT : { tone: 'danger', text: refusalWords(failure) },
-    )
+  const { notice, setNotice, showNotice, showFailure, exporting } = useNotice()
 
   // While the stored version is loaded again, the changes stay: they go only once there is something in their place.
   const [isStartingOver, setStartingOver] = useState(false)
@@ -59,7 +50,7 @@ export function useEditing(
     setStartingOver(false)
     if (error) setNotice({ tone: 'danger', text: error })
     else setWork(null)
-  }, [isStartingOver, refreshing, error, setWork])
+  }, [isStartingOver, refreshing, error, setNotice, setWork])
 
   // The user is told once of each newer version.
   const [announcedVersion, setAnnouncedVersion] = useState('')
@@ -157,7 +148,7 @@ export function useEditing(
     draft,
     dirty,
     busy: busy ?? exporting.busy,
-    notice: notice ?? exporting.notice,
+    notice,
     showNotice,
     change,
     openStored,
@@ -173,6 +164,23 @@ export function useEditing(
       reload()
     },
   }
+}
+
+/** What was last said of the template: an export has its own notice, and any other takes that away. */
+function useNotice() {
+  const [notice, setNotice] = useState<Notice | null>(null)
+  const exporting = useSaving<'export'>()
+
+  function showNotice(newNotice: Notice | null) {
+    exporting.setNotice(null)
+    setNotice(newNotice)
+  }
+  function showFailure(failure: Failure) {
+    const isConflict = failure.code === 'precondition_failed'
+    showNotice(isConflict ? CONFLICT : { tone: 'danger', text: refusalWords(failure) })
+  }
+
+  return { notice: notice ?? exporting.notice, setNotice, showNotice, showFailure, exporting }
 }
 
 /** `from` is the stored template that the draft was made from. Null for a new one. */

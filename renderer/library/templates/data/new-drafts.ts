@@ -73,7 +73,7 @@ export async function importTemplate(file: File, takenNames: readonly string[]):
 /** Says that the file was imported, under which name if that had to be changed, and what to look at. */
 function importNotice(file: File, draft: TemplateDraft, nameInFile: string, warning: string): Notice {
   const name = nameInFile.trim()
-  const isRenamed = name && draft.name !== name.slice(0, TEMPLATE_NAME_MAX).trimEnd()
+  const isRenamed = name !== '' && draft.name !== name.slice(0, TEMPLATE_NAME_MAX).trimEnd()
   const result = isRenamed
     ? `Imported ${file.name} as “${draft.name}” (the name was taken).`
     : `Imported ${file.name}.`

@@ -27,9 +27,8 @@ export function useWork({ templates, canManage, isBusy }: WorkOptions) {
   const storedTemplate = (id: string | null) => templates.find(template => template.id === id) ?? null
 
   // Changes don't count when their template was deleted, or when the user may not manage templates any more.
-  const isKeptWorkUsable =
-    canManage && keptWork && (keptWork.draft.id === null || storedTemplate(keptWork.draft.id))
-  const ownWork = isKeptWorkUsable ? keptWork : null
+  const hasTemplate = ({ draft }: Work) => draft.id === null || storedTemplate(draft.id) !== null
+  const ownWork = canManage && keptWork && hasTemplate(keptWork) ? keptWork : null
 
   // The template with the changes is picked, too, so that it stays in the editor when they end.
   const currentId = ownWork?.draft.id ?? (storedTemplate(pickedId) ?? templates[0])?.id ?? null

@@ -50,8 +50,8 @@ export function arcPath(cx: number, cy: number, radius: number, fromAngle: numbe
     return `${round(cx + x)} ${round(cy + y)}`
   }
   const sweep = (((toAngle - fromAngle) % 360) + 360) % 360
-  const isLargeArc = sweep > 180 ? 1 : 0
-  return `M ${pointAt(fromAngle)} A ${radius} ${radius} 0 ${isLargeArc} 1 ${pointAt(toAngle)}`
+  const largeArcFlag = sweep > 180 ? 1 : 0
+  return `M ${pointAt(fromAngle)} A ${radius} ${radius} 0 ${largeArcFlag} 1 ${pointAt(toAngle)}`
 }
 
 const percent = (part: number, whole: number) => `${(Math.round((part / whole) * 10_000) / 100).toFixed(2)}%`
