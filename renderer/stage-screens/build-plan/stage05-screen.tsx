@@ -1,6 +1,5 @@
 /** Stage 05: an agent proposes the phases in which the approved features are built, and the user rearranges them. */
-import { useRef, useState } from 'react'
-import { flushSync } from 'react-dom'
+import { useState } from 'react'
 import type { CuratedPhase, PlanApproval } from '../../../main/stages/build/plan/records'
 import type { ChangeRequest } from '../../library/comments'
 import { StageActionsGuard, useStageAccess } from '../../ui/session'
@@ -16,7 +15,6 @@ import {
   StageLoading,
   StagePage,
   useAutoStart,
-  useFeedbackDraft,
 } from '../common'
 import { Actions05 } from './actions'
 import { PhaseColumns } from './board/phase-columns'
@@ -27,8 +25,9 @@ import { EditPhaseDialog } from './dialogs/edit-phase-dialog'
 import { PreviewDialog } from './dialogs/preview-dialog'
 import { PlanEmpty, PlanError, PlanProgress } from './generation'
 import { Header05 } from './header'
-import { openAssumptions, phaseTitle } from './plan'
+import { openAssumptions } from './plan'
 import styles from './stage05-screen.module.css'
+import { usePlanFeedback } from './use-plan-feedback'
 import { type LoadedStage05, useStage05 } from './use-stage05'
 
 export function Stage05Screen({ projectId }: { projectId: string }) {
@@ -46,11 +45,10 @@ type OpenDialog =
   { name: 'preview' } | { name: 'approve'; shown?: MarkShown } | { name: 'phase'; phase: CuratedPhase }
 
 function Loaded({ handle }: { handle: LoadedStage05 }) {
-  const { state, busy, remembered } = handle
-  const { projectId, phase, working, plan, stage, run, error } = state
+  const { state, busy } = handle
+  const { phase, working, plan, stage, error } = state
   const { canRun } = useStageAccess()
-  const [feedback, setFeedback] = useFeedbackDraft(`stage05:${projectId}`, remembered ? null : run, working)
-  const feedbackField = useRef<HTMLTextAreaElement>(null)
+  const feedback = usePlanFeedback(handle)
   const [dialog, setDialog] = useState<OpenDialog | null>(null)
   const closeDialog = () => setDialog(null)
 
@@ -58,22 +56,11 @@ function Loaded({ handle }: { handle: LoadedStage05 }) {
   const canRegenerate = plan !== null && (phase === 'review' || isOutdated)
   const canEdit = canRun && !busy && phase === 'review'
 
-  const focusFeedback = () => {
-    const field = feedbackField.current
-    field?.focus()
-    field?.setSelectionRange(field.value.length, field.value.length)
-  }
   const regenerate = async () => {
-    const text = feedback.trim()
-    if (!text && !isOutdated) return focusFeedback()
-    if (await handle.generate(text || undefined)) setFeedback('')
-  }
-  /** Begins a line of feedback about the phase, for the user to go on with. */
-  const startFeedbackOn = (subject: CuratedPhase) => {
-    const line = `${phaseTitle(subject)}: `
-    const writtenBefore = feedback.trim()
-    flushSync(() => setFeedback(writtenBefore ? `${writtenBefore}\n${line}` : line))
-    focusFeedback()
+    const text = feedback.text.trim()
+    if (!text && !isOutdated) return feedback.focus()
+    const wasTaken = await handle.generate(text || undefined)
+    if (wasTaken) feedback.setText('')
   }
 
   /** When there are assumptions that the user hasn’t seen, the approval is refused, and a dialog asks about them. */
@@ -88,18 +75,6 @@ function Loaded({ handle }: { handle: LoadedStage05 }) {
     return refusal === null
   }
 
-  function whyNoChanges(): string | null {
-    if (busy) return 'The build plan is being planned right now.'
-    return canRegenerate ? null : 'The build plan is approved.'
-  }
-  const changeRequest: ChangeRequest = {
-    projectId,
-    stageNumber: stage.number,
-    afterRun: run?.number ?? null,
-    send: handle.generate,
-    unavailable: whyNoChanges(),
-  }
-
   return (
     <>
       <StagePage
@@ -111,7 +86,7 @@ function Loaded({ handle }: { handle: LoadedStage05 }) {
               canRegenerate={canRegenerate}
               onGenerate={() => handle.generate()}
               onRegenerate={regenerate}
-              unsent={feedback}
+              unsent={feedback.text}
               approve={mark => approve({}, mark)}
               onAsk={
                 openAssumptions(plan).length ? shown => setDialog({ name: 'approve', shown }) : undefined
@@ -148,15 +123,15 @@ function Loaded({ handle }: { handle: LoadedStage05 }) {
                 plan={plan}
                 editable={canEdit}
                 onEditPhase={edited => setDialog({ name: 'phase', phase: edited })}
-                onAskPhase={startFeedbackOn}
+                onAskPhase={feedback.startLineOn}
               />
               <PlanRail
                 handle={handle}
                 plan={plan}
                 editable={canEdit}
-                feedback={feedback}
-                onFeedback={setFeedback}
-                feedbackField={feedbackField}
+                feedback={feedback.text}
+                onFeedback={feedback.setText}
+                feedbackField={feedback.field}
                 canRegenerate={canRegenerate}
                 onPreview={() => setDialog({ name: 'preview' })}
               />
@@ -170,7 +145,7 @@ function Loaded({ handle }: { handle: LoadedStage05 }) {
       </StagePage>
       {dialog?.name === 'phase' && (
         <EditPhaseDialog
-          draftKey={projectId}
+          draftKey={state.projectId}
           phase={plan?.phases.find(({ number }) => number === dialog.phase.number) ?? dialog.phase}
           onSave={handle.save}
           onClose={closeDialog}
@@ -180,8 +155,27 @@ function Loaded({ handle }: { handle: LoadedStage05 }) {
         <ApproveDialog handle={handle} shown={dialog.shown} onClose={closeDialog} />
       )}
       {dialog?.name === 'preview' && (
-        <PreviewDialog state={state} changeRequest={changeRequest} onClose={closeDialog} />
+        <PreviewDialog
+          state={state}
+          changeRequest={changeRequestOf(handle, canRegenerate)}
+          onClose={closeDialog}
+        />
       )}
     </>
   )
+}
+
+/** How comments on Build-plan.md are sent to the agent as a request for changes. */
+function changeRequestOf({ state, busy, generate }: LoadedStage05, canRegenerate: boolean): ChangeRequest {
+  function unavailable(): string | null {
+    if (busy) return 'The build plan is being planned right now.'
+    return canRegenerate ? null : 'The build plan is approved.'
+  }
+  return {
+    projectId: state.projectId,
+    stageNumber: state.stage.number,
+    afterRun: state.run?.number ?? null,
+    send: generate,
+    unavailable: unavailable(),
+  }
 }

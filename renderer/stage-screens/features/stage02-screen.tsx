@@ -72,6 +72,7 @@ function Loaded({ handle }: { handle: LoadedStage02 }) {
     if (busy) return 'The agent is working on this stage.'
     return canRegenerate ? null : 'Available while the feature list is in review.'
   }
+  /** How comments on the document are sent to the agent as a request for changes. */
   const changeRequest: ChangeRequest | null = product && {
     projectId,
     stageNumber: stage.number,

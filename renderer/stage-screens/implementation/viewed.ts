@@ -35,7 +35,7 @@ export function viewedOf(state: Stage06View, picked: Picked): Viewed {
 
   const isInFocus = focusInPhase !== null && vaskId === focusInPhase.task
   const isFixOfPhase = isInFocus && focusInPhase.fix !== undefined && state.fix?.phase === phase?.number
-  const isWaiting = vaskId && waiting?.phase === phase?.number && waiting?.task === vaskId
+  const isWaiting = vaskId !== null && waiting?.phase === phase?.number && waiting?.task === vaskId
   return {
     homePhase,
     phase,

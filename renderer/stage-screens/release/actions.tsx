@@ -80,44 +80,8 @@ function PhaseButtons({ handle, onDialog }: Actions10Props) {
           Set up production
         </Button>
       )
-    case 'interrupted': {
-      if (areStepsDone(handle.state)) {
-        return (
-          <OnlineButton
-            variant="primary"
-            icon={Rocket}
-            disabled={handle.isUnavailable}
-            onClick={handle.retry}
-          >
-            Finish the release
-          </OnlineButton>
-        )
-      }
-      const { undoLabel, isRollback, canRetry } = waysAfterInterruption(handle.state)
-      return (
-        <>
-          {canRetry && (
-            <OnlineButton
-              variant={isRollback ? 'primary' : 'secondary'}
-              icon={RotateCcw}
-              disabled={handle.isUnavailable}
-              onClick={handle.retry}
-            >
-              Retry
-            </OnlineButton>
-          )}
-          <Button
-            variant={isRollback ? 'secondary' : 'primary'}
-            icon={Undo2}
-            title="Undoes what the release had changed when it was cut off"
-            disabled={handle.isUnavailable}
-            onClick={handle.cancel}
-          >
-            {undoLabel}
-          </Button>
-        </>
-      )
-    }
+    case 'interrupted':
+      return <InterruptedButtons handle={handle} />
     case 'live':
       return (
         <>
@@ -138,6 +102,41 @@ function PhaseButtons({ handle, onDialog }: Actions10Props) {
     default:
       return <ReleaseButtons handle={handle} onDialog={onDialog} />
   }
+}
+
+/** Goes on with a release that was interrupted, or undoes it. */
+function InterruptedButtons({ handle }: Pick<Actions10Props, 'handle'>) {
+  if (areStepsDone(handle.state)) {
+    return (
+      <OnlineButton variant="primary" icon={Rocket} disabled={handle.isUnavailable} onClick={handle.retry}>
+        Finish the release
+      </OnlineButton>
+    )
+  }
+  const { undoLabel, isRollback, canRetry } = waysAfterInterruption(handle.state)
+  return (
+    <>
+      {canRetry && (
+        <OnlineButton
+          variant={isRollback ? 'primary' : 'secondary'}
+          icon={RotateCcw}
+          disabled={handle.isUnavailable}
+          onClick={handle.retry}
+        >
+          Retry
+        </OnlineButton>
+      )}
+      <Button
+        variant={isRollback ? 'secondary' : 'primary'}
+        icon={Undo2}
+        title="Undoes what the release had changed when it was cut off"
+        disabled={handle.isUnavailable}
+        onClick={handle.cancel}
+      >
+        {undoLabel}
+      </Button>
+    </>
+  )
 }
 
 /** Left out when the setup has changed since the last release: then the notice about that has this button. */

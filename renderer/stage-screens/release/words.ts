@@ -82,15 +82,14 @@ export const hasBegun = ({ deployment }: Pick<Stage10View, 'deployment'>): boole
 /** What can be done about a release that was interrupted: retry it, or undo what it has changed. */
 export function waysAfterInterruption(state: Stage10View) {
   const { deployment, upstream } = state
-  const before = versionBefore(state)
+  const previousVersion = versionBefore(state)
   // Somebody rolled back to get away from a bad version, so they will rather retry than undo.
   const isRollback = deployment?.rollbackOf != null
   // When new code was approved meanwhile, the interrupted version must not go out any more.
   const isLocked = upstream !== null && upstream.status !== 'done'
   return {
-    before,
     isRollback,
     canRetry: (isRollback || !isLocked) && hasBegun(state),
-    undoLabel: before ? `Put ${nameOf(state, before)} back` : 'Undo the release',
+    undoLabel: previousVersion ? `Put ${nameOf(state, previousVersion)} back` : 'Undo the release',
   }
 }

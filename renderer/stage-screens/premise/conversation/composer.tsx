@@ -38,9 +38,9 @@ export function Composer({ field, draftKey, placeholder, rows, busy, pending, on
   }
 
   // A field that is disabled loses the focus. It gets it back afterwards, unless the user has gone elsewhere.
-  const hasFocus = useRef(false)
+  const hasFocusRef = useRef(false)
   useEffect(() => {
-    if (!busy && hasFocus.current && document.activeElement === document.body) field.current?.focus()
+    if (!busy && hasFocusRef.current && document.activeElement === document.body) field.current?.focus()
   }, [busy, field])
 
   return (
@@ -55,10 +55,10 @@ export function Composer({ field, draftKey, placeholder, rows, busy, pending, on
         onChange={event => setText(event.target.value)}
         onKeyDown={sendByKey}
         onFocus={() => {
-          hasFocus.current = true
+          hasFocusRef.current = true
         }}
         onBlur={event => {
-          hasFocus.current = event.currentTarget.disabled
+          hasFocusRef.current = event.currentTarget.disabled
         }}
       />
       {placeholder === null ? (

@@ -107,15 +107,7 @@ export function Conversation({ handle, composer, onSelectDoc }: ConversationProp
                 />
               )
             })}
-            {phase === 'not_started' && !working && !error && !state.elsewhere && (
-              <StartCard handle={handle} />
-            )}
-            {working && <WorkingLine handle={handle} />}
-            {error !== null && !working && (
-              <StepFailure handle={handle} title={FAILURE_TITLE[state.failure ?? 'error']}>
-                {state.failure === 'canceled' && `You stopped ${agent.name} before it finished.`}
-              </StepFailure>
-            )}
+            <CurrentStep handle={handle} />
           </div>
         </div>
         {!end.following && (
@@ -150,3 +142,20 @@ const Trail = ({ phase }: { phase: Stage01Phase }) => (
     ))}
   </div>
 )
+
+/** Below the last message: the card that starts the stage, what the agent does now, or why it has stopped. */
+function CurrentStep({ handle }: { handle: LoadedStage01 }) {
+  const { phase, working, error, failure, elsewhere } = handle.state
+  const agent = useStageAgent()
+  return (
+    <>
+      {phase === 'not_started' && !working && !error && !elsewhere && <StartCard handle={handle} />}
+      {working && <WorkingLine handle={handle} />}
+      {error !== null && !working && (
+        <StepFailure handle={handle} title={FAILURE_TITLE[failure ?? 'error']}>
+          {failure === 'canceled' && `You stopped ${agent.name} before it finished.`}
+        </StepFailure>
+      )}
+    </>
+  )
+}

@@ -20,7 +20,7 @@ export function useFollowEnd(length: number) {
   const content = useRef<HTMLDivElement>(null)
   const [following, setFollowing] = useState(true)
   /** The same as `following`, but known at once, and not only at the next drawing. */
-  const isFollowing = useRef(true)
+  const isFollowingRef = useRef(true)
   const lastScrollTop = useRef(0)
   /** The index of the first entry that is drawn. */
   const [firstDrawn, setFirstDrawn] = useState(() => Math.max(0, length - PAGE))
@@ -32,11 +32,11 @@ export function useFollowEnd(length: number) {
 
   // Has to happen before the browser reports a scroll, which it also does when entries were only replaced.
   useLayoutEffect(() => {
-    if (isFollowing.current) scrollToEnd(scroller.current!)
+    if (isFollowingRef.current) scrollToEnd(scroller.current!)
   })
   useLayoutEffect(() => {
     const observer = new ResizeObserver(() => {
-      if (isFollowing.current) scrollToEnd(scroller.current!)
+      if (isFollowingRef.current) scrollToEnd(scroller.current!)
     })
     observer.observe(scroller.current!)
     observer.observe(content.current!)
@@ -61,10 +61,10 @@ export function useFollowEnd(length: number) {
       const { scrollHeight, scrollTop, clientHeight } = scroller.current!
       const isNearEnd = scrollHeight - scrollTop - clientHeight < NEAR_END
       // Scrolls are reported late, when the conversation may have grown already. So only scrolling up leaves the end.
-      isFollowing.current = isNearEnd || (isFollowing.current && scrollTop >= lastScrollTop.current)
+      isFollowingRef.current = isNearEnd || (isFollowingRef.current && scrollTop >= lastScrollTop.current)
       lastScrollTop.current = scrollTop
-      setFollowing(isFollowing.current)
-      if (firstDrawn > 0 && scrollTop < NEAR_START && !isFollowing.current) {
+      setFollowing(isFollowingRef.current)
+      if (firstDrawn > 0 && scrollTop < NEAR_START && !isFollowingRef.current) {
         distanceToEnd.current = scrollHeight - scrollTop
         setFirstDrawn(Math.max(0, firstDrawn - PAGE))
       }

@@ -12,14 +12,17 @@ import type { ReleaseDialogProps } from '../dialogs/deploy-dialog'
 import { type ProductionForm, productionForm, productionInput } from './production-form'
 import { ProductionVariables } from './production-variables'
 
+/** " (test.example.com)", or nothing when there is no text. */
+const inBrackets = (text: string | null) => (text ? ` (${text})` : '')
+
 /** `test`: the address of the test environment, or null. */
 const SUBTITLE: Record<DeployRoute, (test: string | null) => string> = {
   docker: test =>
-    `Where the release answers. The Docker host is the test environment’s${test ? ` (${test})` : ''}; its variables go to production adapted, plus the ones set here.`,
+    `Where the release answers. The Docker host is the test environment’s${inBrackets(test)}; its variables go to production adapted, plus the ones set here.`,
   vercel: test =>
-    `Where the release answers. The Vercel team and project are the test environment’s${test ? ` (${test})` : ''}, its variables adapted to production plus the ones set here; the name points at Vercel.`,
+    `Where the release answers. The Vercel team and project are the test environment’s${inBrackets(test)}, its variables adapted to production plus the ones set here; the name points at Vercel.`,
   github_actions: test =>
-    `Where the release answers. GitHub Actions runs the production workflow; the name points at the URL it published${test ? ` (test: ${test})` : ''}.`,
+    `Where the release answers. GitHub Actions runs the production workflow; the name points at the URL it published${inBrackets(test && `test: ${test}`)}.`,
 }
 
 /** `pair`: the two host ports between which versions alternate, as "3100 or 3101". */
