@@ -4,7 +4,7 @@ import { Button } from '../../ui/kit'
 import { StageActionsGuard } from '../../ui/session'
 import { ApprovedActions, OnlineButton } from '../common'
 import type { LoadedStage08 } from './use-stage08'
-import { isNew, rerouteLabel, retryLabel, retryTitle, wayOn } from './words'
+import { isFirstSetup, leadingAction, rerouteLabel, retryLabel, retryTitle } from './words'
 
 export type Dialog08 = 'setup' | 'rollback' | 'approve'
 
@@ -14,7 +14,7 @@ interface Actions08Props {
 }
 
 /** While the agent works on a failure, nothing else may change it. */
-export const isHeld = (handle: LoadedStage08) =>
+export const hasToWait = (handle: LoadedStage08) =>
   handle.isUnavailable ||
   handle.state.diagnosis?.status === 'running' ||
   handle.state.agent.working !== null ||
@@ -51,7 +51,7 @@ function Control({ handle, onDialog }: Pick<Actions08Props, 'handle' | 'onDialog
   const { phase, working, early, gateReasons, stage, retryFrom, configProblem } = handle.state
   const { rollbackTarget, rollbackTargets } = handle.state
   const canRollBack = rollbackTargets.length > 0
-  const held = isHeld(handle)
+  const held = hasToWait(handle)
   const rollBack = (
     <OnlineButton
       icon={Undo2}
@@ -78,7 +78,7 @@ function Control({ handle, onDialog }: Pick<Actions08Props, 'handle' | 'onDialog
       return (
         <Button
           // A page without any deployment has this in its middle.
-          variant={isNew(handle.state) ? 'secondary' : 'primary'}
+          variant={isFirstSetup(handle.state) ? 'secondary' : 'primary'}
           icon={Settings}
           disabled={held || configProblem !== null}
           onClick={() => onDialog('setup')}
@@ -104,7 +104,7 @@ function Control({ handle, onDialog }: Pick<Actions08Props, 'handle' | 'onDialog
         </OnlineButton>
       )
     case 'failed': {
-      const way = wayOn(handle.state)
+      const way = leadingAction(handle.state)
       return (
         <>
           {/* A retry deploys the same commit: whoever has mended the code needs a new deployment. */}

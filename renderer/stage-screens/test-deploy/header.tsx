@@ -19,7 +19,7 @@ import { gateText } from '../../projects/pipeline/stages/rules'
 import { formatElapsed } from '../../ui/format'
 import { Badge, GateCard, type GateCardProps, type HeaderItem, StageRunHeader, StalePill } from '../../ui/kit'
 import { Ago, approvalNote, Elapsed, fixingGate, gateName, TurnBadge, useStageAgent } from '../common'
-import { onwardOf } from './words'
+import { nextStepText } from './words'
 
 const OUTCOME_ICON = { success: CircleCheck, warning: CirclePause, danger: OctagonAlert }
 
@@ -69,7 +69,7 @@ function outcomeGate(state: Stage08View, product: string): GateCardProps | null 
   const { outcome } = state
   if (!outcome) return null
   const { tone, title, body } = outcome
-  const description = [body, onwardOf(state, product)].filter(Boolean).join(' ')
+  const description = [body, nextStepText(state, product)].filter(Boolean).join(' ')
   return { icon: OUTCOME_ICON[tone], tone, title, description }
 }
 

@@ -9,7 +9,7 @@ import { Button, InlineAlert } from '../../ui/kit'
 import { StageActionsGuard } from '../../ui/session'
 import { SetupProblem, useNeighbours, WayOn } from '../common'
 import type { LoadedStage08 } from './use-stage08'
-import { isNew } from './words'
+import { isFirstSetup } from './words'
 
 interface Notices08Props {
   handle: LoadedStage08
@@ -41,7 +41,7 @@ export function Notices08({ handle, onSetup }: Notices08Props) {
         </InlineAlert>
       )}
       <SetupProblem handle={handle} problem={configProblem} />
-      {phase === 'setup' && !isNew(handle.state) && configProblem === null && (
+      {phase === 'setup' && !isFirstSetup(handle.state) && configProblem === null && (
         <InlineAlert
           tone="warning"
           actions={

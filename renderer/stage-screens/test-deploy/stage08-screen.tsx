@@ -12,7 +12,7 @@ import { Rail } from './rail/rail'
 import { SetupDialog } from './setup/setup-dialog'
 import { StepsPanel } from './steps/steps-panel'
 import { type LoadedStage08, useStage08 } from './use-stage08'
-import { isNew } from './words'
+import { isFirstSetup } from './words'
 
 export function Stage08Screen({ projectId }: { projectId: string }) {
   const handle = useStage08(projectId)
@@ -43,7 +43,7 @@ function Loaded({ handle }: { handle: LoadedStage08 }) {
         goOn={handle.goOn}
         notices={<Notices08 handle={handle} onSetup={setUp} />}
       >
-        {phase === 'locked' || isNew(handle.state) ? (
+        {phase === 'locked' || isFirstSetup(handle.state) ? (
           <Middle>
             <DeployEmpty handle={handle} onSetup={setUp} />
           </Middle>

@@ -1,43 +1,46 @@
-/** Which merged phases can be looked at in the test environment, for the screen of the stage that builds them. */
+/** Which merged phases are deployed to the test environment. The screen of the stage that builds the phases shows and deploys them. */
 import { useState } from 'react'
 import { ask, NO_ANSWER, useApi } from '../../ui/data'
 
 export type PhaseDeploys = ReturnType<typeof usePhaseDeploys>
 
-/** Without a test deployment in the pipeline it isn’t `enabled`, and asks for nothing. */
-export function usePhaseDeploys(projectId: string, enabled: boolean) {
+/** `isEnabled` is false where the pipeline has no test deployment: then nothing is asked of the main process. */
+export function usePhaseDeploys(projectId: string, isEnabled: boolean) {
   const { stage08 } = window.plovin!
-  const [starting, setStarting] = useState<number | null>(null)
+  const [startingPhase, setStartingPhase] = useState<number | null>(null)
   const { data: view, set } = useApi(
     'stage08.state',
-    enabled && (() => stage08.state(projectId)),
+    isEnabled && (() => stage08.state(projectId)),
     [projectId],
     {
       keep: false,
       follow: take =>
-        stage08.onState(pushed => {
-          if (pushed.projectId === projectId) take(pushed)
+        stage08.onState(pushedView => {
+          if (pushedView.projectId === projectId) take(pushedView)
         }),
     },
   )
+
+  async function deploy(phase: number) {
+    setStartingPhase(phase)
+    const answer = await ask(() => stage08.deployPhase(projectId, phase), NO_ANSWER)
+    setStartingPhase(null)
+    if (answer.ok) {
+      set(answer.data)
+      return { ok: true, needsSetup: false, error: null }
+    }
+    // The deployment waits until the test environment is set up, which is no failure.
+    const { code, message } = answer.error
+    return { ok: false, needsSetup: code === 'setup_required', error: message }
+  }
+
   return {
     /** By the phase’s number. */
-    deploys: new Map(view?.phaseDeploys.map(each => [each.phase, each])),
-    /** Something is being deployed. */
-    busy: Boolean(view?.working),
-    /** The phase whose deployment is being asked for. */
-    starting,
-    /** `setup`: it waits for the test environment to be set up, which is no failure. */
-    async deploy(phase: number) {
-      setStarting(phase)
-      const answer = await ask(() => stage08.deployPhase(projectId, phase), NO_ANSWER)
-      setStarting(null)
-      if (answer.ok) {
-        set(answer.data)
-        return { ok: true, setup: false, error: null }
-      }
-      const { code, message } = answer.error
-      return { ok: false, setup: code === 'setup_required', error: message }
-    },
+    deploys: new Map(view?.phaseDeploys.map(phaseDeploy => [phaseDeploy.phase, phaseDeploy])),
+    /** The test environment is being deployed to, with this phase or another version. */
+    isBusy: Boolean(view?.working),
+    /** The number of the phase whose deployment has been asked for and isn’t accepted yet. */
+    startingPhase,
+    deploy,
   }
 }

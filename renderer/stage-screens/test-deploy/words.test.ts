@@ -24,7 +24,15 @@ import {
 import { entryText } from './rail/history-card'
 import { toolLine } from './rail/tools-card'
 import { summaryOf } from './steps/preflight-row'
-import { countLine, onwardOf, retryLabel, retryTitle, shown, suggestedSetup, wayOn } from './words'
+import {
+  countLine,
+  leadingAction,
+  nextStepText,
+  retryLabel,
+  retryTitle,
+  setupValueText,
+  suggestedSetup,
+} from './words'
 
 test.each<[string, Partial<Stage08View['counts']>, boolean?]>([
   ['6 steps', { pending: 6 }],
@@ -35,7 +43,7 @@ test.each<[string, Partial<Stage08View['counts']>, boolean?]>([
   ['1 skipped', { skipped: 1, pending: 4 }],
 ])('the steps read “%s”', (line, counts, stopped) => {
   const none = { done: 0, failed: 0, skipped: 0, running: 0, pending: 0 }
-  expect(countLine({ ...none, ...counts }, stopped)).toBe(line)
+  expect(countLine({ ...none, ...counts }, { isInterrupted: stopped })).toBe(line)
 })
 
 test.each<[string, Stage08View]>([
@@ -82,7 +90,7 @@ test('of two ways to set the same, the likelier one leads on, and none once one 
   expect(next([...ports, paths], 8080)).toEqual({ smokePaths: ['/health'] })
 })
 
-test.each<[ReturnType<typeof wayOn>, string, Stage08View]>([
+test.each<[ReturnType<typeof leadingAction>, string, Stage08View]>([
   ['agent', 'nobody knows why', failed],
   ['apply', 'an agent has found out what to change in the setup', diagnosed],
   ['retry', 'that has been changed', { ...diagnosed, config: { ...diagnosed.config!, ...SUGGESTED } }],
@@ -93,7 +101,7 @@ test.each<[ReturnType<typeof wayOn>, string, Stage08View]>([
   ['retry', 'the host has no room', blocked],
   ['retry', 'the user has stopped it', { ...failed, ...canceled, retryFrom: 'push' }],
   [null, 'it is being mended', fixing],
-])('%s leads on when %s', (way, _, state) => expect(wayOn(state)).toBe(way))
+])('%s leads on when %s', (way, _, state) => expect(leadingAction(state)).toBe(way))
 
 test.each<[string, Stage08View]>([
   ['Let Claude Code find the cause, then retry.', failed],
@@ -105,7 +113,7 @@ test.each<[string, Stage08View]>([
   ['Deploy on Vercel to go on.', { ...diagnosed, stage: { ...diagnosed.stage, tools: ['vercel'] } }],
   ['Approve it to unlock the next stage.', live],
 ])('the head says “%s”, as the button that leads on', (text, state) =>
-  expect(onwardOf(state, 'Claude Code')).toBe(text),
+  expect(nextStepText(state, 'Claude Code')).toBe(text),
 )
 
 const tool = idle.tools[0]!
@@ -148,7 +156,7 @@ test('the last thing that was tried is only news while the failure lasts', () =>
 })
 
 test('values of the setup and lines of a change are shown as what they are', () => {
-  expect([['/', '/health'], [], true, false, null, '', 3000].map(shown)).toEqual([
+  expect([['/', '/health'], [], true, false, null, '', 3000].map(setupValueText)).toEqual([
     '/, /health',
     '—',
     'on',

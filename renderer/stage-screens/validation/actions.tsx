@@ -6,7 +6,7 @@ import { Button } from '../../ui/kit'
 import { StageActionsGuard } from '../../ui/session'
 import { ApproveButton, OnlineButton, TestSettingsButton, useNeighbours } from '../common'
 import type { LoadedStage09 } from './use-stage09'
-import { canStart09, isNew, wayOn } from './words'
+import { canStart09, hasNothingToShow, leadingAction } from './words'
 
 interface Actions09Props {
   handle: LoadedStage09
@@ -21,7 +21,7 @@ export function Actions09({ handle, onSettings }: Actions09Props) {
   const settings = <TestSettingsButton onClick={onSettings} />
   if (phase === 'no_target') return settings
   // What runs the validation for the first time stands in the middle of the page.
-  if (isNew(handle.state)) {
+  if (hasNothingToShow(handle.state)) {
     return (
       <>
         {settings}
@@ -56,7 +56,7 @@ export function Actions09({ handle, onSettings }: Actions09Props) {
           )}
           {next && (
             <Button
-              variant={wayOn(handle.state) === 'next' ? 'primary' : 'secondary'}
+              variant={leadingAction(handle.state) === 'next' ? 'primary' : 'secondary'}
               icon={Rocket}
               title={`${pad2(next.number)} · ${next.name}`}
               onClick={() => navigate(`/pipeline/stage/${next.number}`)}
@@ -101,7 +101,7 @@ function Control({ handle }: { handle: LoadedStage09 }) {
 
 const Rerun = ({ handle }: { handle: LoadedStage09 }) => (
   <OnlineButton
-    variant={wayOn(handle.state) === 'run' ? 'primary' : 'secondary'}
+    variant={leadingAction(handle.state) === 'run' ? 'primary' : 'secondary'}
     icon={RefreshCw}
     disabled={handle.isUnavailable || !canStart09(handle.state)}
     onClick={handle.start}

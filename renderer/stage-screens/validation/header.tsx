@@ -21,11 +21,11 @@ import { formatElapsed, pad2 } from '../../ui/format'
 import { Badge, type GateCardProps, type HeaderItem } from '../../ui/kit'
 import { Ago, Elapsed, fixingGate, isBeingFixed, StageHead, unlockedPhrase } from '../common'
 import styles from './stage09-screen.module.css'
-import { ignoredCount, isNew, wasCanceled } from './words'
+import { hasNothingToShow, ignoredCount, wasCanceled } from './words'
 
 export function Header09({ state }: { state: Stage09View }) {
   const { agent, target, planFrom, run } = state
-  const shown = run !== null && !isNew(state)
+  const shown = run !== null && !hasNothingToShow(state)
   return (
     <StageHead
       view={{ ...state, run: shown ? run : null, costUsd: 0 }}
@@ -42,7 +42,7 @@ export function Header09({ state }: { state: Stage09View }) {
         fixingGate(state, agentName) ?? gateOf(state, next, canApprove)
       }
     >
-      {!isNew(state) && <Figures state={state} />}
+      {!hasNothingToShow(state) && <Figures state={state} />}
     </StageHead>
   )
 }

@@ -5,7 +5,7 @@ import { Button, InlineAlert } from '../../ui/kit'
 import { StageActionsGuard } from '../../ui/session'
 import { WayOn } from '../common'
 import type { LoadedStage09 } from './use-stage09'
-import { isOutdated, needsAccount, wayOn } from './words'
+import { isOutdated, leadingAction, needsAccount } from './words'
 
 interface Notices09Props {
   handle: LoadedStage09
@@ -54,7 +54,7 @@ function AccountAlert({ handle, onAccount }: Notices09Props) {
         <StageActionsGuard>
           <Button
             size="sm"
-            variant={wayOn(handle.state) === 'account' ? 'primary' : 'secondary'}
+            variant={leadingAction(handle.state) === 'account' ? 'primary' : 'secondary'}
             icon={KeyRound}
             disabled={handle.isUnavailable || handle.state.autoFix.active !== null}
             onClick={onAccount}

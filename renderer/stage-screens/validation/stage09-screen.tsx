@@ -20,7 +20,7 @@ import { Notices09 } from './notices'
 import { Rail } from './rail/rail'
 import { ResultsPanel } from './results/results-panel'
 import { type LoadedStage09, useStage09 } from './use-stage09'
-import { canStart09, isNew } from './words'
+import { canStart09, hasNothingToShow } from './words'
 
 export function Stage09Screen({ projectId }: { projectId: string }) {
   const handle = useStage09(projectId)
@@ -44,7 +44,7 @@ function Loaded({ handle }: { handle: LoadedStage09 }) {
         goOn={handle.start}
         notices={<Notices09 handle={handle} onAccount={askAccount} />}
       >
-        {isNew(state) ? (
+        {hasNothingToShow(state) ? (
           <Middle>
             <ValidationEmpty handle={handle} />
           </Middle>

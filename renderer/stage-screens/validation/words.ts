@@ -32,13 +32,15 @@ export const needsAccount = ({ phase, testAccount: { username, needed, error } }
   needed > 0 && phase !== 'running' && phase !== 'approved' && (username === null || error !== null)
 
 /** There is nothing to show but what a run will do. */
-export const isNew = ({ phase, scenarios }: Pick<Stage09View, 'phase' | 'scenarios'>) =>
+export const hasNothingToShow = ({ phase, scenarios }: Pick<Stage09View, 'phase' | 'scenarios'>) =>
   phase === 'locked' || phase === 'no_target' || (phase === 'not_started' && scenarios.length === 0)
 
 /** The one thing that leads on, wherever its button stands; null: nobody has to do anything here. */
-export function wayOn(state: Stage09View): 'run' | 'account' | 'answer' | 'fix' | 'approve' | 'next' | null {
+export function leadingAction(
+  state: Stage09View,
+): 'run' | 'account' | 'answer' | 'fix' | 'approve' | 'next' | null {
   const { phase, autoFix, elsewhere } = state
-  if (autoFix.active || elsewhere || phase === 'running' || isNew(state)) return null
+  if (autoFix.active || elsewhere || phase === 'running' || hasNothingToShow(state)) return null
   if (phase === 'approved') return isOutdated(state) ? 'run' : 'next'
   if (phase === 'ready') return 'approve'
   if (isOutdated(state)) return 'run'
@@ -58,7 +60,7 @@ export const ignoredCount = ({ scenarios, requirements }: Pick<Stage09View, 'sce
 
 // ── Scenarios ────────────────────────────────────────────────────────────────────────────────────────────────────
 
-export const SIGN: Record<ScenarioView['status'], SignState> = {
+export const SIGN_OF_STATUS: Record<ScenarioView['status'], SignState> = {
   failed: 'failed',
   flaky: 'retried',
   running: 'running',
@@ -66,7 +68,7 @@ export const SIGN: Record<ScenarioView['status'], SignState> = {
   passed: 'passed',
 }
 /** What needs a look comes first. */
-const ORDER = Object.keys(SIGN)
+const ORDER = Object.keys(SIGN_OF_STATUS)
 
 /** In the features’ own order; within each, what needs a look comes first. */
 export function byFeature(

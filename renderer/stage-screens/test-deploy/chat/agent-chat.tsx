@@ -5,7 +5,7 @@ import type { Stage08Phase } from '../../../../main/stages/test-deploy/records'
 import { Button, Foot, Loading, useFollowing } from '../../../ui/kit'
 import { StageActionsGuard } from '../../../ui/session'
 import { Elapsed, OnlineButton, useStageAgent } from '../../common'
-import { isHeld } from '../actions'
+import { hasToWait } from '../actions'
 import type { LoadedStage08 } from '../use-stage08'
 import styles from './chat.module.css'
 import { Composer } from './composer'
@@ -85,7 +85,7 @@ function Beginning({ handle, onPick }: { handle: LoadedStage08; onPick: (example
             <Button
               key={example}
               size="sm"
-              disabled={isHeld(handle) || handle.state.working !== null}
+              disabled={hasToWait(handle) || handle.state.working !== null}
               onClick={() => onPick(example)}
             >
               {example}
@@ -138,7 +138,7 @@ const Undeployed = ({ handle }: { handle: LoadedStage08 }) => (
         size="sm"
         variant={LEADS.includes(handle.state.phase) ? 'primary' : 'secondary'}
         icon={Rocket}
-        disabled={isHeld(handle) || handle.state.working !== null}
+        disabled={hasToWait(handle) || handle.state.working !== null}
         onClick={handle.agentDeploy}
       >
         Deploy the changes

@@ -3,7 +3,7 @@ import { ArrowUp } from 'lucide-react'
 import { type KeyboardEvent, type RefObject, useEffect, useRef, useState } from 'react'
 import { Button, Textarea } from '../../../ui/kit'
 import { StageActionsGuard } from '../../../ui/session'
-import { isHeld } from '../actions'
+import { hasToWait } from '../actions'
 import type { LoadedStage08 } from '../use-stage08'
 import styles from './chat.module.css'
 
@@ -19,7 +19,7 @@ export function Composer({ handle, field, text, onChange, onSent }: ComposerProp
   const { working, agent, diagnosis } = handle.state
   const [error, setError] = useState<string | null>(null)
   const [sending, setSending] = useState(false)
-  const blocked = isHeld(handle) || working !== null
+  const blocked = hasToWait(handle) || working !== null
   const isTalking = agent.working !== null
   let placeholder = 'Ask, or request a change…'
   if (diagnosis?.status === 'running') placeholder = 'The agent is investigating the failure…'

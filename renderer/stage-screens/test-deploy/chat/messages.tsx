@@ -13,7 +13,7 @@ import { SetupChange } from '../diagnosis/fixes'
 import type { LoadedStage08 } from '../use-stage08'
 import styles from './chat.module.css'
 import { Variables } from './variables'
-import { placeOf, TAG } from './words'
+import { TAG, whereCommitIs } from './words'
 
 export function Messages({ handle }: { handle: LoadedStage08 }) {
   const { messages, working } = handle.state.agent
@@ -122,7 +122,7 @@ function Commit({ commit }: { commit: AgentCommit }) {
         </span>
       </p>
       <p className={cx(styles.place, !pushed && styles.unpushed)}>
-        {counted(files, 'file')} · +{additions} −{deletions} · {placeOf(commit)}
+        {counted(files, 'file')} · +{additions} −{deletions} · {whereCommitIs(commit)}
       </p>
     </div>
   )

@@ -43,7 +43,7 @@ export function deployHint({
 }
 
 /** Where a commit has got to. */
-export function placeOf({
+export function whereCommitIs({
   pushed,
   pushError,
   branch,

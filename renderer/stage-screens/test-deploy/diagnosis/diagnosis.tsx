@@ -7,9 +7,9 @@ import { formatElapsed, formatPartCost } from '../../../ui/format'
 import { Button, cx, Icon, InlineAlert, Loading, Pill, Terminal, TerminalLine } from '../../../ui/kit'
 import { StageActionsGuard } from '../../../ui/session'
 import { Elapsed, modelName, STAGE_AGENTS, useStageAgent } from '../../common'
-import { isHeld } from '../actions'
+import { hasToWait } from '../actions'
 import type { LoadedStage08 } from '../use-stage08'
-import { wayOn } from '../words'
+import { leadingAction } from '../words'
 import styles from './diagnosis.module.css'
 import { Fixes } from './fixes'
 
@@ -33,7 +33,7 @@ export function Diagnosis({ handle, step }: DiagnosisProps) {
 }
 
 /** Nothing is asked of an agent while another one, or a deployment, is at work. */
-const isBusy = (handle: LoadedStage08) => isHeld(handle) || handle.state.working !== null
+const isBusy = (handle: LoadedStage08) => hasToWait(handle) || handle.state.working !== null
 
 function Offer({ handle }: { handle: LoadedStage08 }) {
   const { product } = useStageAgent()
@@ -42,7 +42,7 @@ function Offer({ handle }: { handle: LoadedStage08 }) {
       <StageActionsGuard allow="canDeploy">
         <Button
           size="sm"
-          variant={wayOn(handle.state) === 'agent' ? 'primary' : 'secondary'}
+          variant={leadingAction(handle.state) === 'agent' ? 'primary' : 'secondary'}
           icon={WandSparkles}
           disabled={isBusy(handle)}
           onClick={handle.diagnose}
@@ -191,7 +191,7 @@ function ChangeCode({ handle }: { handle: LoadedStage08 }) {
       <StageActionsGuard allow="canDeploy">
         <Button
           size="sm"
-          variant={wayOn(handle.state) === 'change' ? 'primary' : 'secondary'}
+          variant={leadingAction(handle.state) === 'change' ? 'primary' : 'secondary'}
           icon={WandSparkles}
           disabled={isBusy(handle)}
           onClick={async () => {

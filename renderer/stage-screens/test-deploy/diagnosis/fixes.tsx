@@ -7,9 +7,9 @@ import type { DiagnosisFix, SetupChanges } from '../../../../main/stages/test-de
 import { Button, cx, keepInView, Pill } from '../../../ui/kit'
 import { StageActionsGuard } from '../../../ui/session'
 import { Code } from '../../common'
-import { isHeld } from '../actions'
+import { hasToWait } from '../actions'
 import type { LoadedStage08 } from '../use-stage08'
-import { isInSetup, shown, suggestedSetup, wayOn } from '../words'
+import { isInSetup, leadingAction, setupValueText, suggestedSetup } from '../words'
 import styles from './diagnosis.module.css'
 
 const WHERE: Record<DiagnosisFix['where'], string> = {
@@ -104,10 +104,10 @@ export function SetupChange({ handle, setup, config }: SetupChangeProps) {
   const keys = Object.keys(setup) as (keyof SetupChanges)[]
   // Once it is applied, the card still tells what was there.
   const [before] = useState(config)
-  const wasSet = (key: keyof SetupChanges) => shown(before?.[key]) === shown(setup[key])
+  const wasSet = (key: keyof SetupChanges) => setupValueText(before?.[key]) === setupValueText(setup[key])
   const [taken, setTaken] = useState(false)
   const applied = taken || isInSetup(setup, config)
-  const leads = !applied && wayOn(handle.state) === 'apply' && setup === suggestedSetup(handle.state)
+  const leads = !applied && leadingAction(handle.state) === 'apply' && setup === suggestedSetup(handle.state)
   return (
     <div className={styles.setup}>
       <dl className={styles.changes}>
@@ -117,10 +117,10 @@ export function SetupChange({ handle, setup, config }: SetupChangeProps) {
             <dd className={styles.value}>
               {!wasSet(key) && (
                 <>
-                  <del>{shown(before?.[key])}</del> →{' '}
+                  <del>{setupValueText(before?.[key])}</del> →{' '}
                 </>
               )}
-              <ins>{shown(setup[key])}</ins>
+              <ins>{setupValueText(setup[key])}</ins>
             </dd>
           </div>
         ))}
@@ -130,7 +130,7 @@ export function SetupChange({ handle, setup, config }: SetupChangeProps) {
           size="sm"
           variant={leads ? 'primary' : 'secondary'}
           icon={applied ? Check : Settings}
-          disabled={isHeld(handle) || handle.state.working !== null || applied || !config}
+          disabled={hasToWait(handle) || handle.state.working !== null || applied || !config}
           onClick={async () => setTaken(await handle.applySetupFix(setup))}
         >
           {applied ? 'Applied to setup' : 'Apply to setup'}

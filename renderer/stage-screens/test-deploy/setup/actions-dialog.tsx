@@ -8,7 +8,7 @@ import {
   type HostedForm,
   hostedForm,
   hostedInput,
-  withCloudflare,
+  usesCloudflare,
 } from './hosted'
 import { type SetupDialogProps, SetupFrame, useEdits } from './setup-frame'
 
@@ -78,7 +78,7 @@ export function ActionsSetupDialog({ handle, onClose }: SetupDialogProps) {
         form={form}
         onEdit={edit}
         addressNote={`${
-          withCloudflare(handle.state)
+          usesCloudflare(handle.state)
             ? 'Plovin points it at the GitHub Deployment URL the workflow published (a CNAME in Cloudflare).'
             : 'Point it at the URL the workflow published, in your DNS.'
         } Blank: that GitHub Deployment URL is the test URL.`}

@@ -48,11 +48,11 @@ export const HostedFields = ({ form, onEdit, addressNote, pathsNote }: HostedFie
   </>
 )
 
-export const withCloudflare = ({ stage }: Stage08View): boolean => stage.tools.includes('cloudflare')
+export const usesCloudflare = ({ stage }: Stage08View): boolean => stage.tools.includes('cloudflare')
 
 /** None where the stage does without Cloudflare. */
 export const cloudflareFor = (state: Stage08View, does: string): Service[] =>
-  withCloudflare(state)
+  usesCloudflare(state)
     ? [
         {
           ok: state.facts.cloudflare,

@@ -12,7 +12,7 @@ import {
   type HostedForm,
   hostedForm,
   hostedInput,
-  withCloudflare,
+  usesCloudflare,
 } from './hosted'
 import { type SetupDialogProps, SetupFrame, useEdits } from './setup-frame'
 
@@ -95,7 +95,7 @@ export function VercelSetupDialog({ handle, onClose }: SetupDialogProps) {
         form={form}
         onEdit={edit}
         addressNote={`${
-          withCloudflare(handle.state)
+          usesCloudflare(handle.state)
             ? 'Plovin points it at Vercel (a CNAME in Cloudflare, DNS only) and assigns it to each new deployment.'
             : `Point it at ${VERCEL_CNAME} (a CNAME) in your DNS; Plovin assigns it to each new deployment.`
         } Blank: the deployment’s Vercel URL is the test URL.`}

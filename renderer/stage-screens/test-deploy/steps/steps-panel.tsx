@@ -18,7 +18,7 @@ export function StepsPanel({ handle }: { handle: LoadedStage08 }) {
   return (
     <Pane aria-label="Deployment steps">
       <PaneHead title="Deployment steps">
-        <span className={styles.counts}>{countLine(counts, phase === 'interrupted')}</span>
+        <span className={styles.counts}>{countLine(counts, { isInterrupted: phase === 'interrupted' })}</span>
       </PaneHead>
       <PaneBody flush>
         <List aria-label="Deployment steps" inset={24} className={styles.steps}>

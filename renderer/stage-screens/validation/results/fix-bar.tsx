@@ -5,7 +5,7 @@ import { StageActionsGuard, useStageAccess } from '../../../ui/session'
 import { AutoFixBar, OnlineButton, useStageAgent } from '../../common'
 import { AnswerDialog } from '../dialogs/answer-dialog'
 import type { LoadedStage09 } from '../use-stage09'
-import { hasProblems, wayOn } from '../words'
+import { hasProblems, leadingAction } from '../words'
 
 /** The questions that have shown themselves already, for as long as the window is open. */
 const presented = new Set<string>()
@@ -27,7 +27,7 @@ export function FixBar({ handle }: { handle: LoadedStage09 }) {
   }, [key])
 
   if (!problems && !active && !trail.length) return null
-  const way = wayOn(handle.state)
+  const way = leadingAction(handle.state)
   return (
     <>
       <AutoFixBar

@@ -5,7 +5,7 @@ import { formatSeconds } from '../../../ui/format'
 import { Button, ListRow, Pill, Sign } from '../../../ui/kit'
 import { useStageAccess } from '../../../ui/session'
 import type { LoadedStage09 } from '../use-stage09'
-import { hasPicture, isOpenFailure, type ScenarioView, SIGN } from '../words'
+import { hasPicture, isOpenFailure, type ScenarioView, SIGN_OF_STATUS } from '../words'
 import styles from './results.module.css'
 import { Shot } from './shots'
 
@@ -53,7 +53,7 @@ export function ScenarioRow({ handle, scenario, open, onTurn, onView, onIgnore }
         ignored ? (
           <Sign state="skipped" label="failed, ignored" />
         ) : (
-          <Sign state={SIGN[status]} label={status} />
+          <Sign state={SIGN_OF_STATUS[status]} label={status} />
         )
       }
       name={

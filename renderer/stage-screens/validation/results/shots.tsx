@@ -62,7 +62,7 @@ interface ShotTileProps {
 }
 
 function ShotTile({ handle, scenario: { key, name }, onOpen }: ShotTileProps) {
-  const [tile, seen] = useSeen()
+  const [tile, seen] = useIsNearView()
   const shot = useShot(handle, key, seen)
   return (
     <PictureCard
@@ -79,7 +79,7 @@ function ShotTile({ handle, scenario: { key, name }, onOpen }: ShotTileProps) {
 }
 
 /** Whether it has come near the part of the page that is looked at. */
-function useSeen() {
+function useIsNearView() {
   const element = useRef<HTMLElement>(null)
   const [seen, setSeen] = useState(false)
   useEffect(() => {
