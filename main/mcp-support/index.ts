@@ -1,12 +1,12 @@
-// What the rest of the main process may use of the ways into the application from outside. Only the channels are there
-// before the window is: the rest is loaded when it is first needed.
+// What the rest of the main process may use of this area: the ways in which other programs and support people reach the application.
+// At the start only the channels are registered. The rest is loaded when it is first needed.
 
 import { registerMcpServer } from './mcp-server'
 import { registerRemoteSupport } from './support'
 
 export { endRemoteSupport } from './support'
 
-/** Once, at start-up. `bridgeProgram`: what MCP clients start that can't speak HTTP. */
+/** To call once at the start. `bridgeProgram` is the path of the program for MCP clients that can't speak HTTP. */
 export function registerMcpSupport(bridgeProgram: string): void {
   registerMcpServer(bridgeProgram)
   registerRemoteSupport()

@@ -1,31 +1,32 @@
-import type { SupportGroup } from '../../common/support'
-// What the screens are told of the ways into the application from outside. Times are ISO 8601 in UTC.
+// What the screens are told about remote support and about the application's own MCP server. Times are ISO 8601 in UTC.
 
-// A remote support session.
+import type { SupportGroup } from '../../common/support'
+
+// ── Remote support ───────────────────────────────────────────────────────────────────────────────────────────────
 
 export type SupportPhase =
   | 'off'
   | 'connecting'
-  /** The code is there, nobody is connected yet. */
+  /** The user has a code, but no support person has used it yet. */
   | 'waiting'
   | 'attached'
   | 'reconnecting'
   | 'ended'
-  /** The service refused to start one. */
+  /** The service has refused to begin a session. */
   | 'unavailable'
 
-/** What the support staff's tools may look at. */
+/** One of the groups of tools that the user can switch on for support. */
 export type { SupportGroup }
 
 export interface RemoteSupportStatus {
   phase: SupportPhase
-  /** As the user reads it out. */
+  /** The code that the user reads out to the support person: "PLV-XXXX-XXXX". */
   code: string | null
   expiresAt: string | null
   staff: { name: string; email: string; at: string } | null
   groups: Record<SupportGroup, boolean>
   codeProjects: SharedProject[]
-  /** Newest first. */
+  /** The newest entry comes first. */
   activity: SupportActivity[]
   lastError: { code: string; message: string } | null
   endedReason: string | null
@@ -50,7 +51,7 @@ export interface SupportActivity {
   error?: string
 }
 
-// The application's own MCP server, through which other programs on this computer read and drive projects.
+// ── The MCP server, through which other programs on this computer read and drive projects ────────────────────────
 
 export interface McpServerPrefs {
   enabled: boolean
@@ -59,7 +60,7 @@ export interface McpServerPrefs {
   allowApprovals: boolean
 }
 
-/** How a program that can't speak HTTP is connected: what its own settings have it start. */
+/** The command that a program which can't speak HTTP has to start. The user copies it into that program's settings. */
 export interface StdioCommand {
   command: string
   args: string[]
@@ -68,14 +69,14 @@ export interface StdioCommand {
 
 export interface McpServerStatus extends McpServerPrefs {
   running: boolean
-  /** These are there only while the server runs. */
+  /** This field and those below are null while the server doesn't run. */
   listenPort: number | null
   url: string | null
   token: string | null
   stdio: StdioCommand | null
 }
 
-/** A call of another program. What it asked for isn't kept. */
+/** A call of another program. Its arguments and its answer aren't kept. */
 export interface McpActivity {
   at: string
   client: string

@@ -65,7 +65,9 @@ export function registerPipelineHandlers(): void {
   answerWith(ProjectChannels.updateIteration, (id, number, change) =>
     service.updateIteration(text(id), Number(number), change),
   )
-  answerWith(ProjectChannels.startIteration, (id, force) => service.startIteration(text(id), Boolean(force)))
+  answerWith(ProjectChannels.startIteration, (id, force) =>
+    service.startIteration(text(id), { force: Boolean(force) }),
+  )
   answerWith(ProjectChannels.listBacklog, id => service.listBacklog(text(id)))
   answerWith(ProjectChannels.createBacklogItem, (id, input) => service.createBacklogItem(text(id), input))
   answerWith(ProjectChannels.updateBacklogItem, (id, itemId, change) =>

@@ -1,19 +1,20 @@
-// The latest calls of other programs, for the user to see: who called what and how it went, and nothing of what it was about.
+// Keeps the latest calls of other programs, for the user to see in Settings. Only who has called which tool and how it went is kept,
+// and nothing of the contents.
 
 import type { McpActivity } from '../records'
 
-const MOST = 50
+const MOST_CALLS = 50
 
-let newest: McpActivity[] = []
+let latestCalls: McpActivity[] = []
 
 export function recordActivity(client: string, tool: string, outcome: McpActivity['outcome']): void {
-  newest = [{ client, tool, outcome, at: new Date().toISOString() }, ...newest].slice(0, MOST)
+  latestCalls = [{ client, tool, outcome, at: new Date().toISOString() }, ...latestCalls].slice(0, MOST_CALLS)
 }
 
-/** Newest first. */
-export const listActivity = (): McpActivity[] => newest
+/** The newest call comes first. */
+export const listActivity = (): McpActivity[] => latestCalls
 
-/** The next user doesn't see what was called for the one before. */
+/** To call when somebody else signs in, who mustn't see what was called in the name of the last user. */
 export function forgetActivity(): void {
-  newest = []
+  latestCalls = []
 }

@@ -1,4 +1,4 @@
-// The file that tells the stdio bridge where the server is. It is there only while the server runs.
+// The file in which the bridge program finds the server's address and token. It only exists while the server runs.
 
 import { settingsFile } from '../../core/settings-file'
 
@@ -8,14 +8,14 @@ interface Endpoint {
   token: string
 }
 
-const file = settingsFile<Endpoint>('mcp-endpoint.json')
+const endpointFile = settingsFile<Endpoint>('mcp-endpoint.json')
 
-export const readEndpoint = file.read
+export const readEndpoint = endpointFile.read
 
-/** Without it, only clients that start the bridge don't get through. */
+/** A failure is no reason to stop: other clients know the address from their settings. */
 export function writeEndpoint(endpoint: Endpoint): void {
   try {
-    file.write(endpoint)
+    endpointFile.write(endpoint)
   } catch (error) {
     console.warn('[plovin] The MCP server’s address couldn’t be saved:', error)
   }
@@ -23,8 +23,8 @@ export function writeEndpoint(endpoint: Endpoint): void {
 
 export function removeEndpoint(): void {
   try {
-    file.remove()
+    endpointFile.remove()
   } catch {
-    // Nobody answers there any more, which is what the bridge finds out.
+    // The bridge finds out by itself that nobody answers there.
   }
 }

@@ -1,4 +1,4 @@
-// The channels of the application's own MCP server, and when it starts and stops.
+// Registers the channels of the application's own MCP server, and starts it a moment after the window.
 
 import { performance } from 'node:perf_hooks'
 import { setTimeout as sleep } from 'node:timers/promises'
@@ -13,21 +13,21 @@ import { setBridgeProgram } from './stdio'
 
 type Server = typeof import('./server')
 
-let loaded: Server | null = null
-let ending = false
+let loadedServer: Server | null = null
+let isEnding = false
 
-async function server(): Promise<Server> {
-  loaded ??= await import('./server')
-  return loaded
+async function loadServer(): Promise<Server> {
+  loadedServer ??= await import('./server')
+  return loadedServer
 }
 
-/** `bridgeProgram`: what clients start that can't speak HTTP. */
+/** `bridgeProgram` is the path of the program for MCP clients that can't speak HTTP. */
 export function registerMcpServer(bridgeProgram: string): void {
   setBridgeProgram(bridgeProgram)
   handle(Channels.get, async () => {
-    // A look before the server has started waits until it has.
+    // A screen that asks early waits for the start, rather than showing that the server is off.
     await startOnce()
-    return (await server()).status()
+    return (await loadServer()).status()
   })
   handle(Channels.set, (_, patch) =>
     statusAfter(({ applyPrefs }) => applyPrefs(patch), 'Couldn’t start the MCP server on this computer.'),
@@ -38,13 +38,13 @@ export function registerMcpServer(bridgeProgram: string): void {
   handle(Channels.activity, async () => (await import('./activity')).listActivity())
 
   const { app, windows } = shell()
-  const off = windows.on('created', window => {
-    off()
-    void startBehind(window)
+  const stopListening = windows.on('created', window => {
+    stopListening()
+    void startAfterFirstScreen(window)
   })
   app.on('will-quit', () => {
-    ending = true
-    void loaded?.stopMcpServer()
+    isEnding = true
+    void loadedServer?.stopMcpServer()
   })
 }
 
@@ -53,45 +53,47 @@ async function statusAfter(
   failure: string,
 ): Promise<Result<McpServerStatus>> {
   try {
-    return ok(await change(await server()))
+    return ok(await change(await loadServer()))
   } catch (error) {
     return fail('mcp_server_failed', (error instanceof Error && error.message) || failure)
   }
 }
 
 const PAGE_MS = 10_000
-const LOADED = `document.readyState === 'complete' || new Promise(loaded => addEventListener('load', () => loaded(true)))`
+const PAGE_LOADED = `document.readyState === 'complete' || new Promise(loaded => addEventListener('load', () => loaded(true)))`
 
-/** The first screen comes first: what the server needs keeps this process busy for a quarter of a second. */
-async function startBehind(window: ShellWindow): Promise<void> {
-  await window.evaluate(LOADED, PAGE_MS).catch(() => {})
+/** Loading the server keeps this process busy for a quarter of a second, so it waits until the first screen is there. */
+async function startAfterFirstScreen(window: ShellWindow): Promise<void> {
+  await window.evaluate(PAGE_LOADED, PAGE_MS).catch(() => {})
   await untilCalm()
   await startOnce()
 }
 
-let started: Promise<void> | null = null
+let starting: Promise<void> | null = null
 
 function startOnce(): Promise<void> {
-  started ??= startAsChosen().catch(error => console.error('[plovin] MCP server', error))
-  return started
+  starting ??= startIfEnabled().catch(error => console.error('[plovin] MCP server', error))
+  return starting
 }
 
-async function startAsChosen(): Promise<void> {
-  if (ending || (config().testMode && process.env.PLOVIN_MCP_SERVER !== '1')) return
+async function startIfEnabled(): Promise<void> {
+  if (isEnding || (config().testMode && process.env.PLOVIN_MCP_SERVER !== '1')) return
   const { getPrefs } = await import('./prefs')
-  if (getPrefs().enabled) await (await server()).startMcpServer()
+  if (getPrefs().enabled) await (await loadServer()).startMcpServer()
 }
 
 const LOOK_MS = 250
 const MOST_LOOKS = 40
-/** The share of the time in which the process does something. */
-const CALM = 0.1
+/** The process counts as calm when it works for less than this share of the time. */
+const CALM_SHARE = 0.1
 
-/** Twice in a row it has had next to nothing to do. */
+/** Waits until the process was calm twice in a row, but for ten seconds at most. */
 async function untilCalm(): Promise<void> {
-  for (let looks = 0, calm = 0; looks < MOST_LOOKS && calm < 2; looks++) {
-    const before = performance.eventLoopUtilization()
+  let calmLooks = 0
+  for (let looks = 0; looks < MOST_LOOKS && calmLooks < 2; looks++) {
+    const start = performance.eventLoopUtilization()
     await sleep(LOOK_MS, undefined, { ref: false })
-    calm = performance.eventLoopUtilization(before).utilization < CALM ? calm + 1 : 0
+    const { utilization } = performance.eventLoopUtilization(start)
+    calmLooks = utilization < CALM_SHARE ? calmLooks + 1 : 0
   }
 }

@@ -1,15 +1,16 @@
-// The listener on this computer's own address: what isn't refused goes to the client's session.
+// The HTTP server of the application's own MCP server. It refuses requests that aren't allowed, and hands the others to the session
+// of their client.
 
 import { createServer, type IncomingMessage, type Server, type ServerResponse } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { jsonIn } from '../../../common/json'
 import { config } from '../../core/config'
 import { messageOf } from '../../core/result'
-import { pathRefusal, type Refusal, strangerRefusal, tokenRefusal } from './admission'
+import { type Refusal, refuseStranger, refuseWrongPath, refuseWrongToken } from './admission'
 import type { Sessions } from './sessions'
 
 const LARGEST_BODY = 4 * 1024 * 1024
-/** What still answers after this long is cut off when the server stops. */
+/** When the server stops, answers that aren't finished after this time are cut off. */
 const STOPPING_MS = 500
 
 export interface Listener {
@@ -18,13 +19,16 @@ export interface Listener {
   close(): Promise<void>
 }
 
-interface Needs {
+interface ListenerParts {
   createSessions(port: number): Sessions
-  /** Asked at each request: it may be another one by then. */
+  /** The token that counts. It is asked for at each request, since it may change. */
   token(): Promise<string>
 }
 
-export async function listen(wanted: number, { createSessions, token }: Needs): Promise<Listener> {
+export async function listen(
+  wantedPort: number,
+  { createSessions, token }: ListenerParts,
+): Promise<Listener> {
   const server = createServer((request, response) => {
     answer(request, response).catch(error =>
       refuse(response, {
@@ -34,18 +38,20 @@ export async function listen(wanted: number, { createSessions, token }: Needs): 
       }),
     )
   })
-  const port = await bind(server, wanted)
+  const port = await bind(server, wantedPort)
   const sessions = createSessions(port)
 
   async function answer(request: IncomingMessage, response: ServerResponse): Promise<void> {
-    const stranger = strangerRefusal(request, port)
+    const stranger = refuseStranger(request, port)
     if (stranger) return refuse(response, stranger)
     if (request.method === 'OPTIONS') {
       response.writeHead(204, { 'cache-control': 'no-store' }).end()
       return
     }
-    const refusal = pathRefusal(request) ?? tokenRefusal(request, await token())
+
+    const refusal = refuseWrongPath(request) ?? refuseWrongToken(request, await token())
     if (refusal) return refuse(response, refusal)
+
     const id = request.headersDistinct['mcp-session-id']?.[0]
     if (request.method === 'POST') return post(request, response, id)
     const isOfSession = request.method === 'GET' || request.method === 'DELETE'
@@ -74,9 +80,9 @@ export async function listen(wanted: number, { createSessions, token }: Needs): 
     async close() {
       const closed = new Promise(resolve => server.close(resolve))
       await sessions.closeAll()
-      const late = setTimeout(() => server.closeAllConnections(), STOPPING_MS)
+      const cutOffTimer = setTimeout(() => server.closeAllConnections(), STOPPING_MS)
       await closed
-      clearTimeout(late)
+      clearTimeout(cutOffTimer)
     },
   }
 }
@@ -114,11 +120,11 @@ function refuse(response: ServerResponse, { status, error, message, headers }: R
   response.end(JSON.stringify({ error, message }))
 }
 
-/** Null: it is too large, and the rest of it isn't read. */
+/** Null when the body is too large. The rest of it isn't read then. */
 async function readBody(request: IncomingMessage): Promise<string | null> {
   const parts: Buffer[] = []
   let size = 0
-  // Breaking off the loop must leave the connection open: the refusal still has to go out.
+  // Without this option, leaving the loop early would close the connection, and the refusal couldn't be sent.
   for await (const part of request.iterator({ destroyOnReturn: false })) {
     size += part.length
     if (size > LARGEST_BODY) return null
@@ -132,18 +138,18 @@ const isInitialize = (body: unknown): boolean =>
     ? body.some(isInitialize)
     : (body as { method?: unknown } | null)?.method === 'initialize'
 
-/** Gives the port. In a test any free one will do when the wanted one is taken. */
-function bind(server: Server, wanted: number): Promise<number> {
+/** Answers the port that the server listens on. In test mode, that is any free port when the wanted one is taken. */
+function bind(server: Server, wantedPort: number): Promise<number> {
   return new Promise((resolve, reject) => {
     const failed = (error: NodeJS.ErrnoException) => {
-      if (error.code === 'EADDRINUSE' && config().testMode && wanted !== 0) {
+      if (error.code === 'EADDRINUSE' && config().testMode && wantedPort !== 0) {
         return void bind(server, 0).then(resolve, reject)
       }
       server.close()
       reject(error)
     }
     server.once('error', failed)
-    server.listen(wanted, '127.0.0.1', () => {
+    server.listen(wantedPort, '127.0.0.1', () => {
       server.off('error', failed)
       resolve((server.address() as AddressInfo).port)
     })

@@ -1,19 +1,19 @@
-// What the user has chosen for the application's own MCP server.
+// The user's settings for the application's own MCP server.
 
 import { DEFAULT_MCP_PREFS } from '../../core/bridge/mcp-server'
 import { heldSetting } from '../../core/settings-file'
 import type { McpServerPrefs } from '../records'
 
-const file = heldSetting('mcp-server.json', cleanPrefs)
+const prefsSetting = heldSetting('mcp-server.json', cleanPrefs)
 
-export const getPrefs = (): McpServerPrefs => file.get()
+export const getPrefs = (): McpServerPrefs => prefsSetting.get()
 
 export const setPrefs = (patch: unknown): McpServerPrefs =>
-  file.set(cleanPrefs({ ...getPrefs(), ...Object(patch) }))
+  prefsSetting.set(cleanPrefs({ ...getPrefs(), ...Object(patch) }))
 
 function cleanPrefs(source: unknown): McpServerPrefs {
   const { enabled, port, allowApprovals } = Object(source) as Partial<Record<keyof McpServerPrefs, unknown>>
-  const flag = (value: unknown, usual: boolean) => (typeof value === 'boolean' ? value : usual)
+  const flag = (value: unknown, defaultValue: boolean) => (typeof value === 'boolean' ? value : defaultValue)
   const number = typeof port === 'string' ? Number(port) : port
   return {
     enabled: flag(enabled, DEFAULT_MCP_PREFS.enabled),

@@ -1,5 +1,5 @@
-// The application's own MCP server: when it runs, and what the user is told of it. It can be loaded at little cost; the
-// protocol's library comes with the first start.
+// Starts and stops the application's own MCP server, and tells the screens how it stands. This file is cheap to load: the protocol's
+// library is only loaded when the server starts.
 
 import type { McpServerPrefs, McpServerStatus } from '../records'
 import { forgetActivity } from './activity'
@@ -12,27 +12,27 @@ import { accountToken, currentToken, onTokenSwitch, renewToken } from './token'
 
 export { currentToken }
 
-let running: Listener | null = null
+let listener: Listener | null = null
 let starting: Promise<void> | null = null
 
 const addressOf = ({ port }: Listener) => `http://127.0.0.1:${port}${MCP_PATH}`
 
 export function status(): McpServerStatus {
   const stopped = { running: false, listenPort: null, url: null, token: null, stdio: null }
-  if (!running) return { ...getPrefs(), ...stopped }
+  if (!listener) return { ...getPrefs(), ...stopped }
   return {
     ...getPrefs(),
     running: true,
-    listenPort: running.port,
-    url: addressOf(running),
+    listenPort: listener.port,
+    url: addressOf(listener),
     token: currentToken(),
     stdio: stdioCommand(),
   }
 }
 
-/** Rejects when it can't listen, with the system's own reason. */
+/** Throws the system's error when the port can't be used. */
 export async function startMcpServer(): Promise<void> {
-  if (running) return
+  if (listener) return
   starting ??= start().finally(() => {
     starting = null
   })
@@ -45,49 +45,50 @@ async function start(): Promise<void> {
     import('./sessions'),
     accountToken(),
   ])
-  running = await listen(getPrefs().port, { createSessions, token: accountToken })
-  tellBridge()
+  listener = await listen(getPrefs().port, { createSessions, token: accountToken })
+  writeBridgeEndpoint()
   onTokenSwitch(() => {
-    tellBridge()
+    writeBridgeEndpoint()
     forgetActivity()
-    void running?.sessions.closeAll()
+    void listener?.sessions.closeAll()
   })
 }
 
-function tellBridge(): void {
+function writeBridgeEndpoint(): void {
   const token = currentToken()
-  if (running && token) writeEndpoint({ url: addressOf(running), port: running.port, token })
+  if (listener && token) writeEndpoint({ url: addressOf(listener), port: listener.port, token })
 }
 
 export async function stopMcpServer(): Promise<void> {
-  // One that is still starting would come up after all.
+  // A server that is just starting has to be there before it can be stopped.
   if (starting) await starting.catch(() => {})
-  const stopping = running
-  running = null
-  if (!stopping) return
-  // Before anything that takes time: the application may be ending, or start the server again.
+  const listenerToStop = listener
+  listener = null
+  if (!listenerToStop) return
+
+  // This comes before anything that takes time: the application may be quitting, or may start the server again at once.
   removeEndpoint()
-  await stopping.close().catch(() => {})
+  await listenerToStop.close().catch(() => {})
 }
 
-let changes: Promise<unknown> = Promise.resolve()
+let lastChange: Promise<unknown> = Promise.resolve()
 
-/** What is saved holds also when the server can't start with it. */
+/** Saves the settings and restarts the server if it has to. They stay saved when the server can't start with them. */
 export function applyPrefs(patch: Partial<McpServerPrefs> = {}): Promise<McpServerStatus> {
-  const applied = changes.then(async () => {
-    const before = getPrefs()
+  const applied = lastChange.then(async () => {
+    const prefsBefore = getPrefs()
     const { enabled, port } = setPrefs(patch)
-    if (!enabled || port !== before.port) await stopMcpServer()
+    if (!enabled || port !== prefsBefore.port) await stopMcpServer()
     if (enabled) await startMcpServer()
     return status()
   })
-  changes = applied.catch(() => {})
+  lastChange = applied.catch(() => {})
   return applied
 }
 
-/** Open sessions stay, but their next request needs the new token. */
+/** Renews the token. Clients stay connected, but their next request needs the new one. */
 export async function regenerateToken(): Promise<McpServerStatus> {
   await renewToken()
-  tellBridge()
+  writeBridgeEndpoint()
   return status()
 }

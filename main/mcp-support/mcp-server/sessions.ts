@@ -1,5 +1,5 @@
-// The clients that are connected, each with an MCP server object of its own. This loads the protocol's library, which takes a
-// quarter of a second: only a server that is started may need it.
+// Keeps a session for each connected MCP client. This file loads the protocol's library, which takes a quarter of a second, so it
+// must only be imported when the server starts.
 
 import { randomUUID } from 'node:crypto'
 import type { IncomingMessage, ServerResponse } from 'node:http'
@@ -12,41 +12,44 @@ import { shell } from '../../core/shell'
 import { registerCatalog } from '../mcp-tools'
 
 const INSTRUCTIONS = 'Plovin Arbenza on this computer. Approving a gate always asks the person in the app.'
-/** Most clients never say that they are gone. One that comes back later begins anew. */
+/** Most clients never say that they leave, so a session without requests ends after this time. The client can begin a new one. */
 const IDLE_MS = 60 * 60_000
 
 interface Session {
   server: McpServer
   transport: StreamableHTTPServerTransport
-  /** Requests that are being answered, and the stream that the client listens to. */
-  open: number
-  leaving?: NodeJS.Timeout
+  /** How many requests are still open. One of them can be the stream on which the client gets messages. */
+  openRequests: number
+  idleTimer?: NodeJS.Timeout
 }
 
 export interface Sessions {
-  /** False: there is no such session. */
+  /** Lets a session answer a request. False when there is no session with that id. */
   pass(id: string, request: IncomingMessage, response: ServerResponse, body?: unknown): Promise<boolean>
   begin(request: IncomingMessage, response: ServerResponse, body: unknown): Promise<void>
   closeAll(): Promise<void>
 }
 
 export function createSessions(port: number): Sessions {
-  const all = new Map<string, Session>()
-  // Before the first client asks, which then needn't wait for it.
+  const sessionsById = new Map<string, Session>()
+
+  // The first client would have to wait for this, so it is done before.
   describeTools().catch(error => console.error('[plovin] The tools for MCP clients:', error))
 
   async function answer(session: Session, request: IncomingMessage, response: ServerResponse, body: unknown) {
-    session.open++
-    clearTimeout(session.leaving)
+    session.openRequests++
+    clearTimeout(session.idleTimer)
     response.on('close', () => {
-      if (--session.open === 0) session.leaving = setTimeout(() => void close(session), IDLE_MS).unref()
+      session.openRequests--
+      if (session.openRequests > 0) return
+      session.idleTimer = setTimeout(() => void close(session), IDLE_MS).unref()
     })
     await session.transport.handleRequest(request, response, body)
   }
 
   return {
     async pass(id, request, response, body) {
-      const session = all.get(id)
+      const session = sessionsById.get(id)
       if (session) await answer(session, request, response, body)
       return session !== undefined
     },
@@ -56,38 +59,41 @@ export function createSessions(port: number): Sessions {
         sessionIdGenerator: randomUUID,
         enableDnsRebindingProtection: true,
         allowedHosts: ['127.0.0.1', 'localhost'].flatMap(host => [host, `${host}:${port}`]),
-        onsessioninitialized: id => void all.set(id, session),
+        onsessioninitialized: id => void sessionsById.set(id, session),
       })
-      const session: Session = { server, transport, open: 0 }
+      const session: Session = { server, transport, openRequests: 0 }
       server.server.onclose = () => {
-        clearTimeout(session.leaving)
-        if (transport.sessionId) all.delete(transport.sessionId)
+        clearTimeout(session.idleTimer)
+        if (transport.sessionId) sessionsById.delete(transport.sessionId)
       }
       await server.connect(transport)
       await answer(session, request, response, body)
     },
     async closeAll() {
-      const open = [...all.values()]
-      all.clear()
+      const open = [...sessionsById.values()]
+      sessionsById.clear()
       for (const session of open) await close(session)
     },
   }
 }
 
-let described: Promise<ListToolsResult> | null = null
+let toolDescriptions: Promise<ListToolsResult> | null = null
 
-/** Writing the tools' schemas takes longer than all else that a client needs, and they are the same for everybody. */
+/** The list of tools with their schemas. Writing it takes long and it is the same for every client, so it is only done once. */
 function describeTools(): Promise<ListToolsResult> {
-  described ??= (async () => {
-    const [here, there] = InMemoryTransport.createLinkedPair()
-    await catalogServer().connect(there)
-    const client = new Client({ name: 'plovin-arbenza', version: '1' })
-    await client.connect(here)
-    const tools = await client.listTools()
-    await client.close()
-    return tools
-  })()
-  return described
+  toolDescriptions ??= askCatalogServer()
+  return toolDescriptions
+}
+
+/** Lets the library write the list: asks a server for it that nobody else is connected to. */
+async function askCatalogServer(): Promise<ListToolsResult> {
+  const [clientTransport, serverTransport] = InMemoryTransport.createLinkedPair()
+  await catalogServer().connect(serverTransport)
+  const client = new Client({ name: 'plovin-arbenza', version: '1' })
+  await client.connect(clientTransport)
+  const tools = await client.listTools()
+  await client.close()
+  return tools
 }
 
 function createSessionServer(): McpServer {
@@ -105,7 +111,7 @@ function catalogServer(): McpServer {
   return server
 }
 
-/** Ends its streams, and takes back what its client still waits for. */
+/** Ends the session's streams, and cancels the calls that its client still waits for. */
 async function close({ server }: Session): Promise<void> {
   await server.close().catch(() => {})
 }

@@ -1,5 +1,5 @@
-// The token that other programs on this computer send. It stands in their own settings, so it stays until the user wants
-// another. Every account has its own: who was given it works in that account's name, and in nobody else's.
+// The token with which other programs on this computer reach the MCP server. The user has copied it into their settings, so it stays
+// the same until the user renews it. Each account has its own, and whoever has it works in the name of that account.
 
 import { randomBytes } from 'node:crypto'
 import { onceAtATime } from '../../core/once-at-a-time'
@@ -14,111 +14,116 @@ const LEAST_LENGTH = 16
 /** How long a client waits for who is signed in, while the accounts service doesn't answer. */
 const ACCOUNT_MS = 2000
 
-interface Saved {
-  /** Who was signed in last: their token counts until it is known who is now. */
+interface SavedTokens {
+  /** The account that was signed in last. Its token counts until it is known who is signed in now. */
   last: string | null
+  /** The token of each account, by its id. */
   tokens: Record<string, string>
 }
 
-interface Held {
+interface OwnToken {
   token: string
-  /** Null until somebody has signed in. */
+  /** The account that the token belongs to. Null until somebody has signed in. */
   account: string | null
 }
 
-let ownToken: Held | null = null
-/** Whether it is the token of whoever is signed in at this moment. */
+let ownToken: OwnToken | null = null
+/** Whether `ownToken` surely belongs to the account that is signed in now. */
 let isCertain = false
-let sessions = 0
-let watching = false
-let switched: () => void = () => {}
+/** How often somebody has signed in or out since the start. */
+let sessionChanges = 0
+let isWatching = false
+let tellTokenSwitch: () => void = () => {}
 
-/** For those who keep it out of what they show. Null until the server has started for the first time. */
+/** The token that counts now, for showing it in Settings and for hiding it elsewhere. Null until the server was first started. */
 export const currentToken = (): string | null => ownToken?.token ?? null
 
-/** When somebody else has signed in: from now on their token counts. */
+/** Has `run` called whenever another account has signed in, so that another token counts. */
 export function onTokenSwitch(run: () => void): void {
-  switched = run
+  tellTokenSwitch = run
 }
 
-/** That of whoever is signed in, made when they have none. */
+/** The token of the account that is signed in. It is created when there is none. */
 export async function accountToken(): Promise<string> {
   watchSession()
   if (ownToken && isCertain) return ownToken.token
-  return find()
+  return findAccountToken()
 }
 
 function watchSession(): void {
-  if (watching) return
-  watching = true
+  if (isWatching) return
+  isWatching = true
   onSessionChange(() => {
-    sessions++
+    sessionChanges++
     isCertain = false
-    // A program in use by the one before must not go on in the name of the next.
+    // At once, so that a program with the old token doesn't go on in the name of the new account.
     void accountToken().catch(() => {})
   })
 }
 
-const find = onceAtATime(async (): Promise<string> => {
-  const before = ownToken?.token
-  let session: number
+const findAccountToken = onceAtATime(async (): Promise<string> => {
+  const tokenBefore = ownToken?.token
+  let changesBefore: number
   let account: string | null
+  // When somebody signs in or out meanwhile, the answer is outdated, so it starts again.
   do {
-    session = sessions
-    account = await signedIn()
-    await take(account)
-  } while (session !== sessions)
+    changesBefore = sessionChanges
+    account = await signedInAccount()
+    await useTokenOf(account)
+  } while (changesBefore !== sessionChanges)
+
   isCertain = account !== null
   const { token } = ownToken!
-  if (before && before !== token) switched()
+  if (tokenBefore && tokenBefore !== token) tellTokenSwitch()
   return token
 })
 
-/** Until it is known who is signed in, it stays that of whoever was before. */
-async function take(account: string | null): Promise<void> {
+/** Makes the account's token the one that counts. Null when nobody knows who is signed in: then the last account's token stays. */
+async function useTokenOf(account: string | null): Promise<void> {
   if (ownToken && (!account || ownToken.account === account)) return
   const saved = await readSaved()
   const owner = account ?? saved?.last ?? null
-  // Without a key store there is only what an application left that didn't end cleanly.
-  const ofNobody = ownToken ? !ownToken.account && ownToken.token : !saved?.last && leftToken()
-  hold({ token: (owner && saved?.tokens[owner]) || ofNobody || newToken(), account: owner })
-  await save()
+  // A token that belongs to no account yet goes to the first one that signs in.
+  const unownedToken = ownToken ? !ownToken.account && ownToken.token : !saved?.last && tokenLeftBehind()
+  setOwnToken({ token: (owner && saved?.tokens[owner]) || unownedToken || newToken(), account: owner })
+  await saveToken()
 }
 
-const signedIn = (): Promise<string | null> => inTime(ACCOUNT_MS, getAccountId())
+const signedInAccount = (): Promise<string | null> => inTime(ACCOUNT_MS, getAccountId())
 
 export async function renewToken(): Promise<void> {
   await accountToken()
-  hold({ token: newToken(), account: ownToken?.account ?? null })
-  await save()
+  setOwnToken({ token: newToken(), account: ownToken?.account ?? null })
+  await saveToken()
 }
 
 const newToken = () => randomBytes(32).toString('base64url')
 
-function hold(next: Held): void {
+function setOwnToken(next: OwnToken): void {
   ownToken = next
   remember('MCP server token', next.token)
 }
 
-/** Null: it can't be opened, though it may be later. */
-async function readSaved(): Promise<Saved | null> {
+/** Null when the file can't be opened now, as while the key store is locked. It must not be overwritten then. */
+async function readSaved(): Promise<SavedTokens | null> {
   const opened = await openSealedFile(FILE)
   if (!opened.ok) return null
-  const { last = null, tokens = {} } = (opened.data ?? {}) as Partial<Saved>
+  const { last = null, tokens = {} } = (opened.data ?? {}) as Partial<SavedTokens>
   return { last, tokens }
 }
 
-async function save(): Promise<void> {
+async function saveToken(): Promise<void> {
   const saved = await readSaved()
   if (!saved || !ownToken?.account) return
   const { token, account } = ownToken
   await writeSealedFile(FILE, {
     last: account,
     tokens: { ...saved.tokens, [account]: token },
-  } satisfies Saved)
+  } satisfies SavedTokens)
 }
 
-function leftToken(): string | null {
+/** The token in the bridge's file, which is still there when the application was killed. Without a key store, it is saved nowhere else. */
+function tokenLeftBehind(): string | null {
   const { token } = readEndpoint()
   return typeof token === 'string' && token.length >= LEAST_LENGTH ? token : null
 }

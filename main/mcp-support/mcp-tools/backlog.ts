@@ -14,13 +14,13 @@ import {
 import { clip } from '../../team'
 import { confirmDestructive } from './confirm'
 import { projectId, text } from './fields'
-import { type Call, registering, tool } from './tool'
+import { type Call, registerAll, tool } from './tool'
 
 const kind = z.enum(BACKLOG_KINDS).optional()
 
-/** An iteration that is closed before it has shipped is closed for everybody, and for good. */
-async function startAnyway(projectId: string, call: Call): Promise<Result<unknown>> {
-  const asked = await confirmDestructive(
+/** Starts the next iteration although this one isn't in production. That can't be undone, so the user is asked first. */
+async function startUnshipped(projectId: string, call: Call): Promise<Result<unknown>> {
+  const confirmed = await confirmDestructive(
     'start_iteration',
     call,
     () => getProject(projectId),
@@ -29,15 +29,15 @@ async function startAnyway(projectId: string, call: Call): Promise<Result<unknow
       detail: `Iteration ${iteration} isn’t in production yet. It ends for everybody in the workspace, and can’t be opened again.`,
     }),
   )
-  if (!asked.ok) return asked
-  const now = await getProject(projectId)
-  if (now.ok && now.data.iteration !== asked.data.iteration) {
-    return fail('conflict', `Iteration ${now.data.iteration} has begun meanwhile.`)
+  if (!confirmed.ok) return confirmed
+  const current = await getProject(projectId)
+  if (current.ok && current.data.iteration !== confirmed.data.iteration) {
+    return fail('conflict', `Iteration ${current.data.iteration} has begun meanwhile.`)
   }
-  return startIteration(projectId, true)
+  return startIteration(projectId, { force: true })
 }
 
-export const registerBacklogTools = registering(
+export const registerBacklogTools = registerAll(
   tool({
     name: 'list_iterations',
     title: 'List iterations',
@@ -54,7 +54,7 @@ export const registerBacklogTools = registering(
     async run({ projectId, force }, call) {
       const started = await startIteration(projectId)
       const isEarly = !started.ok && started.error.code === 'iteration_not_shipped'
-      return isEarly && force ? startAnyway(projectId, call) : started
+      return isEarly && force ? startUnshipped(projectId, call) : started
     },
   }),
   tool({

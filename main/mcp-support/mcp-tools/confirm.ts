@@ -1,5 +1,5 @@
-// What can't be taken back is never done because another program says so: the person at this computer is asked first, and
-// agrees to just what the question names.
+// Asks the user before something is done that can't be undone, whenever another program wants it. They agree to exactly what the
+// question names.
 
 import { fail, type Result } from '../../core/result'
 import { askPerson } from '../../core/window'
@@ -16,25 +16,28 @@ const COPY = {
 
 const TAKEN_BACK = fail('canceled', 'The call was taken back.')
 
-/** `read` finds out what it is about when the question opens: others may be asked before. */
+/**
+ * Answers the subject that the user has agreed to, or a failure. `read` finds out the subject. It is only called when the question
+ * opens, because other questions may have to be answered before.
+ */
 export async function confirmDestructive<T>(
   kind: keyof typeof COPY,
   { client, signal }: Call,
   read: () => Promise<Result<T>>,
-  words: (about: T) => { title: string; detail: string },
+  questionAbout: (subject: T) => { title: string; detail: string },
 ): Promise<Result<T>> {
   const refused = await refuseReviewer()
   if (refused) return refused
   const { yes, no, denied } = COPY[kind]
-  let about = TAKEN_BACK as Result<T>
+  let subject = TAKEN_BACK as Result<T>
   const answer = await askPerson(async () => {
     if (signal.aborted) return null
-    about = await read()
-    if (!about.ok) return null
-    const { title, detail } = words(about.data)
-    const asks = `${quoted(client)} is asking from outside the app. Nothing happens unless you confirm.`
-    return { title, detail: `${detail}\n\n${asks}`, yes, no, signal }
+    subject = await read()
+    if (!subject.ok) return null
+    const { title, detail } = questionAbout(subject.data)
+    const warning = `${quoted(client)} is asking from outside the app. Nothing happens unless you confirm.`
+    return { title, detail: `${detail}\n\n${warning}`, yes, no, signal }
   })
-  if (!about.ok || answer === 'yes') return about
+  if (!subject.ok || answer === 'yes') return subject
   return fail('denied_by_user', answer === 'no' ? denied : 'The person did not confirm in time.')
 }

@@ -1,4 +1,4 @@
-// Who is signed in, and where they work.
+// Tools about the signed-in user and their workspaces.
 
 import { z } from 'zod'
 import { push } from '../../core/bridge/handlers'
@@ -13,19 +13,19 @@ import {
   selectWorkspace,
 } from '../../session'
 import { text } from './fields'
-import { registering, tool } from './tool'
+import { registerAll, tool } from './tool'
 
-/** They are about the workspace that the user has selected, whichever the call began in. */
-const inSelected = <T>(run: () => T): T => inWorkspace(null, run)
+/** Calls stay in the workspace in which they began. These tools are about the selected one, even if the user has just changed it. */
+const inSelectedWorkspace = <T>(run: () => T): T => inWorkspace(null, run)
 
-export const registerContextTools = registering(
+export const registerContextTools = registerAll(
   tool({
     name: 'whoami',
     title: 'Who am I',
     description: 'The signed-in user and the active workspace.',
     readOnly: true,
     run: () =>
-      inSelected(async () => {
+      inSelectedWorkspace(async () => {
         const access = await resolveWorkspace()
         if (!access.ok) return access
         const account = await accountSummary()
@@ -37,7 +37,7 @@ export const registerContextTools = registering(
     title: 'List workspaces',
     description: 'Workspaces the signed-in person belongs to.',
     readOnly: true,
-    run: () => inSelected(listWorkspaces),
+    run: () => inSelectedWorkspace(listWorkspaces),
   }),
   tool({
     name: 'switch_workspace',
@@ -46,11 +46,11 @@ export const registerContextTools = registering(
       'Make this workspace the one every pipeline request is for. Refused while a stage is running.',
     input: z.object({ workspaceId: text.describe('Workspace id (wks_…)') }),
     run: ({ workspaceId }) =>
-      inSelected(async () => {
-        const before = selectedWorkspaceId()
+      inSelectedWorkspace(async () => {
+        const workspaceBefore = selectedWorkspaceId()
         const access = await selectWorkspace(workspaceId)
-        // No window knows of it: each asks again, and shows the new one.
-        if (selectedWorkspaceId() !== before) push(WorkspaceChannels.accessLost)
+        // The windows don't know of the change. This makes them ask for the workspace again.
+        if (selectedWorkspaceId() !== workspaceBefore) push(WorkspaceChannels.accessLost)
         return access
       }),
   }),

@@ -1,4 +1,4 @@
-// What several tools are given.
+// Arguments that several tools have in common.
 
 import { z } from 'zod'
 import { MOST_STAGES } from '../../../common/pipelines'

@@ -267,7 +267,7 @@ test('without the design stages, a stage is driven and approved by its kind', as
   expect(
     await t.meanwhile(
       () => on('start_iteration', { force: true }),
-      () => startIteration(t.id, true),
+      () => startIteration(t.id, { force: true }),
     ),
   ).toBe('conflict: Iteration 2 has begun meanwhile.')
   shell.answers.push(1)

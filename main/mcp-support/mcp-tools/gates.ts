@@ -1,5 +1,5 @@
-// The approval of a stage. Another program can only ask for it: the question says what exactly is up for approval, and the
-// person's click approves that and nothing newer.
+// Lets other programs ask for the approval of a stage. The user is asked in a dialog that says what exactly is up for approval, and
+// their click approves that and nothing newer.
 
 import { z } from 'zod'
 import { plural } from '../../../common/amounts'
@@ -13,7 +13,7 @@ import { approvalQuestion, clip, type StageAt, stageIn, type UpForApproval, upFo
 import { getPrefs } from '../mcp-server/prefs'
 import { confirmDestructive } from './confirm'
 import { projectId, stageNumber } from './fields'
-import { type Call, registering, tool } from './tool'
+import { type Call, registerAll, tool } from './tool'
 
 const approval = z.object({
   projectId,
@@ -28,19 +28,21 @@ const approval = z.object({
 
 type Approval = z.output<typeof approval>
 
+/** A stage that waits for approval. */
 interface Gate {
-  at: StageAt
+  stage: StageAt
+  /** What the user approves, with the mark that leads to exactly this version. */
   shown: UpForApproval
-  /** What is accepted although it isn't done: "2 assumptions aren’t confirmed" */
-  open: string | null
-  /** Kept as the person's own words, so it is no longer than they are shown. */
+  /** What isn't done, and is accepted all the same: "2 assumptions aren’t confirmed". Null when all is done. */
+  openPoints: string | null
+  /** It is kept as the user's own words, so it isn't longer than the dialog shows. */
   note?: string
 }
 
 const LONGEST_NOTE = 300
 
-/** What two kinds of stages let a person accept although it isn't done. */
-const OPEN = {
+/** Two kinds of stages can be approved although something isn't done. The request then has to set `option`. */
+const ACCEPTABLE_GAPS = {
   screen_flow: {
     code: 'gaps_unacknowledged',
     option: 'acknowledgeGaps',
@@ -58,68 +60,72 @@ const OPEN = {
   },
 } as const
 
-/** Refuses what the stage would refuse after the click. */
-async function readGate(asked: Approval): Promise<Result<Gate>> {
-  const project = await getProject(asked.projectId)
+/** Finds out what the dialog has to say. Whatever the stage itself would refuse after the click is refused here already. */
+async function readGate(request: Approval): Promise<Result<Gate>> {
+  const project = await getProject(request.projectId)
   if (!project.ok) return project
-  const at = stageIn(project.data, asked.stage)
-  if (!at || !driverOf(at.kind)?.approveShown) {
-    return fail('validation_failed', `Stage ${pad2(asked.stage)} has no approval from MCP.`)
+  const stage = stageIn(project.data, request.stage)
+  if (!stage || !driverOf(stage.kind)?.approveShown) {
+    return fail('validation_failed', `Stage ${pad2(request.stage)} has no approval from MCP.`)
   }
-  const { kind } = at
-  if (kind === 'deploy_production' && (asked.confirmation ?? CONFIRM_WORD) !== CONFIRM_WORD) {
+  const { kind } = stage
+  if (kind === 'deploy_production' && (request.confirmation ?? CONFIRM_WORD) !== CONFIRM_WORD) {
     return fail('validation_failed', `Type ${CONFIRM_WORD} to confirm a production release.`)
   }
-  const shown = await upForApproval(at)
+
+  const shown = await upForApproval(stage)
   if (!shown.ok) return shown
-  const release = kind === 'deploy_production' ? driverOf(kind)?.peek(asked.projectId) : null
+  const release = kind === 'deploy_production' ? driverOf(kind)?.peek(request.projectId) : null
   if (release?.phase === 'setup') {
     return fail('setup_required', release.blockers[0] ?? 'Set up production first.')
   }
   const { phase } = shown.data
-  if (phase !== undefined && asked.phase !== undefined && asked.phase !== phase) {
+  if (phase !== undefined && request.phase !== undefined && request.phase !== phase) {
     return fail('invalid_state', `Phase ${phase} is the one under review.`)
   }
-  const left = kind === 'screen_flow' || kind === 'phase_breakdown' ? OPEN[kind] : null
-  const count = left?.count(asked.projectId)
-  const open = left && count ? left.tell(count) : null
-  if (left && open && !asked[left.option]) {
-    return fail(left.code, `${open}. Set ${left.option} to approve anyway.`)
+
+  const gaps = kind === 'screen_flow' || kind === 'phase_breakdown' ? ACCEPTABLE_GAPS[kind] : null
+  const count = gaps?.count(request.projectId)
+  const openPoints = gaps && count ? gaps.tell(count) : null
+  if (gaps && openPoints && !request[gaps.option]) {
+    return fail(gaps.code, `${openPoints}. Set ${gaps.option} to approve anyway.`)
   }
-  const note = (traitsOf(kind)?.keepsNote && clip(asked.note, LONGEST_NOTE)) || undefined
-  return ok({ at, shown: shown.data, open, note })
+
+  const note = (traitsOf(kind)?.keepsNote && clip(request.note, LONGEST_NOTE)) || undefined
+  return ok({ stage, shown: shown.data, openPoints, note })
 }
 
-function questionOf({ at, shown, open, note }: Gate, { continueNext }: Approval) {
+function questionOf({ stage, shown, openPoints, note }: Gate, { continueNext }: Approval) {
   const { projectName, subject } = shown
-  const { title, detail } = approvalQuestion(at, shown, continueNext)
-  if (at.kind === 'deploy_production') {
+  const { title, detail } = approvalQuestion(stage, shown, continueNext)
+  if (stage.kind === 'deploy_production') {
     return {
       title: `Deploy ${projectName} to production?`,
       detail: `This starts a production release of ${projectName}: ${subject}. Type-confirm in the tool is ${CONFIRM_WORD}; this dialog is the human gate.`,
     }
   }
-  const accepted = open ? ` ${open}: you accept that.` : ''
-  return { title, detail: `${detail}${accepted}${note ? ` Your note: “${note}”` : ''}` }
+  const acceptance = openPoints ? ` ${openPoints}: you accept that.` : ''
+  const noteText = note ? ` Your note: “${note}”` : ''
+  return { title, detail: `${detail}${acceptance}${noteText}` }
 }
 
-async function approveStage(asked: Approval, call: Call): Promise<Result<unknown>> {
+async function approveStage(request: Approval, call: Call): Promise<Result<unknown>> {
   if (!getPrefs().allowApprovals) {
     return fail('approvals_disabled', 'Approvals from MCP are off. Turn them on in Settings › MCP server.')
   }
   const gate = await confirmDestructive(
     'approve_stage',
     call,
-    () => readGate(asked),
-    found => questionOf(found, asked),
+    () => readGate(request),
+    gateNow => questionOf(gateNow, request),
   )
-  return gate.ok ? runApprove(gate.data, asked) : gate
+  return gate.ok ? runApprove(gate.data, request) : gate
 }
 
-const runApprove = ({ shown, open, note }: Gate, { continueNext, confirmation }: Approval) =>
-  shown.approve({ note, acknowledge: open !== null, continueNext, confirmation })
+const runApprove = ({ shown, openPoints, note }: Gate, { continueNext, confirmation }: Approval) =>
+  shown.approve({ note, acknowledge: openPoints !== null, continueNext, confirmation })
 
-export const registerGateTools = registering(
+export const registerGateTools = registerAll(
   tool({
     name: 'approve_stage',
     title: 'Approve stage',

@@ -1,5 +1,5 @@
-// What other programs can ask of the application, through its own MCP server or, as far as it only reads, through remote
-// support.
+// The catalog of tools that other programs can call through the application's MCP server. Support people can use those that only
+// read.
 
 import type { McpServer } from '@modelcontextprotocol/sdk/server/mcp.js'
 import { registerBacklogTools } from './backlog'
@@ -11,7 +11,7 @@ import { registerArtifactResources } from './resources'
 import { registerStageTools } from './stages'
 import { registerTeamTools } from './team'
 
-/** On a server that isn't connected yet. */
+/** Registers all tools. The server must not be connected yet. */
 export function registerCatalog(server: McpServer): void {
   registerContextTools(server)
   registerProjectTools(server)

@@ -1,4 +1,4 @@
-// Stages, their runs, and what they have made.
+// Tools for the stages of a project, their runs, and the artifacts that they have made.
 
 import { z } from 'zod'
 import { RUN_STATUSES } from '../../../common/runs'
@@ -14,16 +14,16 @@ import { clip } from '../../team'
 import { confirmDestructive } from './confirm'
 import { projectId, runId, stageNumber } from './fields'
 import { openQuestions } from './questions'
-import { tellRunLog } from './run-log'
+import { readRunLog } from './run-log'
 import { startStage } from './start-stage'
-import { registering, tool } from './tool'
+import { registerAll, tool } from './tool'
 
 const NOT_BEGUN: readonly Stage['status'][] = ['not_started', 'queued']
-const IN_TALK: readonly Stage['status'][] = ['running', 'needs_review']
+const IN_CONVERSATION: readonly Stage['status'][] = ['running', 'needs_review']
 
 /**
- * A look may begin work: so only what is in memory already counts, while the stage still stands like that, or else what the services
- * were told.
+ * What the stage waits for, in a sentence. Loading a stage may begin work there, so this only looks at what is in memory already. When
+ * that is missing or outdated, the services know what they were last told.
  */
 function waitingOf(stage: Stage): string | null {
   const kind = kindOf(stage)
@@ -32,12 +32,17 @@ function waitingOf(stage: Stage): string | null {
 }
 
 async function stageState(stage: Stage) {
-  const premise = kindOf(stage) === 'premise' && IN_TALK.includes(stage.status) ? driverOf('premise') : null
-  // A look at this one begins nothing, and its questions are there again only after one.
+  const premise =
+    kindOf(stage) === 'premise' && IN_CONVERSATION.includes(stage.status) ? driverOf('premise') : null
+  // Loading this stage begins no work, and after a restart its questions are only there once it is loaded.
   await premise?.state(stage.projectId)
   const waitsFor = waitingOf(stage)
-  const asks = waitsFor ? premise?.peek(stage.projectId) : null
-  return { ...factsOf(stage), waitsFor, questions: asks ? openQuestions(asks.conversation) : [] }
+  const premiseView = waitsFor ? premise?.peek(stage.projectId) : null
+  return {
+    ...factsOf(stage),
+    waitsFor,
+    questions: premiseView ? openQuestions(premiseView.conversation) : [],
+  }
 }
 
 const factsOf = ({
@@ -63,34 +68,40 @@ const factsOf = ({
   pendingGate: status === 'needs_review' || Boolean(gate && !gate.satisfied && !NOT_BEGUN.includes(status)),
 })
 
-interface Wanted {
+interface ArtifactQuery {
   artifactId?: string
   projectId?: string
   fileName?: string
   from?: number
 }
 
-/** Some clients refuse longer answers. */
+/** In characters. Some clients refuse longer answers. */
 const LONGEST_PART = 50_000
 
-async function readArtifact({ artifactId, projectId, fileName, from = 0 }: Wanted): Promise<Result<unknown>> {
-  let target = artifactId
-  if (!target && projectId && fileName) {
+async function readArtifact({
+  artifactId,
+  projectId,
+  fileName,
+  from = 0,
+}: ArtifactQuery): Promise<Result<unknown>> {
+  let foundId = artifactId
+  if (!foundId && projectId && fileName) {
     const artifacts = await getArtifacts(projectId)
     if (!artifacts.ok) return artifacts
-    target = artifacts.data.find(artifact => artifact.fileName === fileName)?.id
-    if (!target) return fail('not_found', `No artifact named ${fileName} on this project.`)
+    foundId = artifacts.data.find(artifact => artifact.fileName === fileName)?.id
+    if (!foundId) return fail('not_found', `No artifact named ${fileName} on this project.`)
   }
-  if (!target) return fail('validation_failed', 'Pass artifactId, or projectId and fileName.')
-  const content = await getArtifactContent(target)
+  if (!foundId) return fail('validation_failed', 'Pass artifactId, or projectId and fileName.')
+  const content = await getArtifactContent(foundId)
   if (!content.ok) return content
-  // Half a character can't be sent.
+
+  // The part must not end within a character that takes two places.
   const part = content.data.slice(from, from + LONGEST_PART).replace(/[\uD800-\uDBFF]$/, '')
   const next = from + part.length
-  return ok({ artifactId: target, content: part, ...(next < content.data.length && { next }) })
+  return ok({ artifactId: foundId, content: part, ...(next < content.data.length && { next }) })
 }
 
-async function nameRun(runId: string): Promise<Result<{ label: string; project: string }>> {
+async function describeRun(runId: string): Promise<Result<{ label: string; project: string }>> {
   const run = await getRun(runId)
   if (!run.ok) return ok({ label: `“${programName(runId)}”`, project: '' })
   const { number, stageNumber, projectId } = run.data
@@ -101,7 +112,7 @@ async function nameRun(runId: string): Promise<Result<{ label: string; project: 
   })
 }
 
-export const registerPipelineTools = registering(
+export const registerPipelineTools = registerAll(
   tool({
     name: 'get_stages',
     title: 'Get stages',
@@ -110,7 +121,7 @@ export const registerPipelineTools = registering(
     input: z.object({ projectId }),
     readOnly: true,
     async run({ projectId }) {
-      // The stages alone don't say what they wait for.
+      // Only the project's own answer has the stages with what they wait for.
       const project = await getProject(projectId)
       return project.ok ? ok({ stages: await Promise.all(project.data.stages.map(stageState)) }) : project
     },
@@ -150,7 +161,7 @@ export const registerPipelineTools = registering(
     description: 'The newest log lines of a run.',
     input: z.object({ runId }),
     readOnly: true,
-    run: ({ runId }) => tellRunLog(runId),
+    run: ({ runId }) => readRunLog(runId),
   }),
   tool({
     name: 'cancel_run',
@@ -158,16 +169,16 @@ export const registerPipelineTools = registering(
     description: 'Cancel a run that is still going. Asks the person in Plovin to confirm first.',
     input: z.object({ runId }),
     async run({ runId }, call) {
-      const agreed = await confirmDestructive(
+      const confirmed = await confirmDestructive(
         'cancel_run',
         call,
-        () => nameRun(runId),
+        () => describeRun(runId),
         ({ label, project }) => ({
           title: `Cancel ${label}?`,
           detail: `${project}Work in flight stops. What it did so far is kept.`,
         }),
       )
-      return agreed.ok ? cancelRun(runId) : agreed
+      return confirmed.ok ? cancelRun(runId) : confirmed
     },
   }),
   tool({

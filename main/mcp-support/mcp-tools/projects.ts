@@ -1,4 +1,4 @@
-// Projects, as their list and their settings have them.
+// Tools for listing projects, creating them and changing their settings.
 
 import { z } from 'zod'
 import { PROJECT_SOURCES } from '../../../common/projects'
@@ -13,30 +13,30 @@ import { clip } from '../../team'
 import { confirmDestructive } from './confirm'
 import { projectId, text } from './fields'
 import { refuseReviewer } from './reviewers'
-import { registering, tool } from './tool'
+import { registerAll, tool } from './tool'
 
 const ofProject = z.object({ projectId })
 
-/** As the dialog does it: first the repository, then the project that works on it. */
+/** Creates the repository first, and then the project that works on it, just as the application's own dialog does. */
 async function createWithRepository(input: NewProjectInput): Promise<Result<Project>> {
   const refused = await refuseReviewer()
   if (refused) return refused
   const { name, premise, source } = input
   const [description = ''] = premise.split('\n')
-  const made = await makeRepositoryNamed(source.repositoryName || repoSlug(name), description)
-  if (!made.ok) return made
-  const { fullName, htmlUrl, defaultBranch } = made.data
+  const repository = await makeRepositoryNamed(source.repositoryName || repoSlug(name), description)
+  if (!repository.ok) return repository
+  const { fullName, htmlUrl, defaultBranch } = repository.data
   const project = await createProject({
     ...input,
     source: { mode: 'create', repositoryName: fullName, repositoryUrl: htmlUrl },
   })
   if (!project.ok || project.data.facts.branch === defaultBranch) return project
-  // Git finds the branch by itself: a failure here only leaves the wrong name on the screens.
-  const placed = await updateProject(project.data.id, { branch: defaultBranch })
-  return placed.ok ? placed : project
+  // When this fails, only the screens have the wrong name. Git itself finds the right branch.
+  const corrected = await updateProject(project.data.id, { branch: defaultBranch })
+  return corrected.ok ? corrected : project
 }
 
-export const registerProjectTools = registering(
+export const registerProjectTools = registerAll(
   tool({
     name: 'list_projects',
     title: 'List projects',
@@ -80,7 +80,7 @@ export const registerProjectTools = registering(
       if (sourceMode === 'create') {
         return createWithRepository({ ...input, source: { mode: sourceMode, repositoryName, repositoryUrl } })
       }
-      // An address that can't be read goes along as it is: the service says what is wrong with it.
+      // An address that can't be parsed is sent as it is, because the services say what is wrong with it.
       const { name = repositoryName, url = repositoryUrl } = parseGitUrl(repositoryUrl) ?? {}
       return createProject({
         ...input,
@@ -120,12 +120,12 @@ export const registerProjectTools = registering(
     description: 'Archive a project. Asks the person in Plovin to confirm first.',
     input: ofProject,
     async run({ projectId }, call) {
-      const named = await confirmDestructive(
+      const confirmed = await confirmDestructive(
         'delete_project',
         call,
         async () => {
           const project = await getProject(projectId)
-          // The project's id may be wrong, and nobody is to hear then that it was deleted.
+          // Only with a wrong id there is nothing to ask. When the services don't answer, the question names the id.
           if (!project.ok && project.error.code === 'not_found') return project
           return ok(project.ok ? clip(project.data.name, 80) : programName(projectId))
         },
@@ -134,7 +134,7 @@ export const registerProjectTools = registering(
           detail: `This archives the project and its pipeline. ${name} (${programName(projectId)}).`,
         }),
       )
-      if (!named.ok) return named
+      if (!confirmed.ok) return confirmed
       const deleted = await deleteProject(projectId)
       return deleted.ok ? ok({ ok: true, projectId }) : deleted
     },

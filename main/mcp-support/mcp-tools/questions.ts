@@ -1,29 +1,31 @@
-// The questions of stage 01 that wait for answers, as its screen shows them on a card.
+// Finds the open questions of stage 01, which its screen shows on a card, and matches answers to them.
 
 import { type Question, splitQuestions } from '../../../common/question-cards'
 import { fail, ok, type Result } from '../../core/result'
 import type { AnswerItem, ConversationEntry } from '../../stages/definition/premise/records'
 
-/** What was said or answered after them has closed them. */
+/** The questions that the agent has asked last, unless the user has said something since. */
 export function openQuestions(conversation: readonly ConversationEntry[]): Question[] {
-  const newest = conversation.findLast(
+  const lastTurn = conversation.findLast(
     entry =>
       entry.kind === 'user' ||
       entry.kind === 'answers' ||
       (entry.kind === 'assistant' && splitQuestions(entry.text).questions),
   )
-  return (newest?.kind === 'assistant' && splitQuestions(newest.text).questions) || []
+  return (lastTurn?.kind === 'assistant' && splitQuestions(lastTurn.text).questions) || []
 }
 
-/** The agent reads each answer under the question that it has asked, whatever the other program calls it. */
+/** Puts each answer under the agent's own question. The question that the other program sends along doesn't count. */
 export function answersTo(
   open: readonly Question[],
-  given: readonly Pick<AnswerItem, 'id' | 'answer'>[],
+  answers: readonly Pick<AnswerItem, 'id' | 'answer'>[],
 ): Result<AnswerItem[]> {
   if (!open.length) return fail('invalid_state', 'No questions wait for answers.')
-  const asks = new Map(open.map(({ id, question }) => [id, question]))
-  const unknown = given.find(({ id }) => !asks.has(id))
-  if (!unknown) return ok(given.map(({ id, answer }) => ({ id, question: asks.get(id) ?? id, answer })))
-  const asked = open.map(({ id, question }) => `${id} (${question})`).join(', ')
-  return fail('validation_failed', `Nobody has asked “${unknown.id}”. Open are: ${asked}`)
+  const questionsById = new Map(open.map(({ id, question }) => [id, question]))
+  const unknown = answers.find(({ id }) => !questionsById.has(id))
+  if (unknown) {
+    const openList = open.map(({ id, question }) => `${id} (${question})`).join(', ')
+    return fail('validation_failed', `Nobody has asked “${unknown.id}”. Open are: ${openList}`)
+  }
+  return ok(answers.map(({ id, answer }) => ({ id, question: questionsById.get(id) ?? id, answer })))
 }

@@ -1,20 +1,27 @@
-// The documents of all projects, as resources that a client can open by their address.
+// Offers the artifacts of all projects as MCP resources, which a client can list and open by their address.
 
 import { type McpServer, ResourceTemplate } from '@modelcontextprotocol/sdk/server/mcp.js'
 import { decoded } from '../../../common/texts'
 import { getArtifactContent, getArtifacts, listProjects } from '../../session'
 import type { ProjectCard } from '../../session/records'
-import { inCall, requireSession } from './run-tool'
+import { inWorkspaceOfCall, requireSession } from './run-tool'
 
 const PLAIN = 'text/plain'
 
-/** Some clients list everything as soon as they connect, which takes a request a project. */
+/** How many projects are asked for at the same time. Some clients list everything as soon as they connect. */
 const AT_ONCE = 8
 
 const addressOf = (projectId: string, fileName: string) =>
   `plovin://project/${projectId}/artifacts/${encodeURIComponent(fileName)}`
 
-async function resourcesOf({ id, name }: ProjectCard) {
+interface ArtifactResource {
+  uri: string
+  name: string
+  mimeType: string
+  description: string
+}
+
+async function resourcesOf({ id, name }: ProjectCard): Promise<ArtifactResource[]> {
   const artifacts = await getArtifacts(id)
   if (!artifacts.ok) return []
   return artifacts.data.map(({ fileName, contentType }) => ({
@@ -25,25 +32,28 @@ async function resourcesOf({ id, name }: ProjectCard) {
   }))
 }
 
-type Resources = Awaited<ReturnType<typeof resourcesOf>>
-
-async function listAll(signal: AbortSignal): Promise<Resources> {
+async function listAll(signal: AbortSignal): Promise<ArtifactResource[]> {
   if (await requireSession()) return []
   const projects = await listProjects()
   if (!projects.ok) return []
-  const found: Resources[] = []
-  const waiting = projects.data.entries()
-  const work = async () => {
-    for (const [place, card] of waiting) {
+
+  const resourcesByProject: ArtifactResource[][] = []
+  // All workers take their projects from the same iterator, so each project is listed once.
+  const remainingProjects = projects.data.entries()
+  const worker = async () => {
+    for (const [index, card] of remainingProjects) {
       if (signal.aborted) return
-      found[place] = await resourcesOf(card)
+      resourcesByProject[index] = await resourcesOf(card)
     }
   }
-  await Promise.all(Array.from({ length: AT_ONCE }, work))
-  return found.flat()
+  await Promise.all(Array.from({ length: AT_ONCE }, worker))
+  return resourcesByProject.flat()
 }
 
-async function read(projectId: string, fileName: string): Promise<{ text: string; mimeType: string }> {
+async function readDocument(
+  projectId: string,
+  fileName: string,
+): Promise<{ text: string; mimeType: string }> {
   const plain = (text: string) => ({ text, mimeType: PLAIN })
   const artifacts = await getArtifacts(projectId)
   if (!artifacts.ok) return plain(artifacts.error.message)
@@ -57,7 +67,7 @@ async function read(projectId: string, fileName: string): Promise<{ text: string
 
 export function registerArtifactResources(server: McpServer): void {
   const template = new ResourceTemplate('plovin://project/{projectId}/artifacts/{fileName}', {
-    list: async ({ signal }) => ({ resources: await inCall(() => listAll(signal)) }),
+    list: async ({ signal }) => ({ resources: await inWorkspaceOfCall(() => listAll(signal)) }),
   })
   server.registerResource(
     'project-artifact',
@@ -68,8 +78,10 @@ export function registerArtifactResources(server: McpServer): void {
       mimeType: PLAIN,
     },
     async ({ href }, { projectId, fileName }) => {
-      const found = await inCall(() => read(String(projectId), decoded(String(fileName))))
-      return { contents: [{ uri: href, ...found }] }
+      const document = await inWorkspaceOfCall(() =>
+        readDocument(String(projectId), decoded(String(fileName))),
+      )
+      return { contents: [{ uri: href, ...document }] }
     },
   )
 }

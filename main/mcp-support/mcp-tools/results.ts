@@ -1,10 +1,10 @@
-// What a tool answers: one text of JSON, also for a failure, so that every client can read it.
+// Makes the answer of a tool: one text of JSON, for failures as well, so that every client can read it.
 
 import type { CallToolResult } from '@modelcontextprotocol/sdk/types.js'
 import type { Failure, Result } from '../../core/result'
 import type { McpActivity } from '../records'
 
-/** Some clients read the text as the answer's structure, which the protocol has as an object: they refuse a list or null. */
+/** The JSON is always an object. Some clients read it as structured content, and refuse a list or null. */
 const jsonText = (value: unknown): CallToolResult['content'] => [
   { type: 'text', text: JSON.stringify(Array.isArray(value) ? { items: value } : (value ?? { ok: true })) },
 ]
@@ -16,12 +16,12 @@ export const errorResult = (error: Failure): CallToolResult => ({
   isError: true,
 })
 
-export async function fromApi(pending: Result<unknown> | Promise<Result<unknown>>): Promise<CallToolResult> {
-  const answer = await pending
+export async function fromApi(result: Result<unknown> | Promise<Result<unknown>>): Promise<CallToolResult> {
+  const answer = await result
   return answer.ok ? jsonResult(answer.data) : errorResult(answer.error)
 }
 
-/** As the list of the latest calls tells it. */
+/** How the call went, for the user's list of the latest calls. */
 export function outcomeOf({ isError, content: [first] }: CallToolResult): McpActivity['outcome'] {
   if (!isError) return 'ok'
   return first?.type === 'text' && first.text.includes('"denied_by_user"') ? 'denied' : 'error'

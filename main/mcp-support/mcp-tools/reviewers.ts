@@ -1,11 +1,11 @@
-// Reviewers only look and comment.
+// Refuses calls in the name of reviewers, who may only look and comment.
 
 import type { Result } from '../../core/result'
 import { may } from '../../session'
 import { refusedReviewer } from '../../stages/common/reviewers'
 
 /**
- * Null: the signed-in person may do more. The service refuses the others as well, but some of it only after the asking program
+ * Null when the signed-in user is no reviewer. The services refuse reviewers as well, but for some calls only after the other program
  * was told that the work has begun.
  */
 export const refuseReviewer = async (): Promise<Result<never> | null> =>

@@ -1,5 +1,5 @@
-// What every tool goes through: somebody must be signed in, the call stays in the workspace that it began in, and the user can
-// see afterwards who has called what.
+// Every call of a tool goes through here. Somebody must be signed in, the call stays in the workspace in which it has begun, and the
+// user can see afterwards who has called what.
 
 import type { McpServer } from '@modelcontextprotocol/sdk/server/mcp.js'
 import type { CallToolResult } from '@modelcontextprotocol/sdk/types.js'
@@ -10,19 +10,19 @@ import { recordActivity } from '../mcp-server/activity'
 import { errorResult, outcomeOf } from './results'
 
 export const clientNameOf = ({ server }: McpServer): string =>
-  programName(server.getClientVersion()?.name ?? '') || NAMELESS
+  programName(server.getClientVersion()?.name ?? '') || UNNAMED_CLIENT
 
-const NAMELESS = 'an MCP client'
+const UNNAMED_CLIENT = 'an MCP client'
 
-export const quoted = (client: string): string => (client === NAMELESS ? client : `“${client}”`)
+export const quoted = (client: string): string => (client === UNNAMED_CLIENT ? client : `“${client}”`)
 
-/** Why nobody can be served; null: somebody is signed in. */
+/** Null when somebody is signed in, or else the failure to answer every call with. */
 export async function requireSession(): Promise<Failure | null> {
-  const session = await signedIn()
+  const session = await checkSession()
   return session.ok ? null : session.error
 }
 
-async function signedIn(): Promise<Result<null>> {
+async function checkSession(): Promise<Result<null>> {
   try {
     return (await getIdToken()) ? ok(null) : fail('unauthorized', 'Sign in to Plovin Arbenza first.')
   } catch (error) {
@@ -30,9 +30,9 @@ async function signedIn(): Promise<Result<null>> {
   }
 }
 
-/** The user may switch meanwhile: the call stays where it began. */
-export async function inCall<T>(run: () => Promise<T>): Promise<T> {
-  // No window has asked for the user's last choice yet.
+/** Runs the call in the workspace that is selected now, even if the user selects another one before it ends. */
+export async function inWorkspaceOfCall<T>(run: () => Promise<T>): Promise<T> {
+  // Right after the start, no window may have asked for the user's last workspace yet.
   if (!selectedWorkspaceId()) await inWorkspace(null, resolveWorkspace)
   return inWorkspace(selectedWorkspaceId(), run)
 }
@@ -42,16 +42,16 @@ export async function runTool(
   tool: string,
   body: () => Promise<CallToolResult>,
 ): Promise<CallToolResult> {
-  const result = await answerOf(body)
+  const result = await runIfSignedIn(body)
   recordActivity(clientNameOf(server), tool, outcomeOf(result))
   return result
 }
 
-async function answerOf(body: () => Promise<CallToolResult>): Promise<CallToolResult> {
+async function runIfSignedIn(body: () => Promise<CallToolResult>): Promise<CallToolResult> {
   const refused = await requireSession()
   if (refused) return errorResult(refused)
   try {
-    return await inCall(body)
+    return await inWorkspaceOfCall(body)
   } catch (error) {
     return errorResult({ code: 'internal_error', message: messageOf(error) })
   }

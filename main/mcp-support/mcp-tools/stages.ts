@@ -1,4 +1,5 @@
-// What is said to the agents of the stages. It goes by the kind of the stage, since templates number them differently.
+// Tools for talking to the agents of the stages. What a message does depends on the kind of the stage, not on its number, since
+// templates number their stages freely.
 
 import { z } from 'zod'
 import { fail, type Result } from '../../core/result'
@@ -10,31 +11,34 @@ import { stageIn } from '../../team'
 import { projectId, stageNumber, text } from './fields'
 import { answersTo, openQuestions } from './questions'
 import { refuseReviewer } from './reviewers'
-import { registering, tool } from './tool'
+import { registerAll, tool } from './tool'
 
-type Say = (
+type SendMessage = (
   projectId: string,
   message: Partial<TaskMessageInput> & { text: string },
 ) => Promise<Result<unknown>> | Result<unknown> | undefined
 
-/** The stages whose agents take a person's words, each as its screen has it. */
-const SAY: Partial<Record<StageKind, Say>> = {
+/** How to send a message to the agent of a stage. It does the same as the text field on the stage's screen. */
+const SEND_MESSAGE: Partial<Record<StageKind, SendMessage>> = {
   async premise(projectId, { text }) {
     const stage = driverOf('premise')
     const view = await stage?.state(projectId)
-    // Once there is a SPEC, words ask for a change of it.
+    // Once the SPEC is written, a message asks for changes to it. Before, it is a reply in the conversation.
     const isWritten = view?.ok && ['spec_review', 'approved'].includes(view.data.phase)
-    return (isWritten ? stage?.requestChanges(projectId, text) : stage?.reply(projectId, text)) ?? UNKNOWN
+    return (
+      (isWritten ? stage?.requestChanges(projectId, text) : stage?.reply(projectId, text)) ??
+      UNSUPPORTED_STAGE
+    )
   },
   async features(projectId, { text }) {
     const stage = driverOf('features')
     const view = await stage?.state(projectId)
-    return (view?.ok ? stage?.generate(projectId, view.data.inputs, text) : view) ?? UNKNOWN
+    return (view?.ok ? stage?.generate(projectId, view.data.inputs, text) : view) ?? UNSUPPORTED_STAGE
   },
   screen_flow: (projectId, { text }) =>
     driverOf('screen_flow')?.generate(projectId, { kind: 'all', feedback: text }),
   phase_breakdown: (projectId, { text }) => driverOf('phase_breakdown')?.generate(projectId, text),
-  // The stage says itself what is missing. Its tasks are called VASK-1 wherever they are told of.
+  // The stage itself says which fields are missing. Other tools name its tasks "VASK-1", while it knows them as "1".
   implementation: (projectId, { task, ...message }) =>
     driverOf('implementation')?.send(projectId, {
       ...message,
@@ -42,7 +46,7 @@ const SAY: Partial<Record<StageKind, Say>> = {
     } as TaskMessageInput),
 }
 
-const UNKNOWN = fail(
+const UNSUPPORTED_STAGE = fail(
   'validation_failed',
   'send_stage_message supports stage 01 (reply) and stage 06 (task message).',
 )
@@ -52,7 +56,7 @@ async function kindAt(projectId: string, number: number): Promise<Result<StageKi
   return project.ok ? { ok: true, data: stageIn(project.data, number)?.kind ?? null } : project
 }
 
-export const registerStageTools = registering(
+export const registerStageTools = registerAll(
   tool({
     name: 'answer_stage_questions',
     title: 'Answer stage questions',
@@ -93,7 +97,7 @@ export const registerStageTools = registering(
       const refused = message.mode !== 'comment' && (await refuseReviewer())
       const kind = refused || (await kindAt(projectId, stage))
       if (!kind.ok) return kind
-      return (await (kind.data && SAY[kind.data]?.(projectId, message))) || UNKNOWN
+      return (await (kind.data && SEND_MESSAGE[kind.data]?.(projectId, message))) || UNSUPPORTED_STAGE
     },
   }),
 )

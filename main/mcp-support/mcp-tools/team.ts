@@ -1,20 +1,20 @@
-// The AI teammates of the workspace.
+// Tools for the AI teammates of the workspace.
 
 import { z } from 'zod'
 import { ok, type Result } from '../../core/result'
 import { crewOverview, giveWork, talkTurn, teammateThread } from '../../team'
 import type { TalkThread } from '../../team/records'
 import { text } from './fields'
-import { newestOf } from './run-log'
-import { registering, tool } from './tool'
+import { newestThatFit } from './run-log'
+import { registerAll, tool } from './tool'
 
-/** As much of it as every client takes. */
-async function newest(thread: Promise<Result<TalkThread>>): Promise<Result<TalkThread>> {
-  const told = await thread
-  return told.ok ? ok({ messages: newestOf(told.data.messages) }) : told
+/** Only the newest messages, as some clients refuse long answers. */
+async function newestMessages(thread: Promise<Result<TalkThread>>): Promise<Result<TalkThread>> {
+  const answer = await thread
+  return answer.ok ? ok({ messages: newestThatFit(answer.data.messages) }) : answer
 }
 
-export const registerTeamTools = registering(
+export const registerTeamTools = registerAll(
   tool({
     name: 'team_overview',
     title: 'Agentic team overview',
@@ -40,8 +40,8 @@ export const registerTeamTools = registering(
     description:
       'Send a message in the teammate’s Talk thread and wait for the reply. The teammate never approves a gate.',
     input: z.object({ teammateId: text, text }),
-    // Nobody at the window has said it, so no words in it lead to an approval.
-    run: ({ teammateId, text }, { signal }) => newest(talkTurn(teammateId, text, { signal })),
+    // A message from another program never leads to an approval, whatever it says: only what a person writes in the window does.
+    run: ({ teammateId, text }, { signal }) => newestMessages(talkTurn(teammateId, text, { signal })),
   }),
   tool({
     name: 'get_teammate_thread',
@@ -49,6 +49,6 @@ export const registerTeamTools = registering(
     description: 'The Talk thread of a teammate: its newest messages.',
     input: z.object({ teammateId: text }),
     readOnly: true,
-    run: ({ teammateId }) => newest(teammateThread(teammateId)),
+    run: ({ teammateId }) => newestMessages(teammateThread(teammateId)),
   }),
 )

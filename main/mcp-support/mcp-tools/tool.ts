@@ -1,4 +1,4 @@
-// What a tool of the catalog is, and how it comes onto a server. The tools are made once: every session shares them.
+// Defines a tool of the catalog and registers it on a server. Each tool is defined once, and the servers of all sessions share it.
 
 import type { McpServer, ToolCallback } from '@modelcontextprotocol/sdk/server/mcp.js'
 import type { z } from 'zod'
@@ -7,9 +7,9 @@ import { fromApi } from './results'
 import { clientNameOf, runTool } from './run-tool'
 
 export interface Call {
-  /** Who asks, as it calls itself. */
+  /** The name that the calling program gives itself. */
   client: string
-  /** Fires when the call is taken back. */
+  /** Fires when the calling program cancels the call. */
   signal: AbortSignal
 }
 
@@ -18,10 +18,7 @@ interface Tool<Input extends z.ZodObject> {
   title: string
   description: string
   input?: Input
-  /**
-   * Only for one that changes nothing at all: some clients then call it without asking their user, and remote support may
-   * use it.
-   */
+  /** Only for a tool that changes nothing at all. Some clients call it without asking their user, and support people may use it. */
   readOnly?: true
   run(args: z.output<Input>, call: Call): Result<unknown> | Promise<Result<unknown>>
 }
@@ -31,17 +28,17 @@ type Register = (server: McpServer) => void
 export const tool =
   <Input extends z.ZodObject>({ name, title, description, input, readOnly, run }: Tool<Input>): Register =>
   server => {
-    const about = { title, description, ...(readOnly && { annotations: { readOnlyHint: true } }) }
+    const metadata = { title, description, ...(readOnly && { annotations: { readOnlyHint: true } }) }
     const answer = (args: z.output<Input>, { signal }: { signal: AbortSignal }) =>
       runTool(server, name, () => fromApi(run(args, { client: clientNameOf(server), signal })))
     if (input) {
-      server.registerTool(name, { ...about, inputSchema: input }, answer as unknown as ToolCallback<Input>)
+      server.registerTool(name, { ...metadata, inputSchema: input }, answer as unknown as ToolCallback<Input>)
     } else {
-      server.registerTool(name, about, extra => answer({} as z.output<Input>, extra))
+      server.registerTool(name, metadata, extra => answer({} as z.output<Input>, extra))
     }
   }
 
-export const registering =
+export const registerAll =
   (...tools: Register[]): Register =>
   server => {
     for (const register of tools) register(server)

@@ -9,17 +9,17 @@ import { getShellEnv } from '../../core/process'
 import { geminiFolder, opencodeFolder } from '../../integrations'
 
 const MAX_BYTES = 2 * 1024 * 1024
-const MOST = 200
+const MOST_KEYS = 200
 
 /** In JSON, TOML and lines of an environment alike. */
-const ASSIGNED =
+const ASSIGNED_KEY =
   /(?:key|token|secret|passw|credential|auth|access|refresh)[\w.-]{0,48}["']?\s*[:=]\s*["']?(?:bearer\s+)?([^\s"',}\]]{16,4096})/gi
 
 export async function agentKeys(): Promise<string[]> {
   const env = await getShellEnv()
   const settings = await Promise.all(filesOf(env).map(beginningOf))
   const lines = Object.entries(env).map(([name, value]) => `${name}=${value}`)
-  return [...new Set([...settings, ...lines].flatMap(keysIn))].slice(0, MOST)
+  return [...new Set([...settings, ...lines].flatMap(keysIn))].slice(0, MOST_KEYS)
 }
 
 function filesOf(env: Env): string[] {
@@ -52,6 +52,6 @@ async function beginningOf(path: string): Promise<string> {
 
 /** Words, paths and addresses are no keys. */
 const keysIn = (text: string): string[] =>
-  [...text.matchAll(ASSIGNED)]
+  [...text.matchAll(ASSIGNED_KEY)]
     .map(([, value = '']) => value)
     .filter(value => /\d/.test(value) && !/^[.~]?\/|:\/\/|^[A-Z]:\\/i.test(value))

@@ -12,13 +12,13 @@ import { localCheckouts } from './code/checkouts'
 
 const NAMES_TIMEOUT_MS = 5000
 
-const BLOCKED =
+const BLOCKED_TEXT =
   'Always blocked: .env files (except examples), keys and certificates (.pem, .key, id_rsa…), the .git folder, and credential files (.npmrc, .netrc, .pgpass, cloud, Kubernetes and Docker credentials, Terraform state).'
-const HIDDEN =
+const HIDDEN_TEXT =
   'Known secret formats (tokens, API keys, private keys) are hidden from what is sent, but a password or key written in the code in an unusual format may not be detected.'
-const WHERE_TO =
+const RECIPIENTS_TEXT =
   'What support reads goes into the Plovin support person’s conversation and to the AI provider their assistant uses. You can stop sharing at any time.'
-const WHAT =
+const ACCESS_TEXT =
   'During this session, Plovin support can list, read and search the files in these folders and see their git status, history and diffs. Nothing is changed.'
 
 const BUTTONS = ['Allow', 'Cancel']
@@ -55,16 +55,25 @@ export async function askToAllowCode(
 }
 
 function questionOf(projects: readonly SharedProject[]) {
-  const one = projects.length === 1
+  const isSingle = projects.length === 1
   const folders = projects.map(({ name, root }) => `• ${oneLine(name)} — ${oneLine(root)}`)
   return {
     title: 'Plovin Arbenza',
-    message: one
+    message: isSingle
       ? 'Let Plovin support read this project’s files?'
       : `Let Plovin support read the files of these ${projects.length} projects?`,
-    detail: [one ? 'Folder:' : 'Folders:', ...folders, '', WHAT, '', BLOCKED, '', HIDDEN, '', WHERE_TO].join(
-      '\n',
-    ),
+    detail: [
+      isSingle ? 'Folder:' : 'Folders:',
+      ...folders,
+      '',
+      ACCESS_TEXT,
+      '',
+      BLOCKED_TEXT,
+      '',
+      HIDDEN_TEXT,
+      '',
+      RECIPIENTS_TEXT,
+    ].join('\n'),
     buttons: BUTTONS,
     cancel: CANCEL,
   }

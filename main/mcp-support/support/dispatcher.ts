@@ -8,7 +8,7 @@ import type { SharedProject, SupportActivity, SupportGroup } from '../records'
 import { logCall, logSupport, recordSupportActivity } from './activity'
 import { type CallFrame, LIMITS, type ResultFrame, type SupportGroups } from './protocol'
 import { scrub, scrubContent } from './scrub'
-import { after } from './timer'
+import { callAfter } from './timer'
 import { type SupportArgs, type SupportBlock, type SupportTool, SupportToolError } from './tool'
 import { TOOL_NAME } from './tools/arguments'
 import { validateArgs } from './validate-args'
@@ -48,7 +48,7 @@ interface Job {
   summary?: string
   controller: AbortController
   timer?: NodeJS.Timeout
-  done: boolean
+  isSettled: boolean
 }
 
 const UNKNOWN_TOOL: Refusal = {
@@ -73,33 +73,33 @@ const GROUP_OFF: Record<SupportGroup, Refusal> = {
 }
 
 /** For one connection: what isn't answered when it is lost stays unanswered. */
-export function createDispatcher(deps: Dependencies) {
+export function createDispatcher(session: Dependencies) {
   let queue: Job[] = []
-  const running = new Map<string, Job>()
-  let closed = false
+  const runningJobs = new Map<string, Job>()
+  let isClosed = false
 
   function handle({ id, tool: name, args }: CallFrame): void {
-    if (closed || running.has(id) || queue.some(job => job.id === id)) return
+    if (isClosed || runningJobs.has(id) || queue.some(job => job.id === id)) return
     const isName = TOOL_NAME.test(name)
-    const tool = isName && deps.catalog().find(each => each.name === name)
+    const tool = isName && session.catalog().find(each => each.name === name)
     if (!tool) {
       logCall({ tool: isName ? name : '(invalid tool name)', outcome: 'denied', error: UNKNOWN_TOOL.code })
-      answer(refused(id, UNKNOWN_TOOL))
+      answer(refusalFrame(id, UNKNOWN_TOOL))
       return
     }
-    const job: Job = { id, tool, args, controller: new AbortController(), done: false }
-    const refusal = screen(job)
+    const job: Job = { id, tool, args, controller: new AbortController(), isSettled: false }
+    const refusal = checkRequest(job)
     if (refusal) {
       refuse(job, refusal)
     } else {
       queue.push(job)
-      pump()
+      startNext()
     }
   }
 
-  function screen(job: Job): Refusal | null {
+  function checkRequest(job: Job): Refusal | null {
     const { tool, args } = job
-    if (!deps.groups()[tool.group]) return GROUP_OFF[tool.group]
+    if (!session.groups()[tool.group]) return GROUP_OFF[tool.group]
     const problem = validateArgs(tool.inputSchema, args)
     if (problem) return { code: 'invalid_args', message: problem }
     job.summary = summaryOf(job)
@@ -108,72 +108,77 @@ export function createDispatcher(deps: Dependencies) {
 
   /** What the user doesn't let it see now. */
   function refusalOf({ tool, args }: Job): Refusal | null {
-    if (!deps.groups()[tool.group]) return GROUP_OFF[tool.group]
+    if (!session.groups()[tool.group]) return GROUP_OFF[tool.group]
     const isHidden =
-      tool.group === 'code' && typeof args.projectId === 'string' && !deps.isProjectAllowed(args.projectId)
+      tool.group === 'code' && typeof args.projectId === 'string' && !session.isProjectAllowed(args.projectId)
     return isHidden ? NOT_SHARED : null
   }
 
-  function pump(): void {
-    while (!closed && running.size < MAX_CONCURRENT_CALLS) {
+  function startNext(): void {
+    while (!isClosed && runningJobs.size < MAX_CONCURRENT_CALLS) {
       const job = queue.shift()
       if (!job) return
       const refusal = refusalOf(job)
       if (refusal) {
         refuse(job, refusal)
       } else {
-        running.set(job.id, job)
+        runningJobs.set(job.id, job)
         void run(job)
       }
     }
   }
 
   async function run(job: Job): Promise<void> {
-    const limit = (deps.limits().callTimeoutMs ?? DEFAULT_CALL_TIMEOUT_MS) + CALL_GRACE_MS
-    job.timer = after(limit, () => stop(job, TIMEOUT))
-    const { isProjectAllowed, allowedProjects } = deps
+    const limit = (session.limits().callTimeoutMs ?? DEFAULT_CALL_TIMEOUT_MS) + CALL_GRACE_MS
+    job.timer = callAfter(limit, () => stop(job, TIMEOUT))
+    const { isProjectAllowed, allowedProjects } = session
     const { signal } = job.controller
     try {
-      const found = await job.tool.run(job.args, { signal, isProjectAllowed, allowedProjects })
-      if (job.done) return
-      const result = resultOf(job, found)
+      const toolAnswer = await job.tool.run(job.args, { signal, isProjectAllowed, allowedProjects })
+      if (job.isSettled) return
+      const result = resultOf(job, toolAnswer)
       if ('t' in result) settle(job, result, 'ok')
       else refuse(job, result)
     } catch (error) {
-      if (!job.done) refuse(job, error instanceof SupportToolError ? error : unexpected(error))
+      if (!job.isSettled) refuse(job, error instanceof SupportToolError ? error : logUnexpected(error))
     }
   }
 
   /** What the user has switched off meanwhile isn't sent either. */
-  function resultOf(job: Job, found: unknown): ResultFrame | Refusal {
+  function resultOf(job: Job, toolContent: unknown): ResultFrame | Refusal {
     const refusal = refusalOf(job)
     if (refusal) return refusal
-    const content = cleanContent(found)
+    const content = cleanContent(toolContent)
     if (!content) {
       logSupport(`malformed content of ${job.tool.name}`, 'warn')
       return INTERNAL_ERROR
     }
     if (isTooMuch(content)) return TOO_LARGE
     const frame: ResultFrame = { t: 'result', id: job.id, ok: true, content: scrubContent(content) }
-    const most = Math.min(deps.limits().maxFrameBytes ?? LIMITS.MAX_FRAME_BYTES, LIMITS.MAX_FRAME_BYTES)
+    const most = Math.min(session.limits().maxFrameBytes ?? LIMITS.MAX_FRAME_BYTES, LIMITS.MAX_FRAME_BYTES)
     return Buffer.byteLength(JSON.stringify(frame)) > most ? TOO_LARGE : frame
   }
 
   /** Doesn't wait for the tool: one that goes on all the same is heard by nobody. */
   function stop(job: Job, reason: Refusal): void {
-    if (job.done) return
+    if (job.isSettled) return
     job.controller.abort()
     refuse(job, reason)
   }
 
   const refuse = (job: Job, reason: Refusal) =>
-    settle(job, refused(job.id, reason), reason.code === 'permission_off' ? 'denied' : 'error', reason.code)
+    settle(
+      job,
+      refusalFrame(job.id, reason),
+      reason.code === 'permission_off' ? 'denied' : 'error',
+      reason.code,
+    )
 
   function settle(job: Job, frame: ResultFrame, outcome: SupportActivity['outcome'], error?: string): void {
-    if (job.done) return
-    job.done = true
+    if (job.isSettled) return
+    job.isSettled = true
     clearTimeout(job.timer)
-    running.delete(job.id)
+    runningJobs.delete(job.id)
     queue = queue.filter(other => other !== job)
     answer(frame)
     const { tool, summary } = job
@@ -184,16 +189,16 @@ export function createDispatcher(deps: Dependencies) {
       ...(summary && { summary }),
       ...(error && { error }),
     })
-    deps.onActivity()
-    pump()
+    session.onActivity()
+    startNext()
   }
 
   function answer(frame: ResultFrame): void {
-    if (!closed) deps.send(frame)
+    if (!isClosed) session.send(frame)
   }
 
   function stopWhere(matches: (job: Job) => boolean, reason: Refusal): void {
-    for (const job of [...queue, ...running.values()]) {
+    for (const job of [...queue, ...runningJobs.values()]) {
       if (matches(job)) stop(job, reason)
     }
   }
@@ -205,16 +210,16 @@ export function createDispatcher(deps: Dependencies) {
     projectsChanged: () => stopWhere(job => refusalOf(job) === NOT_SHARED, NOT_SHARED),
     /** Nothing is answered anymore. */
     abortAll() {
-      closed = true
+      isClosed = true
       stopWhere(() => true, CANCELLED)
     },
     get pending() {
-      return { running: running.size, queued: queue.length }
+      return { running: runningJobs.size, queued: queue.length }
     },
   }
 }
 
-const refused = (id: string, { code, message }: Refusal): ResultFrame => ({
+const refusalFrame = (id: string, { code, message }: Refusal): ResultFrame => ({
   t: 'result',
   id,
   ok: false,
@@ -222,7 +227,7 @@ const refused = (id: string, { code, message }: Refusal): ResultFrame => ({
 })
 
 /** Such a failure may tell anything, so its own words stay here. */
-function unexpected(error: unknown): Refusal {
+function logUnexpected(error: unknown): Refusal {
   const { name, message } = error instanceof Error ? error : { name: 'Error', message: String(error) }
   logSupport(toSend(`internal_error: ${name}: ${message}`), 'warn')
   return INTERNAL_ERROR
@@ -241,9 +246,9 @@ function summaryOf({ tool, args }: Job): string | undefined {
 }
 
 /** Null when it isn't what a tool may give. */
-function cleanContent(found: unknown): SupportBlock[] | null {
-  if (!Array.isArray(found)) return null
-  const blocks = found.map(cleanBlock)
+function cleanContent(toolAnswer: unknown): SupportBlock[] | null {
+  if (!Array.isArray(toolAnswer)) return null
+  const blocks = toolAnswer.map(cleanBlock)
   return blocks.includes(null) ? null : (blocks as SupportBlock[])
 }
 

@@ -8,48 +8,48 @@ import { onRemoteSupportChange, supportStatus } from './status'
 
 type Session = typeof import('./session')
 
-let loaded: Session | null = null
+let loadedSession: Session | null = null
 
-async function session(): Promise<Session> {
-  loaded ??= await import('./session')
-  return loaded
+async function loadSession(): Promise<Session> {
+  loadedSession ??= await import('./session')
+  return loadedSession
 }
 
 export function registerRemoteSupport(): void {
-  onSessionChange(() => loaded?.stopRemoteSupport('signed_out'))
+  onSessionChange(() => loadedSession?.stopRemoteSupport('signed_out'))
   onRemoteSupportChange(status => push(Channels.changed, status))
 
   handle(Channels.status, supportStatus)
   handle(Channels.start, () =>
-    trying('Couldn’t start remote support on this computer.', async () =>
-      (await session()).startRemoteSupport(),
+    orFailure('Couldn’t start remote support on this computer.', async () =>
+      (await loadSession()).startRemoteSupport(),
     ),
   )
-  handle(Channels.stop, async () => ok((await session()).stopRemoteSupport()))
+  handle(Channels.stop, async () => ok((await loadSession()).stopRemoteSupport()))
   handle(Channels.setScreenshot, async (_, enabled) =>
     typeof enabled === 'boolean'
-      ? (await session()).setRemoteSupportScreenshot(enabled)
+      ? (await loadSession()).setRemoteSupportScreenshot(enabled)
       : fail('invalid_input', 'Screenshots are on or off.'),
   )
   handle(Channels.codeCandidates, () =>
-    trying('Couldn’t list the projects on this computer.', async () =>
+    orFailure('Couldn’t list the projects on this computer.', async () =>
       ok(await (await import('./consent')).codeCandidates()),
     ),
   )
   handle(Channels.allowCode, async (_, projectIds = null) => {
     const isChoice = Array.isArray(projectIds) && projectIds.every(id => typeof id === 'string')
     if (projectIds !== null && !isChoice) return fail('invalid_input', 'Pick the projects to share.')
-    return trying('Couldn’t share the project files.', async () =>
-      (await session()).allowRemoteSupportCode(projectIds),
+    return orFailure('Couldn’t share the project files.', async () =>
+      (await loadSession()).allowRemoteSupportCode(projectIds),
     )
   })
-  handle(Channels.revokeCode, async () => (await session()).revokeRemoteSupportCode())
+  handle(Channels.revokeCode, async () => (await loadSession()).revokeRemoteSupportCode())
 }
 
 /** The other side is told that the application quits. Before the log ends, which is still to say so. */
-export const endRemoteSupport = (): void => void loaded?.stopRemoteSupport('quit')
+export const endRemoteSupport = (): void => void loadedSession?.stopRemoteSupport('quit')
 
-async function trying<T>(failure: string, work: () => Promise<Result<T>>): Promise<Result<T>> {
+async function orFailure<T>(failure: string, work: () => Promise<Result<T>>): Promise<Result<T>> {
   try {
     return await work()
   } catch (error) {

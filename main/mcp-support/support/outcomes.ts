@@ -6,28 +6,28 @@ import type { TunnelEnd } from './tunnel'
 
 export type Outcome = Pick<RemoteSupportStatus, 'phase' | 'endedReason' | 'lastError'>
 
-export const ended = (endedReason: string, message?: string): Outcome => ({
+export const endedOutcome = (endedReason: string, message?: string): Outcome => ({
   phase: 'ended',
   endedReason,
   lastError: message ? { code: endedReason, message } : null,
 })
 
-const unavailable = (code: string, message: string): Outcome => ({
+const unavailableOutcome = (code: string, message: string): Outcome => ({
   phase: 'unavailable',
   endedReason: null,
   lastError: { code, message },
 })
 
-const AUTH_FAILED = ended(
+const AUTH_FAILED = endedOutcome(
   'auth_failed',
   'Plovin couldn’t confirm your session. Sign in again, then start remote support again.',
 )
-const DISABLED = unavailable('disabled', 'Remote support is turned off on the Plovin side right now.')
+const DISABLED = unavailableOutcome('disabled', 'Remote support is turned off on the Plovin side right now.')
 
 const CLOSED: Partial<Record<number, Outcome>> = {
   [CLOSE.auth]: AUTH_FAILED,
   [CLOSE.disabled]: DISABLED,
-  [CLOSE.codeInUse]: ended(
+  [CLOSE.codeInUse]: endedOutcome(
     'code_in_use',
     'That support code is in use by another account. Start again for a new code.',
   ),
@@ -36,25 +36,25 @@ const CLOSED: Partial<Record<number, Outcome>> = {
 const REFUSED: Partial<Record<string, Outcome>> = {
   auth: AUTH_FAILED,
   disabled: DISABLED,
-  refused: unavailable('refused', 'Plovin refused the remote support connection.'),
+  refused: unavailableOutcome('refused', 'Plovin refused the remote support connection.'),
 }
 
 export function outcomeOf(end: TunnelEnd): Outcome {
   switch (end.kind) {
     case 'closed':
-      return CLOSED[end.code] ?? ended('expired')
+      return CLOSED[end.code] ?? endedOutcome('expired')
     case 'refused':
       return (
         REFUSED[end.verdict] ??
-        unavailable('unsupported', 'The Plovin server doesn’t offer remote support yet.')
+        unavailableOutcome('unsupported', 'The Plovin server doesn’t offer remote support yet.')
       )
     case 'offline':
-      return unavailable('offline', 'Can’t reach Plovin. Check your connection and try again.')
+      return unavailableOutcome('offline', 'Can’t reach Plovin. Check your connection and try again.')
     case 'end':
       return end.reason === 'replaced'
-        ? ended('replaced', 'Remote support started on another computer with this account.')
-        : ended(end.reason)
+        ? endedOutcome('replaced', 'Remote support started on another computer with this account.')
+        : endedOutcome(end.reason)
     default:
-      return ended(end.kind)
+      return endedOutcome(end.kind)
   }
 }

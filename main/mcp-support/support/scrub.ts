@@ -9,23 +9,23 @@ import { hideInCommands } from './scrub-commands'
 import { hideKeyBlocks } from './scrub-key-blocks'
 import type { SupportBlock } from './tool'
 
-const values = new Map<string, string[]>()
-const sources = new Map<string, () => unknown>()
+const sessionSecrets = new Map<string, string[]>()
+const secretSources = new Map<string, () => unknown>()
 
 /** What this session alone knows. Too short a text is none: it would hide ordinary words. */
 export function setScrubValue(label: string, value: string | readonly string[] | null | undefined): void {
   const texts = [value ?? []].flat().filter(isSecret)
-  if (texts.length) values.set(label, texts)
-  else values.delete(label)
+  if (texts.length) sessionSecrets.set(label, texts)
+  else sessionSecrets.delete(label)
 }
 
-export const clearScrubValues = (): void => values.clear()
+export const clearScrubValues = (): void => sessionSecrets.clear()
 
 /** A secret that changes: it is asked for each time. Returns what takes this reader out again. */
 export function registerScrubSource(label: string, read: () => unknown): () => void {
-  sources.set(label, read)
+  secretSources.set(label, read)
   return () => {
-    if (sources.get(label) === read) sources.delete(label)
+    if (secretSources.get(label) === read) secretSources.delete(label)
   }
 }
 
@@ -38,23 +38,23 @@ const isSecret = (value: unknown): value is string =>
  */
 export function scrub(text: string): string {
   if (!text) return text
-  return SHAPES.reduce((clean, hide) => hide(clean), redact(hideKnown(text)))
+  return STEPS.reduce((clean, hide) => hide(clean), redact(hideKnownSecrets(text)))
 }
 
-const BETWEEN = '\n\0\n'
+const SEPARATOR = '\n\0\n'
 
 /**
  * What a search may go by in each text. If it went by what is hidden as well, whether something is found would tell a secret,
  * one character after the other. Many texts take hardly longer than one.
  */
-export function searchable(texts: readonly string[]): string[] {
-  const [only = '', ...others] = texts
-  if (!others.length) return texts.length ? [withoutMarks(scrub(only))] : []
-  const clean = scrub(texts.join(BETWEEN)).split(BETWEEN)
+export function searchableTexts(texts: readonly string[]): string[] {
+  const [only = '', ...otherTexts] = texts
+  if (!otherTexts.length) return texts.length ? [withoutMarks(scrub(only))] : []
+  const clean = scrub(texts.join(SEPARATOR)).split(SEPARATOR)
   if (clean.length === texts.length) return clean.map(withoutMarks)
   // What looks like a key began in one and ended in another.
   const half = texts.length >> 1
-  return [...searchable(texts.slice(0, half)), ...searchable(texts.slice(half))]
+  return [...searchableTexts(texts.slice(0, half)), ...searchableTexts(texts.slice(half))]
 }
 
 const withoutMarks = (text: string) => text.replace(/\[redacted[^\]]*\]/g, '\0')
@@ -62,24 +62,24 @@ const withoutMarks = (text: string) => text.replace(/\[redacted[^\]]*\]/g, '\0')
 export const scrubContent = (content: readonly SupportBlock[]): SupportBlock[] =>
   content.map(block => (block.type === 'text' ? { ...block, text: scrub(block.text) } : block))
 
-function hideKnown(text: string): string {
+function hideKnownSecrets(text: string): string {
   const labels = new Map<string, string>()
-  for (const [label, texts] of values) {
+  for (const [label, texts] of sessionSecrets) {
     for (const each of texts) labels.set(each.toLowerCase(), label)
   }
-  for (const [label, read] of sources) {
-    const secret = current(read)
+  for (const [label, read] of secretSources) {
+    const secret = readSafely(read)
     if (isSecret(secret)) labels.set(secret.toLowerCase(), label)
   }
   if (!labels.size) return text
-  const known = [...labels.keys()].sort((a, b) => b.length - a.length).map(literally)
+  const secrets = [...labels.keys()].sort((a, b) => b.length - a.length).map(literally)
   return text.replace(
-    new RegExp(known.join('|'), 'gi'),
+    new RegExp(secrets.join('|'), 'gi'),
     found => `[redacted ${labels.get(found.toLowerCase()) ?? 'secret'}]`,
   )
 }
 
-function current(read: () => unknown): unknown {
+function readSafely(read: () => unknown): unknown {
   try {
     return read()
   } catch {
@@ -87,43 +87,43 @@ function current(read: () => unknown): unknown {
   }
 }
 
-const by =
+const replacing =
   (shape: RegExp, mark: string) =>
   (text: string): string =>
     text.replace(shape, mark)
 
 /** In this order. */
-const SHAPES: readonly ((text: string) => string)[] = [
+const STEPS: readonly ((text: string) => string)[] = [
   hideKeyBlocks,
   // Bounded, and read backwards from "://": else a long run of such characters would be read once for each of them.
-  by(/(?<=\b[a-z][a-z0-9+.-]{0,31}:\/\/)[^\s:@/?#"'`]{0,256}:[^\s@/?#"'`]{1,1024}@/gi, '[redacted]@'),
+  replacing(/(?<=\b[a-z][a-z0-9+.-]{0,31}:\/\/)[^\s:@/?#"'`]{0,256}:[^\s@/?#"'`]{1,1024}@/gi, '[redacted]@'),
   // A token in the place of the name.
-  by(/(?<=\bhttps?:\/\/)(?=[a-z_-]{0,64}\d)[\w-]{20,256}@/gi, '[redacted]@'),
+  replacing(/(?<=\bhttps?:\/\/)(?=[a-z_-]{0,64}\d)[\w-]{20,256}@/gi, '[redacted]@'),
   hideWebTokens,
-  by(/\b(bearer)[ \t]+[a-z0-9._~+/-]{16,}=*/gi, '$1 [redacted]'),
-  by(
+  replacing(/\b(bearer)[ \t]+[a-z0-9._~+/-]{16,}=*/gi, '$1 [redacted]'),
+  replacing(
     /\b(authorization(?:\\*["'])?[ \t]*[:=][ \t]*(?:\\*["'])?basic)[ \t]+[a-z0-9+/]{6,}=*/gi,
     '$1 [redacted]',
   ),
-  by(
+  replacing(
     /\b(authorization(?:\\*["'])?[ \t]*[:=][ \t]*(?:\\*["'])?token)[ \t]+(?=[a-z_-]{0,64}\d)[\w.-]{16,}/gi,
     '$1 [redacted]',
   ),
-  by(/\b(?:gh[pousr]_[A-Za-z0-9]{20,}|github_pat_\w{20,})/g, '[redacted github token]'),
-  by(/\b(?:[sr]k_(?:live|test)_[A-Za-z0-9]{10,}|whsec_[A-Za-z0-9]{16,})/g, '[redacted api key]'),
+  replacing(/\b(?:gh[pousr]_[A-Za-z0-9]{20,}|github_pat_\w{20,})/g, '[redacted github token]'),
+  replacing(/\b(?:[sr]k_(?:live|test)_[A-Za-z0-9]{10,}|whsec_[A-Za-z0-9]{16,})/g, '[redacted api key]'),
   text => text.replace(/\bsk-[\w-]{20,}/g, key => (/\d/.test(key) ? '[redacted api key]' : key)),
-  by(/\b(?:AKIA|ASIA)[A-Z0-9]{16}\b/g, '[redacted aws key]'),
-  by(/\bxox[abprs]-[A-Za-z0-9-]{10,}/g, '[redacted slack token]'),
-  by(/\bAIza[\w-]{35}/g, '[redacted google key]'),
-  by(
+  replacing(/\b(?:AKIA|ASIA)[A-Z0-9]{16}\b/g, '[redacted aws key]'),
+  replacing(/\bxox[abprs]-[A-Za-z0-9-]{10,}/g, '[redacted slack token]'),
+  replacing(/\bAIza[\w-]{35}/g, '[redacted google key]'),
+  replacing(
     /\b(?:glpat-[\w-]{20,}|npm_[A-Za-z0-9]{36}|hf_[A-Za-z0-9]{30,}|SG\.[\w-]{16,}\.[\w-]{16,}|dop_v1_[a-f0-9]{32,}|GOCSPX-[\w-]{20,}|xapp-[\w-]{20,}|\d{8,10}:AA[\w-]{32,})/g,
     '[redacted token]',
   ),
-  by(
+  replacing(
     /\b(?:dckr_pat_|dckr_oat_|ntn_|figd_|lin_api_|gsk_|xai-|pypi-|shpat_|sbp_)[\w-]{20,}/g,
     '[redacted token]',
   ),
-  by(
+  replacing(
     /\b(hooks\.slack\.com\/(?:services|workflows)|discord(?:app)?\.com\/api\/webhooks)\/[\w/-]+/g,
     '$1/[redacted]',
   ),

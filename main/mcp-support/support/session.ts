@@ -18,7 +18,7 @@ import { prepareCatalog } from './catalog'
 import { askToAllowCode } from './consent'
 import { createDispatcher, type Dispatcher } from './dispatcher'
 import { descriptorsOf, helloOf, namesOf, offeredTools } from './offer'
-import { ended, type Outcome, outcomeOf } from './outcomes'
+import { endedOutcome, type Outcome, outcomeOf } from './outcomes'
 import {
   type ByeReason,
   REMOTE_SUPPORT_TTL_MIN,
@@ -29,7 +29,7 @@ import {
 import { clearScrubValues, registerScrubSource, setScrubValue } from './scrub'
 import { changeStatus, preferScreenshot, resetStatus, supportStatus, tellStatus } from './status'
 import { generateCode, hashCode } from './support-code'
-import { after } from './timer'
+import { callAfter } from './timer'
 import type { SupportTool } from './tool'
 import { Tunnel, type TunnelEvent } from './tunnel'
 
@@ -48,22 +48,22 @@ interface Session {
   tunnel: Tunnel
   dispatcher: Dispatcher
   /** The question for project files that is open. */
-  question: AbortController | null
-  release(): void
+  openQuestion: AbortController | null
+  releaseResources(): void
 }
 
-let live: Session | null = null
+let liveSession: Session | null = null
 /** How often a session was to end: also one that is still being prepared. */
-let stops = 0
+let stopRequests = 0
 
-const answer = (): Result<RemoteSupportStatus> => ok(supportStatus())
+const statusResult = (): Result<RemoteSupportStatus> => ok(supportStatus())
 
 // ── Beginning ────────────────────────────────────────────────────────────────────────────────────────────────────
 
 export const startRemoteSupport = onceAtATime(async (): Promise<Result<RemoteSupportStatus>> => {
-  if (live) return answer()
+  if (liveSession) return statusResult()
   const url = tunnelUrl(config().accountsUrl)
-  const earlierStops = stops
+  const earlierStops = stopRequests
   let token: string | null
   try {
     token = await getIdToken()
@@ -77,32 +77,33 @@ export const startRemoteSupport = onceAtATime(async (): Promise<Result<RemoteSup
   const keys = agentKeys()
   const prepared = prepareCatalog()
   await inTime(PREPARE_WAIT_MS, Promise.allSettled([prepared, keys, hideVault(), accountToken()]))
-  if (stops !== earlierStops) return answer()
+  if (stopRequests !== earlierStops) return statusResult()
 
   const code = generateCode()
   clearSupportActivity()
   const session = createSession(url, hashCode(code) ?? '')
-  live = session
+  liveSession = session
   const body = normalizeCode(code) ?? ''
   setScrubValue('support code', [code, `${body.slice(0, 4)}-${body.slice(4)}`, body])
-  keepToken(session, token)
+  hideToken(session, token)
   resetStatus({ phase: 'connecting', code })
   logSupport('started')
   session.tunnel.start()
   tellStatus()
   void keys.then(
-    found => session === live && setScrubValue('agent key', found),
+    found => session === liveSession && setScrubValue('agent key', found),
     () => {},
   )
   void prepared.then(
-    () => session === live && namesOf(offeredTools()) !== namesOf(session.catalog) && sendCaps(session),
+    () =>
+      session === liveSession && namesOf(offeredTools()) !== namesOf(session.catalog) && sendCaps(session),
     () => {},
   )
-  return answer()
+  return statusResult()
 })
 
 function createSession(url: string, codeHash: string): Session {
-  const offResume = shell().power.on('resume', () => endInTime(session))
+  const offResume = shell().power.on('resume', () => scheduleEnd(session))
   const releaseLog = holdRetention()
   const session: Session = {
     codeHash,
@@ -116,13 +117,13 @@ function createSession(url: string, codeHash: string): Session {
       url,
       getIdToken,
       hello: idToken => helloOf(session, idToken, capabilities(session)),
-      mayReconnect: () => session === live && Date.now() < endOf(session),
+      mayReconnect: () => session === liveSession && Date.now() < endOf(session),
       onEvent: event => {
-        if (session === live) onTunnelEvent(session, event)
+        if (session === liveSession) onTunnelEvent(session, event)
       },
     }),
-    question: null,
-    release() {
+    openQuestion: null,
+    releaseResources() {
       offResume()
       releaseLog()
     },
@@ -133,14 +134,14 @@ function createSession(url: string, codeHash: string): Session {
 const endOf = ({ endsAt, startedAt }: Session) => endsAt ?? startedAt + REMOTE_SUPPORT_TTL_MIN * MINUTE_MS
 
 function newDispatcher(sessionOf: () => Session): Dispatcher {
-  const isLive = () => sessionOf() === live
+  const isLive = () => sessionOf() === liveSession
   const sharedProjects = () => {
     const { groups, codeProjects } = supportStatus()
     return isLive() && groups.code ? codeProjects : []
   }
   return createDispatcher({
     catalog: () => sessionOf().catalog,
-    groups: () => (isLive() ? supportStatus().groups : NOTHING),
+    groups: () => (isLive() ? supportStatus().groups : ALL_GROUPS_OFF),
     isProjectAllowed: id => sharedProjects().some(({ projectId }) => projectId === id),
     allowedProjects: sharedProjects,
     send: frame => {
@@ -153,7 +154,7 @@ function newDispatcher(sessionOf: () => Session): Dispatcher {
   })
 }
 
-const NOTHING: SupportGroups = { diagnostics: false, pipeline: false, screenshot: false, code: false }
+const ALL_GROUPS_OFF: SupportGroups = { diagnostics: false, pipeline: false, screenshot: false, code: false }
 
 const sendCaps = (session: Session) =>
   session.tunnel.isOpen && session.tunnel.send({ t: 'caps', ...capabilities(session) })
@@ -166,7 +167,7 @@ function capabilities(session: Session) {
 
 // ── What happens meanwhile ───────────────────────────────────────────────────────────────────────────────────────
 
-function keepToken(session: Session, token: string): void {
+function hideToken(session: Session, token: string): void {
   session.idTokens = [...new Set([token, ...session.idTokens])].slice(0, 2)
   setScrubValue('id token', session.idTokens)
 }
@@ -174,7 +175,7 @@ function keepToken(session: Session, token: string): void {
 function onTunnelEvent(session: Session, event: TunnelEvent): void {
   switch (event.type) {
     case 'token':
-      keepToken(session, event.idToken)
+      hideToken(session, event.idToken)
       break
     case 'open':
       session.dispatcher.abortAll()
@@ -244,31 +245,31 @@ function onReady(session: Session, frame: Extract<ReceivedFrame, { t: 'ready' }>
   changeStatus({ phase: 'waiting', staff: null, lastError: null })
   logSupport(frame.resumed ? 'tunnel resumed' : 'tunnel ready')
   tellStatus()
-  endInTime(session)
+  scheduleEnd(session)
 }
 
 const positive = (value: unknown) => (typeof value === 'number' && value > 0 ? value : undefined)
 const textOf = (value: unknown) => (typeof value === 'string' ? value : '')
 
 /** By the clock: a timer stands still while the computer sleeps. */
-function endInTime(session: Session): void {
+function scheduleEnd(session: Session): void {
   clearTimeout(session.endTimer)
-  if (session !== live || session.endsAt === null) return
-  const left = session.endsAt - Date.now()
-  if (left > 0) session.endTimer = after(left, () => endInTime(session))
+  if (session !== liveSession || session.endsAt === null) return
+  const remainingMs = session.endsAt - Date.now()
+  if (remainingMs > 0) session.endTimer = callAfter(remainingMs, () => scheduleEnd(session))
   else stopRemoteSupport('expired')
 }
 
 // ── The end ──────────────────────────────────────────────────────────────────────────────────────────────────────
 
 function end(session: Session, outcome: Outcome, bye?: ByeReason): void {
-  if (session !== live) return
-  live = null
+  if (session !== liveSession) return
+  liveSession = null
   session.tunnel.stop(bye)
   session.dispatcher.abortAll()
-  session.question?.abort()
+  session.openQuestion?.abort()
   clearTimeout(session.endTimer)
-  session.release()
+  session.releaseResources()
   clearScrubValues()
   resetStatus(outcome)
   const { phase, endedReason, lastError } = outcome
@@ -278,9 +279,9 @@ function end(session: Session, outcome: Outcome, bye?: ByeReason): void {
 
 /** Without a session, the user puts the last one's record away. */
 export function stopRemoteSupport(reason: ByeReason = 'user_ended'): RemoteSupportStatus {
-  stops++
-  if (live) {
-    end(live, ended(reason === 'quit' ? 'user_ended' : reason), reason)
+  stopRequests++
+  if (liveSession) {
+    end(liveSession, endedOutcome(reason === 'quit' ? 'user_ended' : reason), reason)
   } else if (reason === 'user_ended' && supportStatus().phase !== 'off') {
     clearSupportActivity()
     resetStatus({ phase: 'off' })
@@ -294,49 +295,49 @@ export function stopRemoteSupport(reason: ByeReason = 'user_ended'): RemoteSuppo
 export function setRemoteSupportScreenshot(enabled: boolean): Result<RemoteSupportStatus> {
   preferScreenshot(enabled)
   const { groups } = supportStatus()
-  if (groups.screenshot === enabled) return answer()
+  if (groups.screenshot === enabled) return statusResult()
   changeStatus({ groups: { ...groups, screenshot: enabled } })
-  if (live) {
-    if (!enabled) live.dispatcher.groupOff('screenshot')
-    sendCaps(live)
+  if (liveSession) {
+    if (!enabled) liveSession.dispatcher.groupOff('screenshot')
+    sendCaps(liveSession)
     logSupport(`screenshots ${enabled ? 'on' : 'off'}`)
   }
   tellStatus()
-  return answer()
+  return statusResult()
 }
 
 /** Asks the user first. Projects that were shared before and aren't among these no longer are. */
 export async function allowRemoteSupportCode(
   projectIds: readonly string[] | null,
 ): Promise<Result<RemoteSupportStatus>> {
-  const session = live
+  const session = liveSession
   if (!session) return fail('no_session', 'Start remote support first.')
   // One question at a time: the latest.
-  session.question?.abort()
-  session.question = new AbortController()
-  const chosen = await askToAllowCode(projectIds, session.question.signal)
+  session.openQuestion?.abort()
+  session.openQuestion = new AbortController()
+  const chosen = await askToAllowCode(projectIds, session.openQuestion.signal)
   if (!chosen.ok) return chosen
   const codeProjects = chosen.data
-  if (!codeProjects || session !== live) return answer()
+  if (!codeProjects || session !== liveSession) return statusResult()
   changeStatus({ codeProjects, groups: { ...supportStatus().groups, code: true } })
   session.dispatcher.projectsChanged()
   sendCaps(session)
   logSupport(`project files shared (${codeProjects.length} project${codeProjects.length > 1 ? 's' : ''})`)
   tellStatus()
-  return answer()
+  return statusResult()
 }
 
 export function revokeRemoteSupportCode(): Result<RemoteSupportStatus> {
   // A question that is still open would share them again.
-  live?.question?.abort()
+  liveSession?.openQuestion?.abort()
   const { groups } = supportStatus()
   changeStatus({ codeProjects: [], groups: { ...groups, code: false } })
-  if (!groups.code) return answer()
-  if (live) {
-    live.dispatcher.groupOff('code')
-    sendCaps(live)
+  if (!groups.code) return statusResult()
+  if (liveSession) {
+    liveSession.dispatcher.groupOff('code')
+    sendCaps(liveSession)
     logSupport('project files no longer shared')
   }
   tellStatus()
-  return answer()
+  return statusResult()
 }

@@ -3,5 +3,5 @@
 /** Timers that are to wait for longer fire at once. */
 const LONGEST_MS = 2 ** 31 - 1
 
-export const after = (ms: number, run: () => void): NodeJS.Timeout =>
+export const callAfter = (ms: number, run: () => void): NodeJS.Timeout =>
   setTimeout(run, Math.min(Math.max(ms, 0), LONGEST_MS))

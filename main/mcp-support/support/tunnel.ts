@@ -15,7 +15,7 @@ import {
   type ReceivedFrame,
   TERMINAL_CLOSE_CODES,
 } from './protocol'
-import { after } from './timer'
+import { callAfter } from './timer'
 import { probeUpgrade, type UpgradeVerdict, verdictOf } from './upgrade'
 
 const RECONNECT_BASE_MS = 1000
@@ -54,25 +54,25 @@ export interface TunnelOptions {
 }
 
 export class Tunnel {
-  private readonly opts: TunnelOptions
+  private readonly options: TunnelOptions
   private socket: WebSocket | null = null
   /** The current socket has opened, and "hello" was sent. */
-  private opened = false
+  private hasOpened = false
   private everReady = false
   /** Before the first "ready". */
-  private failures = 0
+  private failuresBeforeReady = 0
   /** Since the last "ready". */
-  private attempt = 0
-  private stopped = false
+  private attemptsSinceReady = 0
+  private hasStopped = false
   private token: string | null = null
   private pingN = 0
   private pingTimer?: NodeJS.Timeout
-  private watchdog?: NodeJS.Timeout
+  private silenceTimer?: NodeJS.Timeout
   private retryTimer?: NodeJS.Timeout
   private authTimer?: NodeJS.Timeout
 
   constructor(opts: TunnelOptions) {
-    this.opts = opts
+    this.options = opts
   }
 
   start(): void {
@@ -80,7 +80,7 @@ export class Tunnel {
   }
 
   get isOpen(): boolean {
-    return this.opened && this.socket?.readyState === WebSocket.OPEN
+    return this.hasOpened && this.socket?.readyState === WebSocket.OPEN
   }
 
   /** False: it wasn't sent, and won't be. */
@@ -96,26 +96,26 @@ export class Tunnel {
 
   /** Ends it from this side. The server is told why. */
   stop(reason?: ByeReason): void {
-    if (this.stopped) return
+    if (this.hasStopped) return
     if (reason) this.send({ t: 'bye', reason })
     this.end(reason ?? 'bye')
   }
 
   private end(reason: string): void {
-    this.stopped = true
+    this.hasStopped = true
     clearTimeout(this.retryTimer)
     this.detach()?.close(1000, reason)
   }
 
   private finish(end: TunnelEnd): void {
-    if (this.stopped) return
+    if (this.hasStopped) return
     this.end('ended')
     this.tell({ type: 'ended', end })
   }
 
   private tell(event: TunnelEvent): void {
     try {
-      this.opts.onEvent(event)
+      this.options.onEvent(event)
     } catch (error) {
       console.error('[plovin] Remote support:', error)
     }
@@ -123,8 +123,8 @@ export class Tunnel {
 
   private async connect(): Promise<void> {
     try {
-      const token = await this.opts.getIdToken()
-      if (this.stopped) return
+      const token = await this.options.getIdToken()
+      if (this.hasStopped) return
       if (token) {
         this.useToken(token)
         this.listen(this.open(token), token)
@@ -137,7 +137,7 @@ export class Tunnel {
   }
 
   private open(token: string): WebSocket {
-    return new WebSocket(this.opts.url, SUBPROTOCOL, {
+    return new WebSocket(this.options.url, SUBPROTOCOL, {
       headers: { authorization: `Bearer ${token}` },
       maxPayload: LIMITS.MAX_FRAME_BYTES,
       // Compressing takes a moment, and the last words of an application that quits must be on their way at once.
@@ -147,8 +147,8 @@ export class Tunnel {
 
   private listen(socket: WebSocket, token: string): void {
     this.socket = socket
-    this.watch(HANDSHAKE_TIMEOUT_MS)
-    const isCurrent = () => socket === this.socket && !this.stopped
+    this.restartWatchdog(HANDSHAKE_TIMEOUT_MS)
+    const isCurrent = () => socket === this.socket && !this.hasStopped
     socket.on('open', () => {
       if (isCurrent()) this.onOpen(token)
     })
@@ -163,34 +163,34 @@ export class Tunnel {
   }
 
   private onOpen(token: string): void {
-    this.opened = true
+    this.hasOpened = true
     try {
-      this.send(this.opts.hello(token))
+      this.send(this.options.hello(token))
     } catch {
-      this.drop('hello failed')
+      this.giveUp('hello failed')
       return
     }
     this.pingN = 0
     this.pingTimer = setInterval(() => this.send({ t: 'ping', n: ++this.pingN }), PING_EVERY_MS)
-    this.watch()
+    this.restartWatchdog()
     this.scheduleAuth(token)
     this.tell({ type: 'open' })
   }
 
   /** Whatever comes is a sign of life. */
-  private watch(patience = PONG_TIMEOUT_MS): void {
-    clearTimeout(this.watchdog)
-    this.watchdog = setTimeout(() => this.drop('no answer'), patience)
+  private restartWatchdog(patience = PONG_TIMEOUT_MS): void {
+    clearTimeout(this.silenceTimer)
+    this.silenceTimer = setTimeout(() => this.giveUp('no answer'), patience)
   }
 
   private onMessage(text: string | null): void {
-    this.watch()
+    this.restartWatchdog()
     const frame = text === null ? null : parseServerFrame(text)
     if (!frame || frame.t === 'pong') return
     if (frame.t === 'ready') {
       this.everReady = true
-      this.attempt = 0
-      this.failures = 0
+      this.attemptsSinceReady = 0
+      this.failuresBeforeReady = 0
     }
     this.tell({ type: 'frame', frame })
     if (frame.t === 'end' && frame.reason !== 'server_shutdown') {
@@ -199,14 +199,14 @@ export class Tunnel {
   }
 
   /** Gives up on a socket without waiting for its own end. */
-  private drop(reason: string): void {
+  private giveUp(reason: string): void {
     const { socket, token } = this
     this.lose(GIVEN_UP, token)
     socket?.close(GIVEN_UP, reason)
   }
 
   private lose(code: number, token: string | null): void {
-    const wasOpen = this.opened
+    const wasOpen = this.hasOpened
     this.detach()
     void this.afterClose(code, wasOpen, token)
   }
@@ -214,9 +214,9 @@ export class Tunnel {
   private detach(): WebSocket | null {
     const { socket } = this
     this.socket = null
-    this.opened = false
+    this.hasOpened = false
     clearInterval(this.pingTimer)
-    clearTimeout(this.watchdog)
+    clearTimeout(this.silenceTimer)
     clearTimeout(this.authTimer)
     return socket
   }
@@ -232,17 +232,17 @@ export class Tunnel {
 
   private async askWhy(token: string): Promise<UpgradeVerdict> {
     const headers = { authorization: `Bearer ${token}`, 'sec-websocket-protocol': SUBPROTOCOL }
-    return verdictOf(await probeUpgrade(this.opts.url, headers))
+    return verdictOf(await probeUpgrade(this.options.url, headers))
   }
 
   private retry(): void {
-    if (this.stopped) return
-    const isHopeless = !this.everReady && ++this.failures >= FIRST_CONNECT_ATTEMPTS
-    if (isHopeless || this.opts.mayReconnect?.() === false) {
+    if (this.hasStopped) return
+    const isHopeless = !this.everReady && ++this.failuresBeforeReady >= FIRST_CONNECT_ATTEMPTS
+    if (isHopeless || this.options.mayReconnect?.() === false) {
       this.finish({ kind: isHopeless ? 'offline' : 'expired' })
       return
     }
-    const retryInMs = Math.min(RECONNECT_MAX_MS, RECONNECT_BASE_MS * 2 ** this.attempt++)
+    const retryInMs = Math.min(RECONNECT_MAX_MS, RECONNECT_BASE_MS * 2 ** this.attemptsSinceReady++)
     clearTimeout(this.retryTimer)
     this.retryTimer = setTimeout(() => void this.connect(), retryInMs)
     this.tell({ type: 'down', retryInMs, ready: this.everReady })
@@ -258,14 +258,14 @@ export class Tunnel {
     clearTimeout(this.authTimer)
     const expiry = jwtExpiry(token)
     if (expiry === null) return
-    this.authTimer = after(expiry - AUTH_RENEW_BEFORE_MS - Date.now(), () => void this.renew(expiry))
+    this.authTimer = callAfter(expiry - AUTH_RENEW_BEFORE_MS - Date.now(), () => void this.renew(expiry))
   }
 
   private async renew(expiry: number): Promise<void> {
     const { socket } = this
     const isStillOpen = () => this.isOpen && socket === this.socket
     if (!isStillOpen()) return
-    const token = await this.opts.getIdToken().catch(() => this.token)
+    const token = await this.options.getIdToken().catch(() => this.token)
     // Who has signed out ends the session elsewhere.
     if (!isStillOpen() || !token) return
     if (token !== this.token) {

@@ -8,7 +8,7 @@ type Schema = Record<string, unknown>
 export function validateArgs(schema: Schema, args: unknown): string | null {
   if (!isObject(args)) return 'The arguments must be an object.'
   for (const name of Array.isArray(schema.required) ? schema.required : []) {
-    if (given(args, name) === null) return `Missing "${name}".`
+    if (argumentOf(args, name) === null) return `Missing "${name}".`
   }
   const properties = isObject(schema.properties) ? schema.properties : {}
   for (const [name, value] of Object.entries(args)) {
@@ -23,7 +23,7 @@ export function validateArgs(schema: Schema, args: unknown): string | null {
   return null
 }
 
-const given = (args: Schema, name: string) => (Object.hasOwn(args, name) ? (args[name] ?? null) : null)
+const argumentOf = (args: Schema, name: string) => (Object.hasOwn(args, name) ? (args[name] ?? null) : null)
 
 function problemOf(schema: Schema, value: unknown): string | null {
   const types = schema.type === undefined ? [] : [schema.type].flat().map(String)

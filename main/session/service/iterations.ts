@@ -13,7 +13,7 @@ export const updateIteration = (projectId: string, number: number, change: { tar
     targetDate: change?.targetDate ?? null,
   })
 
-export function startIteration(projectId: string, force = false) {
+export function startIteration(projectId: string, { force = false } = {}) {
   const answer = call<Project>('POST', path`/projects/${projectId}/iterations`, { force }, idempotent())
   return projectResult(orNoLoops(answer))
 }

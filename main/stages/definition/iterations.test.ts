@@ -111,7 +111,7 @@ test('after an iteration that was given up, nothing is live: its features are st
   await generate(['Sales'])
   must(await stage02.approve(t.id, stage02.peek(t.id)?.approves?.mark ?? ''))
 
-  must(await startIteration(t.id, true))
+  must(await startIteration(t.id, { force: true }))
   must(await stage02.state(t.id))
   await generate(['Sales'])
   expect(t.turns().at(-1)?.prompt).toContain('"featureId": "sales"')

@@ -12,10 +12,10 @@ interface LocalCheckout {
 
 export async function localCheckouts(): Promise<LocalCheckout[]> {
   const ids = Object.keys(settingsFile<Record<string, string>>('checkouts.json').read())
-  const found = await Promise.all(
+  const checkouts = await Promise.all(
     ids.map(async projectId => ({ projectId, checkout: await checkoutOf(projectId) })),
   )
-  return found.flatMap(({ projectId, checkout }) =>
+  return checkouts.flatMap(({ projectId, checkout }) =>
     checkout ? { projectId, path: checkout.path, root: checkout.display } : [],
   )
 }

@@ -5,7 +5,7 @@ import { realpath } from 'node:fs/promises'
 import { isAbsolute, join, posix, relative, sep, win32 } from 'node:path'
 import { OS } from '../../../core/platform'
 import { SupportToolError } from '../tool'
-import { bad } from '../tools/arguments'
+import { invalidArgs } from '../tools/arguments'
 import { blockedReason, EXCLUDE_PATHSPECS } from './never-shared'
 import { isWithin } from './root'
 
@@ -26,15 +26,15 @@ const blocked = (path: string, reason: string) =>
 /** Without "." and "..": empty for the root. */
 export function cleanRelative(input: unknown, windows = OS.family === 'windows'): string {
   if (input === undefined || input === null || input === '') return ''
-  if (typeof input !== 'string') throw bad('path must be a string.')
-  if (input.length > LONGEST_PATH) throw bad('path is too long.')
-  if (input.includes('\0')) throw bad('path can’t contain NUL.')
+  if (typeof input !== 'string') throw invalidArgs('path must be a string.')
+  if (input.length > LONGEST_PATH) throw invalidArgs('path is too long.')
+  if (input.includes('\0')) throw invalidArgs('path can’t contain NUL.')
   const path = windows ? input.replaceAll('\\', '/') : input
   // Neither system's way to name a whole place counts, whichever this one is.
   if (posix.isAbsolute(path) || win32.isAbsolute(path) || /^[a-z]:/i.test(path) || isAbsolute(path)) {
     throw outside('Use a path relative to the checkout.')
   }
-  if (windows && path.includes(':')) throw bad('path can’t contain “:” on Windows.')
+  if (windows && path.includes(':')) throw invalidArgs('path can’t contain “:” on Windows.')
   const normal = posix.normalize(path).replace(/\/+$/, '')
   if (normal === '..' || normal.startsWith('../')) throw outside('That path leaves the checkout.')
   return normal === '.' ? '' : normal
@@ -51,19 +51,19 @@ export function isInside(path: string): boolean {
 
 /** The path of something that is there. */
 export async function confine(root: string, input: unknown): Promise<ConfinedPath> {
-  const asked = cleanRelative(input)
-  const shown = asked || '.'
-  const path = join(root, asked)
+  const relativePath = cleanRelative(input)
+  const shownPath = relativePath || '.'
+  const path = join(root, relativePath)
   if (!isWithin(root, path)) throw outside('That path leaves the checkout.')
-  const reason = blockedReason(asked)
-  if (reason) throw blocked(shown, reason)
+  const reason = blockedReason(relativePath)
+  if (reason) throw blocked(shownPath, reason)
   const abs = await realpath(path).catch(error => {
-    throw unreachable(shown, (error as NodeJS.ErrnoException).code)
+    throw unreachable(shownPath, (error as NodeJS.ErrnoException).code)
   })
-  if (!isWithin(root, abs)) throw outside(`${shown} points outside the checkout.`)
+  if (!isWithin(root, abs)) throw outside(`${shownPath} points outside the checkout.`)
   const rel = relOf(root, abs)
   const realReason = blockedReason(rel)
-  if (realReason) throw blocked(shown, realReason)
+  if (realReason) throw blocked(shownPath, realReason)
   return { abs, rel }
 }
 

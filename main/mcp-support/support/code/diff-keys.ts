@@ -6,16 +6,16 @@ import { checkAborted } from '../tools/arguments'
 import { confine, literal } from './confine'
 import { batches } from './diff-patches'
 import { fileHasPrivateKey, PRIVATE_KEY_PATTERN } from './private-key'
-import { entriesOf, failed, type ReadGit } from './read-git'
+import { entriesOf, gitFailure, type ReadGit } from './read-git'
 
 /** In a commit, or in the index. */
-export async function storedKeys(
+export async function storedKeyFiles(
   git: ReadGit,
   commit: string | 'index',
   paths: readonly string[],
 ): Promise<string[]> {
-  const found: string[] = []
-  for (const some of batches(paths)) {
+  const keyFiles: string[] = []
+  for (const batch of batches(paths)) {
     const options = [
       '-l',
       '-z',
@@ -27,30 +27,30 @@ export async function storedKeys(
     ]
     const where = commit === 'index' ? '--cached' : commit
     const pattern = ['-E', '-e', PRIVATE_KEY_PATTERN]
-    const result = await git('grep', ...options, ...pattern, where, '--', ...some.map(literal))
-    if (result.code > 1) throw failed('grep', result)
+    const result = await git('grep', ...options, ...pattern, where, '--', ...batch.map(literal))
+    if (result.code > 1) throw gitFailure('grep', result)
     const start = commit === 'index' ? 0 : `${commit}:`.length
-    found.push(...entriesOf(result.stdout).map(entry => entry.slice(start)))
+    keyFiles.push(...entriesOf(result.stdout).map(entry => entry.slice(start)))
   }
-  return found
+  return keyFiles
 }
 
 /** Which of the paths hold a private key in the work tree, committed or not. */
-export async function keysNow(
+export async function keyFilesInFolder(
   root: string,
   paths: readonly string[],
   signal: AbortSignal,
 ): Promise<string[]> {
-  const found: string[] = []
+  const keyFiles: string[] = []
   for (const path of paths) {
     checkAborted(signal)
-    if (await isKeyNow(root, path)) found.push(path)
+    if (await holdsKeyInFolder(root, path)) keyFiles.push(path)
   }
-  return found
+  return keyFiles
 }
 
 /** Git shows no content of what is gone, is a link, or lies behind one that leads away. */
-async function isKeyNow(root: string, path: string): Promise<boolean> {
+async function holdsKeyInFolder(root: string, path: string): Promise<boolean> {
   const place = await confine(root, path).catch(() => null)
   const entry = place && (await lstat(join(root, path)).catch(() => null))
   return !!place && !!entry?.isFile() && fileHasPrivateKey(place.abs)

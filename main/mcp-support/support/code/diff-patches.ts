@@ -37,22 +37,22 @@ interface Patches {
 export async function patchesOf(
   paths: readonly string[],
   diff: (...options: string[]) => Promise<GitResult>,
-  around: number,
+  contextLines: number,
 ): Promise<Patches> {
-  const patch = (some: readonly string[]) => diff('--patch', `-U${around}`, ...onlyPaths(some))
+  const patch = (some: readonly string[]) => diff('--patch', `-U${contextLines}`, ...onlyPaths(some))
   const sections = new Map<string, string>()
   let isCut = false
-  for (const some of batches(paths)) {
-    const { stdout, truncated } = await patch(some)
+  for (const batch of batches(paths)) {
+    const { stdout, truncated } = await patch(batch)
     isCut ||= truncated
-    const found = splitPatch(stdout, some)
-    for (const [path, section] of found.sections) sections.set(path, section)
+    const split = splitPatch(stdout, batch)
+    for (const [path, section] of split.sections) sections.set(path, section)
     // Names with special characters stand in quotes there. Alone, there is no doubt whose patch it is.
-    const unclear = found.hasOthers ? some.filter(path => !sections.has(path)) : []
+    const unclear = split.hasOthers ? batch.filter(path => !sections.has(path)) : []
     for (const path of unclear) {
-      const own = await patch([path])
-      isCut ||= own.truncated
-      const text = sectionsIn(own.stdout).join('')
+      const ownPatch = await patch([path])
+      isCut ||= ownPatch.truncated
+      const text = sectionsIn(ownPatch.stdout).join('')
       if (text) sections.set(path, text)
     }
   }

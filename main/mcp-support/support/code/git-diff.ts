@@ -1,17 +1,17 @@
 // The differences in a checkout or between its commits. What is never shared is named, and not shown.
 
 import type { SupportArgs, SupportCall, TextBlock } from '../tool'
-import { bad, given } from '../tools/arguments'
+import { givenArgs, invalidArgs } from '../tools/arguments'
 import { textBlocks } from '../tools/results'
 import { gitPathOf, isInside, pathspecs } from './confine'
-import { keysNow, storedKeys } from './diff-keys'
+import { keyFilesInFolder, storedKeyFiles } from './diff-keys'
 import { batches, onlyPaths, patchesOf } from './diff-patches'
 import { blockedReason } from './never-shared'
 import { hasPrivateKey } from './private-key'
-import { checkRef, commitOf, entriesOf, failed, gitRo, type ReadGit, verifyRef } from './read-git'
+import { checkRef, commitOf, entriesOf, gitFailure, gitRo, type ReadGit, verifyRef } from './read-git'
 import { rootOf } from './root'
 import { isSettingsFile } from './settings-files'
-import { ALL_LINES, AROUND, hideSettingsPatch } from './settings-patches'
+import { ALL_LINES, CONTEXT_LINES, hideSettingsPatch } from './settings-patches'
 
 const MAX_DIFF_FILES = 300
 
@@ -30,11 +30,11 @@ interface Comparison {
   /** For git. */
   revisions: string[]
   /** Where the compared files are, besides the folder. */
-  stored: (string | 'index')[]
+  storedIn: (string | 'index')[]
   withFolder: boolean
 }
 
-interface Asked {
+interface DiffArgs {
   base?: string
   head?: string
   staged?: boolean
@@ -44,10 +44,12 @@ interface Asked {
 
 export async function gitDiff(args: SupportArgs, call: SupportCall): Promise<TextBlock[]> {
   const { root } = await rootOf(args, call)
-  const { base, head, staged = false, path: asked, stat = false } = given<Asked>(args)
-  if (head && !base) throw bad('head needs base (diff base..head).')
-  if (staged && head) throw bad('staged compares the index with a commit: pass base only, or no head.')
-  const path = gitPathOf(asked)
+  const { base, head, staged = false, path: askedPath, stat = false } = givenArgs<DiffArgs>(args)
+  if (head && !base) throw invalidArgs('head needs base (diff base..head).')
+  if (staged && head) {
+    throw invalidArgs('staged compares the index with a commit: pass base only, or no head.')
+  }
+  const path = gitPathOf(askedPath)
   for (const ref of [base, head]) {
     if (ref) checkRef(ref)
   }
@@ -58,54 +60,54 @@ export async function gitDiff(args: SupportArgs, call: SupportCall): Promise<Tex
     const at = options.indexOf('--')
     const result = await git(
       'diff',
-      ...QUIET,
+      ...SAFE_OPTIONS,
       ...options.slice(0, at),
       ...comparison.revisions,
       ...options.slice(at),
     )
-    if (result.code !== 0) throw failed('diff', result)
+    if (result.code !== 0) throw gitFailure('diff', result)
     return result
   }
 
   const list = await diff('--name-status', '-z', '--', ...pathspecs(path))
   // A file that was renamed to or from one that is never shared has the same content under both names.
   const renames = await diff('--name-status', '-z', '--find-renames', '-l300', '--diff-filter=R', '--')
-  const { changed, withheld } = sorted(parseNameStatus(list.stdout), secretNames(renames.stdout))
-  const shown = changed.slice(0, MAX_DIFF_FILES).map(file => file.path)
-  const isWhole = !list.truncated && changed.length === shown.length
+  const { changed, withheld } = separateWithheld(parseNameStatus(list.stdout), secretNames(renames.stdout))
+  const shownPaths = changed.slice(0, MAX_DIFF_FILES).map(file => file.path)
+  const isWhole = !list.truncated && changed.length === shownPaths.length
   const answer = { label: comparison.label, changed, withheld, isWhole, text: '' }
 
   if (stat) {
-    for (const some of batches(shown)) {
+    for (const some of batches(shownPaths)) {
       answer.text += (await diff('--stat=200,160', ...onlyPaths(some))).stdout
     }
     return textOf(answer)
   }
 
-  const plain = await patchesOf(
-    shown.filter(path => !isSettingsFile(path)),
+  const plainPatches = await patchesOf(
+    shownPaths.filter(path => !isSettingsFile(path)),
     diff,
-    AROUND,
+    CONTEXT_LINES,
   )
-  const settings = await patchesOf(shown.filter(isSettingsFile), diff, ALL_LINES)
-  const sections = new Map([...plain.sections, ...settings.sections])
-  const isCut = plain.isCut || settings.isCut
+  const settingsPatches = await patchesOf(shownPaths.filter(isSettingsFile), diff, ALL_LINES)
+  const sections = new Map([...plainPatches.sections, ...settingsPatches.sections])
+  const isCut = plainPatches.isCut || settingsPatches.isCut
   answer.isWhole &&= !isCut
   // Only the time of such a file has changed, unless the output ended before its patch.
   answer.changed = changed.filter(
     (file, at) => sections.has(file.path) || isCut || at >= MAX_DIFF_FILES || file.status === 'U',
   )
   const paths = [...sections.keys()]
-  const keys = new Set(comparison.withFolder ? await keysNow(root, paths, call.signal) : [])
-  for (const place of comparison.stored) {
-    for (const key of await storedKeys(git, place, paths)) keys.add(key)
+  const keys = new Set(comparison.withFolder ? await keyFilesInFolder(root, paths, call.signal) : [])
+  for (const place of comparison.storedIn) {
+    for (const key of await storedKeyFiles(git, place, paths)) keys.add(key)
   }
-  for (const name of shown) {
+  for (const name of shownPaths) {
     const section = sections.get(name) ?? ''
     const isKey = section && (keys.has(name) || hasPrivateKey(section))
     answer.text += isKey
       ? `diff --git — ${name}: withheld (it holds a private key)\n`
-      : settings.sections.has(name)
+      : settingsPatches.sections.has(name)
         ? hideSettingsPatch(name, section)
         : section
     if (isKey) withheld.push({ path: name, reason: 'holds a private key' })
@@ -135,7 +137,7 @@ function textOf({ label, changed, withheld, isWhole, text }: Answer): TextBlock[
 }
 
 /** The repository's settings would change what the output looks like, or run programs to make it. */
-const QUIET = [
+const SAFE_OPTIONS = [
   '--no-ext-diff',
   '--no-textconv',
   '--no-color',
@@ -153,7 +155,7 @@ async function compare(
   const from = base && (await verifyRef(git, base))
   const to = head && (await verifyRef(git, head))
   if (from && to) {
-    return { label: `${base}..${head}`, revisions: [from, to], stored: [from, to], withFolder: false }
+    return { label: `${base}..${head}`, revisions: [from, to], storedIn: [from, to], withFolder: false }
   }
   const last = from || (await commitOf(git, 'HEAD'))
   const stored = ['index', ...(last ? [last] : [])]
@@ -162,7 +164,7 @@ async function compare(
     return {
       label: `index vs ${base ?? 'HEAD'}`,
       revisions: ['--cached', ...revisions],
-      stored,
+      storedIn: stored,
       withFolder: false,
     }
   }
@@ -170,7 +172,7 @@ async function compare(
     label: `worktree vs ${base ?? 'index'}`,
     // Git would show all sides of a file in conflict at once, in a form of its own.
     revisions: from ? revisions : ['--ours'],
-    stored,
+    storedIn: stored,
     withFolder: true,
   }
 }
@@ -194,7 +196,7 @@ function secretNames(output: string): Set<string> {
 }
 
 /** Git's own exclusions know fewer spellings of a name. */
-function sorted(files: ChangedFile[], secret: Set<string>) {
+function separateWithheld(files: ChangedFile[], secret: Set<string>) {
   const reasonOf = (path: string) => {
     if (!isInside(path)) return 'not a path in the checkout'
     return blockedReason(path) ?? (secret.has(path) ? 'renamed from or to a file that is never shared' : null)

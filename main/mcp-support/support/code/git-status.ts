@@ -1,11 +1,11 @@
 // What has changed in a checkout, and how its commits came to be.
 
 import type { SupportArgs, SupportCall, TextBlock } from '../tool'
-import { given } from '../tools/arguments'
+import { givenArgs } from '../tools/arguments'
 import { jsonBlocks } from '../tools/results'
 import { gitPathOf, literal } from './confine'
 import { blockedReason } from './never-shared'
-import { commitOf, entriesOf, failed, gitRo, verifyRef } from './read-git'
+import { commitOf, entriesOf, gitFailure, gitRo, verifyRef } from './read-git'
 import { rootOf } from './root'
 
 const MAX_STATUS_ENTRIES = 1000
@@ -17,7 +17,7 @@ export async function gitStatus(args: SupportArgs, call: SupportCall): Promise<T
   const head = await commitOf(git, 'HEAD')
   const options = ['--porcelain=v1', '-z', '-b', '--untracked-files=all', '--no-renames']
   const result = await git('status', ...options, '--ignore-submodules=all')
-  if (result.code !== 0) throw failed('status', result)
+  if (result.code !== 0) throw gitFailure('status', result)
   const lines = entriesOf(result.stdout)
   const branch = lines.find(line => line.startsWith(BRANCH_LINE))
   const entries = lines
@@ -38,14 +38,14 @@ const LOG_FIELDS = ['%H', '%h', '%an', '%ae', '%aI', '%P', '%s']
 
 export async function gitLog(args: SupportArgs, call: SupportCall): Promise<TextBlock[]> {
   const { root, display } = await rootOf(args, call)
-  const asked = given<{ ref?: string; path?: string; limit?: number; skip?: number }>(args)
-  const { ref, limit = 30, skip = 0 } = asked
-  const path = gitPathOf(asked.path)
+  const query = givenArgs<{ ref?: string; path?: string; limit?: number; skip?: number }>(args)
+  const { ref, limit = 30, skip = 0 } = query
+  const path = gitPathOf(query.path)
   const git = await gitRo(root, call.signal)
-  const about = { checkout: display, ref: ref ?? 'HEAD', path: path ?? null }
+  const logScope = { checkout: display, ref: ref ?? 'HEAD', path: path ?? null }
   const start = ref ? await verifyRef(git, ref) : await commitOf(git, 'HEAD')
   // A repository without commits.
-  if (!start) return jsonBlocks({ ...about, entries: [], truncated: false })
+  if (!start) return jsonBlocks({ ...logScope, entries: [], truncated: false })
   const result = await git(
     'log',
     '--no-ext-diff',
@@ -62,9 +62,9 @@ export async function gitLog(args: SupportArgs, call: SupportCall): Promise<Text
     '--',
     ...(path ? [literal(path)] : []),
   )
-  if (result.code !== 0) throw failed('log', result)
+  if (result.code !== 0) throw gitFailure('log', result)
   const entries = parseLog(result.stdout)
-  return jsonBlocks({ ...about, entries, truncated: result.truncated }, 'use a smaller limit')
+  return jsonBlocks({ ...logScope, entries, truncated: result.truncated }, 'use a smaller limit')
 }
 
 /** No field has a NUL, whatever somebody wrote into a commit. */

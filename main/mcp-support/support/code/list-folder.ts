@@ -4,7 +4,7 @@ import type { Dirent } from 'node:fs'
 import { lstat, readdir } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { SupportArgs, SupportCall, TextBlock } from '../tool'
-import { bad, checkAborted, given } from '../tools/arguments'
+import { checkAborted, givenArgs, invalidArgs } from '../tools/arguments'
 import { jsonBlocks } from '../tools/results'
 import { confine } from './confine'
 import { blockedReason } from './never-shared'
@@ -24,30 +24,30 @@ interface ListingEntry {
 
 export async function listDir(args: SupportArgs, call: SupportCall): Promise<TextBlock[]> {
   const { root, display } = await rootOf(args, call)
-  const { depth = 1, path } = given<{ depth?: number; path?: string }>(args)
+  const { depth = 1, path } = givenArgs<{ depth?: number; path?: string }>(args)
   const { abs, rel } = await confine(root, path)
-  const shown = rel || '.'
-  if (!(await lstat(abs)).isDirectory()) throw bad(`${shown} is a file: use code_read_file.`)
+  const shownPath = rel || '.'
+  if (!(await lstat(abs)).isDirectory()) throw invalidArgs(`${shownPath} is a file: use code_read_file.`)
 
   const entries: ListingEntry[] = []
   /** False: there is no room for more. */
-  async function walk(folder: string, within: string, level: number): Promise<boolean> {
+  async function walk(folder: string, parentPath: string, level: number): Promise<boolean> {
     checkAborted(call.signal)
-    const found = await readdir(folder, { withFileTypes: true }).catch(() => [])
-    for (const each of found.sort((a, b) => a.name.localeCompare(b.name))) {
+    const children = await readdir(folder, { withFileTypes: true }).catch(() => [])
+    for (const child of children.sort((a, b) => a.name.localeCompare(b.name))) {
       if (entries.length === MAX_ENTRIES) return false
-      const place = join(folder, each.name)
-      const entry = await describe(each, place, within ? `${within}/${each.name}` : each.name)
+      const place = join(folder, child.name)
+      const entry = await describe(child, place, parentPath ? `${parentPath}/${child.name}` : child.name)
       entries.push(entry)
       if (entry.type !== 'dir' || entry.blocked) continue
-      if (level === depth || NO_DESCENT.includes(each.name.toLowerCase())) entry.notExpanded = true
+      if (level === depth || NO_DESCENT.includes(child.name.toLowerCase())) entry.notExpanded = true
       else if (!(await walk(place, entry.path, level + 1))) return false
     }
     return true
   }
   const isWhole = await walk(abs, rel, 1)
   return jsonBlocks(
-    { checkout: display, path: shown, depth, entries, truncated: !isWhole },
+    { checkout: display, path: shownPath, depth, entries, truncated: !isWhole },
     'list a subfolder or a smaller depth',
   )
 }

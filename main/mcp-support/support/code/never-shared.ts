@@ -2,7 +2,7 @@
 
 /** Folders that are never entered. */
 const BLOCKED_DIRS = ['.git', '.ssh', '.aws', '.azure', '.kube']
-const EXACT = ['.npmrc', '.pypirc', '.netrc', '.htpasswd', '.pgpass', '.envrc', '.git-credentials']
+const BLOCKED_NAMES = ['.npmrc', '.pypirc', '.netrc', '.htpasswd', '.pgpass', '.envrc', '.git-credentials']
 const EXTENSIONS = ['.pem', '.key', '.p12', '.pfx', '.p8', '.jks', '.keystore', '.ppk', '.tfvars']
 const KEY_PREFIXES = ['id_rsa', 'id_dsa', 'id_ecdsa', 'id_ed25519', '.yarnrc']
 /** They show how an environment file is written. */
@@ -58,7 +58,7 @@ export const EXCLUDE_PATHSPECS: readonly string[] = [
  * A name as the rules compare it. File systems take more for the same name than its capitals: compatible characters, signs
  * without a width, and on Windows dots and blanks at the end.
  */
-function folded(segment: string): string {
+function comparableName(segment: string): string {
   const name = segment
     .normalize('NFKC')
     .replace(/\p{Default_Ignorable_Code_Point}/gu, '')
@@ -72,7 +72,7 @@ export const segmentsOf = (path: string): string[] =>
     .replaceAll('\\', '/')
     .split('/')
     .filter(segment => segment && segment !== '.')
-    .map(folded)
+    .map(comparableName)
 
 /** Null: the path may be shared. */
 export function blockedReason(path: string): string | null {
@@ -89,7 +89,7 @@ type Rule = [applies: (base: string, folder?: string) => boolean, reason: (base:
 const RULES: Rule[] = [
   [base => BLOCKED_DIRS.includes(base), base => `${base} is never shared`],
   [(base, folder) => folder === '.docker' && base === 'config.json', () => 'Docker credentials'],
-  [base => EXACT.includes(base), base => `${base} holds credentials`],
+  [base => BLOCKED_NAMES.includes(base), base => `${base} holds credentials`],
   [isEnvironment, () => 'environment file'],
   [base => EXTENSIONS.some(end => base.endsWith(end)), () => 'key or secrets file'],
   [base => KEY_PREFIXES.some(start => base.startsWith(start)), () => 'key or credentials file'],
@@ -99,8 +99,8 @@ const RULES: Rule[] = [
 ]
 
 function isEnvironment(base: string): boolean {
-  const isOne = base === '.env' || base.startsWith('.env.') || base.endsWith('.env')
-  return isOne && !ENV_TEMPLATES.some(end => base.endsWith(end))
+  const hasEnvironmentName = base === '.env' || base.startsWith('.env.') || base.endsWith('.env')
+  return hasEnvironmentName && !ENV_TEMPLATES.some(end => base.endsWith(end))
 }
 
 function isCloudKey(base: string): boolean {

@@ -7,7 +7,7 @@ import { SupportToolError } from '../tool'
 import { isWithin } from './root'
 
 /** Where git follows links, seen from its folder. */
-const FOLLOWED = [
+const FOLDERS_WITH_LINKS = [
   '.',
   'objects',
   'objects/info',
@@ -22,9 +22,9 @@ const FOLLOWED = [
 /** Gives git's folder. */
 export async function ownRepository(root: string): Promise<string> {
   const gitDir = join(root, '.git')
-  const found = await lstat(gitDir).catch(() => null)
-  if (!found) throw new SupportToolError('not_found', 'The project’s checkout is no git repository any more.')
-  if (!found.isDirectory() || (await leadsOutside(gitDir))) {
+  const stats = await lstat(gitDir).catch(() => null)
+  if (!stats) throw new SupportToolError('not_found', 'The project’s checkout is no git repository any more.')
+  if (!stats.isDirectory() || (await leadsOutside(gitDir))) {
     const message = 'This repository keeps its history outside the checkout: git isn’t asked about it.'
     throw new SupportToolError('outside_checkout', message)
   }
@@ -32,11 +32,11 @@ export async function ownRepository(root: string): Promise<string> {
 }
 
 async function leadsOutside(gitDir: string): Promise<boolean> {
-  const borrowed = ['commondir', 'objects/info/alternates'].map(name =>
+  const otherRepositories = ['commondir', 'objects/info/alternates'].map(name =>
     readFile(join(gitDir, name), 'utf8').catch(() => ''),
   )
-  if ((await Promise.all(borrowed)).some(text => text.trim())) return true
-  const links = await Promise.all(FOLLOWED.map(folder => linksIn(join(gitDir, folder))))
+  if ((await Promise.all(otherRepositories)).some(text => text.trim())) return true
+  const links = await Promise.all(FOLDERS_WITH_LINKS.map(folder => linksIn(join(gitDir, folder))))
   const places = await Promise.all(links.flat().map(link => realpath(link).catch(() => null)))
   return places.some(place => place !== null && !isWithin(gitDir, place))
 }

@@ -16,16 +16,16 @@ export async function fileHasPrivateKey(path: string, limitBytes = LIMIT_BYTES):
   const file = await openPlain(path).catch(() => null)
   if (!file) return true
   try {
-    const found = await file.stat()
-    if (!found.isFile() || found.size > limitBytes) return true
-    const piece = Buffer.alloc(Math.min(found.size, PIECE_BYTES) || 1)
-    let carry = ''
+    const stats = await file.stat()
+    if (!stats.isFile() || stats.size > limitBytes) return true
+    const piece = Buffer.alloc(Math.min(stats.size, PIECE_BYTES) || 1)
+    let endOfLastPiece = ''
     for (;;) {
       const { bytesRead } = await file.read(piece, 0, piece.length, null)
       if (!bytesRead) return false
-      const text = carry + piece.toString('latin1', 0, bytesRead)
+      const text = endOfLastPiece + piece.toString('latin1', 0, bytesRead)
       if (hasPrivateKey(text)) return true
-      carry = text.slice(-PRIVATE_KEY_OVERLAP)
+      endOfLastPiece = text.slice(-PRIVATE_KEY_OVERLAP)
     }
   } catch {
     return true

@@ -6,7 +6,7 @@ import { homedir } from 'node:os'
 import { type Env, OS } from '../../../core/platform'
 import { firstLine, getShellEnv, pathValue, trackChild, which } from '../../../core/process'
 import { SupportToolError } from '../tool'
-import { bad, checkAborted } from '../tools/arguments'
+import { checkAborted, invalidArgs } from '../tools/arguments'
 import { cut } from '../tools/results'
 import { ownRepository } from './own-repository'
 
@@ -49,13 +49,14 @@ const SAFE_CONFIG = [
 
 /** Nothing else of the application's environment, nor of the user's, reaches git. */
 async function gitEnv(): Promise<Env> {
-  const own = await getShellEnv()
-  const known = (name: string) => own[name] ?? process.env[name]
+  const shellEnv = await getShellEnv()
+  const valueInEnv = (name: string) => shellEnv[name] ?? process.env[name]
   const windows = ['SystemRoot', 'USERPROFILE', 'HOMEDRIVE', 'HOMEPATH', 'TEMP', 'TMP', 'ComSpec']
-  const kept = OS.family === 'windows' ? windows.filter(known).map(name => [name, known(name)]) : []
+  const windowsVariables =
+    OS.family === 'windows' ? windows.filter(valueInEnv).map(name => [name, valueInEnv(name)]) : []
   return {
-    PATH: pathValue(own, OS.family) ?? pathValue(process.env, OS.family) ?? '',
-    HOME: known('HOME') ?? homedir(),
+    PATH: pathValue(shellEnv, OS.family) ?? pathValue(process.env, OS.family) ?? '',
+    HOME: valueInEnv('HOME') ?? homedir(),
     LANG: 'en_US.UTF-8',
     LC_ALL: 'en_US.UTF-8',
     GIT_OPTIONAL_LOCKS: '0',
@@ -66,16 +67,16 @@ async function gitEnv(): Promise<Env> {
     // In a partial clone, git fetches what is missing. `protocol.allow` isn't enough: the repository can allow single ones.
     GIT_ALLOW_PROTOCOL: 'none',
     GIT_NO_LAZY_FETCH: '1',
-    ...Object.fromEntries(kept),
+    ...Object.fromEntries(windowsVariables),
   }
 }
 
-let known: string | null = null
+let gitProgram: string | null = null
 
-async function bin(env: Env): Promise<string> {
-  known ??= await which('git', env)
-  if (!known) throw notInstalled()
-  return known
+async function findGit(env: Env): Promise<string> {
+  gitProgram ??= await which('git', env)
+  if (!gitProgram) throw notInstalled()
+  return gitProgram
 }
 
 const notInstalled = () => new SupportToolError('not_found', 'git isn’t installed on this computer.')
@@ -84,13 +85,13 @@ const notInstalled = () => new SupportToolError('not_found', 'git isn’t instal
 export async function gitRo(root: string, signal: AbortSignal): Promise<ReadGit> {
   const gitDir = await ownRepository(root)
   const env = await gitEnv()
-  const program = await bin(env)
+  const program = await findGit(env)
   // Both folders are named: git would look for others, and the repository can name another one itself.
   const base = ['-C', root, `--git-dir=${gitDir}`, `--work-tree=${root}`, '--no-optional-locks', '--no-pager']
   const run = (args: string[], maxBuffer = GIT_MAX_BUFFER) =>
     exec(program, [...base, ...SAFE_CONFIG, ...args], env, signal, maxBuffer)
-  const own = [...(await neutralFilters(run)), ...(await ownExcludes(run))]
-  return (...args) => run([...own, ...args])
+  const repositoryConfig = [...(await neutralFilters(run)), ...(await userExcludes(run))]
+  return (...args) => run([...repositoryConfig, ...args])
 }
 
 type Run = (args: string[], maxBuffer?: number) => Promise<GitResult>
@@ -102,7 +103,7 @@ async function neutralFilters(run: Run): Promise<string[]> {
   const pattern = '^filter\\..*\\.(clean|smudge|process|required)$'
   const result = await run(['config', '--null', '--get-regexp', pattern], PROBE_MAX_BUFFER)
   if (result.code === 1) return []
-  if (result.code !== 0) throw failed('config', result)
+  if (result.code !== 0) throw gitFailure('config', result)
   const keys = result.stdout.split('\0').map(entry => entry.split('\n', 1)[0] ?? '')
   const drivers = new Set(keys.flatMap(key => FILTER_KEY.exec(key)?.[1] ?? []))
   // Such a name can't be written in an option, and the filter would stay on.
@@ -125,7 +126,7 @@ async function neutralFilters(run: Run): Promise<string[]> {
 }
 
 /** What is ignored in all repositories is the user's own list. A repository can name another file for it. */
-async function ownExcludes(run: Run): Promise<string[]> {
+async function userExcludes(run: Run): Promise<string[]> {
   const { code, stdout } = await run(['config', '--global', '--includes', '--get', 'core.excludesFile'])
   return ['-c', `core.excludesFile=${code === 0 ? stdout.trimEnd() : '~/.config/git/ignore'}`]
 }
@@ -160,13 +161,13 @@ export function whyFailed({ code, stderr }: GitResult): string {
   return cut(line.replace(/^(?:fatal|error):\s*/i, ''), 300)
 }
 
-export const failed = (command: string, result: GitResult): SupportToolError =>
+export const gitFailure = (command: string, result: GitResult): SupportToolError =>
   new SupportToolError('internal_error', `git ${command} failed: ${whyFailed(result)}`)
 
 const REF = /^(?!-)(?!.*\.\.)[A-Za-z0-9_@./{}~^+-]{1,200}$/
 
 export function checkRef(ref: string): void {
-  if (!REF.test(ref)) throw bad('ref must be a branch, tag or commit (no options, ranges or paths).')
+  if (!REF.test(ref)) throw invalidArgs('ref must be a branch, tag or commit (no options, ranges or paths).')
 }
 
 /** The commit that a ref names. */

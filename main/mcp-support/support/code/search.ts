@@ -1,20 +1,20 @@
 // Searches the text files of a checkout. What git finds counts only once the file may be shown.
 
 import { setImmediate } from 'node:timers/promises'
-import { searchable } from '../scrub'
+import { searchableTexts } from '../scrub'
 import type { SupportArgs, SupportCall, TextBlock } from '../tool'
-import { bad, checkAborted, given } from '../tools/arguments'
+import { checkAborted, givenArgs, invalidArgs } from '../tools/arguments'
 import { cut, textBlocks } from '../tools/results'
 import { confine, pathspecs } from './confine'
 import { blockedReason } from './never-shared'
 import { fileHasPrivateKey, PRIVATE_KEY_PATTERN } from './private-key'
 import { readText } from './read-file'
-import { entriesOf, failed, type GitResult, gitRo, type ReadGit, whyFailed } from './read-git'
+import { entriesOf, type GitResult, gitFailure, gitRo, type ReadGit, whyFailed } from './read-git'
 import { rootOf } from './root'
 import { isSettingsFile } from './settings-files'
 
 const HIT_CHARS = 400
-const AT_ONCE = 300
+const BATCH_SIZE = 300
 
 interface Hit {
   path: string
@@ -23,7 +23,7 @@ interface Hit {
   text: string
 }
 
-interface Asked {
+interface SearchArgs {
   query: string
   regex?: boolean
   ignoreCase?: boolean
@@ -33,45 +33,46 @@ interface Asked {
 
 export async function searchCode(args: SupportArgs, call: SupportCall): Promise<TextBlock[]> {
   const { root } = await rootOf(args, call)
-  const { query, regex, ignoreCase, path, maxResults = 100 } = given<Asked>(args)
-  if (/[\0\r\n]/.test(query)) throw bad('query is one line of text.')
+  const { query, regex, ignoreCase, path, maxResults = 100 } = givenArgs<SearchArgs>(args)
+  if (/[\0\r\n]/.test(query)) throw invalidArgs('query is one line of text.')
   const scope = path ? (await confine(root, path)).rel : ''
 
   const git = await gitRo(root, call.signal)
   const keyFiles = await filesWithKeys(git, scope)
-  const asked = [...(ignoreCase ? ['-i'] : []), regex ? '-E' : '-F', '-e', query]
-  const result = await git('grep', '-n', ...OPTIONS, ...asked, '--', ...pathspecs(scope))
+  const queryOptions = [...(ignoreCase ? ['-i'] : []), regex ? '-E' : '-F', '-e', query]
+  const result = await git('grep', '-n', ...OPTIONS, ...queryOptions, '--', ...pathspecs(scope))
   if (result.code > 1) throw searchFailed(result)
-  const mayTell = (line: string, shown = '') => {
+  const mayReport = (line: string, shown = '') => {
     if (shown === line) return true
     // What an expression has found there, nobody can tell without looking at the secret.
     if (regex) return false
     return ignoreCase ? shown.toLowerCase().includes(query.toLowerCase()) : shown.includes(query)
   }
 
-  const mayShow = new Map<string, boolean>()
+  const visibleFiles = new Map<string, boolean>()
   const hits: Hit[] = []
   let isCut = result.truncated
-  const found = parseGrep(result.stdout)
-  const shownAs = showingSettings(root)
+  const allHits = parseGrep(result.stdout)
+  const readShownText = settingsLineReader(root)
   let texts: string[] = []
-  let shown: string[] = []
-  for (const [at, hit] of found.entries()) {
-    if (at % AT_ONCE === 0) {
+  let comparableTexts: string[] = []
+  for (const [at, hit] of allHits.entries()) {
+    if (at % BATCH_SIZE === 0) {
       // There may be very many, and others have work to do as well.
       await setImmediate()
-      texts = await Promise.all(found.slice(at, at + AT_ONCE).map(shownAs))
-      shown = searchable(texts)
+      texts = await Promise.all(allHits.slice(at, at + BATCH_SIZE).map(readShownText))
+      comparableTexts = searchableTexts(texts)
     }
     checkAborted(call.signal)
-    const known = mayShow.get(hit.path) ?? (!keyFiles.has(hit.path) && (await isShared(root, hit.path)))
-    mayShow.set(hit.path, known)
-    if (!known || !mayTell(hit.text, shown[at % AT_ONCE])) continue
+    const isVisible =
+      visibleFiles.get(hit.path) ?? (!keyFiles.has(hit.path) && (await isShared(root, hit.path)))
+    visibleFiles.set(hit.path, isVisible)
+    if (!isVisible || !mayReport(hit.text, comparableTexts[at % BATCH_SIZE])) continue
     if (hits.length === maxResults) {
       isCut = true
       break
     }
-    hits.push({ ...hit, text: texts[at % AT_ONCE] ?? '' })
+    hits.push({ ...hit, text: texts[at % BATCH_SIZE] ?? '' })
   }
   const head = [
     `${hits.length} ${hits.length === 1 ? 'hit' : 'hits'} for ${regex ? 'regex' : 'text'} “${query}”`,
@@ -101,7 +102,7 @@ const OPTIONS = [
 async function filesWithKeys(git: ReadGit, scope: string): Promise<Set<string>> {
   const pattern = ['-E', '-e', PRIVATE_KEY_PATTERN]
   const result = await git('grep', '-l', ...OPTIONS, ...pattern, '--', ...pathspecs(scope))
-  if (result.code > 1) throw failed('grep', result)
+  if (result.code > 1) throw gitFailure('grep', result)
   return new Set(entriesOf(result.stdout))
 }
 
@@ -109,7 +110,9 @@ const ABOUT_PATTERN = /-e option|regex|regular expression|unmatched|not balanced
 
 function searchFailed(result: GitResult) {
   const reason = whyFailed(result)
-  return ABOUT_PATTERN.test(reason) ? bad(`The pattern isn’t valid: ${reason}`) : failed('grep', result)
+  return ABOUT_PATTERN.test(reason)
+    ? invalidArgs(`The pattern isn’t valid: ${reason}`)
+    : gitFailure('grep', result)
 }
 
 /** Path, NUL, number, NUL, and the line to its end. A last one that was cut is left out. */
@@ -130,7 +133,7 @@ function parseGrep(output: string): Hit[] {
 }
 
 /** A line of a settings file is what its whole file makes of it. */
-function showingSettings(root: string): (hit: Hit) => Promise<string> {
+function settingsLineReader(root: string): (hit: Hit) => Promise<string> {
   const files = new Map<string, Promise<string[]>>()
   const read = async (path: string) => (await readText(await confine(root, path))).text.split('\n')
   return async ({ path, line, text }) => {

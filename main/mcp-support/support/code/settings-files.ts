@@ -3,45 +3,45 @@
 
 import { segmentsOf } from './never-shared'
 
-const SETTINGS =
+const SETTINGS_NAME =
   /^(?:\.env.*|.*\.env\..*|dockerfile.*|.*\.(?:ya?ml|json[c5]?|toml|ini|cfg|conf|config|cnf|properties|xml|plist|hcl|tf|service))$/
 /** "settings.py", "wp-config.php", "database.js" */
-const AS_CODE =
+const SETTINGS_AS_CODE =
   /^(?:.*[._-])?(?:settings|config|secrets|credentials|database)(?:[._-].*)?\.(?:py|[cm]?[jt]s|php|rb|exs)$/
 /** Long lists of packages, some of which are called "js-tokens". */
-const LOCKS: readonly string[] = ['package-lock.json', 'npm-shrinkwrap.json', 'pnpm-lock.yaml']
+const LOCK_FILES: readonly string[] = ['package-lock.json', 'npm-shrinkwrap.json', 'pnpm-lock.yaml']
 
 /** The end of the name. */
-const SECRET =
+const SECRET_NAME =
   /(?:pass(?:w(?:or)?d|phrase|code)|(?<!com|by)pass(?![a-z])|pwd|(?<![a-z])pw(?![a-z])|secret|token(?!iz)|(?:api|access|private|auth|encryption|master|signing)[_-]?key|(?<!public|publishable|primary|foreign|cache|sort|partition)[_-]key(?![\w-])|[_-]salt(?![\w-])|credential|connection[_-]?string|dsn)[\w.-]{0,48}/i
 /** With what follows it, up to the value. */
-const NAMED = [
-  `${SECRET.source}["']?[ \\t]{0,8}(?:[:=]|>)[ \\t]*`,
+const NAMED_SECRETS = [
+  `${SECRET_NAME.source}["']?[ \\t]{0,8}(?:[:=]|>)[ \\t]*`,
   // "ENV DB_PASSWORD cat", "requirepass cat", "--requirepass cat"
-  `^[ \\t]*(?:ENV|ARG)[ \\t]+\\w{0,48}?${SECRET.source}[ \\t]+`,
-  `^[ \\t]*[\\w.-]{0,48}?${SECRET.source}[ \\t]+(?=\\S+\\s*$)`,
-  `--[\\w-]{0,48}?${SECRET.source}["']?,?[ \\t]+(?=\\S)`,
+  `^[ \\t]*(?:ENV|ARG)[ \\t]+\\w{0,48}?${SECRET_NAME.source}[ \\t]+`,
+  `^[ \\t]*[\\w.-]{0,48}?${SECRET_NAME.source}[ \\t]+(?=\\S+\\s*$)`,
+  `--[\\w-]{0,48}?${SECRET_NAME.source}["']?,?[ \\t]+(?=\\S)`,
   // "Jwt": {"Key": "cat"}
   `(?:jwt|signing|encryption|hmac)[\\w.-]{0,24}["']?[ \\t]{0,8}[:=][ \\t]{0,8}\\{(?:[^}\\n]{0,256}?[\\s,{"'])?key["']?[ \\t]{0,8}[:=][ \\t]*`,
 ].map(shape => new RegExp(shape, 'i'))
 
 /** In settings that are code, also behind a type. What isn't in quotes there only says where the secret comes from. */
-const BEFORE_QUOTE = `(${SECRET.source}["'\\])]{0,3}[ \\t]{0,8}(?::[\\w.| [\\]]{1,48}(?==))?(?:=>|[:=,]|\\|\\||\\?\\?)[ \\t]{0,32})`
-const QUOTED = [
+const BEFORE_QUOTE = `(${SECRET_NAME.source}["'\\])]{0,3}[ \\t]{0,8}(?::[\\w.| [\\]]{1,48}(?==))?(?:=>|[:=,]|\\|\\||\\?\\?)[ \\t]{0,32})`
+const QUOTED_SECRETS = [
   `${BEFORE_QUOTE}(["'\`])((?:(?!\\2)[^\\n]){1,1024})\\2`,
   // Values of several lines.
   `${BEFORE_QUOTE}("""|'''|\`)((?:(?!\\2)[^]){1,4096})\\2`,
 ].map(shape => new RegExp(shape, 'gi'))
 
 /** Tells no secret: a switch, a version, a color, nothing at all, or where the secret is taken from. */
-const OPEN =
+const NO_SECRET_VALUE =
   /^["']?(?:true|false|null|[~^]?\d+\.\d+\.\d+|#[\da-f]{6}|\$\{\w+\}|\$\{\{[\w .-]*\}\}|(?:var|local|module|data)\.[\w.]+)?["']?(?:[ \t]*,)?\s*$/i
 /** "max_tokens: 4096", "password_min_length: 8", what GitHub's workflows may do with secrets, and where nginx passes requests on. */
-const HARMLESS =
+const HARMLESS_LINE =
   /^\s*(?:["']?(?:max[\w-]{0,24}tokens|[\w.-]{0,64}(?:length|expir(?:y|es|ation)|ttl|timeout|lifetime|days|hours|minutes|seconds))["']?[ \t]*[:=][ \t]*["']?\d{1,9}[a-z]{0,7}["']?,?|id-token: (?:write|read|none)|secrets: inherit|(?:(?:proxy|fastcgi|uwsgi|scgi|grpc)_pass\w*|server_tokens|ssl_certificate_key)[ \t]+[^\s;@]+;)\s*$/i
 
 /** Kubernetes keeps secret values under names of all kinds. */
-const MANIFEST = /^[ \t]*["']?kind["']?[ \t]*:[ \t]*["']?Secret\b/m
+const SECRET_MANIFEST = /^[ \t]*["']?kind["']?[ \t]*:[ \t]*["']?Secret\b/m
 const MANIFEST_DATA = /^\s*["']?(?:data|stringData)["']?[ \t]*:[ \t]*/
 
 /**
@@ -51,31 +51,31 @@ const MANIFEST_DATA = /^\s*["']?(?:data|stringData)["']?[ \t]*:[ \t]*/
 const NAME = /\b(?:name|key|variable)["']?[ \t]{0,8}[:= >][ \t]{0,8}["']?([\w.-]+)/gi
 const VALUE = /(?:(?<!\/)\b(?:value|default)["']?[ \t]{0,8}[:=>]|<string>)[ \t]*/i
 
-const MARK = '[redacted]'
+const REDACTED = '[redacted]'
 /** The value stands in the lines below, further in. */
-const BELOW = /^(?:[|>][-+\d]{0,2}|[[{(])?\s*$/
+const VALUE_BELOW = /^(?:[|>][-+\d]{0,2}|[[{(])?\s*$/
 /** A value that goes on in the next line. */
-const UNCLOSED = /^(?:[[{(](?!.*[\]})][ \t,]*$)|(["'])(?!.*\1))/
+const UNCLOSED_VALUE = /^(?:[[{(](?!.*[\]})][ \t,]*$)|(["'])(?!.*\1))/
 /** A value that goes on until the same stands there again, however far in. */
-const UNTIL = /^(?:("""|''')(?!.*\1)|<<[-~]?["']?(\w+))/
+const MULTILINE_START = /^(?:("""|''')(?!.*\1)|<<[-~]?["']?(\w+))/
 /** What is called just "key" in there is a secret. */
-const HAS_KEY =
+const KEY_GROUP =
   /^\s*(?:-[ \t]+)?["'[]{0,2}[\w.-]{0,48}?(?:jwt|signing|encryption|hmac)[\w.-]{0,24}["'\]]{0,2}[ \t]*(?:[:=][ \t]*(?:\{[ \t]*)?)?$/i
 const KEY = /^\s*["']?key["']?[ \t]*[:=][ \t]*/i
 /** "[passwords]", up to the next one. */
 const SECTION = /^\[[^\]=,]*\]+\s*$/
 const ENTRY = /^(\s*(?:-[ \t]+)?["']?([\w.-]+)["']?[ \t]*[:=][ \t]*)(.*)$/
 /** Says where a secret is or of which kind, not what it is. */
-const PLACE = /^(?:file|external|name|key|environment|source|target|optional|type|format)$/i
+const LOCATION_NAME = /^(?:file|external|name|key|environment|source|target|optional|type|format)$/i
 
 const DASH = /^(\s*)-(?=\s)/
 const LINES_TO_NAME = 20
 /** "pw=a". A file may have millions of lines with less. */
-const SHORTEST = 4
+const SHORTEST_LINE = 4
 
 export function isSettingsFile(path: string): boolean {
   const name = segmentsOf(path).at(-1) ?? ''
-  return (SETTINGS.test(name) || AS_CODE.test(name)) && !LOCKS.includes(name)
+  return (SETTINGS_NAME.test(name) || SETTINGS_AS_CODE.test(name)) && !LOCK_FILES.includes(name)
 }
 
 interface Block {
@@ -83,17 +83,17 @@ interface Block {
   /** What ends a text of several lines. */
   end?: string
   /** A text, whatever it looks like. */
-  isText: boolean
+  isPlainText: boolean
 }
 
 /** `text`: all of the file, since what tells of a secret may stand lines away. */
 export function hideSettings(path: string, text: string): string {
   if (!isSettingsFile(path)) return text
-  if (AS_CODE.test(segmentsOf(path).at(-1) ?? '')) {
-    return QUOTED.reduce(
+  if (SETTINGS_AS_CODE.test(segmentsOf(path).at(-1) ?? '')) {
+    return QUOTED_SECRETS.reduce(
       (clean, shape) =>
         clean.replace(shape, (whole, start: string, quote: string, value: string) =>
-          value.includes('${') ? whole : start + quote + value.replace(/.*\S.*/g, MARK) + quote,
+          value.includes('${') ? whole : start + quote + value.replace(/.*\S.*/g, REDACTED) + quote,
         ),
       text,
     )
@@ -105,7 +105,7 @@ export function hideSettings(path: string, text: string): string {
 }
 
 function hideInDocument(text: string): string {
-  const shapes = MANIFEST.test(text) ? [...NAMED, MANIFEST_DATA] : NAMED
+  const shapes = SECRET_MANIFEST.test(text) ? [...NAMED_SECRETS, MANIFEST_DATA] : NAMED_SECRETS
   const lines = text.split('\n')
   let within: Block | null = null
   let isSecret = false
@@ -117,46 +117,46 @@ function hideInDocument(text: string): string {
         const isEnd = line.trim() === end
         // A word has a line to itself, quotes needn't.
         if (isEnd || (!/\w/.test(end) && line.includes(end))) within = null
-        return isEnd || !line.trim() ? line : MARK
+        return isEnd || !line.trim() ? line : REDACTED
       }
       const indent = indentOf(line)
       if (SECTION.test(line)) {
-        within = SECRET.test(line) ? { indent: -1, isText: false } : null
+        within = SECRET_NAME.test(line) ? { indent: -1, isPlainText: false } : null
       } else if (within && indent >= 0 && indent <= within.indent) {
         within = null
       } else if (within) {
-        const hidden = hideWithin(line, within)
+        const hidden = hideLineOfBlock(line, within)
         if (hidden !== line) return hidden
       }
-      if (line.length < SHORTEST) return line
+      if (line.length < SHORTEST_LINE) return line
       if (keyed !== null && (SECTION.test(line) || (indent >= 0 && indent <= keyed))) keyed = null
-      if (HAS_KEY.test(line)) keyed = SECTION.test(line) ? -1 : indent
+      if (KEY_GROUP.test(line)) keyed = SECTION.test(line) ? -1 : indent
       const names = namesIn(line)
-      if (names.length) isSecret = names.some(name => SECRET.test(name))
+      if (names.length) isSecret = names.some(name => SECRET_NAME.test(name))
       const beside = VALUE.exec(line)
       const named =
-        firstOf(shapes, line) ??
-        (beside && (isSecret || isSecretBelow(lines, at)) ? beside : null) ??
+        firstMatch(shapes, line) ??
+        (beside && (isSecret || isNamedSecretBelow(lines, at)) ? beside : null) ??
         (keyed === null ? null : KEY.exec(line))
-      if (!named || HARMLESS.test(line)) return line
+      if (!named || HARMLESS_LINE.test(line)) return line
       const end = named.index + named[0].length
       const value = line.slice(end)
-      if (OPEN.test(value) && value.trim()) return line
-      const [, quotes, word] = UNTIL.exec(value) ?? []
+      if (NO_SECRET_VALUE.test(value) && value.trim()) return line
+      const [, quotes, word] = MULTILINE_START.exec(value) ?? []
       if (quotes ?? word) {
-        within = { indent, isText: true, end: quotes ?? word }
-        return line.slice(0, end) + MARK
+        within = { indent, isPlainText: true, end: quotes ?? word }
+        return line.slice(0, end) + REDACTED
       }
-      const isBelow = BELOW.test(value)
-      if (isBelow || UNCLOSED.test(value)) {
-        within ??= { indent, isText: /^["'|>]/.test(value) || MANIFEST_DATA.test(line) }
+      const isBelow = VALUE_BELOW.test(value)
+      if (isBelow || UNCLOSED_VALUE.test(value)) {
+        within ??= { indent, isPlainText: /^["'|>]/.test(value) || MANIFEST_DATA.test(line) }
       }
-      return isBelow ? line : line.slice(0, end) + MARK
+      return isBelow ? line : line.slice(0, end) + REDACTED
     })
     .join('\n')
 }
 
-function firstOf(shapes: readonly RegExp[], line: string): RegExpExecArray | null {
+function firstMatch(shapes: readonly RegExp[], line: string): RegExpExecArray | null {
   for (const shape of shapes) {
     const found = shape.exec(line)
     if (found) return found
@@ -164,11 +164,13 @@ function firstOf(shapes: readonly RegExp[], line: string): RegExpExecArray | nul
   return null
 }
 
-function hideWithin(line: string, { isText }: Block): string {
+function hideLineOfBlock(line: string, { isPlainText: isText }: Block): string {
   if (!/\w/.test(line)) return line
   const [, start = '', name = '', value = ''] = (!isText && ENTRY.exec(line)) || []
-  if (!start) return line.slice(0, line.search(/\S/)) + MARK
-  return PLACE.test(name) || BELOW.test(value) || OPEN.test(value) ? line : start + MARK
+  if (!start) return line.slice(0, line.search(/\S/)) + REDACTED
+  return LOCATION_NAME.test(name) || VALUE_BELOW.test(value) || NO_SECRET_VALUE.test(value)
+    ? line
+    : start + REDACTED
 }
 
 /** What is in a list stands further in than its name, also where the dash doesn't. */
@@ -177,15 +179,15 @@ const indentOf = (line: string) => line.replace(DASH, '$1 ').search(/\S/)
 const namesIn = (line: string) => Array.from(line.matchAll(NAME), ([, name = '']) => name)
 
 /** "- value: cat", and then "name: DB_PASSWORD" */
-function isSecretBelow(lines: readonly string[], at: number): boolean {
-  const own = indentOf(lines[at] ?? '')
+function isNamedSecretBelow(lines: readonly string[], at: number): boolean {
+  const ownIndent = indentOf(lines[at] ?? '')
   for (const line of lines.slice(at + 1, at + 1 + LINES_TO_NAME)) {
     const indent = indentOf(line)
-    if (indent < 0 || indent > own) continue
+    if (indent < 0 || indent > ownIndent) continue
     // Another entry begins.
-    if (indent < own || DASH.test(line) || VALUE.test(line)) return false
+    if (indent < ownIndent || DASH.test(line) || VALUE.test(line)) return false
     const names = namesIn(line)
-    if (names.length) return names.some(name => SECRET.test(name))
+    if (names.length) return names.some(name => SECRET_NAME.test(name))
   }
   return false
 }

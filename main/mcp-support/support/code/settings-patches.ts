@@ -6,7 +6,7 @@ import { hideSettings } from './settings-files'
 /** For git: more lines than any file has. */
 export const ALL_LINES = 10_000_000
 /** As many lines as a patch shows above and below a change. */
-export const AROUND = 3
+export const CONTEXT_LINES = 3
 
 /** `section`: the patch of one file, with all its lines. */
 export function hideSettingsPatch(path: string, section: string): string {
@@ -19,45 +19,47 @@ export function hideSettingsPatch(path: string, section: string): string {
 
 /** The file before and after, each for itself: side by side they would tell of each other's values. */
 function hideSides(path: string, body: readonly string[]): string[] {
-  const shown = [...body]
-  for (const other of ['+', '-']) {
-    const places = body.flatMap((line, at) => (line.startsWith(other) || line.startsWith('\\') ? [] : [at]))
+  const hidden = [...body]
+  for (const otherSide of ['+', '-']) {
+    const places = body.flatMap((line, at) =>
+      line.startsWith(otherSide) || line.startsWith('\\') ? [] : [at],
+    )
     const clean = hideSettings(path, places.map(at => body[at]?.slice(1)).join('\n')).split('\n')
     for (const [index, at] of places.entries()) {
       const line = body[at] ?? ''
-      if (clean[index] !== line.slice(1)) shown[at] = line.charAt(0) + clean[index]
+      if (clean[index] !== line.slice(1)) hidden[at] = line.charAt(0) + clean[index]
     }
   }
-  return shown
+  return hidden
 }
 
 /** The changes, and a few lines around them. */
 function hunksOf(body: readonly string[]): string[] {
-  const near = new Set<number>()
+  const nearChanges = new Set<number>()
   for (const [at, line] of body.entries()) {
     if (/^[-+]/.test(line)) {
-      for (let each = at - AROUND; each <= at + AROUND; each++) near.add(each)
+      for (let each = at - CONTEXT_LINES; each <= at + CONTEXT_LINES; each++) nearChanges.add(each)
     }
   }
   const hunks: string[] = []
   let hunk: string[] = []
-  const next = { '-': 1, '+': 1 }
-  const start = { ...next }
-  const close = () => {
+  const nextLine = { '-': 1, '+': 1 }
+  const firstLine = { ...nextLine }
+  const closeHunk = () => {
     const side = (mark: '-' | '+') => {
-      const count = next[mark] - start[mark]
-      return `${mark}${count ? start[mark] : start[mark] - 1},${count}`
+      const count = nextLine[mark] - firstLine[mark]
+      return `${mark}${count ? firstLine[mark] : firstLine[mark] - 1},${count}`
     }
     if (hunk.length) hunks.push([`@@ ${side('-')} ${side('+')} @@`, ...hunk].join('\n'))
     hunk = []
   }
   for (const [at, line] of body.entries()) {
-    if (!near.has(at)) close()
-    else if (!hunk.length) Object.assign(start, next)
-    if (near.has(at)) hunk.push(line)
-    if (/^[- ]/.test(line)) next['-']++
-    if (/^[+ ]/.test(line)) next['+']++
+    if (!nearChanges.has(at)) closeHunk()
+    else if (!hunk.length) Object.assign(firstLine, nextLine)
+    if (nearChanges.has(at)) hunk.push(line)
+    if (/^[- ]/.test(line)) nextLine['-']++
+    if (/^[+ ]/.test(line)) nextLine['+']++
   }
-  close()
+  closeHunk()
   return hunks
 }

@@ -4,7 +4,7 @@
 import type { SupportArgs, SupportCall, SupportTool, TextBlock } from '../tool'
 import { checkAborted } from '../tools/arguments'
 import { cut, jsonBlocks } from '../tools/results'
-import { schema, text, whole } from '../tools/schema'
+import { schema, text, wholeNumber } from '../tools/schema'
 import { checkoutOf } from './checkouts'
 import { gitDiff } from './git-diff'
 import { gitLog, gitStatus } from './git-status'
@@ -19,12 +19,13 @@ const ref = (what: string) => ({ ...text(200, what), minLength: 1 })
 const flag = { type: 'boolean' }
 
 /** An argument as the user's list shows it. */
-const short = (value: unknown, length = 120): string =>
+const shownArgument = (value: unknown, length = 120): string =>
   cut(typeof value === 'string' ? value : '', length, () => '…')
-const behind = (mark: string, value: unknown) => (short(value) ? `${mark}${short(value, 80)}` : '')
-const compared = ({ staged, base, head }: SupportArgs): string => {
+const withPrefix = (mark: string, value: unknown) =>
+  shownArgument(value) ? `${mark}${shownArgument(value, 80)}` : ''
+const comparisonOf = ({ staged, base, head }: SupportArgs): string => {
   if (staged) return 'staged'
-  return base ? short(base, 40) + (head ? `..${short(head, 40)}` : '') : 'worktree'
+  return base ? shownArgument(base, 40) + (head ? `..${shownArgument(head, 40)}` : '') : 'worktree'
 }
 
 type CodeTool = Omit<SupportTool, 'group'> & Required<Pick<SupportTool, 'summarize'>>
@@ -42,11 +43,11 @@ const TOOLS: CodeTool[] = [
     name: 'code_list_dir',
     description: `A folder of the checkout as a tree: each entry's path, type (file, dir, symlink) and size. depth 1–3 (default 1), at most 1,000 entries; node_modules and .git are listed but not walked; symlinks aren't followed. Blocked files show as blocked: true, without size. ${BLOCKED_NOTE}`,
     inputSchema: schema(
-      { projectId, path: path('Folder to list (default: the root).'), depth: whole(1, 3) },
+      { projectId, path: path('Folder to list (default: the root).'), depth: wholeNumber(1, 3) },
       ['projectId'],
     ),
     summarize: args =>
-      (short(args.path) || '.') + (typeof args.depth === 'number' ? ` (depth ${args.depth})` : ''),
+      (shownArgument(args.path) || '.') + (typeof args.depth === 'number' ? ` (depth ${args.depth})` : ''),
     run: listDir,
   },
   {
@@ -56,12 +57,13 @@ const TOOLS: CodeTool[] = [
       {
         projectId,
         path: { ...path('File to read.'), minLength: 1 },
-        startLine: whole(1, 10_000_000),
-        maxLines: whole(1, 1000),
+        startLine: wholeNumber(1, 10_000_000),
+        maxLines: wholeNumber(1, 1000),
       },
       ['projectId', 'path'],
     ),
-    summarize: args => short(args.path) + (typeof args.startLine === 'number' ? `:${args.startLine}` : ''),
+    summarize: args =>
+      shownArgument(args.path) + (typeof args.startLine === 'number' ? `:${args.startLine}` : ''),
     run: readCodeFile,
   },
   {
@@ -74,11 +76,11 @@ const TOOLS: CodeTool[] = [
         regex: flag,
         ignoreCase: flag,
         path: path('Folder or file to search in (default: the whole checkout).'),
-        maxResults: whole(1, 300),
+        maxResults: wholeNumber(1, 300),
       },
       ['projectId', 'query'],
     ),
-    summarize: args => `“${short(args.query, 80)}”${behind(' in ', args.path)}`,
+    summarize: args => `“${shownArgument(args.query, 80)}”${withPrefix(' in ', args.path)}`,
     run: searchCode,
   },
   {
@@ -98,12 +100,12 @@ const TOOLS: CodeTool[] = [
         projectId,
         ref: ref('Branch, tag or commit to start from (default HEAD).'),
         path: path('Only commits that touched this path.'),
-        limit: whole(1, 100),
-        skip: whole(0, 1_000_000),
+        limit: wholeNumber(1, 100),
+        skip: wholeNumber(0, 1_000_000),
       },
       ['projectId'],
     ),
-    summarize: args => `git log ${short(args.ref, 60) || 'HEAD'}${behind(' -- ', args.path)}`,
+    summarize: args => `git log ${shownArgument(args.ref, 60) || 'HEAD'}${withPrefix(' -- ', args.path)}`,
     run: gitLog,
   },
   {
@@ -121,7 +123,7 @@ const TOOLS: CodeTool[] = [
       ['projectId'],
     ),
     summarize: args =>
-      `git diff ${compared(args)}${behind(' -- ', args.path)}${args.stat === true ? ' --stat' : ''}`,
+      `git diff ${comparisonOf(args)}${withPrefix(' -- ', args.path)}${args.stat === true ? ' --stat' : ''}`,
     run: gitDiff,
   },
 ]

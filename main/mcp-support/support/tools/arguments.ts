@@ -5,7 +5,8 @@ import { type SupportArgs, SupportToolError } from '../tool'
 export const TOOL_NAME = /^[a-z][a-z0-9_]{1,63}$/
 const PROJECT_ID = /^[A-Za-z0-9_-]{1,100}$/
 
-export const bad = (message: string): SupportToolError => new SupportToolError('invalid_args', message)
+export const invalidArgs = (message: string): SupportToolError =>
+  new SupportToolError('invalid_args', message)
 
 /** Between the steps of whatever may take long. */
 export function checkAborted(signal: AbortSignal): void {
@@ -13,11 +14,11 @@ export function checkAborted(signal: AbortSignal): void {
 }
 
 /** What a call says, whose form was checked before: null and "" say nothing. */
-export const given = <Given extends object>(args: SupportArgs): Given =>
+export const givenArgs = <Given extends object>(args: SupportArgs): Given =>
   Object.fromEntries(Object.entries(args).filter(([, value]) => value !== null && value !== '')) as Given
 
 export function projectIdOf(args: SupportArgs): string {
   const id = String(args.projectId)
-  if (!PROJECT_ID.test(id)) throw bad('projectId has an unexpected format.')
+  if (!PROJECT_ID.test(id)) throw invalidArgs('projectId has an unexpected format.')
   return id
 }

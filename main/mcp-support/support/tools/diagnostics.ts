@@ -3,12 +3,12 @@
 import { type DiagnosticsPage, type DiagnosticsQuery, readEntries } from '../../../core/diagnostics'
 import { liveChildren } from '../../../core/process'
 import { shell } from '../../../core/shell'
-import { searchable } from '../scrub'
+import { searchableTexts } from '../scrub'
 import type { SupportArgs, SupportTool, TextBlock } from '../tool'
 import { appInfo, megabytes } from './app-info'
-import { bad, given } from './arguments'
+import { givenArgs, invalidArgs } from './arguments'
 import { fits, jsonBlocks, textBlocks } from './results'
-import { schema, text, whole } from './schema'
+import { schema, text, wholeNumber } from './schema'
 import { stageGitState, stageState } from './stages'
 
 const LEVELS = ['info', 'warn', 'error'] as const
@@ -40,7 +40,7 @@ const TOOLS: Omit<SupportTool, 'group'>[] = [
       kind: { type: 'string', enum: KINDS },
       search: text(200, 'Case-insensitive, over message, URL, binary and arguments.'),
       cursor: text(20, 'nextCursor of the previous page.'),
-      limit: whole(1, MOST_EVENTS, 'Events per page (default 100).'),
+      limit: wholeNumber(1, MOST_EVENTS, 'Events per page (default 100).'),
     }),
     run: logsTail,
   },
@@ -51,7 +51,11 @@ const TOOLS: Omit<SupportTool, 'group'>[] = [
     inputSchema: schema(
       {
         projectId,
-        stage: whole(1, 50, 'Stage number in this project (its template decides which kind sits where).'),
+        stage: wholeNumber(
+          1,
+          50,
+          'Stage number in this project (its template decides which kind sits where).',
+        ),
       },
       ['projectId'],
     ),
@@ -61,7 +65,7 @@ const TOOLS: Omit<SupportTool, 'group'>[] = [
     name: 'stage_git_state',
     description:
       'Each stage’s git branch in the project’s checkout on this computer: branch, base, whether it exists, is checked out or merged, its last commit, commits ahead of the base, commits not pushed, and the last git error or work in flight. Local reads only (no fetch, no lock). Optional stage limits it to one stage number.',
-    inputSchema: schema({ projectId, stage: whole(1, 50) }, ['projectId']),
+    inputSchema: schema({ projectId, stage: wholeNumber(1, 50) }, ['projectId']),
     run: stageGitState,
   },
   {
@@ -76,27 +80,27 @@ const TOOLS: Omit<SupportTool, 'group'>[] = [
 export const diagnosticsTools = (): SupportTool[] => TOOLS.map(tool => ({ ...tool, group: 'diagnostics' }))
 
 function logsTail(args: SupportArgs): TextBlock[] {
-  const { limit: asked = 100, ...query } = given<DiagnosticsQuery>(args)
+  const { limit: askedLimit = 100, ...query } = givenArgs<DiagnosticsQuery>(args)
   const { since, cursor } = query
-  if (since && Number.isNaN(Date.parse(since))) throw bad('since must be an ISO time.')
-  if (cursor && !/^\d+$/.test(cursor)) throw bad('cursor has an unexpected format.')
-  for (let limit = asked; ; limit = Math.max(Math.floor(limit / 2), 1)) {
-    const page = logPage(readEntries({ ...query, searchable, limit }), asked)
+  if (since && Number.isNaN(Date.parse(since))) throw invalidArgs('since must be an ISO time.')
+  if (cursor && !/^\d+$/.test(cursor)) throw invalidArgs('cursor has an unexpected format.')
+  for (let limit = askedLimit; ; limit = Math.max(Math.floor(limit / 2), 1)) {
+    const page = logPage(readEntries({ ...query, searchable: searchableTexts, limit }), askedLimit)
     if (fits(page) || limit === 1) return textBlocks(page, 'ask for fewer events (limit) or filter')
   }
 }
 
-function logPage({ entries, total, nextCursor, oldest }: DiagnosticsPage, asked: number): string {
+function logPage({ entries, total, nextCursor, oldest }: DiagnosticsPage, askedLimit: number): string {
   const note =
-    entries.length < Math.min(asked, total)
-      ? `Fewer than asked (${asked}) to fit the page; pass nextCursor for the older ones.`
+    entries.length < Math.min(askedLimit, total)
+      ? `Fewer than asked (${askedLimit}) to fit the page; pass nextCursor for the older ones.`
       : undefined
   const head = { total, returned: entries.length, note, nextCursor, oldestKept: oldest }
   return [head, ...entries].map(line => JSON.stringify(line)).join('\n')
 }
 
 async function processes(): Promise<TextBlock[]> {
-  const own = await shell()
+  const shellProcesses = await shell()
     .system.processes()
     .catch(() => [])
   return jsonBlocks({
@@ -104,7 +108,7 @@ async function processes(): Promise<TextBlock[]> {
     children: liveChildren()
       .map(child => ({ ...child, runningSeconds: secondsSince(child.startedAt) }))
       .sort((a, b) => a.startedAt.localeCompare(b.startedAt)),
-    shell: own.map(({ pid, type, name, cpuPercent, workingSetKb }) => ({
+    shell: shellProcesses.map(({ pid, type, name, cpuPercent, workingSetKb }) => ({
       pid,
       type,
       name,

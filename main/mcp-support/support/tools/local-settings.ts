@@ -5,7 +5,7 @@ import { join } from 'node:path'
 import { fieldsOf } from '../../../../common/json'
 import { shell } from '../../../core/shell'
 import { type SupportErrorCode, type SupportTool, SupportToolError } from '../tool'
-import { given } from './arguments'
+import { givenArgs } from './arguments'
 import { openPlain } from './open-plain'
 import { jsonBlocks } from './results'
 import { schema, text } from './schema'
@@ -20,11 +20,13 @@ interface AllowedFile {
   show?: (content: unknown) => unknown
 }
 
-const only =
+const onlyFields =
   (...keys: string[]) =>
   (content: unknown) => {
-    const given = fieldsOf(content)
-    return Object.fromEntries(keys.filter(key => Object.hasOwn(given, key)).map(key => [key, given[key]]))
+    const allFields = fieldsOf(content)
+    return Object.fromEntries(
+      keys.filter(key => Object.hasOwn(allFields, key)).map(key => [key, allFields[key]]),
+    )
   }
 
 /** Support can be a colleague, and a conversation is for its members alone. */
@@ -43,11 +45,11 @@ const ALLOWED: AllowedFile[] = [
   { name: 'harness-limits.json' },
   { name: 'notification-prefs.json' },
   { name: 'notification-inbox.json', show: withoutMessages },
-  { name: 'mcp-server.json', show: only('enabled', 'port', 'allowApprovals') },
+  { name: 'mcp-server.json', show: onlyFields('enabled', 'port', 'allowApprovals') },
   { name: 'metrics-device.json' },
   { name: /^in-flight-\d{1,10}\.json$/ },
-  { name: 'plovin-platform.json', show: only('defaultModel') },
-  { name: 'ollama.json', show: only('url', 'model', 'primary', 'fallback') },
+  { name: 'plovin-platform.json', show: onlyFields('defaultModel') },
+  { name: 'ollama.json', show: onlyFields('url', 'model', 'primary', 'fallback') },
 ]
 
 const allowedOf = (name: string): AllowedFile | undefined =>
@@ -63,7 +65,7 @@ export const localSettingsTools = (): SupportTool[] => [
       'The app’s own settings files on this computer (JSON in its data folder, from a fixed allowlist with no secrets: checkouts.json, workspace.json, onboarding.json, repositories.json, stage06.json, harness-limits.json, notification-prefs.json, notification-inbox.json, mcp-server.json, metrics-device.json, in-flight-<pid>.json, plovin-platform.json, ollama.json). Without file: the ones present, with size and time. With file: its content. Tokens, keys and sessions are never readable.',
     inputSchema: schema({ file: { ...text(80, 'A file name from the list (no folders).'), minLength: 1 } }),
     async run(args) {
-      const { file } = given<{ file?: string }>(args)
+      const { file } = givenArgs<{ file?: string }>(args)
       return file
         ? jsonBlocks(await readSetting(file), 'the file is shortened')
         : jsonBlocks({ files: await listSettings() })
@@ -76,8 +78,8 @@ const dataDir = () => shell().app.path('userData')
 async function listSettings() {
   const folder = dataDir()
   const names = (await readdir(folder).catch(() => [])).filter(allowedOf).sort()
-  const found = await Promise.all(names.map(name => lstat(join(folder, name)).catch(() => null)))
-  return names.flatMap((name, at) => (found[at]?.isFile() ? [entryOf(name, found[at])] : []))
+  const stats = await Promise.all(names.map(name => lstat(join(folder, name)).catch(() => null)))
+  return names.flatMap((name, at) => (stats[at]?.isFile() ? [entryOf(name, stats[at])] : []))
 }
 
 const entryOf = (file: string, { size, mtime }: { size: number; mtime: Date }) => ({
@@ -100,23 +102,23 @@ async function readSetting(name: string) {
     if (found.size > MAX_BYTES) throw refuse('too_large', 'is over 2 MB.')
   }
   const path = join(dataDir(), name)
-  const before = await lstat(path).catch(() => null)
-  if (!before) throw refuse('not_found', 'isn’t on this computer.')
-  check(before)
+  const statsBefore = await lstat(path).catch(() => null)
+  if (!statsBefore) throw refuse('not_found', 'isn’t on this computer.')
+  check(statsBefore)
   const handle = await openPlain(path).catch(({ code }) => {
     throw refuse(code === 'ENOENT' ? 'not_found' : 'blocked_path', 'couldn’t be opened.')
   })
   try {
     // Another one may have taken its place.
-    const found = await handle.stat()
-    check(found)
-    return { ...entryOf(name, found), content: shown(allowed, await handle.readFile('utf8')) }
+    const stats = await handle.stat()
+    check(stats)
+    return { ...entryOf(name, stats), content: shownContent(allowed, await handle.readFile('utf8')) }
   } finally {
     await handle.close().catch(() => {})
   }
 }
 
-function shown({ show }: AllowedFile, json: string): unknown {
+function shownContent({ show }: AllowedFile, json: string): unknown {
   try {
     const content = JSON.parse(json)
     return redactSecrets(show ? show(content) : content)

@@ -60,10 +60,10 @@ async function prepare(): Promise<void> {
     { instructions: 'Plovin Arbenza on this computer, read by Plovin support.' },
   )
   registerCatalog(server)
-  const [own, theirs] = InMemoryTransport.createLinkedPair()
-  await server.connect(theirs)
+  const [clientTransport, serverTransport] = InMemoryTransport.createLinkedPair()
+  await server.connect(serverTransport)
   const client = new Client({ name: CLIENT_NAME, version })
-  await client.connect(own)
+  await client.connect(clientTransport)
   const { tools } = await client.listTools()
   prepared = { client, tools: selectReadOnly(tools) }
 }
@@ -100,16 +100,16 @@ async function relay(name: string, args: SupportArgs, { signal }: SupportCall): 
     if (signal.aborted) throw new SupportToolError('cancelled', 'The call was cancelled.')
     const message = messageOf(error)
     const isLate = (error as { code?: unknown }).code === REQUEST_TIMEOUT
-    throw refused(isLate ? 'timeout' : 'internal_error', message)
+    throw supportError(isLate ? 'timeout' : 'internal_error', message)
   }
   return toSupportContent(result)
 }
 
-const refused = (code: SupportErrorCode, message: string) =>
+const supportError = (code: SupportErrorCode, message: string) =>
   new SupportToolError(code, cut(message, LONGEST_MESSAGE))
 
 /** The codes of these tools that mean something to whoever asks. */
-const MAPPED: Record<string, SupportErrorCode> = {
+const ERROR_CODES: Record<string, SupportErrorCode> = {
   not_found: 'not_found',
   validation_failed: 'invalid_args',
   invalid_args: 'invalid_args',
@@ -129,9 +129,9 @@ export function toSupportContent({
   const text = texts.join('\n\n')
   if (isError) {
     const error = errorOf(text)
-    if (!error) throw refused('internal_error', text || 'The local MCP tool failed.')
-    const code = Object.hasOwn(MAPPED, error.code) ? MAPPED[error.code]! : 'internal_error'
-    throw refused(code, `${error.code}: ${error.message}`)
+    if (!error) throw supportError('internal_error', text || 'The local MCP tool failed.')
+    const code = Object.hasOwn(ERROR_CODES, error.code) ? ERROR_CODES[error.code]! : 'internal_error'
+    throw supportError(code, `${error.code}: ${error.message}`)
   }
   const blocks = skipped.length === 1 ? 'block' : 'blocks'
   const types = [...new Set(skipped)].join(', ')

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { given, projectIdOf } from './arguments'
+import { givenArgs, projectIdOf } from './arguments'
 import { cut, jsonBlocks, shrink, textBlocks } from './results'
 
 const lengthsOf = (text: string) => textBlocks(text, 'ask for less').map(block => block.text.length)
@@ -70,7 +70,7 @@ test('JSON is shortened as far as it takes', () => {
 })
 
 test('null and an empty text say nothing, and a project’s id is one', () => {
-  expect(given({ ref: '', limit: null, stat: false, skip: 0 })).toEqual({ stat: false, skip: 0 })
+  expect(givenArgs({ ref: '', limit: null, stat: false, skip: 0 })).toEqual({ stat: false, skip: 0 })
   expect(projectIdOf({ projectId: 'prj_1' })).toBe('prj_1')
   expect(() => projectIdOf({ projectId: '../p1' })).toThrow('projectId has an unexpected format.')
 })

@@ -33,13 +33,13 @@ export function cut(text: string, length: number, mark: (more: number) => string
 /** `hint`: how to ask for less, in a few words. */
 export function textBlocks(text: string, hint = HINT): TextBlock[] {
   const clean = scrub(text)
-  const whole = fits(clean) ? clean : shortened(clean, hint)
+  const whole = fits(clean) ? clean : withHint(clean, hint)
   const atLines = split(whole, lineEnd)
   const pieces = atLines.length > MAX_TEXT_BLOCKS ? split(whole, hardEnd, MAX_TEXT_BLOCKS) : atLines
   return pieces.map(piece => ({ type: 'text', text: piece }))
 }
 
-function shortened(text: string, hint: string): string {
+function withHint(text: string, hint: string): string {
   const kept = beginning(text, TOTAL_CHARS - ROOM_FOR_NOTE)
   return `${kept}\n…truncated (${text.length - kept.length} more characters); ${beginning(hint, HINT_CHARS)}.`
 }
@@ -54,13 +54,13 @@ function lineEnd(text: string): number {
 
 function split(text: string, endOf: (text: string) => number, most = Number.POSITIVE_INFINITY): string[] {
   const pieces: string[] = []
-  let rest = text
-  while (rest.length > BLOCK_CHARS && pieces.length < most - 1) {
-    const end = endOf(rest)
-    pieces.push(rest.slice(0, end))
-    rest = rest.slice(end)
+  let remainingText = text
+  while (remainingText.length > BLOCK_CHARS && pieces.length < most - 1) {
+    const end = endOf(remainingText)
+    pieces.push(remainingText.slice(0, end))
+    remainingText = remainingText.slice(end)
   }
-  return [...pieces, rest]
+  return [...pieces, remainingText]
 }
 
 interface ShrinkLimits {

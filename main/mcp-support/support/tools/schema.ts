@@ -15,7 +15,7 @@ export const text = (maxLength: number, description?: string) => ({
   ...(description && { description }),
 })
 
-export const whole = (minimum: number, maximum: number, description?: string) => ({
+export const wholeNumber = (minimum: number, maximum: number, description?: string) => ({
   type: 'integer',
   minimum,
   maximum,

@@ -43,8 +43,10 @@ export function stageRouteNumber(route: string): number | null {
 
 export function routeRefusal(url: string): string | null {
   const route = routeOf(url)
-  const found = SENSITIVE_ROUTES.find(([prefix]) => route === prefix || route.startsWith(`${prefix}/`))
-  return found ? `${found[1]}; ask the person to open another screen first.` : null
+  const sensitiveRoute = SENSITIVE_ROUTES.find(
+    ([prefix]) => route === prefix || route.startsWith(`${prefix}/`),
+  )
+  return sensitiveRoute ? `${sensitiveRoute[1]}; ask the person to open another screen first.` : null
 }
 
 /** Null: the screen may be photographed. */

@@ -29,7 +29,7 @@ export const screenshotTools = (): SupportTool[] => [
   },
 ]
 
-const off = (message: string) => new SupportToolError('permission_off', message)
+const permissionOff = (message: string) => new SupportToolError('permission_off', message)
 
 async function takeScreenshot({ signal }: SupportCall): Promise<SupportBlock[]> {
   const window = shell()
@@ -37,16 +37,16 @@ async function takeScreenshot({ signal }: SupportCall): Promise<SupportBlock[]> 
     .find(each => each.isAlive())
   if (!window) throw new SupportToolError('not_found', 'The app has no window open.')
   if (window.isMinimized()) {
-    throw off('The app window is minimized, so it isn’t captured; ask the person to bring it back.')
+    throw permissionOff('The app window is minimized, so it isn’t captured; ask the person to bring it back.')
   }
   if (!window.isVisible()) {
-    throw off('The app window is hidden, so it isn’t captured; ask the person to bring it back.')
+    throw permissionOff('The app window is hidden, so it isn’t captured; ask the person to bring it back.')
   }
   const { url } = window
   const route = routeOf(url)
   const refusedRoute = routeRefusal(url)
-  if (refusedRoute) throw off(refusedRoute)
-  const { modalOpen, projectId } = await probe(window)
+  if (refusedRoute) throw permissionOff(refusedRoute)
+  const { modalOpen, projectId } = await readWindowState(window)
   const number = stageRouteNumber(route)
   const facts: ScreenFacts = {
     modalOpen,
@@ -54,18 +54,22 @@ async function takeScreenshot({ signal }: SupportCall): Promise<SupportBlock[]> 
     ...(number !== null && { stageKind: await stageKindOf(projectId, number) }),
   }
   refuse(url, facts)
-  await settle(window)
+  await untilAnimationsEnd(window)
   checkAborted(signal)
 
   const png = await window.capture()
   if (!png.length) {
     throw new SupportToolError('internal_error', 'The window couldn’t be captured (empty image).')
   }
-  if (routeOf(window.url) !== route) throw off('The screen changed while it was captured; try again.')
-  const after = await probe(window)
+  if (routeOf(window.url) !== route) {
+    throw permissionOff('The screen changed while it was captured; try again.')
+  }
+  const stateAfter = await readWindowState(window)
   // Another project's stage of the same number can be of another kind.
-  if (after.projectId !== projectId) throw off('The screen changed while it was captured; try again.')
-  refuse(window.url, { ...facts, modalOpen: after.modalOpen })
+  if (stateAfter.projectId !== projectId) {
+    throw permissionOff('The screen changed while it was captured; try again.')
+  }
+  refuse(window.url, { ...facts, modalOpen: stateAfter.modalOpen })
   const picture = await encodeJpeg(png)
   if (!picture) throw new SupportToolError('too_large', 'The capture is over 600 KB even at JPEG quality 40.')
   const { data, width, height, quality } = picture
@@ -78,7 +82,7 @@ async function takeScreenshot({ signal }: SupportCall): Promise<SupportBlock[]> 
 
 function refuse(url: string, facts: ScreenFacts): void {
   const refusal = screenshotRefusal(url, facts)
-  if (refusal) throw off(refusal)
+  if (refusal) throw permissionOff(refusal)
 }
 
 /** Until it is finished or set aside; without a record it is only about to begin. */
@@ -103,18 +107,20 @@ const probeScript = (keys: string[]) => `(() => {
   }
 })()`
 
-async function probe(window: ShellWindow): Promise<{ modalOpen: boolean; projectId: string | null }> {
+async function readWindowState(
+  window: ShellWindow,
+): Promise<{ modalOpen: boolean; projectId: string | null }> {
   const workspaceId = activeWorkspaceId()
   const keys = [...(workspaceId ? [`${SELECTED_PROJECT}:${workspaceId}`] : []), SELECTED_PROJECT]
   const answer = await window.evaluate(probeScript(keys), PROBE_TIMEOUT_MS).catch(() => null)
   if (typeof answer !== 'object' || answer === null) {
-    throw off('The app window didn’t answer, so it isn’t captured; try again in a moment.')
+    throw permissionOff('The app window didn’t answer, so it isn’t captured; try again in a moment.')
   }
   const { modalOpen, projectId } = answer as Record<string, unknown>
   return { modalOpen: modalOpen === true, projectId: typeof projectId === 'string' ? projectId : null }
 }
 
-const SETTLED = `Promise.race([
+const ANIMATIONS_ENDED = `Promise.race([
   Promise.allSettled(
     document
       .getAnimations()
@@ -125,8 +131,8 @@ const SETTLED = `Promise.race([
 ]).then(() => true)`
 
 /** A screen that is still coming in would be half transparent. */
-const settle = (window: ShellWindow): Promise<unknown> =>
-  window.evaluate(SETTLED, SETTLE_MS + 250).catch(() => {})
+const untilAnimationsEnd = (window: ShellWindow): Promise<unknown> =>
+  window.evaluate(ANIMATIONS_ENDED, SETTLE_MS + 250).catch(() => {})
 
 export async function encodeJpeg(png: Uint8Array) {
   const { default: sharp } = await import('sharp')

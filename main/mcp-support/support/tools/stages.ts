@@ -7,7 +7,7 @@ import { driverOf } from '../../../pipeline'
 import { getProject } from '../../../session'
 import type { StageKind } from '../../../session/records'
 import { type SupportArgs, type SupportCall, SupportToolError, type TextBlock } from '../tool'
-import { checkAborted, given, projectIdOf } from './arguments'
+import { checkAborted, givenArgs, projectIdOf } from './arguments'
 import { cut, jsonBlocks } from './results'
 
 interface StageInMemory {
@@ -31,7 +31,7 @@ const notFound = (message: string) => new SupportToolError('not_found', message)
 
 export function stageState(args: SupportArgs): TextBlock[] {
   const projectId = projectIdOf(args)
-  const { stage: number } = given<{ stage?: number }>(args)
+  const { stage: number } = givenArgs<{ stage?: number }>(args)
   const inMemory = peekAll(projectId)
   if (number === undefined) {
     return jsonBlocks({
@@ -42,16 +42,16 @@ export function stageState(args: SupportArgs): TextBlock[] {
         : 'No stage of this project is in memory on this computer (no stage screen was opened since the app started).',
     })
   }
-  const found = inMemory.find(({ state }) => state.stage.number === number)
-  if (!found) {
-    const known = inMemory.map(({ state }) => state.stage.number).join(', ')
-    const others = known && ` (in memory: ${known})`
+  const stageInMemory = inMemory.find(({ state }) => state.stage.number === number)
+  if (!stageInMemory) {
+    const numbersInMemory = inMemory.map(({ state }) => state.stage.number).join(', ')
+    const hint = numbersInMemory && ` (in memory: ${numbersInMemory})`
     throw notFound(
-      `Stage ${number} of this project isn’t in memory on this computer${others}. It loads when its screen opens.`,
+      `Stage ${number} of this project isn’t in memory on this computer${hint}. It loads when its screen opens.`,
     )
   }
   return jsonBlocks(
-    { projectId, ...found },
+    { projectId, ...stageInMemory },
     'the state is shortened; logs_tail and the pipeline tools have the rest',
   )
 }
@@ -77,7 +77,7 @@ function summaryOf({ kind, state }: StageInMemory) {
 
 export async function stageGitState(args: SupportArgs, { signal }: SupportCall): Promise<TextBlock[]> {
   const projectId = projectIdOf(args)
-  const { stage: number } = given<{ stage?: number }>(args)
+  const { stage: number } = givenArgs<{ stage?: number }>(args)
   const project = await getProject(projectId)
   if (!project.ok) {
     const { code, message } = project.error
@@ -101,8 +101,8 @@ export async function stageGitState(args: SupportArgs, { signal }: SupportCall):
 /** The kind of the stage with this number. Null: nobody can tell. */
 export async function stageKindOf(projectId: string | null, number: number): Promise<StageKind | null> {
   if (!projectId) return null
-  const known = peekAll(projectId).find(({ state }) => state.stage.number === number)
-  if (known) return known.kind
+  const stageInMemory = peekAll(projectId).find(({ state }) => state.stage.number === number)
+  if (stageInMemory) return stageInMemory.kind
   const project = await getProject(projectId)
   const stage = project.ok && project.data.stages.find(each => each.number === number)
   return stage ? kindOf(stage) : null

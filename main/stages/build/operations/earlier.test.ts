@@ -15,7 +15,7 @@ test('the pull requests of earlier iterations can still be found', async () => {
   must(await approvePhase(id, phase!.id))
   expect(must(await stage06.earlier(id))).toEqual([])
 
-  must(await startIteration(id, true))
+  must(await startIteration(id, { force: true }))
   expect(must(await stage06.state(id)).phases).toEqual([])
   expect(must(await stage06.earlier(id))).toMatchObject([
     { iteration: 1, number: 1, name: 'Cart', status: 'merged', pullRequest, tasks: [{ files: ['cart.ts'] }] },

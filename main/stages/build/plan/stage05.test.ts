@@ -421,7 +421,7 @@ test('an automatic gate waits for a person while a feature stands in no phase', 
 
 test('after an iteration that was given up, the whole product is still to be planned', async () => {
   const t = await testStages({ ...IN_ROUNDS, upTo: 'phase_breakdown' })
-  must(await startIteration(t.id, true))
+  must(await startIteration(t.id, { force: true }))
   await t.approve('features')
   t.planTurn(MARK, [writes(PLAN)])
   await done(t, stage05.generate(t.id))

@@ -98,7 +98,7 @@ test('a brand from an earlier iteration is still whole when it is completed anew
   const [first] = must(await approve(t)).deliverables
   expect(first?.content).toContain('#0F7287')
 
-  must(await startIteration(t.id, true))
+  must(await startIteration(t.id, { force: true }))
   expect(must(await stage03.state(t.id))).toMatchObject({ stage: { carried: { fromIteration: 1 } } })
   await stopped(t, { brief, kit: kit({ keep: true }), feedback: 'Rounder' })
   restart(t)

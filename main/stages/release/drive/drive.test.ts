@@ -148,7 +148,7 @@ await describeOnHost('production', host => {
     const one = await t.validated(server('one').replace(`'one'`, `'one ' + process.env.KEY`))
     await release(t)
     expect(await t.buy()).toBe('200 one leaked')
-    must(await startIteration(t.id, true))
+    must(await startIteration(t.id, { force: true }))
     await t.setUp({ env: 'KEY=new' })
     const locked = must(store.reply(must(await store.recordOf(t.id, { reload: true }))))
     expect(locked).toMatchObject({ phase: 'locked', redeploy: { version: one } })

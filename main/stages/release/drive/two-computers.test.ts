@@ -44,7 +44,7 @@ await describeOnHost('production', host => {
     expect(await ines.idle('deploy_production')).toMatchObject({ phase: 'live', error: null })
     expect(await t.buy()).toBe('200 two')
 
-    must(await startIteration(t.id, true))
+    must(await startIteration(t.id, { force: true }))
     const bad = await look()
     expect(bad).toMatchObject({ phase: 'locked', production: { previous: { version: one } } })
     t.proxy.plan('PUT', 500)

@@ -42,7 +42,7 @@ test('what was released must go on working: its scenarios are walked with each n
 
   // Without a release, nothing of this iteration is live.
   for (const { id } of must(await listStageRuns(t.id, 10)).slice(-1)) must(await cancelRun(id))
-  must(await startIteration(t.id, true))
+  must(await startIteration(t.id, { force: true }))
   for (const kind of ['features', 'phase_breakdown', 'implementation', 'testing', 'deploy_test'] as const) {
     await t.approve(kind)
   }
