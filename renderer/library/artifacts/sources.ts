@@ -12,7 +12,7 @@ export function useArtifactGroups(project: Project, artifacts: readonly Artifact
   const { stages } = project
   const statuses = useToolStatuses()
   const producers = useProducers(project.id, stages, artifacts)
-  const { stageNumber, build, isLoaded } = useBuild(project)
+  const { stageNumber, build, isLoaded } = useImplementation(project)
   const earlierPhases = useEarlierPhases(project)
   const phases = useMemo(() => [...earlierPhases, ...(build?.phases ?? [])], [earlierPhases, build])
   const groups = useMemo(
@@ -28,7 +28,7 @@ export function useArtifactGroups(project: Project, artifacts: readonly Artifact
 }
 
 /** They are only loaded again when one of the files has another version. */
-function useProducers(
+export function useProducers(
   projectId: string,
   stages: readonly Stage[],
   artifacts: readonly Artifact[],
@@ -69,7 +69,7 @@ interface Build {
 }
 
 /** The build of the current iteration. Nothing is loaded until its stage has begun. */
-function useBuild({ id, stages, lastActivity }: Project) {
+export function useImplementation({ id, stages, lastActivity }: Project) {
   const stage = stageOfKind(stages, 'implementation')
   const hasBegun = stage != null && stage.status !== 'not_started'
   const { data, loading } = useGlance('stage06.phases', () => window.plovin!.stage06, {

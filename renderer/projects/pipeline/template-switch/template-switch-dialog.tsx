@@ -104,7 +104,7 @@ export function TemplateSwitchDialog({
             )}
           </section>
         ) : (
-          options?.some(({ isCurrent }) => !isCurrent) && (
+          options?.some(({ current }) => !current) && (
             <p className={styles.quiet}>Pick a template to see what changes in this project.</p>
           )
         )}
@@ -170,7 +170,7 @@ function Options({ options, pickedId, disabled, onPick, onLeave }: OptionsProps)
   return (
     <>
       <div role="radiogroup" aria-label="Pipeline template" className={styles.options}>
-        {options.map(({ id, name, summary, isCurrent }) => (
+        {options.map(({ id, name, summary, current: isCurrent }) => (
           <RadioCard
             key={id}
             name={radioName}
@@ -193,7 +193,7 @@ function Options({ options, pickedId, disabled, onPick, onLeave }: OptionsProps)
           />
         ))}
       </div>
-      {options.every(({ isCurrent }) => isCurrent) && (
+      {options.every(({ current }) => current) && (
         <p className={styles.quiet}>
           No other published template. Publish one in Templates to move this project to it.{' '}
           <Button

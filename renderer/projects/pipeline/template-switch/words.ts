@@ -13,7 +13,7 @@ export interface SwitchOption {
   /** "Loop · 10 stages" */
   summary: string
   /** Whether the project follows it now. */
-  isCurrent: boolean
+  current: boolean
 }
 
 /** The templates that the project may follow: its own first, then the default one. */
@@ -33,7 +33,7 @@ export function switchOptions(
       id,
       name,
       summary: `${KIND_LABEL[loop ? kind : 'linear']} · ${counted(stages.length, 'stage')}`,
-      isCurrent: id === currentId,
+      current: id === currentId,
     }))
 }
 
