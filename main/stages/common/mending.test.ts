@@ -39,7 +39,7 @@ test('how a run has ended arrives before an agent mends it, though the service w
     project,
     stage: project.stages[0],
     runs: [run],
-    beside: new Map(),
+    sideWork: new Map(),
     working: null,
     held: false,
   }

@@ -96,7 +96,7 @@ export function memory({
     project: { id: 'p', name: 'Shop', facts: repository, stages: [stage(8, 'deploy_test', 'done', [])] },
     workspaceId: null,
     working: null,
-    beside: new Map(),
+    sideWork: new Map(),
     runs: [] as Run[],
     error: null,
     checkout: null,

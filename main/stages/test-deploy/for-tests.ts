@@ -102,7 +102,7 @@ export function memory({
     ...blank(),
     project: { id: 'p', name: 'Shop', facts: repository },
     working: null,
-    beside: new Map(),
+    sideWork: new Map(),
     runs: [testRun()],
     error: null,
     stage: stage(8, 'Deploy to test', status, tools),

@@ -42,7 +42,7 @@ function memory(
 ): Stage06Memory {
   const stages = [upstream, stage(6, 'implementation', own), stage(7, 'testing')]
   const project = { id: 'p', name: 'Shop', iteration: 1, stages, facts: { branch: 'main' } }
-  const base = { project, stage: stages[1], upstream, runs: [], working: null, beside: new Map() }
+  const base = { project, stage: stages[1], upstream, runs: [], working: null, sideWork: new Map() }
   const record = { ...blank(), ...base, upstream } as unknown as Stage06Memory
   rebuild(record, phases, [])
   return record

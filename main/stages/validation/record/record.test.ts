@@ -39,7 +39,7 @@ function memory({ run = 'needs_review', error, ...more }: Given = {}): Stage09Me
     target: LIVE,
     project: { id: 'prj_1' },
     working: null,
-    beside: new Map(),
+    sideWork: new Map(),
     requirements: [],
     ...more,
   } as unknown as Stage09Memory
