@@ -57,33 +57,35 @@ export const longTemplate = (count: number) =>
 
 export function exampleShelf(templates: PipelineTemplate[] = [STANDARD, LOOP, LANDING, BRAND]) {
   const shelf = { templates: [...templates], answers: {} as NonNullable<Parameters<typeof resetBridge>[0]> }
-  const at = (id: string) => shelf.templates.findIndex(each => each.id === id)
+  const indexOf = (id: string) => shelf.templates.findIndex(template => template.id === id)
   const stale = () => refused('It was saved by someone else meanwhile.', 'precondition_failed')
   /** Somebody saves the template, here or elsewhere. */
   const put = (id: string, more: Partial<PipelineTemplate>) => {
-    const before = shelf.templates[at(id)]!
-    const saved = { ...before, version: before.version + 1, ...more }
-    const others = shelf.templates.map(each => (saved.isDefault ? { ...each, isDefault: false } : each))
-    shelf.templates = others.with(at(id), saved)
+    const earlier = shelf.templates[indexOf(id)]!
+    const saved = { ...earlier, version: earlier.version + 1, ...more }
+    const templates = saved.isDefault
+      ? shelf.templates.map(template => ({ ...template, isDefault: false }))
+      : shelf.templates
+    shelf.templates = templates.with(indexOf(id), saved)
     return saved
   }
   shelf.answers = {
     'templates:list': () => ok(shelf.templates),
     'templates:create': (input: TemplateInput) => {
-      const made = template(`tpl_${shelf.templates.length + 1}`, input.name, {
+      const created = template(`tpl_${shelf.templates.length + 1}`, input.name, {
         ...input,
         version: 1,
         status: 'draft',
         usage: used(),
       })
-      shelf.templates = [...shelf.templates, made]
-      return ok(made)
+      shelf.templates = [...shelf.templates, created]
+      return ok(created)
     },
     'templates:update': (id, version, input) =>
-      version === shelf.templates[at(id)]?.version ? ok(put(id, input)) : stale(),
+      version === shelf.templates[indexOf(id)]?.version ? ok(put(id, input)) : stale(),
     'templates:publish': (id, version) => {
-      const now = shelf.templates[at(id)]!
-      return version === now.version ? ok(put(id, { status: 'published', version: now.version })) : stale()
+      const stored = shelf.templates[indexOf(id)]!
+      return version === stored.version ? ok(put(id, { status: 'published', version })) : stale()
     },
   }
   return { ...shelf, put, all: () => shelf.templates }

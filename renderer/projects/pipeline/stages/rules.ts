@@ -130,7 +130,7 @@ export function runSummary(
   return run.status === 'canceled' ? facts : `${facts} ${startedBy(run, memberName)}`
 }
 
-/** Records name a person by their member id, "mem_4fK2…", or simply by name. */
+/** Records name a person by their member id, "mbr_4fK2…", or simply by name. */
 export const isMemberId = (id: string) => /^[a-z]+_[A-Za-z0-9_-]{8,}$/.test(id)
 
 function startedBy(
