@@ -59,7 +59,7 @@ import {
   setTraceWorker,
 } from './stages'
 import { registerTeam } from './team'
-import { beginUpdate, isBeingUpdated, registerUpdates, type Start } from './updates'
+import { beginUpdate, isBeingUpdated, registerUpdates, type StartedUpdate } from './updates'
 
 /** `build` is the folder with the built screens and the command pack. */
 export async function beginApplication(window: WindowSetup, build: string): Promise<void> {
@@ -67,7 +67,7 @@ export async function beginApplication(window: WindowSetup, build: string): Prom
   const data = ownData()
   const update = beginUpdate(data)
   // When a new version on trial can't open the services' database, it ends, and the version before takes over at once.
-  const onFailure = update.onTrial ? () => shell().app.exit(1) : undefined
+  const onFailure = update.isOnTrial ? () => shell().app.exit(1) : undefined
   const { opened } = await embedServices(process.env, onFailure)
   setupEcosystemState()
   onSessionChange(clearAccountData)
@@ -81,7 +81,7 @@ export async function beginApplication(window: WindowSetup, build: string): Prom
   app.on('will-quit', stopDiagnostics)
 }
 
-function start(window: WindowSetup, build: string, update: Start): void {
+function start(window: WindowSetup, build: string, update: StartedUpdate): void {
   const { app } = shell()
   void initInterruptions(app.path('userData'), { send, inWorkspace, activeWorkspaceId, tellEnd }).catch(
     () => {},

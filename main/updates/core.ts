@@ -1,4 +1,5 @@
-// What all parts of the updater share: what is remembered between runs, the channel in effect, and who is told of changes.
+// What the parts of the updater share: the state that outlasts a run, the present channel, and the listeners to
+// changes.
 
 import type { UpdateConfig } from './config'
 import { toError, type UpdateFailure } from './failures'
@@ -9,7 +10,7 @@ import { emptyState, type StateStore, type UpdateStateFile } from './state-file'
 
 export interface UpdateEvents {
   changed: UpdateSnapshot
-  /** Once for each version and run. */
+  /** Sent once for each version while the application runs. */
   available: AvailableUpdate
   ready: InstallPlan
   error: { phase: 'check' | 'download' | 'install'; error: UpdateError }
@@ -28,6 +29,7 @@ export class UpdateCore {
     ready: new Set(),
     error: new Set(),
   }
+  /** What the state file holds. Change it with `persist`. */
   stored: UpdateStateFile = emptyState()
   channel: UpdateChannel
 
@@ -48,12 +50,13 @@ export class UpdateCore {
     return this.http.log
   }
 
-  time = (): string => new Date(this.now()).toISOString()
+  currentTime = (): string => new Date(this.now()).toISOString()
 
   read(): void {
     this.stored = this.#store.read()
   }
 
+  /** Changes the state and writes it. When the disk refuses, it still counts until the application ends. */
   persist(change: Partial<UpdateStateFile>): void {
     this.stored = { ...this.stored, ...change }
     try {
@@ -63,12 +66,13 @@ export class UpdateCore {
     }
   }
 
+  /** Answers a function that removes the listener. */
   on<E extends keyof UpdateEvents>(event: E, listener: (value: UpdateEvents[E]) => void): () => void {
     this.#listeners[event].add(listener)
     return () => void this.#listeners[event].delete(listener)
   }
 
-  changed = (): void => this.emit('changed', this.#snapshot())
+  announceChange = (): void => this.emit('changed', this.#snapshot())
 
   emit<E extends keyof UpdateEvents>(event: E, value: UpdateEvents[E]): void {
     for (const listener of [...this.#listeners[event]]) {

@@ -1,4 +1,4 @@
-// What can go wrong with an update. Everything that fails here fails with one of these.
+// What can go wrong with an update. All that fails in the updater fails with an `UpdateFailure`.
 
 import { messageOf } from '../core/result'
 import type { UpdateError } from './records'
@@ -20,7 +20,7 @@ type FailureCode =
   | 'storage'
   | 'install_failed'
 
-/** Another attempt would end the same way. */
+/** After these failures, another attempt would fail in the same way. */
 const PERMANENT: ReadonlySet<FailureCode> = new Set<FailureCode>([
   'invalid_response',
   'no_artifact',
@@ -32,10 +32,10 @@ const PERMANENT: ReadonlySet<FailureCode> = new Set<FailureCode>([
   'disabled',
 ])
 
-interface Facts {
+interface FailureDetails {
   retryable?: boolean
   status?: number
-  /** What the server asks to wait. */
+  /** How long the server asks to wait before the next attempt. */
   retryAfterMs?: number
   cause?: unknown
 }
@@ -47,7 +47,11 @@ export class UpdateFailure extends Error {
   readonly status?: number
   readonly retryAfterMs?: number
 
-  constructor(code: FailureCode, message: string, { retryable, status, retryAfterMs, cause }: Facts = {}) {
+  constructor(
+    code: FailureCode,
+    message: string,
+    { retryable, status, retryAfterMs, cause }: FailureDetails = {},
+  ) {
     super(message, { cause })
     this.code = code
     this.retryable = retryable ?? !PERMANENT.has(code)
@@ -64,14 +68,14 @@ export function asFailure(thrown: unknown, code: FailureCode = 'network'): Updat
   return new UpdateFailure(code, messageOf(thrown), { cause: thrown })
 }
 
-/** As the screens and the state file have it. */
+/** The failure in the form in which screens and the state file get it. `time` is when it happened. */
 export const toError = (
   { code, message, retryable, status }: UpdateFailure,
-  at = new Date(),
+  time = new Date(),
 ): UpdateError => ({
   code,
   message,
   retryable,
   ...(status !== undefined && { status }),
-  at: at.toISOString(),
+  at: time.toISOString(),
 })

@@ -1,6 +1,6 @@
-// How the updater asks servers: with a time limit for each attempt, a few attempts, and no more read than expected.
+// The updater's requests. Each has a few attempts with a time limit, and no answer is read further than it may be long.
 
-import { setTimeout as wait } from 'node:timers/promises'
+import { setTimeout as pause } from 'node:timers/promises'
 import { certificateProblem, codeOf } from '../../common/node/trust'
 import { statusMayPass } from '../core/may-pass'
 import { retry } from '../core/retry'
@@ -12,7 +12,7 @@ export interface UpdateLog {
   error(message: string): void
 }
 
-/** Handed in, so that nothing here depends on the time or the network of a test. */
+/** What the updater needs from outside. Tests replace it, so that they need neither a network nor time. */
 export interface UpdateTransport {
   fetch: typeof fetch
   /** Ends early when the signal fires. */
@@ -21,15 +21,15 @@ export interface UpdateTransport {
 }
 
 export const sleep: UpdateTransport['sleep'] = (ms, signal) =>
-  wait(ms, undefined, { signal, ref: false }).catch(() => {})
+  pause(ms, undefined, { signal, ref: false }).catch(() => {})
 
-interface Patience {
+interface RetryLimits {
   maxAttempts: number
   retryBaseMs: number
   signal?: AbortSignal
 }
 
-export interface RequestOptions extends Patience {
+export interface RequestOptions extends RetryLimits {
   timeoutMs: number
   headers?: Record<string, string>
 }
@@ -47,14 +47,14 @@ export function statusFailure(response: Response, address: string): UpdateFailur
   })
 }
 
-/** The header holds seconds or a date. */
+/** How long a server asks to wait, in ms. Its header holds seconds, or a date. */
 function retryAfter(header: string | null, now: number): number | undefined {
   if (!header) return undefined
   const ms = Number.isNaN(Number(header)) ? Date.parse(header) - now : Number(header) * 1000
   return Number.isFinite(ms) && ms >= 0 ? Math.min(ms, MAX_RETRY_AFTER_MS) : undefined
 }
 
-/** What ended the request counts, not the error that the ended request gave. */
+/** Why a request failed. When it was ended by `signal`, the reason for that counts, and not the error that followed. */
 export function thrownFailure(thrown: unknown, signal: AbortSignal): UpdateFailure {
   if (signal.reason instanceof UpdateFailure) return signal.reason
   if (thrown instanceof UpdateFailure) return thrown
@@ -63,28 +63,36 @@ export function thrownFailure(thrown: unknown, signal: AbortSignal): UpdateFailu
   return new UpdateFailure('network', reason ? `${message} (${reason})` : message, { cause: thrown })
 }
 
-/** Clear it after the attempt, however that ended. */
-function deadline(ms: number, label: string, outer?: AbortSignal) {
+/**
+ * A signal that fires after so many ms, or together with `userSignal`. Call `clear` after the attempt, however that
+ * ended.
+ */
+function timeLimit(ms: number, label: string, userSignal?: AbortSignal) {
   const limit = new AbortController()
   const seconds = Math.round(ms / 1000)
-  const late = () => limit.abort(new UpdateFailure('timeout', `${label} took longer than ${seconds} s`))
-  const stop = () => limit.abort(cancelled())
-  const timer = setTimeout(late, ms)
-  if (outer?.aborted) stop()
-  else outer?.addEventListener('abort', stop, { once: true })
+  const timer = setTimeout(() => {
+    limit.abort(new UpdateFailure('timeout', `${label} took longer than ${seconds} s`))
+  }, ms)
+  const cancel = () => limit.abort(cancelled())
+  if (userSignal?.aborted) cancel()
+  else userSignal?.addEventListener('abort', cancel, { once: true })
   return {
     signal: limit.signal,
     clear() {
       clearTimeout(timer)
-      outer?.removeEventListener('abort', stop)
+      userSignal?.removeEventListener('abort', cancel)
     },
   }
 }
 
-/** Null where the server doesn't tell the size of the file itself. */
+/**
+ * The size of the file that a server sends. Null when it doesn't say, or sends the file compressed: then its length
+ * is another.
+ */
 export function declaredSize({ headers }: Response): number | null {
-  const isPlain = ['identity', null].includes(headers.get('content-encoding'))
-  return (isPlain && Number(headers.get('content-length'))) || null
+  const isCompressed = !['identity', null].includes(headers.get('content-encoding'))
+  if (isCompressed) return null
+  return Number(headers.get('content-length')) || null
 }
 
 async function readCapped(response: Response, limit: number): Promise<Buffer> {
@@ -97,16 +105,17 @@ async function readCapped(response: Response, limit: number): Promise<Buffer> {
   let size = 0
   for await (const chunk of response.body ?? []) {
     size += chunk.length
-    // Leaving the loop ends the reading.
+    // Leaving the loop also ends the download.
     if (size > limit) throw new UpdateFailure('invalid_response', `The answer is more than ${limit} bytes.`)
     chunks.push(chunk)
   }
   return Buffer.concat(chunks)
 }
 
+/** Makes a few attempts, with longer and longer pauses. `label` says in the log what is tried. */
 export async function withRetry<T>(
   label: string,
-  { maxAttempts, retryBaseMs, signal }: Patience,
+  { maxAttempts, retryBaseMs, signal }: RetryLimits,
   { sleep, log }: Pick<UpdateTransport, 'sleep' | 'log'>,
   attempt: (number: number) => Promise<T>,
 ): Promise<T> {
@@ -123,18 +132,18 @@ export async function withRetry<T>(
   return retry(attempt, { afterError, signal, sleep }).catch(thrown => {
     if (signal?.aborted) throw cancelled()
     const failure = asFailure(thrown)
-    throw attempts === 1 ? failure : afterAll(failure, attempts)
+    throw attempts === 1 ? failure : afterAttempts(failure, attempts)
   })
 }
 
-const afterAll = (failure: UpdateFailure, attempts: number) =>
+const afterAttempts = (failure: UpdateFailure, attempts: number) =>
   new UpdateFailure(failure.code, `${failure.message} (failed ${attempts} times)`, {
     status: failure.status,
     retryable: failure.retryable,
     cause: failure,
   })
 
-/** `read` gets what answered with success, and the address that it finally came from. */
+/** Sends a request. `read` gets a successful answer, and the address that it came from after all redirects. */
 function request<T>(
   method: 'GET' | 'HEAD',
   address: string,
@@ -144,7 +153,7 @@ function request<T>(
 ): Promise<T> {
   const label = `${method} ${address}`
   return withRetry(label, options, http, async () => {
-    const { signal, clear } = deadline(options.timeoutMs, label, options.signal)
+    const { signal, clear } = timeLimit(options.timeoutMs, label, options.signal)
     try {
       const headers = { 'cache-control': 'no-cache', ...options.headers }
       const response = await http.fetch(address, { method, headers, redirect: 'follow', signal })
@@ -175,7 +184,8 @@ export const getJson = (
     }
   })
 
-export const head = (
+/** Asks only for the size of a file, and for its address after all redirects. */
+export const requestSize = (
   address: string,
   options: RequestOptions,
   http: UpdateTransport,

@@ -1,5 +1,5 @@
-// New versions of the application, as the screens see and drive them. Only the channels are there before the window is:
-// the server is asked once a window has shown that it works.
+// Updates of the application. At start-up this decides whether a new version stays in use, and it answers what the
+// screens ask about updates. The release server is only asked once a window has opened.
 
 import { handle, listen, onFirstRequest, push } from '../core/bridge/handlers'
 import { UpdatesChannels } from '../core/bridge/updates'
@@ -10,11 +10,18 @@ import { installationFolder, loadUpdateConfig, type UpdateConfig } from './confi
 import { asFailure, toError, UpdateFailure } from './failures'
 import { sleep, type UpdateLog } from './http'
 import type { OwnData } from './install/data'
-import { readBefore } from './install/layout'
-import { type BegunUpdate, isChanging, keepVersion, type Running, returnFromUpdate } from './install/settle'
+import { readPreviousVersion } from './install/layout'
+import {
+  type BegunUpdate,
+  isSwitching,
+  keepVersion,
+  type RunningVersion,
+  returnFromUpdate,
+} from './install/settle'
 import type { UpdateService } from './service'
 import { isNewerVersion } from './versions'
 
+/** So long the window has to reload. */
 const RELOAD_MS = 5000
 
 const log: UpdateLog = {
@@ -36,44 +43,32 @@ function updateConfig(): UpdateConfig {
   })
 }
 
-function running(): Running {
+function runningVersion(): RunningVersion {
   const { isPackaged, exePath, version, path } = shell().app
   return { root: isPackaged ? installationFolder(exePath) : null, version, userData: path('userData') }
 }
 
-/** One version is just making way for another. */
-export const isBeingUpdated = (): boolean => isChanging(shell().app.path('userData'))
+/** Whether an update is just replacing the version that ran by another. Then this one shouldn't start. */
+export const isBeingUpdated = (): boolean => isSwitching(shell().app.path('userData'))
 
-/** Before anybody opens the user's data, which may have to come back first. */
-export const beginUpdate = (data: OwnData): BegunUpdate => returnFromUpdate(running(), data)
+/** Call this before anybody opens the user's data: after a failed update, the data from before comes back. */
+export const beginUpdate = (data: OwnData): BegunUpdate => returnFromUpdate(runningVersion(), data)
 
-export interface Start extends BegunUpdate {
+export interface StartedUpdate extends BegunUpdate {
   data: OwnData
   /** Whether the data could be opened. */
   opened: Promise<boolean>
 }
 
-/** Once, at start-up. */
-export function registerUpdates(begun: Start, settings: UpdateConfig = updateConfig()): void {
-  let made: Promise<UpdateService> | null = null
+/** Call this once, at start-up. */
+export function registerUpdates(update: StartedUpdate, settings: UpdateConfig = updateConfig()): void {
+  judgeByFirstScreen(update)
+
+  let creating: Promise<UpdateService> | null = null
   const service = () => {
-    made ??= makeService(settings, begun)
-    return made
+    creating ??= createService(settings, update)
+    return creating
   }
-  let judged = false
-  let tries = 0
-  listen(UpdatesChannels.tellScreen, (from, stands) => {
-    if (judged) return
-    if (stands) {
-      judged = true
-      return void begun.opened.then(isOpen => isOpen && keep(begun))
-    }
-    if (!begun.onTrial) return
-    // What the version before has left in the window may have failed it. The window forgets that with the first failure.
-    if (++tries === 1) return void from.evaluate('location.reload()', RELOAD_MS).catch(() => {})
-    // The version before comes back, while nobody has worked with this one.
-    shell().app.exit(1)
-  })
   onFirstRequest(() => {
     service()
       .then(updates => updates.start())
@@ -82,40 +77,69 @@ export function registerUpdates(begun: Start, settings: UpdateConfig = updateCon
 
   handle(UpdatesChannels.snapshot, async () => (await service()).snapshot())
   handle(UpdatesChannels.check, async () => (await service()).check('manual'))
-  handle(UpdatesChannels.download, () => answer(async () => (await service()).download()))
+  handle(UpdatesChannels.download, () => asResult(async () => (await service()).download()))
   handle(UpdatesChannels.cancelDownload, async () => (await service()).cancelDownload())
   handle(UpdatesChannels.discardDownload, async () => (await service()).discardDownload())
-  handle(UpdatesChannels.install, () => answer(async () => (await service()).install()))
-  handle(UpdatesChannels.versionBefore, versionBefore)
-  handle(UpdatesChannels.goBack, () => answer(goBack))
+  handle(UpdatesChannels.install, () => asResult(async () => (await service()).install()))
+  handle(UpdatesChannels.versionBefore, previousVersion)
+  handle(UpdatesChannels.goBack, () => asResult(goBack))
 }
 
-function versionBefore(): string | null {
-  const { root, version } = running()
-  const before = root && readBefore(root)
-  return before && isNewerVersion(version, before) ? before : null
+/**
+ * This version stays in use when the window shows a screen. A new one that shows an error in its place makes way
+ * again.
+ */
+function judgeByFirstScreen(update: StartedUpdate): void {
+  let isSettled = false
+  let failures = 0
+  listen(UpdatesChannels.tellScreen, (window, showsScreen) => {
+    if (isSettled) return
+    if (showsScreen) {
+      isSettled = true
+      void update.opened.then(isOpen => isOpen && keepThisVersion(update))
+      return
+    }
+    if (!update.isOnTrial) return
+
+    failures++
+    if (failures === 1) {
+      // What the previous version has left in the window may have caused the error. The window has forgotten that by
+      // now.
+      void window.evaluate('location.reload()', RELOAD_MS).catch(() => {})
+      return
+    }
+    // With this exit the previous version comes back, before anybody has worked with this one.
+    shell().app.exit(1)
+  })
+}
+
+/** The older version to which the user can go back. */
+function previousVersion(): string | null {
+  const { root, version } = runningVersion()
+  const previous = root && readPreviousVersion(root)
+  return previous && isNewerVersion(version, previous) ? previous : null
 }
 
 async function goBack(): Promise<void> {
-  const { root, version, userData } = running()
+  const { root, version, userData } = runningVersion()
   if (!root) throw new UpdateFailure('unavailable', 'A checkout goes back with git.')
   const install = await import('./install')
   if ((await install.goBack(root, version, userData)) === 'ready') shell().app.quit()
 }
 
-function keep({ data, onTrial }: Start): void {
-  const now = running()
+function keepThisVersion({ data, isOnTrial }: StartedUpdate): void {
+  const running = runningVersion()
   try {
-    if (now.root) keepVersion(now.root, now, data)
+    if (running.root) keepVersion(running.root, running, data)
   } catch (error) {
-    log.error(`couldn't make ${now.version} the one in use: ${(error as Error).message}`)
-    // The version before comes back, and better now than in the middle of somebody's work.
-    if (onTrial) shell().app.exit(1)
+    log.error(`couldn't make ${running.version} the one in use: ${(error as Error).message}`)
+    // The previous version would come back anyway, and better now than in the middle of somebody's work.
+    if (isOnTrial) shell().app.exit(1)
   }
 }
 
-/** What fails is told with all that the dialog needs to know of it. */
-async function answer<T>(request: () => Promise<T>): Promise<Result<T>> {
+/** What a request answers. A failure has all fields that the dialog for updates needs. */
+async function asResult<T>(request: () => Promise<T>): Promise<Result<T>> {
   try {
     return ok(await request())
   } catch (thrown) {
@@ -124,7 +148,8 @@ async function answer<T>(request: () => Promise<T>): Promise<Result<T>> {
   }
 }
 
-async function makeService(settings: UpdateConfig, { notStarted }: BegunUpdate): Promise<UpdateService> {
+/** Loads most of the updater's code, which isn't needed before a window is open. */
+async function createService(settings: UpdateConfig, { notStarted }: BegunUpdate): Promise<UpdateService> {
   const [{ UpdateService }, { fileStore }, { createReleaseSource }, { applyInstall, whyNotInstallable }] =
     await Promise.all([import('./service'), import('./state-file'), import('./sources'), import('./install')])
   const { app, power } = shell()

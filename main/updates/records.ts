@@ -16,7 +16,7 @@ export interface AvailableUpdate {
   channel: UpdateChannel
   releasedAt: string | null
   notes: { title: string | null; summary: string | null; url: string | null }
-  /** The running version is no longer supported. */
+  /** True when the version that runs is no longer supported. */
   mandatory: boolean
   artifact: { kind: string; fileName: string; size: number | null }
   detectedAt: string

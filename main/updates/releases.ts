@@ -1,4 +1,4 @@
-// What a release is, as every format of release file is read, and what is known of an installer that was verified.
+// A release, in whichever format the server publishes it, and an installer that was downloaded and verified.
 
 import type { UpdateChannel } from './records'
 
@@ -10,13 +10,13 @@ export type ArtifactKind = (typeof ARTIFACT_KINDS)[number]
 export interface ReleaseArtifact {
   kind: ArtifactKind
   platform: string
-  /** Or "universal". */
+  /** The processor that it is for, as "x64", or "universal". */
   arch: string
   url: string
   fileName: string
   /** Null: the release doesn't say. */
   size: number | null
-  /** In lower case hexadecimal digits; null: the release file has none. */
+  /** Checksums in lower case hexadecimal digits. Null when the release file has none. */
   sha256: string | null
   sha512: string | null
   /** Base64 of an Ed25519 signature. */
@@ -34,14 +34,17 @@ export interface Release {
   artifact: ReleaseArtifact
 }
 
-/** A verified installer. What verified it stays with it: whoever can write the state file could write that it was. */
+/**
+ * A verified installer, ready to be installed. Its signature is kept, since it is verified again before: others may
+ * be able to write the state file.
+ */
 export interface InstallPlan {
   version: string
-  /** What ran when it was downloaded. */
+  /** The version that ran when it was downloaded. */
   fromVersion: string
   channel: UpdateChannel
   kind: ArtifactKind
-  /** What the signature says it is for. */
+  /** The system and the processor that it is for. The signature covers both. */
   platform: string
   arch: string
   artifactPath: string
@@ -53,9 +56,9 @@ export interface InstallPlan {
   signature: string | null
   appId: string
   productName: string
-  /** What the installer holds. */
+  /** The name of the application in the installer. */
   appBundleName: string
-  /** Null: what runs isn't installed, so there is nothing to replace. */
+  /** What the update replaces. Null for a checkout of the code, which isn't installed. */
   targetAppPath: string | null
   downloadedAt: string
 }

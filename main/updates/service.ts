@@ -1,5 +1,5 @@
-// The one place that knows how updates stand: what was found, what was downloaded, and when the server is asked next.
-// Nothing is downloaded or installed unless somebody asks for it.
+// Looks for updates of the application, and downloads and installs them when the user asks for that. `snapshot` has
+// all that the screens show of it.
 
 import { onceAtATime } from '../core/once-at-a-time'
 import { parseChannel, resolveChannel, type UpdateConfig } from './config'
@@ -19,44 +19,53 @@ export interface UpdateServices {
   store: StateStore
   http: UpdateTransport
   now?: () => number
-  /** Why this installation can't be replaced, before anything is downloaded for it. */
+  /** Answers why this installation can't be updated, so that nothing is downloaded in vain. Null: it can. */
   mayInstall?: () => Promise<UpdateFailure | null>
-  /** Makes everything ready for the new version to take over. "kept": the user goes on working with this one. */
+  /**
+   * Makes everything ready for the new version, so that only this one has to end. "kept": the user goes on with this
+   * one.
+   */
   apply?: (plan: InstallPlan) => Promise<'ready' | 'kept'>
   /** Ends the application. */
   quit?: () => void
-  /** A version that was installed and showed no window, so that this one is back. */
+  /** A new version that was installed and didn't start, so that this one is back. */
   notStarted?: string | null
 }
 
+/** Why the server is asked. "resume": the computer has woken up. */
 type Reason = 'startup' | 'manual' | 'scheduled' | 'resume'
 
 const MIN_TIMER_MS = 1000
+/** A timer with a longer time would fire at once. */
 const MAX_TIMER_MS = 2 ** 31 - 1
+/** When the application still runs so long after an install has begun, the install was given up. */
 const GIVEN_UP_MS = 65_000
 
 export class UpdateService {
-  readonly #with: UpdateServices
+  readonly #services: UpdateServices
   readonly #core: UpdateCore
   readonly #downloads: Downloads
   #check: UpdateSnapshot['check']
+  /** The newest release that the server has. */
   #release: Release | null = null
+  /** The same release as the screens get it, when it is newer than this version. */
   #available: AvailableUpdate | null = null
   #apply: ApplyState = { status: 'idle' }
-  #restored: Promise<void> | null = null
-  #started: Promise<void> | null = null
-  #stopped = false
-  #asking: { done: Promise<void>; stop: AbortController } | null = null
+  #restoring: Promise<void> | null = null
+  #starting: Promise<void> | null = null
+  #isStopped = false
+  #runningCheck: { done: Promise<void>; stop: AbortController } | null = null
   #timer: NodeJS.Timeout | undefined
-  #announced: string | null = null
+  /** The version of which listeners were told last: they are told once of each. */
+  #announcedVersion: string | null = null
 
   constructor(services: UpdateServices) {
-    this.#with = services
+    this.#services = services
     const { config, http, store, now = Date.now, notStarted, mayInstall } = services
     const channel = resolveChannel(config.channelOverride, null, config.defaultChannel)
     this.#core = new UpdateCore({ config, http, store, now }, channel, () => this.snapshot())
     this.#downloads = new Downloads(this.#core, mayInstall)
-    if (notStarted) this.#apply = this.#goneBackFrom(notStarted)
+    if (notStarted) this.#apply = this.#failedStart(notStarted)
     this.#check = {
       status: config.enabled ? 'idle' : 'disabled',
       lastSuccessAt: null,
@@ -66,21 +75,23 @@ export class UpdateService {
     }
   }
 
+  /** Checks for the first time. Later checks follow by themselves. */
   start(): Promise<void> {
-    this.#started ??= this.restore().then(async () => void (await this.check('startup')))
-    return this.#started
+    this.#starting ??= this.restore().then(async () => void (await this.check('startup')))
+    return this.#starting
   }
 
+  /** Loads what the last run of the application has stored. */
   restore(): Promise<void> {
-    this.#restored ??= this.#load()
-    return this.#restored
+    this.#restoring ??= this.#load()
+    return this.#restoring
   }
 
-  /** Late answers change nothing any more. */
+  /** Ends everything. Answers that still arrive change nothing. */
   stop(): void {
-    this.#stopped = true
+    this.#isStopped = true
     clearTimeout(this.#timer)
-    this.#asking?.stop.abort()
+    this.#runningCheck?.stop.abort()
     this.#downloads.cancel()
   }
 
@@ -95,7 +106,7 @@ export class UpdateService {
       currentVersion,
       check: this.#check,
       available: this.#available,
-      // Where the installer lies and how it was verified is nothing for a page to know.
+      // Screens don't get where the installer lies, and how it was verified.
       download: download.status === 'ready' ? { status: 'ready', version: download.version } : download,
       apply: this.#apply,
     }
@@ -105,14 +116,14 @@ export class UpdateService {
     return this.#core.on(event, listener)
   }
 
-  /** Never fails: what went wrong is in the snapshot. */
+  /** Asks the server for the newest release, if that is due. Never throws: the snapshot says what went wrong. */
   async check(reason: Reason = 'manual'): Promise<UpdateSnapshot> {
     await this.restore()
-    if (!this.#core.config.enabled || this.#stopped) return this.snapshot()
-    const isDue = reason === 'startup' || reason === 'manual' || this.#core.now() >= this.#nextCheck()
-    if (this.#asking || isDue) {
-      this.#asking ??= this.#ask(reason)
-      await this.#asking.done
+    if (!this.#core.config.enabled || this.#isStopped) return this.snapshot()
+    const isDue = reason === 'startup' || reason === 'manual' || this.#core.now() >= this.#nextCheckTime()
+    if (this.#runningCheck || isDue) {
+      this.#runningCheck ??= this.#startCheck(reason)
+      await this.#runningCheck.done
     } else {
       this.#schedule()
     }
@@ -123,6 +134,7 @@ export class UpdateService {
     const choice = parseChannel(value)
     if (!choice) throw new Error(`Unknown update channel: ${value}`)
     await this.restore()
+
     const { config, log } = this.#core
     this.#core.persist({ channel: choice })
     const channel = resolveChannel(config.channelOverride, choice, config.defaultChannel)
@@ -132,55 +144,65 @@ export class UpdateService {
       }
       return this.snapshot()
     }
+
     log.info(`channel ${this.#core.channel} → ${channel}`)
     this.#core.channel = channel
-    const asking = this.#asking
-    asking?.stop.abort()
+    const outdatedCheck = this.#runningCheck
+    outdatedCheck?.stop.abort()
     this.#release = null
     this.#available = null
     const status = config.enabled ? 'idle' : 'disabled'
     this.#check = { ...this.#check, status, lastSuccessAt: null, error: null }
-    await this.#downloads.settle()
-    this.#core.changed()
-    await asking?.done
+    await this.#downloads.keepOnly()
+    this.#core.announceChange()
+    await outdatedCheck?.done
     return this.check('manual')
   }
 
-  #ask(reason: Reason) {
+  #startCheck(reason: Reason) {
     const stop = new AbortController()
     const { log } = this.#core
     const channel = this.#core.channel
-    const counts = () => channel === this.#core.channel && !this.#stopped
+    /** An answer doesn't count when the user has changed the channel meanwhile. */
+    const isWanted = () => channel === this.#core.channel && !this.#isStopped
     const run = async () => {
       log.info(`checking ${channel} (${reason})`)
-      this.#check = { ...this.#check, status: 'checking', lastAttemptAt: this.#core.time() }
-      this.#core.changed()
+      this.#check = { ...this.#check, status: 'checking', lastAttemptAt: this.#core.currentTime() }
+      this.#core.announceChange()
       try {
-        const release = await this.#with.source.latest(channel, stop.signal)
-        if (counts()) await this.#found(release)
+        const release = await this.#services.source.latest(channel, stop.signal)
+        if (isWanted()) await this.#noteRelease(release)
       } catch (thrown) {
-        if (counts()) this.#notFound(asFailure(thrown))
+        if (isWanted()) this.#noteFailure(asFailure(thrown))
       } finally {
-        this.#asking = null
+        this.#runningCheck = null
         this.#schedule()
       }
     }
     return { done: run(), stop }
   }
 
-  async #found(release: Release): Promise<void> {
+  /** The server has answered: notes its newest release, and offers it when it is newer than this version. */
+  async #noteRelease(release: Release): Promise<void> {
     const { config, log } = this.#core
     const { currentVersion: installedVersion } = config
-    const at = this.#core.time()
+    const checkedAt = this.#core.currentTime()
     this.#release = release
-    this.#available = this.#offerOf(release, at)
+    this.#available = this.#offerFor(release, checkedAt)
     const status = this.#available ? 'available' : 'up-to-date'
-    this.#check = { ...this.#check, status, lastSuccessAt: at, lastAttemptAt: at, error: null }
-    await this.#downloads.settle(this.#available?.version)
+    this.#check = {
+      ...this.#check,
+      status,
+      lastSuccessAt: checkedAt,
+      lastAttemptAt: checkedAt,
+      error: null,
+    }
+    await this.#downloads.keepOnly(this.#available?.version)
     this.#core.persist({
-      lastCheck: { at, channel: this.#core.channel, installedVersion, release },
+      lastCheck: { at: checkedAt, channel: this.#core.channel, installedVersion, release },
       failures: null,
     })
+
     if (!this.#available) {
       log.info(`up to date: ${installedVersion} installed, ${this.#core.channel} has ${release.version}`)
       return
@@ -188,13 +210,14 @@ export class UpdateService {
     const minimum = this.#available.mandatory ? `, below the minimum ${release.minimumVersion}` : ''
     const installed = `(${installedVersion} installed${minimum})`
     log.info(`${release.version} available on ${this.#core.channel} ${installed}`)
-    if (this.#announced === release.version) return
-    this.#announced = release.version
+
+    if (this.#announcedVersion === release.version) return
+    this.#announcedVersion = release.version
     this.#core.emit('available', this.#available)
   }
 
   /** Notes that a check for updates has failed. An update that was found earlier can still be installed. */
-  #notFound(failure: UpdateFailure): void {
+  #noteFailure(failure: UpdateFailure): void {
     const error = this.#core.errorOf(failure)
     const count = (this.#core.stored.failures?.count ?? 0) + 1
     this.#check = { ...this.#check, status: 'failed', lastAttemptAt: error.at, error }
@@ -204,11 +227,13 @@ export class UpdateService {
     this.#core.emit('error', { phase: 'check', error })
   }
 
-  #offerOf(release: Release, at: string): AvailableUpdate | null {
+  /** What the screens get of a release. Null when it isn't newer than this version. */
+  #offerFor(release: Release, checkedAt: string): AvailableUpdate | null {
     const { currentVersion } = this.#core.config
     const { version, channel, releasedAt, notes, minimumVersion, artifact } = release
     if (!isNewerVersion(version, currentVersion)) return null
     const { kind, fileName, size } = artifact
+    const earlierOffer = this.#available?.version === version ? this.#available : null
     return {
       version,
       currentVersion,
@@ -217,11 +242,11 @@ export class UpdateService {
       notes,
       mandatory: minimumVersion !== null && compareVersions(currentVersion, minimumVersion) === -1,
       artifact: { kind, fileName, size },
-      detectedAt: this.#available?.version === version ? this.#available.detectedAt : at,
+      detectedAt: earlierOffer?.detectedAt ?? checkedAt,
     }
   }
 
-  #nextCheck(): number {
+  #nextCheckTime(): number {
     const { currentVersion, checkIntervalMs, failureRetryMs } = this.#core.config
     return nextCheckAt({
       now: this.#core.now(),
@@ -236,12 +261,12 @@ export class UpdateService {
 
   #schedule(): void {
     clearTimeout(this.#timer)
-    if (!this.#core.config.enabled || this.#stopped) return
+    if (!this.#core.config.enabled || this.#isStopped) return
     const now = this.#core.now()
-    const delay = Math.min(Math.max(this.#nextCheck() - now, MIN_TIMER_MS), MAX_TIMER_MS)
+    const delay = Math.min(Math.max(this.#nextCheckTime() - now, MIN_TIMER_MS), MAX_TIMER_MS)
     this.#check = { ...this.#check, nextCheckAt: new Date(now + delay).toISOString() }
     this.#timer = setTimeout(() => void this.check('scheduled'), delay).unref()
-    this.#core.changed()
+    this.#core.announceChange()
   }
 
   async #load(): Promise<void> {
@@ -255,22 +280,24 @@ export class UpdateService {
     if (config.enabled) {
       this.#restoreCheck()
       this.#downloads.restore()
-      await this.#downloads.sweep()
+      await this.#downloads.removeLeftovers()
       const { currentVersion, releasesUrl } = config
-      log.info(`on: ${currentVersion} on ${this.#core.channel}, ${this.#with.source.name} at ${releasesUrl}`)
+      log.info(
+        `on: ${currentVersion} on ${this.#core.channel}, ${this.#services.source.name} at ${releasesUrl}`,
+      )
     } else {
       log.info(`off: ${config.disabledReason}`)
     }
-    this.#core.changed()
+    this.#core.announceChange()
   }
 
   #restoreCheck(): void {
     const { lastCheck, failures } = this.#core.stored
-    const isOurs = lastCheck?.channel === this.#core.channel
-    if (isOurs && lastCheck.installedVersion === this.#core.config.currentVersion) {
+    const isOfChannel = lastCheck?.channel === this.#core.channel
+    if (isOfChannel && lastCheck.installedVersion === this.#core.config.currentVersion) {
       const { at, release } = lastCheck
       this.#release = release
-      this.#available = this.#offerOf(release, at)
+      this.#available = this.#offerFor(release, at)
       const status = this.#available ? 'available' : 'up-to-date'
       this.#check = { ...this.#check, status, lastSuccessAt: at, lastAttemptAt: at }
       if (this.#available) {
@@ -296,52 +323,61 @@ export class UpdateService {
   }
 
   async discardDownload(): Promise<void> {
-    await this.#downloads.end()
-    this.#core.changed()
+    await this.#downloads.discard()
+    this.#core.announceChange()
   }
 
-  /** Once at a time, however often it is asked for. */
+  /** Installs what was downloaded. When it is called again meanwhile, that joins the install that has begun. */
   install = onceAtATime(() => this.#install())
 
   async #install(): Promise<void> {
     await this.restore()
     this.#refuseWhenOff()
     const { log } = this.#core
-    const { apply, quit } = this.#with
+    const { apply, quit } = this.#services
     if (!apply) throw new UpdateFailure('unavailable', 'This run has no installer to apply.')
-    const plan = await this.#downloads.prepare()
+
+    const plan = await this.#downloads.prepareInstall()
     const { version, kind, targetAppPath } = plan
     this.#apply = { status: 'installing', version }
-    this.#core.changed()
+    this.#core.announceChange()
     log.info(`installing ${version} (${kind}) → ${targetAppPath ?? 'no app to replace'}`)
     let outcome: 'ready' | 'kept'
     try {
       outcome = await apply(plan)
     } catch (thrown) {
-      const failure = asFailure(thrown, 'install_failed')
-      const error = this.#core.errorOf(failure)
-      this.#apply = { status: 'failed', version, error }
-      log.error(`install of ${version} failed (${error.code}): ${error.message}`)
-      this.#core.changed()
-      this.#core.emit('error', { phase: 'install', error })
-      throw failure
+      throw this.#installFailure(version, thrown)
     }
     if (outcome === 'kept') {
       log.info(`install of ${version} put off: the user keeps working`)
       this.#apply = { status: 'idle' }
-      this.#core.changed()
+      this.#core.announceChange()
       return
     }
+
     log.info(`install of ${version} handed to the ${kind} installer; quitting`)
     quit?.()
-    // Work that has begun in the meantime can keep the application open. Then the install is given up.
+    // Work that has begun in the meantime can keep the application open. Then the install was given up, and can begin
+    // again.
     setTimeout(() => {
       this.#apply = { status: 'idle' }
-      this.#core.changed()
+      this.#core.announceChange()
     }, GIVEN_UP_MS).unref()
   }
 
-  #goneBackFrom(version: string): ApplyState {
+  /** Notes and announces that an install has failed, and answers the failure. */
+  #installFailure(version: string, thrown: unknown): UpdateFailure {
+    const failure = asFailure(thrown, 'install_failed')
+    const error = this.#core.errorOf(failure)
+    this.#apply = { status: 'failed', version, error }
+    this.#core.log.error(`install of ${version} failed (${error.code}): ${error.message}`)
+    this.#core.announceChange()
+    this.#core.emit('error', { phase: 'install', error })
+    return failure
+  }
+
+  /** What the screens get when a new version was installed and didn't start. */
+  #failedStart(version: string): ApplyState {
     const { currentVersion } = this.#core.config
     const message = `${version} didn’t start on this computer, so ${currentVersion} is back.`
     return { status: 'failed', version, error: toError(new UpdateFailure('install_failed', message)) }

@@ -1,4 +1,5 @@
-// What the updater remembers between runs. A damaged file costs the memory, never the start.
+// What the updater remembers between runs. When the file is damaged, it begins without it: the application starts all
+// the same.
 
 import { mkdirSync, readFileSync, renameSync } from 'node:fs'
 import { dirname, isAbsolute } from 'node:path'
@@ -12,12 +13,13 @@ import { isVersion } from './versions'
 
 export interface UpdateStateFile {
   schema: 1
-  /** What the user chose; null: nothing yet. */
+  /** The channel that the user has chosen. Null: none yet. */
   channel: UpdateChannel | null
-  /** The last one that got an answer. */
+  /** The last check that got an answer. */
   lastCheck: { at: string; channel: UpdateChannel; installedVersion: string; release: Release } | null
-  /** Since then, one after the other. */
+  /** How many checks have failed since, with the last error. */
   failures: { count: number; at: string; error: UpdateError } | null
+  /** A verified installer that waits to be installed. */
   download: InstallPlan | null
 }
 
@@ -76,12 +78,12 @@ export function fileStore(path: string, log: Pick<UpdateLog, 'warn'>): StateStor
   }
 }
 
-/** With the names of what was no good; null: nothing of it can be used. */
+/** What can be used of a saved state. `dropped` names the fields that can't. Null: it isn't such a state at all. */
 export function cleanState(value: unknown): { state: UpdateStateFile; dropped: string[] } | null {
   if (!isObject(value) || value.schema !== 1) return null
   const state: Record<string, unknown> = { ...emptyState() }
   const dropped: string[] = []
-  for (const [name, shape] of Object.entries(FIELDS)) {
+  for (const [name, shape] of Object.entries(FIELD_SHAPES)) {
     const saved = value[name] ?? null
     if (saved === null || shape.safeParse(saved).success) state[name] = saved
     else dropped.push(name)
@@ -122,7 +124,7 @@ const release = z.object({
   }),
 })
 
-const FIELDS: Record<Exclude<keyof UpdateStateFile, 'schema'>, z.ZodType> = {
+const FIELD_SHAPES: Record<Exclude<keyof UpdateStateFile, 'schema'>, z.ZodType> = {
   channel,
   lastCheck: z.object({ at: date, channel, installedVersion: version, release }),
   failures: z.object({

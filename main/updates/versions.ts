@@ -1,12 +1,13 @@
-// Which version is newer, by the rules of semantic versioning. What isn't a version is never newer than one.
+// Which version is newer, by the rules of semantic versioning. A text that isn't a version is never newer than one.
 
 interface ParsedVersion {
   major: number
   minor: number
   patch: number
-  /** Empty for a release. */
-  prerelease: (number | string)[]
+  /** The parts of "beta.2" in "1.4.0-beta.2". Empty for a release. */
+  prerelease: PrereleasePart[]
 }
+type PrereleasePart = number | string
 
 type Order = -1 | 0 | 1
 
@@ -32,34 +33,37 @@ export const isVersion = (text: unknown): text is string => parseVersion(text) !
 /** "v1.2.3 " → "1.2.3" */
 export const plainVersion = (version: string): string => version.trim().replace(/^v/, '')
 
-/** Null when either isn't a version. */
-export function compareVersions(a: unknown, b: unknown): Order | null {
-  const left = parseVersion(a)
-  const right = parseVersion(b)
-  if (!left || !right) return null
-  const number = left.major - right.major || left.minor - right.minor || left.patch - right.patch
-  return sign(number) || comparePrerelease(left.prerelease, right.prerelease)
+/** 1 when the first version is newer, -1 when the second is. Null when either isn't a version. */
+export function compareVersions(firstText: unknown, secondText: unknown): Order | null {
+  const first = parseVersion(firstText)
+  const second = parseVersion(secondText)
+  if (!first || !second) return null
+  const difference = first.major - second.major || first.minor - second.minor || first.patch - second.patch
+  return orderOf(difference) || comparePrerelease(first.prerelease, second.prerelease)
 }
 
 export const isNewerVersion = (candidate: unknown, installed: unknown): boolean =>
   compareVersions(candidate, installed) === 1
 
-function comparePrerelease(a: (number | string)[], b: (number | string)[]): Order {
-  if (!a.length || !b.length) return sign(b.length - a.length)
-  for (const [index, left] of a.entries()) {
-    const right = b[index]
-    if (right === undefined) return 1
-    if (left === right) continue
-    if (typeof left === 'number' && typeof right === 'number') return sign(left - right)
-    if (typeof left === 'number') return -1
-    if (typeof right === 'number') return 1
-    return left < right ? -1 : 1
+/**
+ * A release is newer than its prereleases. Otherwise the first part that differs decides: numbers come before words.
+ */
+function comparePrerelease(first: PrereleasePart[], second: PrereleasePart[]): Order {
+  if (!first.length || !second.length) return orderOf(second.length - first.length)
+  for (const [index, part] of first.entries()) {
+    const otherPart = second[index]
+    if (otherPart === undefined) return 1
+    if (part === otherPart) continue
+    if (typeof part === 'number' && typeof otherPart === 'number') return orderOf(part - otherPart)
+    if (typeof part === 'number') return -1
+    if (typeof otherPart === 'number') return 1
+    return part < otherPart ? -1 : 1
   }
-  return sign(a.length - b.length)
+  return orderOf(first.length - second.length)
 }
 
-const sign = (number: number): Order => {
-  if (number > 0) return 1
-  if (number < 0) return -1
+function orderOf(difference: number): Order {
+  if (difference > 0) return 1
+  if (difference < 0) return -1
   return 0
 }

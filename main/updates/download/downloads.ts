@@ -1,5 +1,5 @@
-// The installer on the disk: fetched when somebody asks, kept while it is the one on offer, and verified anew before it is
-// used.
+// Downloads the installer of an update when the user asks for it, and keeps it as long as that update is on offer. It
+// is verified after the download, and again before it is installed.
 
 import { statSync } from 'node:fs'
 import { readdir, rm } from 'node:fs/promises'
@@ -13,30 +13,34 @@ import type { InstallPlan, Release } from '../releases'
 import { isNewerVersion } from '../versions'
 import { fetchArtifact } from './fetch'
 import { type DownloadEvent, type DownloadProgress, nextDownloadState } from './state'
-import { hashFile, proveSigned, requireSignature, verifyIntegrity } from './verify'
+import { hashFile, requireSignature, verifyIntegrity, verifySignature } from './verify'
 
 const PROGRESS_EVERY_MS = 250
+/** These files lie beside the folders with installers. */
 const KEEP_FILES = new Set(['state.json', 'state.json.corrupt'])
 
 export class Downloads {
   readonly #core: UpdateCore
   readonly #mayInstall?: () => Promise<UpdateFailure | null>
   state: DownloadProgress = { status: 'idle' }
-  #fetching: { done: Promise<void>; stop: AbortController } | null = null
-  #progress = { at: 0, quarter: -1 }
+  #runningDownload: { done: Promise<void>; stop: AbortController } | null = null
+  /** When the screens last got the progress, and how many quarters the log has. */
+  #reported = { at: 0, quarter: -1 }
 
-  /** `mayInstall`: why this installation can't be replaced, before anything is downloaded for it. */
+  /**
+   * `mayInstall` answers why this installation can't be updated, so that nothing is downloaded in vain. Null: it can.
+   */
   constructor(core: UpdateCore, mayInstall?: () => Promise<UpdateFailure | null>) {
     this.#core = core
     this.#mayInstall = mayInstall
   }
 
-  /** An installer that an earlier run has verified. */
+  /** Offers the installer that the last run of the application has left, if it still can be used. */
   restore(): void {
     const plan = this.#core.stored.download
     if (!plan) return
     const { log } = this.#core
-    const reason = this.#whyUseless(plan)
+    const reason = this.#whyUnusable(plan)
     if (reason) {
       log.info(`dropping the saved ${plan.version} installer: ${reason}`)
       this.#core.persist({ download: null })
@@ -44,11 +48,12 @@ export class Downloads {
     }
     const { currentVersion: fromVersion, install } = this.#core.config
     // The installer may have been downloaded by another installation on the same data.
-    this.#dispatch({ type: 'restore', install: { ...plan, fromVersion, targetAppPath: install.appPath } })
+    this.#advance({ type: 'restore', install: { ...plan, fromVersion, targetAppPath: install.appPath } })
     log.info(`restored: ${plan.version} installer ready at ${plan.artifactPath}`)
   }
 
-  #whyUseless({ channel, version, artifactPath, size }: InstallPlan): string | null {
+  /** Null: the saved installer can be used. */
+  #whyUnusable({ channel, version, artifactPath, size }: InstallPlan): string | null {
     const { currentVersion } = this.#core.config
     if (channel !== this.#core.channel) return `it's for ${channel}`
     if (!isNewerVersion(version, currentVersion)) return `${currentVersion} is installed`
@@ -56,103 +61,107 @@ export class Downloads {
     return file?.isFile() && file.size === size ? null : 'the file is missing or changed'
   }
 
-  /** What nobody refers to any more. */
-  async sweep(): Promise<void> {
+  /** Removes all but the installer that is ready, such as downloads that were interrupted. */
+  async removeLeftovers(): Promise<void> {
     const { config, log } = this.#core
-    const ready = this.state.status === 'ready' ? this.state.version : null
+    const readyVersion = this.state.status === 'ready' ? this.state.version : null
     for (const name of await readdir(config.dir).catch(() => [])) {
-      if (KEEP_FILES.has(name) || name === ready) continue
+      if (KEEP_FILES.has(name) || name === readyVersion) continue
       await rm(join(config.dir, name), { recursive: true, force: true }).catch(error =>
         log.warn(`couldn't remove ${name}: ${error.message}`),
       )
     }
   }
 
-  /** Joins a download that is under way. */
+  /** Downloads the installer of a release. When a download is under way already, this only waits for it. */
   async fetch(release: Release): Promise<void> {
     const isReady = this.state.status === 'ready' && this.state.version === release.version
-    if (!this.#fetching && !isReady) {
+    if (!this.#runningDownload && !isReady) {
       const stop = new AbortController()
-      const done = this.#run(release, stop.signal).finally(() => {
-        this.#fetching = null
+      const done = this.#download(release, stop.signal).finally(() => {
+        this.#runningDownload = null
       })
-      this.#fetching = { done, stop }
+      this.#runningDownload = { done, stop }
     }
-    await this.#fetching?.done
+    await this.#runningDownload?.done
   }
 
   cancel(): void {
-    this.#fetching?.stop.abort()
+    this.#runningDownload?.stop.abort()
   }
 
-  /** Leaves nothing of it. */
-  async end(): Promise<void> {
+  /** Cancels the download, and removes the installer if there is one. */
+  async discard(): Promise<void> {
     this.cancel()
-    await this.#fetching?.done
+    await this.#runningDownload?.done
     if (this.state.status !== 'ready' && this.state.status !== 'failed') return
     await this.#remove(this.state.version)
-    this.#dispatch({ type: 'reset' })
+    this.#advance({ type: 'reset' })
   }
 
-  /** An installer that isn't the one on offer any more goes. */
-  async settle(offered?: string): Promise<void> {
+  /** Discards the download, unless it is of this version, which is on offer now. Without one, nothing is on offer. */
+  async keepOnly(offeredVersion?: string): Promise<void> {
     const download = this.state
     if (download.status === 'idle') return
-    const isOfChannel = download.status !== 'ready' || download.install.channel === this.#core.channel
-    if (download.version === offered && isOfChannel) return
-    const instead = offered ? ` (${offered} is)` : ''
+    const isOfOtherChannel = download.status === 'ready' && download.install.channel !== this.#core.channel
+    if (download.version === offeredVersion && !isOfOtherChannel) return
+
+    const instead = offeredVersion ? ` (${offeredVersion} is)` : ''
     this.#core.log.info(
       `the ${download.version} installer is no longer the update to offer${instead}: dropping it`,
     )
-    await this.end()
+    await this.discard()
   }
 
-  /** Never fails: how it ended is the state. */
-  async #run(release: Release, signal: AbortSignal): Promise<void> {
+  /** Downloads and verifies an installer. Never throws: `state` says how it has ended. */
+  async #download(release: Release, signal: AbortSignal): Promise<void> {
     const { config, log } = this.#core
     const { version, artifact } = release
     const { fileName, url, size } = artifact
     const folder = join(config.dir, version)
-    this.#progress = { at: 0, quarter: -1 }
+    this.#reported = { at: 0, quarter: -1 }
     if (this.state.status === 'ready') await this.#remove(this.state.version)
-    if (this.state.status !== 'idle') this.#dispatch({ type: 'reset' })
-    this.#dispatch({ type: 'start', version, totalBytes: size, at: this.#core.time() })
-    this.#core.changed()
+    if (this.state.status !== 'idle') this.#advance({ type: 'reset' })
+    this.#advance({ type: 'start', version, totalBytes: size, at: this.#core.currentTime() })
+    this.#core.announceChange()
+
     try {
       const problem = await this.#mayInstall?.()
       if (problem) throw problem
       if (config.publicKey !== null) requireSignature(config.publicKey, artifact.signature)
-      log.info(`downloading ${fileName} (${version}${size === null ? '' : `, ${size} bytes`}) from ${url}`)
+      const facts = size === null ? version : `${version}, ${size} bytes`
+      log.info(`downloading ${fileName} (${facts}) from ${url}`)
       const install = await this.#fetchInto(folder, release, signal)
-      // Ready means that it is written down.
+      // Stored first: what the screens show as ready must outlast a restart.
       this.#core.persist({ download: install })
-      this.#dispatch({ type: 'verified', install })
-      log.info(`${version} ready at ${install.artifactPath} (verified: ${provenBy(install, artifact)})`)
-      this.#core.changed()
+      this.#advance({ type: 'verified', install })
+      log.info(`${version} ready at ${install.artifactPath} (verified: ${verifiedBy(install, artifact)})`)
+      this.#core.announceChange()
       this.#core.emit('ready', install)
     } catch (thrown) {
       await rm(folder, { recursive: true, force: true }).catch(() => {})
       const failure = asFailure(thrown, 'storage')
       if (failure.code === 'cancelled') {
-        this.#dispatch({ type: 'cancel' })
+        this.#advance({ type: 'cancel' })
         log.info(`download of ${version} cancelled`)
-        this.#core.changed()
+        this.#core.announceChange()
         return
       }
       const error = this.#core.errorOf(failure)
-      this.#dispatch({ type: 'fail', error })
+      this.#advance({ type: 'fail', error })
       log.error(`download of ${version} failed (${error.code}): ${error.message}`)
-      this.#core.changed()
+      this.#core.announceChange()
       this.#core.emit('error', { phase: 'download', error })
     }
   }
 
+  /** Downloads an installer into a folder and verifies it. Failed downloads are tried again. */
   async #fetchInto(folder: string, release: Release, signal: AbortSignal): Promise<InstallPlan> {
     const { config, http, log } = this.#core
     const { version, channel, artifact } = release
     const { fileName, kind, platform, arch, signature } = artifact
-    const patience = { maxAttempts: config.maxAttempts, retryBaseMs: config.retryBaseMs, signal }
-    const got = await withRetry(`download of ${fileName}`, patience, http, () =>
+    const limits = { maxAttempts: config.maxAttempts, retryBaseMs: config.retryBaseMs, signal }
+    const fetched = await withRetry(`download of ${fileName}`, limits, http, () =>
       fetchArtifact(
         {
           artifact,
@@ -168,23 +177,26 @@ export class Downloads {
         http,
       ),
     )
-    this.#dispatch({ type: 'downloaded', receivedBytes: got.size })
-    this.#core.changed()
+    this.#advance({ type: 'downloaded', receivedBytes: fetched.size })
+    this.#core.announceChange()
+
     const { product, publicKey, install } = config
-    const integrity = verifyIntegrity({ product, version, artifact, publicKey, ...got })
+    const integrity = verifyIntegrity({ product, version, artifact, publicKey, ...fetched })
     if (!integrity.checksumVerified) {
       log.warn(`the release server publishes no checksum for ${fileName}: relying on HTTPS and the size`)
     }
     if (signature && publicKey === null) {
       log.info('the release is signed, but no update key is configured: signature not checked')
     }
+
     const artifactPath = join(folder, fileName)
-    await move(got.partPath, artifactPath).catch(error => {
+    await move(fetched.partPath, artifactPath).catch(error => {
       throw new UpdateFailure('storage', `Couldn't keep the installer: ${error.message}`, {
         retryable: false,
       })
     })
     if (signal.aborted) throw cancelled()
+
     return {
       version,
       fromVersion: config.currentVersion,
@@ -194,29 +206,30 @@ export class Downloads {
       arch,
       artifactPath,
       fileName,
-      size: got.size,
-      sha256: got.sha256,
+      size: fetched.size,
+      sha256: fetched.sha256,
       ...integrity,
       signature,
       appId: install.appId,
       productName: install.productName,
       appBundleName: install.appBundleName,
       targetAppPath: install.appPath,
-      downloadedAt: this.#core.time(),
+      downloadedAt: this.#core.currentTime(),
     }
   }
 
+  /** Tells the log of each quarter, and the screens a few times a second. */
   #onProgress(receivedBytes: number, totalBytes: number | null): void {
-    this.#dispatch({ type: 'progress', receivedBytes, totalBytes })
+    this.#advance({ type: 'progress', receivedBytes, totalBytes })
     const quarter = totalBytes ? Math.floor((receivedBytes / totalBytes) * 4) : -1
-    if (quarter > this.#progress.quarter) {
-      this.#progress.quarter = quarter
+    if (quarter > this.#reported.quarter) {
+      this.#reported.quarter = quarter
       if (quarter > 0 && quarter < 4) this.#core.log.info(`download ${quarter * 25}%`)
     }
     const now = this.#core.now()
-    if (now - this.#progress.at < PROGRESS_EVERY_MS && receivedBytes !== totalBytes) return
-    this.#progress.at = now
-    this.#core.changed()
+    if (now - this.#reported.at < PROGRESS_EVERY_MS && receivedBytes !== totalBytes) return
+    this.#reported.at = now
+    this.#core.announceChange()
   }
 
   async #remove(version: string): Promise<void> {
@@ -226,8 +239,8 @@ export class Downloads {
     if (this.#core.stored.download?.version === version) this.#core.persist({ download: null })
   }
 
-  /** Whoever can write to the disk could have changed the installer, and what was written down of it. */
-  async prepare(): Promise<InstallPlan> {
+  /** The verified installer. It is verified again, since others may be able to write to the disk. */
+  async prepareInstall(): Promise<InstallPlan> {
     if (this.state.status !== 'ready') {
       throw new UpdateFailure('unavailable', 'No verified installer to install.')
     }
@@ -239,9 +252,9 @@ export class Downloads {
       const failure = asFailure(thrown, 'storage')
       const error = this.#core.errorOf(failure)
       await this.#remove(plan.version)
-      this.#dispatch({ type: 'fail', error })
+      this.#advance({ type: 'fail', error })
       log.error(`install of ${plan.version} not prepared (${error.code}): ${error.message}`)
-      this.#core.changed()
+      this.#core.announceChange()
       this.#core.emit('error', { phase: 'install', error })
       throw failure
     }
@@ -260,10 +273,11 @@ export class Downloads {
       const message = 'The installer changed on disk since it was verified.'
       throw new UpdateFailure('checksum_mismatch', message)
     }
-    if (publicKey !== null) proveSigned(publicKey, product, plan)
+    if (publicKey !== null) verifySignature(publicKey, product, plan)
   }
 
-  #dispatch(event: DownloadEvent): void {
+  /** Changes `state` by an event. */
+  #advance(event: DownloadEvent): void {
     const next = nextDownloadState(this.state, event)
     if (next === this.state && event.type !== 'progress') {
       this.#core.log.warn(`download: ${event.type} ignored while ${this.state.status}`)
@@ -272,6 +286,7 @@ export class Downloads {
   }
 }
 
-const provenBy = ({ signatureVerified }: InstallPlan, { sha256, sha512 }: Release['artifact']) =>
+/** What has verified the installer, for the log: "sha256 + signature". */
+const verifiedBy = ({ signatureVerified }: InstallPlan, { sha256, sha512 }: Release['artifact']) =>
   [sha256 && 'sha256', sha512 && 'sha512', signatureVerified && 'signature'].filter(Boolean).join(' + ') ||
   'size only'

@@ -1,9 +1,10 @@
-// How far a download is. The states only follow each other in one way: what doesn't fit changes nothing.
+// How far a download is. Each event leads from one state to the next. An event that doesn't fit the present state
+// changes nothing.
 
 import type { DownloadState, UpdateError } from '../records'
 import type { InstallPlan } from '../releases'
 
-/** As the screens are told, with what only the updater may know of a verified installer. */
+/** The state that the screens get. For a verified installer it also has what only the updater may know. */
 export type DownloadProgress =
   Exclude<DownloadState, { status: 'ready' }> | { status: 'ready'; version: string; install: InstallPlan }
 
@@ -15,10 +16,10 @@ export type DownloadEvent =
   | { type: 'fail'; error: UpdateError }
   | { type: 'cancel' }
   | { type: 'reset' }
-  /** An installer that an earlier run has verified. */
+  /** The last run of the application has left a verified installer. */
   | { type: 'restore'; install: InstallPlan }
 
-/** The same record when the event doesn't apply. */
+/** Answers the same record when the event doesn't fit. */
 export function nextDownloadState(state: DownloadProgress, event: DownloadEvent): DownloadProgress {
   switch (event.type) {
     case 'start': {

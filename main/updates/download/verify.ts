@@ -1,20 +1,22 @@
-// Proves that an installer is the one that the release describes, and that whoever holds the update key made it.
+// Verifies that an installer is the one that the release describes, and that it was signed with the update key.
 
 import { createHash, createPublicKey, type KeyObject, verify } from 'node:crypto'
 import { createReadStream } from 'node:fs'
 import { UpdateFailure } from '../failures'
 import type { InstallPlan, ReleaseArtifact } from '../releases'
 
-/** Begins what is signed, so that no signature for something else can pass for an update's. */
+/** What is signed begins with this, so that a signature for something else never fits an update. */
 const PAYLOAD_TAG = 'plovin-update.v1'
 
 interface IntegrityInput {
   product: string
   version: string
   artifact: ReleaseArtifact
+  /** From here on, what was downloaded. */
   size: number
   sha256: string
   sha512: string | null
+  /** The update key. Null: the signature isn't checked. */
   publicKey: string | null
 }
 
@@ -29,8 +31,9 @@ export function verifyIntegrity(input: IntegrityInput): Integrity {
     throw new UpdateFailure('size_mismatch', `Downloaded ${size} bytes; the release says ${artifact.size}.`)
   }
   if (artifact.sha256 !== null && artifact.sha256 !== sha256) {
-    const [got, wanted] = [sha256, artifact.sha256].map(digest => digest.slice(0, 12))
-    const message = `The installer's sha256 doesn't match the release (got ${got}…, expected ${wanted}…).`
+    const start = sha256.slice(0, 12)
+    const expectedStart = artifact.sha256.slice(0, 12)
+    const message = `The installer's sha256 doesn't match the release (got ${start}…, expected ${expectedStart}…).`
     throw new UpdateFailure('checksum_mismatch', message)
   }
   if (artifact.sha512 !== null && artifact.sha512 !== sha512) {
@@ -39,11 +42,14 @@ export function verifyIntegrity(input: IntegrityInput): Integrity {
   const checksumVerified = artifact.sha256 !== null || artifact.sha512 !== null
   if (publicKey === null) return { checksumVerified, signatureVerified: false }
 
-  proveSigned(publicKey, product, { ...artifact, version, sha256 })
+  verifySignature(publicKey, product, { ...artifact, version, sha256 })
   return { checksumVerified, signatureVerified: true }
 }
 
-/** Without a key or a signature nothing needs to be downloaded first to know that it can't be accepted. */
+/**
+ * Answers the key to verify with. Fails when that can't be used, or the release isn't signed: both are known before
+ * anything is downloaded.
+ */
 export function requireSignature(publicKey: string, signature: string | null): KeyObject {
   const key = parsePublicKey(publicKey)
   if (!key) {
@@ -56,16 +62,12 @@ export function requireSignature(publicKey: string, signature: string | null): K
   return key
 }
 
-/** A PEM block, or base64 of the key itself. */
+/** Reads the update key, which may be a PEM block, or only the base64 in it. Null when it isn't an Ed25519 key. */
 function parsePublicKey(text: string): KeyObject | null {
+  const isPem = text.includes('-----BEGIN')
+  const bytes = Buffer.from(text.replace(/\s/g, ''), 'base64')
   try {
-    const key = text.includes('-----BEGIN')
-      ? createPublicKey(text)
-      : createPublicKey({
-          key: Buffer.from(text.replace(/\s/g, ''), 'base64'),
-          format: 'der',
-          type: 'spki',
-        })
+    const key = createPublicKey(isPem ? text : { key: bytes, format: 'der', type: 'spki' })
     return key.asymmetricKeyType === 'ed25519' ? key : null
   } catch {
     return null
@@ -80,8 +82,8 @@ export const signedPayload = (
   sha256: string,
 ): Buffer => Buffer.from([PAYLOAD_TAG, product, version, platform, arch, sha256].join('\n'))
 
-/** Fails unless the holder of the update key has signed it. */
-export function proveSigned(
+/** Fails unless the installer was signed with the update key. */
+export function verifySignature(
   publicKey: string,
   product: string,
   {
@@ -99,7 +101,7 @@ export function proveSigned(
   }
 }
 
-/** In lower case hexadecimal digits. */
+/** The SHA-256 of a file, in lower case hexadecimal digits. */
 export async function hashFile(path: string): Promise<string> {
   const hash = createHash('sha256')
   for await (const chunk of createReadStream(path)) hash.update(chunk)

@@ -1,21 +1,25 @@
-// The way back for the user's data. Before a new version changes the tables it keeps a copy; if that version never shows
-// a window, the old one puts the copy back, since it can't read the new tables.
+// Brings the user's data back after a failed update. Before a new version changes the database's tables, it keeps a
+// copy. If that version never shows a window, the old one restores the copy, since it can't read the new tables.
 
 import { rmSync, statSync } from 'node:fs'
 import { moveSync } from '../../../common/node/move.mjs'
 
-/** What the services of one user work on. */
+/** The database of the services that run in this application. */
 export interface OwnData {
   file: string
-  /** As it was before a newer version changed the tables. */
+  /** Where a newer version keeps the database as it was, before it changes the tables. */
   copy: string
 }
 
-/** Nobody has worked with what is thrown away: there was no window. */
-export function putBack({ file, copy }: OwnData, startedAt: string): void {
-  const kept = statSync(copy, { throwIfNoEntry: false })
-  if (!kept || kept.mtimeMs < Date.parse(startedAt)) return
-  // What was written ahead belongs to the new tables. A kill in between is no harm: the copy is still there.
-  for (const beside of [`${file}-wal`, `${file}-shm`]) rmSync(beside, { force: true })
+/**
+ * Replaces the database by the copy, if the update that began then has made one. No work is lost: the failed version
+ * has never shown a window.
+ */
+export function restoreCopy({ file, copy }: OwnData, startedAt: string): void {
+  const copyStats = statSync(copy, { throwIfNoEntry: false })
+  if (!copyStats || copyStats.mtimeMs < Date.parse(startedAt)) return
+  // SQLite's files beside the database belong to the new tables. When the application is killed here, the next start
+  // goes on.
+  for (const logFile of [`${file}-wal`, `${file}-shm`]) rmSync(logFile, { force: true })
   moveSync(copy, file)
 }

@@ -6,7 +6,7 @@ import { fakeShell } from '../../core/for-tests/fake-shell'
 import { isAlive } from '../../core/process'
 import { setShell } from '../../core/shell'
 import { goBack } from '.'
-import { writeBefore, writeCurrent } from './layout'
+import { writeCurrentVersion, writePreviousVersion } from './layout'
 
 test.runIf(process.platform === 'linux')(
   'however often it is asked for, one process changes the version',
@@ -20,8 +20,8 @@ test.runIf(process.platform === 'linux')(
     for (const place of [userData, join(root, '0.1.0'), join(root, '0.2.0')]) {
       mkdirSync(place, { recursive: true })
     }
-    writeCurrent(root, '0.2.0')
-    writeBefore(root, '0.1.0')
+    writeCurrentVersion(root, '0.2.0')
+    writePreviousVersion(root, '0.1.0')
     writeFileSync(
       join(root, '0.2.0', 'switch.mjs'),
       `import { appendFileSync } from 'node:fs'

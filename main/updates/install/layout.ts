@@ -1,4 +1,4 @@
-// How an installation on Linux lies on the disk. Each version has a folder of its own, which never changes:
+// The files of an installation on Linux. Each version has a folder of its own, which never changes:
 //
 //   plovin-arbenza   what the user starts: a script that runs the version named in `current`
 //   settings.env     what a team shares, such as its server's addresses
@@ -13,42 +13,48 @@ import { compareVersions, isVersion } from '../versions'
 
 const VERSIONS_KEPT = 3
 
-const currentFile = (root: string) => join(root, 'current')
-const beforeFile = (root: string) => join(root, 'before')
+const currentVersionFile = (root: string) => join(root, 'current')
+const previousVersionFile = (root: string) => join(root, 'before')
 
-export const isInstallation = (root: string): boolean => existsSync(currentFile(root))
+export const isInstallation = (root: string): boolean => existsSync(currentVersionFile(root))
 
-export const readCurrent = (root: string): string | null => readVersion(currentFile(root))
+export const readCurrentVersion = (root: string): string | null => readVersion(currentVersionFile(root))
 
-/** Nothing starts without it, so it is on the disk before anything counts on it. */
-export const writeCurrent = (root: string, version: string): void =>
-  replaceFile(currentFile(root), `${version}\n`)
+/** Without this file the application doesn't start, so it is flushed to the disk at once. */
+export const writeCurrentVersion = (root: string, version: string): void =>
+  replaceFile(currentVersionFile(root), `${version}\n`)
 
-/** Null when it isn't there any more. */
-export function readBefore(root: string): string | null {
-  const version = readVersion(beforeFile(root))
-  return version && version !== readCurrent(root) && existsSync(join(root, version)) ? version : null
+/** The version to which the user can go back. Null when there is none, or its folder is gone. */
+export function readPreviousVersion(root: string): string | null {
+  const version = readVersion(previousVersionFile(root))
+  return version && version !== readCurrentVersion(root) && existsSync(join(root, version)) ? version : null
 }
 
-export const writeBefore = (root: string, version: string): void =>
-  replaceFile(beforeFile(root), `${version}\n`)
+export const writePreviousVersion = (root: string, version: string): void =>
+  replaceFile(previousVersionFile(root), `${version}\n`)
 
-/** A version that has shown that it doesn't work would take the place of one that does. */
-export function removeFailed(root: string, version: string): void {
-  if (version === readCurrent(root)) return
+/**
+ * Removes a version that didn't start. Otherwise it would count among the few that are kept, in place of one that
+ * works.
+ */
+export function removeFailedVersion(root: string, version: string): void {
+  if (version === readCurrentVersion(root)) return
   rmSync(join(root, version), { recursive: true, force: true })
 }
 
-/** Someone may still work with the version before; what a killed unpacking has left goes. */
+/**
+ * Removes all but the newest versions, and what is left of an unpacking that was killed. Other users may still run a
+ * previous version.
+ */
 export function removeOldVersions(root: string, current: string): void {
   const names = readdirSync(root)
   const versions = names.filter(name => isVersion(name) && statSync(join(root, name)).isDirectory())
-  const kept = [current, readBefore(root)].filter(version => version !== null)
-  const old = versions
-    .filter(version => !kept.includes(version))
-    .sort((a, b) => compareVersions(b, a)!)
-    .slice(VERSIONS_KEPT - kept.length)
-  for (const name of [...old, ...names.filter(isUnpacking)]) {
+  const neededVersions = [current, readPreviousVersion(root)].filter(version => version !== null)
+  const oldVersions = versions
+    .filter(version => !neededVersions.includes(version))
+    .sort((one, other) => compareVersions(other, one)!)
+    .slice(VERSIONS_KEPT - neededVersions.length)
+  for (const name of [...oldVersions, ...names.filter(isUnpacking)]) {
     rmSync(join(root, name), { recursive: true, force: true })
   }
 }

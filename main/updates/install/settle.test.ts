@@ -4,8 +4,8 @@ import { existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, 
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
-import { readBefore, readCurrent, writeCurrent } from './layout'
-import { isChanging, keepVersion, returnFromUpdate } from './settle'
+import { readCurrentVersion, readPreviousVersion, writeCurrentVersion } from './layout'
+import { isSwitching, keepVersion, returnFromUpdate } from './settle'
 import { readUnfinished, writeUnfinished } from './unfinished'
 
 /** 0.1.0 is in use, and 0.2.0 has begun to take over: it has changed the tables of one user's data. */
@@ -19,7 +19,7 @@ function halfway() {
   const root = place('installation')
   const userData = place('data')
   for (const version of ['0.1.0', '0.2.0']) mkdirSync(join(root, version))
-  writeCurrent(root, '0.1.0')
+  writeCurrentVersion(root, '0.1.0')
   writeUnfinished(userData, { root, from: '0.1.0', to: '0.2.0', startedAt: '2026-01-01T00:00:00Z' })
   const data = { file: join(userData, 'data.db'), copy: join(userData, 'data.db.before-update') }
   writeFileSync(data.file, 'new tables')
@@ -58,7 +58,7 @@ test('what failed goes, and the version that was left stays', () => {
     writeUnfinished(userData, { root, from: '0.2.0', to, startedAt: '2026-01-01T00:00:00Z' })
     expect(returnFromUpdate({ root, version: '0.2.0', userData }, data).notStarted).toBe(to)
     keepVersion(root, { root, version: '0.2.0', userData }, data)
-    expect([versions().includes(to), readBefore(root)]).toEqual([false, '0.1.0'])
+    expect([versions().includes(to), readPreviousVersion(root)]).toEqual([false, '0.1.0'])
   }
   expect(versions()).toEqual(['0.1.0', '0.2.0', '0.4.0'])
 })
@@ -69,23 +69,23 @@ test('whoever went back, and came here again, can still go back', () => {
   writeUnfinished(userData, { root, from: '0.2.0', to: '0.1.0', startedAt: '2026-01-01T00:00:00Z' })
   expect(returnFromUpdate({ root, version: '0.2.0', userData }, data).notStarted).toBe('0.1.0')
   keepVersion(root, { root, version: '0.2.0', userData }, data)
-  expect([existsSync(join(root, '0.1.0')), readBefore(root)]).toEqual([true, '0.1.0'])
+  expect([existsSync(join(root, '0.1.0')), readPreviousVersion(root)]).toEqual([true, '0.1.0'])
 })
 
 test.runIf(process.platform === 'linux')('an impatient second start leaves the change alone', async () => {
   const { root, userData } = halfway()
-  expect(isChanging(userData)).toBe(false)
+  expect(isSwitching(userData)).toBe(false)
   const switcher = spawn('sleep', ['60'], { argv0: 'switch.mjs' })
   await once(switcher, 'spawn')
   const update = { root, from: '0.1.0', to: '0.2.0', startedAt: '2026-01-01T00:00:00Z' }
   writeUnfinished(userData, { ...update, switcher: switcher.pid })
-  expect(isChanging(userData)).toBe(true)
+  expect(isSwitching(userData)).toBe(true)
   switcher.kill('SIGKILL')
   await once(switcher, 'exit')
-  expect(isChanging(userData)).toBe(false)
+  expect(isSwitching(userData)).toBe(false)
   // What the change has started itself goes on.
   writeUnfinished(userData, { ...update, switcher: process.ppid })
-  expect(isChanging(userData)).toBe(false)
+  expect(isSwitching(userData)).toBe(false)
 })
 
 test('who shares the installation and has data of their own isn’t part of somebody’s update', () => {
@@ -96,12 +96,16 @@ test('who shares the installation and has data of their own isn’t part of some
   const running = { root, version: '0.1.0', userData: other }
   expect(returnFromUpdate(running, theirs)).toEqual({ notStarted: null, onTrial: false })
   keepVersion(root, running, theirs)
-  expect([readFileSync(theirs.file, 'utf8'), tables(), readCurrent(root)]).toEqual([
+  expect([readFileSync(theirs.file, 'utf8'), tables(), readCurrentVersion(root)]).toEqual([
     'their tables',
     'new tables',
     '0.1.0',
   ])
 
   keepVersion(root, { root, version: '0.2.0', userData }, data)
-  expect([readCurrent(root), readUnfinished(userData), existsSync(data.copy)]).toEqual(['0.2.0', null, false])
+  expect([readCurrentVersion(root), readUnfinished(userData), existsSync(data.copy)]).toEqual([
+    '0.2.0',
+    null,
+    false,
+  ])
 })

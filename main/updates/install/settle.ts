@@ -1,30 +1,40 @@
-// What a start does about an update that has begun: the new version makes itself the one in use, or any other finds out
-// that the new one didn't start.
+// What each start of the application does about an unfinished update. The new version makes itself the one in use.
+// Any other version notices that the new one didn't start, and cleans up after it.
 
 import { readFileSync, rmSync } from 'node:fs'
 import { isNewerVersion } from '../versions'
-import { type OwnData, putBack } from './data'
-import { readCurrent, removeFailed, removeOldVersions, writeBefore, writeCurrent } from './layout'
+import { type OwnData, restoreCopy } from './data'
+import {
+  readCurrentVersion,
+  removeFailedVersion,
+  removeOldVersions,
+  writeCurrentVersion,
+  writePreviousVersion,
+} from './layout'
 import { forgetUnfinished, readUnfinished } from './unfinished'
 
-/** What runs; `root` is the folder of its installation, and null for a checkout. */
-export interface Running {
+/** The version that runs now. */
+export interface RunningVersion {
+  /** The folder of its installation. Null for a checkout of the code. */
   root: string | null
   version: string
   userData: string
 }
 
 export interface BegunUpdate {
-  /** The version that didn't start, when this one is back for it. */
+  /** The new version that didn't start, so that this one is back. Null: there is none. */
   notStarted: string | null
   /** This version is new, and still has to show that it works. */
-  onTrial: boolean
+  isOnTrial: boolean
 }
 
-/** Whoever starts the application again meanwhile is only impatient: the new version's window is on its way. */
-export function isChanging(userData: string): boolean {
+/**
+ * Whether switch.mjs is just starting another version. Somebody who starts the application meanwhile only has to
+ * wait.
+ */
+export function isSwitching(userData: string): boolean {
   const switcher = readUnfinished(userData)?.switcher
-  // What it starts itself is meant to go on.
+  // A version that switch.mjs itself has started is meant to run.
   if (!switcher || switcher === process.ppid) return false
   try {
     return readFileSync(`/proc/${switcher}/cmdline`, 'utf8').includes('switch.mjs')
@@ -33,36 +43,42 @@ export function isChanging(userData: string): boolean {
   }
 }
 
-/** Before anybody opens the data. Whoever opens it next puts it back, or their work would go when somebody later does. */
-export function returnFromUpdate({ root, version, userData }: Running, data: OwnData): BegunUpdate {
+/**
+ * Cleans up after an update whose new version didn't start. Call it before anybody opens the data: whichever version
+ * starts next has to restore it. If a later one did, the work of those in between would be lost.
+ */
+export function returnFromUpdate({ root, version, userData }: RunningVersion, data: OwnData): BegunUpdate {
   const update = readUnfinished(userData)
-  const isHere = update !== null && update.root === root
-  const onTrial = isHere && update.to === version
-  if (update && !onTrial) {
-    putBack(data, update.startedAt)
+  // The update may belong to another installation that works on the same data.
+  const isOfThisInstallation = update !== null && update.root === root
+  const isOnTrial = isOfThisInstallation && update.to === version
+  if (update && !isOnTrial) {
+    restoreCopy(data, update.startedAt)
     forgetUnfinished(userData)
   }
-  if (!isHere || onTrial) return { notStarted: null, onTrial }
-  // An older one has worked before, and no release brings it again: a window closed too soon, or a power cut, isn't its fault.
-  if (isNewerVersion(update.to, update.from)) attempt(() => removeFailed(update.root, update.to))
-  return { notStarted: update.to, onTrial }
+  if (!isOfThisInstallation || isOnTrial) return { notStarted: null, isOnTrial }
+
+  // When the user went back to an older version and that didn't start, it stays: it has worked before, so this may be
+  // due to a power cut or a window that was closed too soon, and it can't be downloaded again.
+  if (isNewerVersion(update.to, update.from)) tryToCleanUp(() => removeFailedVersion(update.root, update.to))
+  return { notStarted: update.to, isOnTrial }
 }
 
-/** Once its first screen stands, and the data is open. */
-export function keepVersion(root: string, { version, userData }: Running, { copy }: OwnData): void {
+/** Makes a version the one in use. Call it once its window shows a screen and the data is open. */
+export function keepVersion(root: string, { version, userData }: RunningVersion, { copy }: OwnData): void {
   const update = readUnfinished(userData)
   if (update) {
-    if (update.from !== version) writeBefore(root, update.from)
-    writeCurrent(root, version)
+    if (update.from !== version) writePreviousVersion(root, update.from)
+    writeCurrentVersion(root, version)
     rmSync(copy, { force: true })
     forgetUnfinished(userData)
   }
-  if (readCurrent(root) !== version) return
-  attempt(() => removeOldVersions(root, version))
+  if (readCurrentVersion(root) !== version) return
+  tryToCleanUp(() => removeOldVersions(root, version))
 }
 
-/** An installation can belong to somebody else, who cleans up when they start it. */
-function attempt(cleanUp: () => void): void {
+/** Somebody else may own the installation. Then this fails, and everything is cleaned up when they start it. */
+function tryToCleanUp(cleanUp: () => void): void {
   try {
     cleanUp()
   } catch {}

@@ -1,6 +1,9 @@
-// Changes from one version to the other while neither is needed: waits until the old one has ended, starts the new one,
-// and starts the old one again if the new one shows no window. Plain JavaScript on Node.js alone, run by the old
-// version's own: node switch.mjs FOLDER OLD NEW PROCESS FILE. The new version removes FILE when it works.
+// Replaces the old version by the new one: waits until the old one has ended, and starts the new one. If that shows
+// no window, the old one is started again. It needs nothing but the old version's Node.js:
+//
+//   node switch.mjs FOLDER OLD NEW PROCESS FILE
+//
+// PROCESS is the id of the old version's process. The new version removes FILE when it works.
 
 import { spawn } from 'node:child_process'
 import { existsSync, rmSync } from 'node:fs'
@@ -8,7 +11,7 @@ import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 
 const POLL_MS = 100
-/** The user can still have kept the old version open. */
+/** So long the old version has to end. If it doesn't, the user has kept it open, and nothing is replaced. */
 const END_MS = Number(process.env.PLOVIN_UPDATE_END_MS) || 60_000
 const WINDOW_MS = Number(process.env.PLOVIN_UPDATE_WINDOW_MS) || 120_000
 const KILL_MS = 5000
@@ -24,7 +27,7 @@ const isAlive = id => {
   }
 }
 
-/** False when the time is over, in which the computer's sleep doesn't count. */
+/** Waits for a condition. False when the time is over. Time in which the computer sleeps doesn't count. */
 async function until(condition, ms) {
   const end = performance.now() + ms
   while (!condition()) {
@@ -52,23 +55,24 @@ async function end({ pid }) {
     try {
       process.kill(-pid, signal)
     } catch {
-      return // nothing of it is left
+      return // all of its processes have ended
     }
     if (await until(() => !isAlive(pid), KILL_MS)) return
   }
 }
 
+/** The new version works, or the update was given up. */
 const isSettled = () => !existsSync(unfinished)
 
 if (!(await until(() => !isAlive(Number(pid)), END_MS))) {
   rmSync(unfinished, { force: true })
 } else if (isSettled()) {
-  start(from) // it was given up meanwhile
+  start(from) // the update was given up meanwhile
 } else {
-  const fresh = start(to)
-  await until(() => isSettled() || fresh.ended, WINDOW_MS)
+  const newVersion = start(to)
+  await until(() => isSettled() || newVersion.ended, WINDOW_MS)
   if (!isSettled()) {
-    if (fresh.pid) await end(fresh)
+    if (newVersion.pid) await end(newVersion)
     start(from)
   }
 }

@@ -1,5 +1,7 @@
-// Puts a new version beside the one that runs. It has its own name only once it is whole.
+// Unpacks a new version into a folder beside the one that runs. The folder gets its right name only once the version
+// is complete.
 
+import { existsSync } from 'node:fs'
 import { access, chmod, constants, rename, rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import { flush } from '../../../common/node/flush.mjs'
@@ -9,10 +11,10 @@ import type { InstallPlan } from '../releases'
 import { unpackingFolder } from './layout'
 
 const UNPACK_MS = 120_000
-const TRY_MS = 20_000
+const FIRST_RUN_MS = 20_000
 const UNZIP_DISK_FULL = 50
 
-/** `root` is the folder of the installation. */
+/** Unpacks a verified installer into `root`, the folder of the installation. */
 export async function unpack(
   root: string,
   { version, artifactPath, appBundleName }: InstallPlan,
@@ -27,22 +29,23 @@ export async function unpack(
     if (code !== 0) {
       throw installFailed(`Couldn’t unpack ${version}: ${stderr.trim() || 'the archive can’t be read'}`)
     }
-    const fresh = join(folder, appBundleName, version)
-    const node = join(fresh, 'node')
-    const isWhole = await Promise.all([access(join(fresh, 'main', 'index.js')), access(node)]).catch(
-      () => null,
-    )
-    if (!isWhole) throw installFailed(`The archive of ${version} doesn’t hold that version.`)
-    // Not every program that unpacks keeps it.
-    await chmod(node, 0o755)
-    const tried = await run(node, ['--version'], { timeoutMs: TRY_MS })
-    if (tried.code !== 0) {
-      throw installFailed(`${version} doesn’t run on this computer: ${tried.stderr.trim()}`)
+
+    const unpacked = join(folder, appBundleName, version)
+    const node = join(unpacked, 'node')
+    for (const file of [node, join(unpacked, 'main', 'index.js')]) {
+      if (!existsSync(file)) throw installFailed(`The archive of ${version} doesn’t hold that version.`)
     }
-    await flush(fresh)
-    const place = join(root, version)
-    await rm(place, { recursive: true, force: true })
-    await rename(fresh, place)
+    // Python doesn't keep the right to run a file when it unpacks one.
+    await chmod(node, 0o755)
+    const firstRun = await run(node, ['--version'], { timeoutMs: FIRST_RUN_MS })
+    if (firstRun.code !== 0) {
+      throw installFailed(`${version} doesn’t run on this computer: ${firstRun.stderr.trim()}`)
+    }
+
+    await flush(unpacked)
+    const versionFolder = join(root, version)
+    await rm(versionFolder, { recursive: true, force: true })
+    await rename(unpacked, versionFolder)
   } finally {
     await rm(folder, { recursive: true, force: true })
   }

@@ -1,4 +1,4 @@
-// Reads "latest.json": one signed list of installers for all systems.
+// Reads "latest.json", a list of signed installers for all systems.
 
 import { isObject } from '../../../common/texts'
 import type { UpdateConfig } from '../config'
@@ -6,8 +6,9 @@ import { UpdateFailure } from '../failures'
 import type { UpdateTransport } from '../http'
 import type { ArtifactKind, Release, ReleaseArtifact, ReleaseSource } from '../releases'
 import { isVersion, plainVersion } from '../versions'
-import { invalid, lastSegment, type ReleaseContext, readReleaseFile } from './context'
+import { invalidResponse, lastSegment, type ReleaseContext, readReleaseFile } from './context'
 
+/** How many characters of the notes are read. */
 const LONGEST = { url: 2048, title: 200, summary: 4000 }
 
 export const manifestSource = (config: UpdateConfig, http: UpdateTransport): ReleaseSource => ({
@@ -18,32 +19,34 @@ export const manifestSource = (config: UpdateConfig, http: UpdateTransport): Rel
   },
 })
 
-const wrong = (reason: string) => invalid(`Release manifest ${reason}.`)
+const invalidManifest = (reason: string) => invalidResponse(`Release manifest ${reason}.`)
 
 export function parseManifest(body: unknown, context: ReleaseContext): Release {
-  if (!isObject(body)) throw wrong("isn't a JSON object")
+  if (!isObject(body)) throw invalidManifest("isn't a JSON object")
   const { schemaVersion, artifacts } = body
   if (schemaVersion !== 1) {
     const isNewer = typeof schemaVersion === 'number' && schemaVersion > 1
-    throw wrong(
+    throw invalidManifest(
       isNewer ? `uses schema ${schemaVersion}, newer than this app understands` : 'has no schemaVersion 1',
     )
   }
-  if (body.product !== context.product) throw wrong(`is for "${body.product}", not ${context.product}`)
+  if (body.product !== context.product) {
+    throw invalidManifest(`is for "${body.product}", not ${context.product}`)
+  }
   if (body.channel !== context.channel) {
-    throw wrong(`is for channel "${body.channel}", not ${context.channel}`)
+    throw invalidManifest(`is for channel "${body.channel}", not ${context.channel}`)
   }
   const version = versionOf(body, 'version')
   const minimumVersion = body.minimumVersion == null ? null : versionOf(body, 'minimumVersion')
-  if (!Array.isArray(artifacts)) throw wrong('has no artifacts list')
+  if (!Array.isArray(artifacts)) throw invalidManifest('has no artifacts list')
 
-  const entry = artifacts
+  const [entry] = artifacts
     .filter(isObject)
-    .filter(each => each.platform === context.platform && rank(each, context) !== null)
-    .sort((a, b) => rank(a, context)! - rank(b, context)!)[0]
+    .filter(installer => installer.platform === context.platform && rank(installer, context) !== null)
+    .sort((one, other) => rank(one, context)! - rank(other, context)!)
   if (!entry) {
-    const wanted = `${context.kinds.join(' or ')} installer for ${context.platform}/${context.arch}`
-    throw new UpdateFailure('no_artifact', `Release ${version} has no ${wanted}.`)
+    const missing = `${context.kinds.join(' or ')} installer for ${context.platform}/${context.arch}`
+    throw new UpdateFailure('no_artifact', `Release ${version} has no ${missing}.`)
   }
   return {
     product: context.product,
@@ -58,27 +61,30 @@ export function parseManifest(body: unknown, context: ReleaseContext): Release {
 
 function versionOf(body: Record<string, unknown>, field: string): string {
   const version = body[field]
-  if (!isVersion(version)) throw wrong(`${field} "${version}" isn't semver`)
+  if (!isVersion(version)) throw invalidManifest(`${field} "${version}" isn't semver`)
   return plainVersion(version)
 }
 
-/** The preferred kind first, and within it what was made for this processor. Null: not for this computer. */
+/**
+ * The best installer for this computer has the lowest rank: it is of the preferred kind, and made for this very
+ * processor. Null when it doesn't run here.
+ */
 function rank({ kind, arch }: Record<string, unknown>, context: ReleaseContext): number | null {
-  const place = context.kinds.indexOf(kind as ArtifactKind)
-  if (place < 0 || (arch !== context.arch && arch !== 'universal')) return null
-  return place * 2 + (arch === context.arch ? 0 : 1)
+  const kindRank = context.kinds.indexOf(kind as ArtifactKind)
+  if (kindRank < 0 || (arch !== context.arch && arch !== 'universal')) return null
+  return kindRank * 2 + (arch === context.arch ? 0 : 1)
 }
 
 function artifactOf(entry: Record<string, unknown>, context: ReleaseContext): ReleaseArtifact {
   const kind = entry.kind as ArtifactKind
-  const named = typeof entry.url === 'string' ? entry.url.trim() : ''
-  if (!named) throw wrong('installer has no url')
-  if (!URL.canParse(named, context.url)) throw wrong(`installer url "${named}" isn't a URL`)
-  const url = new URL(named, context.url).href
-  if (!context.allowUrl(url)) throw wrong(`installer url ${url} isn't allowed (https only)`)
+  const address = typeof entry.url === 'string' ? entry.url.trim() : ''
+  if (!address) throw invalidManifest('installer has no url')
+  if (!URL.canParse(address, context.url)) throw invalidManifest(`installer url "${address}" isn't a URL`)
+  const url = new URL(address, context.url).href
+  if (!context.allowUrl(url)) throw invalidManifest(`installer url ${url} isn't allowed (https only)`)
   const size = entry.size ?? null
   if (size !== null && !(Number.isSafeInteger(size) && (size as number) > 0)) {
-    throw wrong("installer size isn't a positive whole number")
+    throw invalidManifest("installer size isn't a positive whole number")
   }
   const signature = signatureOf(entry.signature)
   return {
@@ -89,8 +95,8 @@ function artifactOf(entry: Record<string, unknown>, context: ReleaseContext): Re
     size: size as number | null,
     signature,
     fileName: fileNameOf(entry.fileName, url, kind),
-    sha256: hex(entry.sha256, 'sha256', 64, true),
-    sha512: hex(entry.sha512, 'sha512', 128, false),
+    sha256: readHex(entry.sha256, 'sha256', { length: 64, isRequired: true }),
+    sha512: readHex(entry.sha512, 'sha512', { length: 128, isRequired: false }),
   }
 }
 
@@ -98,7 +104,7 @@ function signatureOf(value: unknown): string | null {
   if (value == null) return null
   const isBase64 =
     typeof value === 'string' && value.length <= 1024 && /^[A-Za-z0-9+/]+={0,2}$/.test(value.trim())
-  if (!isBase64) throw wrong("installer signature isn't base64")
+  if (!isBase64) throw invalidManifest("installer signature isn't base64")
   return value.trim()
 }
 
@@ -110,13 +116,13 @@ function fileNameOf(raw: unknown, address: string, kind: ArtifactKind): string {
     !/[/\\\0]/.test(name) &&
     !name.startsWith('.') &&
     name.toLowerCase().endsWith(`.${kind}`)
-  if (!isPlain) throw wrong(`installer file name "${name}" isn't a plain .${kind} file name`)
+  if (!isPlain) throw invalidManifest(`installer file name "${name}" isn't a plain .${kind} file name`)
   return name
 }
 
 function notesOf(value: unknown, allowUrl: (address: string) => boolean): Release['notes'] {
   if (value == null) return { title: null, summary: null, url: null }
-  if (!isObject(value)) throw wrong('notes is not an object')
+  if (!isObject(value)) throw invalidManifest('notes is not an object')
   const text = (name: keyof typeof LONGEST) => optionalText(value[name], `notes.${name}`, LONGEST[name])
   const address = text('url')
   const title = text('title')
@@ -128,25 +134,29 @@ function notesOf(value: unknown, allowUrl: (address: string) => boolean): Releas
 
 function optionalText(value: unknown, field: string, max: number): string | null {
   if (value == null) return null
-  if (typeof value !== 'string') throw wrong(`field ${field} isn't text`)
+  if (typeof value !== 'string') throw invalidManifest(`field ${field} isn't text`)
   return value.trim().slice(0, max) || null
 }
 
 function optionalDate(value: unknown, field: string): string | null {
   if (value == null) return null
   const time = typeof value === 'string' ? Date.parse(value) : Number.NaN
-  if (Number.isNaN(time)) throw wrong(`field ${field} isn't a date`)
+  if (Number.isNaN(time)) throw invalidManifest(`field ${field} isn't a date`)
   return new Date(time).toISOString()
 }
 
-function hex(value: unknown, field: string, length: number, required: boolean): string | null {
+function readHex(
+  value: unknown,
+  field: string,
+  { length, isRequired }: { length: number; isRequired: boolean },
+): string | null {
   if (value == null) {
-    if (required) throw wrong(`installer has no ${field}`)
+    if (isRequired) throw invalidManifest(`installer has no ${field}`)
     return null
   }
   const text = typeof value === 'string' ? value.trim().toLowerCase() : ''
   if (text.length !== length || !/^[0-9a-f]*$/.test(text)) {
-    throw wrong(`installer ${field} isn't ${length} hex digits`)
+    throw invalidManifest(`installer ${field} isn't ${length} hex digits`)
   }
   return text
 }

@@ -1,14 +1,16 @@
-// Reads "version.json": the names of the newest installers, and nothing that they could be verified with.
+// Reads "version.json", which only has the file names of the newest installers. It has no checksums and no signatures
+// to verify them with.
 
 import { isObject } from '../../../common/texts'
 import type { UpdateConfig } from '../config'
 import { UpdateFailure } from '../failures'
-import { head, type UpdateTransport } from '../http'
+import { requestSize, type UpdateTransport } from '../http'
 import type { UpdateChannel } from '../records'
 import type { ArtifactKind, Release, ReleaseSource } from '../releases'
 import { isNewerVersion, isVersion } from '../versions'
-import { invalid, lastSegment, type ReleaseContext, readReleaseFile, requestOptions } from './context'
+import { invalidResponse, lastSegment, type ReleaseContext, readReleaseFile, requestOptions } from './context'
 
+/** The part of the file for one system. */
 type Section = Record<string, unknown>
 
 const CHANNEL_FIELDS: Record<UpdateChannel, string> = {
@@ -23,7 +25,7 @@ const SECTION_NAMES: Record<string, string[]> = {
 const FILE_NAME =
   /^[a-z\d][a-z\d._ -]*?-(\d+\.\d+\.\d+(?:-[a-z\d.-]+?)?(?:\+[a-z\d.-]+?)?)-(arm64|x64|universal)\.(dmg|zip|exe|appimage)$/i
 const LONGEST = 1024
-const GONE = new Set([404, 410])
+const NOT_THERE = new Set([404, 410])
 
 export const versionJsonSource = (config: UpdateConfig, http: UpdateTransport): ReleaseSource => ({
   name: 'version-json',
@@ -41,35 +43,35 @@ export const versionJsonSource = (config: UpdateConfig, http: UpdateTransport): 
 
     const { artifact, version } = release
     const options = requestOptions(config, channel, signal)
-    const { size, url } = await head(artifact.url, options, http).catch((failure: UpdateFailure) => {
-      if (!GONE.has(failure.status ?? 0)) throw failure
+    const { size, url } = await requestSize(artifact.url, options, http).catch((failure: UpdateFailure) => {
+      if (!NOT_THERE.has(failure.status ?? 0)) throw failure
       const message = `version.json announces ${version}, but ${artifact.fileName} isn't on the server yet.`
       throw new UpdateFailure('no_artifact', message, { retryable: true, status: failure.status })
     })
     if (!context.allowUrl(url)) {
-      throw invalid(`version.json installer redirects to ${url}, which isn't allowed (https only).`)
+      throw invalidResponse(`version.json installer redirects to ${url}, which isn't allowed (https only).`)
     }
     return { ...release, artifact: { ...artifact, size } }
   },
 })
 
-/** Some of these files have a colon within the quotes of a section's name. */
+/** Reads the file's text. In some of these files, the name of a section has a colon too many: `"mac:": {`. */
 export const decodeVersionJson = (text: string): unknown =>
   JSON.parse(text.replace(/"([A-Za-z][A-Za-z\d]*):"(\s*)\{/g, '"$1":$2{'))
 
-const wrong = (reason: string) => invalid(`version.json ${reason}.`)
+const invalidVersionJson = (reason: string) => invalidResponse(`version.json ${reason}.`)
 
 export function parseVersionJson(body: unknown, context: ReleaseContext): Release {
-  if (!isObject(body)) throw wrong("isn't a JSON object")
+  if (!isObject(body)) throw invalidVersionJson("isn't a JSON object")
   const { product, channel, platform, arch, kinds } = context
   const section = channelBody(body, platform)
-  const entry = newestOf(section, context)
+  const entry = newestEntry(section, context)
   const { version, kind, fileName, url } = entry
   if (!kinds.includes(kind) || (entry.arch !== arch && entry.arch !== 'universal')) {
     const message = `Release ${version} is ${fileName}, not an installer for ${platform}/${arch}.`
     throw new UpdateFailure('no_artifact', message)
   }
-  const unknown = { size: null, sha256: null, sha512: null, signature: null }
+  const unknownFacts = { size: null, sha256: null, sha512: null, signature: null }
   return {
     product,
     channel,
@@ -77,12 +79,15 @@ export function parseVersionJson(body: unknown, context: ReleaseContext): Releas
     releasedAt: null,
     minimumVersion: null,
     notes: { title: null, summary: null, url: null },
-    artifact: { kind, platform, arch: entry.arch, url, fileName, ...unknown },
+    artifact: { kind, platform, arch: entry.arch, url, fileName, ...unknownFacts },
   }
 }
 
-/** Who tries the beta gets the release that came after it. */
-function newestOf(section: Section, context: ReleaseContext): Entry {
+/**
+ * The newest installer for the channel. People on the beta channel get a release as soon as it is newer than the last
+ * beta.
+ */
+function newestEntry(section: Section, context: ReleaseContext): Entry {
   const entry = entryOf(section, CHANNEL_FIELDS[context.channel], context)
   if (context.channel !== 'beta' || !('current_version' in section)) return entry
   try {
@@ -94,20 +99,20 @@ function newestOf(section: Section, context: ReleaseContext): Entry {
 }
 
 function channelBody(body: Section, platform: string): Section {
-  const sections = Object.entries(body).filter(
-    (member): member is [string, Section] =>
-      isObject(member[1]) &&
-      Object.values(CHANNEL_FIELDS).some(field => typeof (member[1] as Section)[field] === 'string'),
-  )
+  const sections = Object.entries(body).filter((member): member is [string, Section] => isSection(member[1]))
   if (!sections.length) return body
   const names = SECTION_NAMES[platform] ?? ['linux', platform]
-  const found = sections.find(([name]) => names.includes(platformKeyOf(name)))
-  if (!found) throw new UpdateFailure('no_artifact', `version.json has no installer for ${platform}.`)
-  return found[1]
+  const [, section] = sections.find(([name]) => names.includes(platformKeyOf(name))) ?? []
+  if (!section) throw new UpdateFailure('no_artifact', `version.json has no installer for ${platform}.`)
+  return section
 }
+
+const isSection = (value: unknown): value is Section =>
+  isObject(value) && Object.values(CHANNEL_FIELDS).some(field => typeof value[field] === 'string')
 
 const platformKeyOf = (name: string): string => name.trim().replace(/:+$/, '').toLowerCase()
 
+/** An installer, as far as its file name says. */
 interface Entry {
   version: string
   arch: string
@@ -118,16 +123,20 @@ interface Entry {
 
 function entryOf(section: Section, field: string, { url: base, allowUrl }: ReleaseContext): Entry {
   const value = section[field]
-  if (typeof value !== 'string' || !value.trim() || value.length > LONGEST) throw wrong(`has no ${field}`)
-  const named = value.trim()
-  if (!URL.canParse(named, base)) throw wrong(`${field} "${named}" isn't a file name or URL`)
-  const url = new URL(named, base).href
-  if (!allowUrl(url)) throw wrong(`${field} points to ${url}, which isn't allowed (https only)`)
+  if (typeof value !== 'string' || !value.trim() || value.length > LONGEST) {
+    throw invalidVersionJson(`has no ${field}`)
+  }
+  const address = value.trim()
+  if (!URL.canParse(address, base)) {
+    throw invalidVersionJson(`${field} "${address}" isn't a file name or URL`)
+  }
+  const url = new URL(address, base).href
+  if (!allowUrl(url)) throw invalidVersionJson(`${field} points to ${url}, which isn't allowed (https only)`)
   const fileName = lastSegment(url)
   const [, version, arch, extension] = FILE_NAME.exec(fileName) ?? []
   if (!isVersion(version)) {
     const form = '<name>-<version>-<arch>.dmg|.zip|.exe|.AppImage'
-    throw wrong(`${field} "${named}" doesn't name an installer as ${form}`)
+    throw invalidVersionJson(`${field} "${address}" doesn't name an installer as ${form}`)
   }
   return { version, arch: arch!, kind: extension!.toLowerCase() as ArtifactKind, url, fileName }
 }
