@@ -1,4 +1,4 @@
-// What support has looked at, for the user to see. The newest first.
+// Keeps a list of what support has looked at, for the user to see. The newest entry comes first.
 
 import { record } from '../../core/diagnostics'
 import type { SupportActivity } from '../records'

@@ -1,5 +1,5 @@
-// The keys that the user has given their agents: they stand in the agents' own settings and in the environment, from where
-// they may get into logs and files that support reads.
+// Collects the keys that the user has given to their agents, from the agents' settings and the environment. They may have got into
+// logs and files that support reads, so they are hidden there.
 
 import { open } from 'node:fs/promises'
 import { homedir } from 'node:os'
@@ -11,7 +11,7 @@ import { geminiFolder, opencodeFolder } from '../../integrations'
 const MAX_BYTES = 2 * 1024 * 1024
 const MOST_KEYS = 200
 
-/** In JSON, TOML and lines of an environment alike. */
+/** Finds a value behind a key's name, in JSON, in TOML and in an environment: `"api_key": "…"`, `API_TOKEN=…` */
 const ASSIGNED_KEY =
   /(?:key|token|secret|passw|credential|auth|access|refresh)[\w.-]{0,48}["']?\s*[:=]\s*["']?(?:bearer\s+)?([^\s"',}\]]{16,4096})/gi
 
@@ -39,7 +39,7 @@ function filesOf(env: Env): string[] {
   ]
 }
 
-/** Empty when it can't be read. */
+/** The first 2 MB of a file. Empty when it can't be read. */
 async function beginningOf(path: string): Promise<string> {
   try {
     await using file = await open(path)
@@ -50,7 +50,7 @@ async function beginningOf(path: string): Promise<string> {
   }
 }
 
-/** Words, paths and addresses are no keys. */
+/** The keys in a text. Values without a digit, paths and addresses are no keys. */
 const keysIn = (text: string): string[] =>
   [...text.matchAll(ASSIGNED_KEY)]
     .map(([, value = '']) => value)

@@ -1,4 +1,4 @@
-// Everything that a support person's assistant may ask of this computer, in four groups that are on or off.
+// All tools that a support person's assistant can call on this computer. They are in four groups, each of which is on or off.
 
 import { codeTools } from './code/tools'
 import type { SupportTool } from './tool'
@@ -7,7 +7,7 @@ import { localSettingsTools } from './tools/local-settings'
 import { pipelineTools, preparePipeline } from './tools/pipeline'
 import { screenshotTools } from './tools/screenshot'
 
-/** Made anew each time: the tools of the pipeline are there only once they are prepared. */
+/** The list is made anew each time, because the pipeline's tools are only in it once they are prepared. */
 export const supportTools = (): SupportTool[] => [
   ...diagnosticsTools(),
   ...localSettingsTools(),
@@ -16,5 +16,5 @@ export const supportTools = (): SupportTool[] => [
   ...codeTools(),
 ]
 
-/** Prepares, once, what takes time. Never rejects: what can't be prepared is left out, and tried again next time. */
+/** Prepares the tools that take time. When that fails, they are left out, and the next call tries again. */
 export const prepareCatalog = preparePipeline

@@ -1,5 +1,5 @@
-// Asks the user whether support may read the files of their projects. Only their own click in the system's question
-// shares any.
+// Asks the user whether support may read the files of their projects. No file is shared before they have clicked on "Allow" in this
+// dialog.
 
 import { basename } from 'node:path'
 import { fail, ok, type Result } from '../../core/result'
@@ -35,7 +35,7 @@ export async function codeCandidates(): Promise<CodeCandidate[]> {
     .sort((one, other) => one.name.localeCompare(other.name) || one.root.localeCompare(other.root))
 }
 
-/** Null: the user didn't agree. Without ids it is about all projects that have a folder here. */
+/** The projects that the user has agreed to share, or null when they haven't. Without ids, the question is about all projects here. */
 export async function askToAllowCode(
   projectIds: readonly string[] | null,
   signal: AbortSignal,
@@ -79,5 +79,5 @@ function questionOf(projects: readonly SharedProject[]) {
   }
 }
 
-/** A name that brings its own lines could add words to the question. */
+/** A project's name with line breaks could look like a part of the question. */
 const oneLine = (text: string) => text.replace(/\s+/g, ' ')

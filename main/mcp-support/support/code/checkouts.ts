@@ -1,4 +1,4 @@
-// The projects that have a folder on this computer, which their user may share with support.
+// Finds the projects that have a folder on this computer. The user can share these with support.
 
 import { settingsFile } from '../../../core/settings-file'
 import { findCheckout } from '../../../git'
@@ -6,7 +6,7 @@ import { findCheckout } from '../../../git'
 interface LocalCheckout {
   projectId: string
   path: string
-  /** The folder as the user knows it. */
+  /** The folder as the user knows it, with "~" for the home folder. */
   root: string
 }
 
@@ -20,7 +20,7 @@ export async function localCheckouts(): Promise<LocalCheckout[]> {
   )
 }
 
-/** Null as well when it can't be looked up. */
+/** The folder of a project on this computer. Null when it has none, or when that can't be looked up. */
 export const checkoutOf = async (projectId: string) => {
   try {
     return await findCheckout(projectId)

@@ -1,5 +1,5 @@
-// Turns a path that support asks for into a place inside the checkout. No way leads out of it, through links neither, nor
-// to what is never shared.
+// Checks the paths that support asks for. They must stay within the checkout, also when links are followed, and must not lead to a
+// file that is never shared.
 
 import { realpath } from 'node:fs/promises'
 import { isAbsolute, join, posix, relative, sep, win32 } from 'node:path'
@@ -12,9 +12,9 @@ import { isWithin } from './root'
 const LONGEST_PATH = 1000
 
 export interface ConfinedPath {
-  /** Without links on the way to it. */
+  /** The absolute path, with all links followed. */
   abs: string
-  /** From the checkout's root, with "/"; empty for the root itself. */
+  /** The path from the checkout's root, with "/" between folders. Empty for the root itself. */
   rel: string
 }
 
@@ -23,14 +23,14 @@ const outside = (message: string) => new SupportToolError('outside_checkout', me
 const blocked = (path: string, reason: string) =>
   new SupportToolError('blocked_path', `${path} is never shared (${reason}).`)
 
-/** Without "." and "..": empty for the root. */
+/** Checks a relative path and takes "." and ".." out of it. Empty for the checkout's root. Throws when it leaves the checkout. */
 export function cleanRelative(input: unknown, windows = OS.family === 'windows'): string {
   if (input === undefined || input === null || input === '') return ''
   if (typeof input !== 'string') throw invalidArgs('path must be a string.')
   if (input.length > LONGEST_PATH) throw invalidArgs('path is too long.')
   if (input.includes('\0')) throw invalidArgs('path can’t contain NUL.')
   const path = windows ? input.replaceAll('\\', '/') : input
-  // Neither system's way to name a whole place counts, whichever this one is.
+  // Absolute paths are refused in the form of every system, whichever this computer has.
   if (posix.isAbsolute(path) || win32.isAbsolute(path) || /^[a-z]:/i.test(path) || isAbsolute(path)) {
     throw outside('Use a path relative to the checkout.')
   }
@@ -40,7 +40,7 @@ export function cleanRelative(input: unknown, windows = OS.family === 'windows')
   return normal === '.' ? '' : normal
 }
 
-/** Git believes whatever stands in its index, also a way out. */
+/** Whether a path from git's output is within the checkout. Somebody may have written any path into the repository's index. */
 export function isInside(path: string): boolean {
   try {
     return cleanRelative(path) === path
@@ -49,12 +49,14 @@ export function isInside(path: string): boolean {
   }
 }
 
-/** The path of something that is there. */
+/** Checks the path of a file or folder that has to exist. */
 export async function confine(root: string, input: unknown): Promise<ConfinedPath> {
   const relativePath = cleanRelative(input)
   const shownPath = relativePath || '.'
   const path = join(root, relativePath)
   if (!isWithin(root, path)) throw outside('That path leaves the checkout.')
+
+  // A harmless name can be a link to a blocked file, so both are checked.
   const reason = blockedReason(relativePath)
   if (reason) throw blocked(shownPath, reason)
   const abs = await realpath(path).catch(error => {
@@ -75,7 +77,7 @@ function unreachable(path: string, code?: string): SupportToolError {
 
 const relOf = (root: string, abs: string): string => relative(root, abs).split(sep).join('/')
 
-/** For git, which looks it up in its own index and commits. Absent: the whole checkout. */
+/** Checks a path for git, which also finds files that only exist in its index or commits. Undefined stands for the whole checkout. */
 export function gitPathOf(input: unknown): string | undefined {
   const path = cleanRelative(input)
   const reason = blockedReason(path)
@@ -83,7 +85,7 @@ export function gitPathOf(input: unknown): string | undefined {
   return path || undefined
 }
 
-/** Always the very path, from the top of the checkout. */
+/** Makes git take the path as it is, from the top of the checkout, even if it has a "*" in it. */
 export const literal = (path: string): string => `:(top,literal)${path}`
 
 export const pathspecs = (path?: string): string[] => [path ? literal(path) : ':(top)', ...EXCLUDE_PATHSPECS]

@@ -1,4 +1,5 @@
-// Which of the compared files are or were private keys. Their patches don't tell: one can be a piece from the middle of a key.
+// Finds out which of the compared files hold a private key, or did so before. A patch alone doesn't tell, because it can be a piece
+// from the middle of the key.
 
 import { lstat } from 'node:fs/promises'
 import { join } from 'node:path'
@@ -8,7 +9,7 @@ import { batches } from './diff-patches'
 import { fileHasPrivateKey, PRIVATE_KEY_PATTERN } from './private-key'
 import { entriesOf, gitFailure, type ReadGit } from './read-git'
 
-/** In a commit, or in the index. */
+/** Which of the paths hold a private key in a commit or in the index. */
 export async function storedKeyFiles(
   git: ReadGit,
   commit: string | 'index',
@@ -29,6 +30,7 @@ export async function storedKeyFiles(
     const pattern = ['-E', '-e', PRIVATE_KEY_PATTERN]
     const result = await git('grep', ...options, ...pattern, where, '--', ...batch.map(literal))
     if (result.code > 1) throw gitFailure('grep', result)
+    // In a commit, git puts its name in front of each path: "1a2b3c:config/key.txt".
     const start = commit === 'index' ? 0 : `${commit}:`.length
     keyFiles.push(...entriesOf(result.stdout).map(entry => entry.slice(start)))
   }
@@ -49,7 +51,7 @@ export async function keyFilesInFolder(
   return keyFiles
 }
 
-/** Git shows no content of what is gone, is a link, or lies behind one that leads away. */
+/** Only for a file that is there. For links and for files that are gone, git's patch has no content that could be a key. */
 async function holdsKeyInFolder(root: string, path: string): Promise<boolean> {
   const place = await confine(root, path).catch(() => null)
   const entry = place && (await lstat(join(root, path)).catch(() => null))

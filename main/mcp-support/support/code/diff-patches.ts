@@ -1,12 +1,13 @@
-// The patches of a comparison, file by file.
+// Gets the patches of many files from git, and takes them apart file by file.
 
 import { literal } from './confine'
 import { EXCLUDE_PATHSPECS } from './never-shared'
 import type { GitResult } from './read-git'
 
-/** So long may the paths in one command be together: Windows takes 32,767 characters in all. */
+/** How many characters the paths in one command may have together. Windows allows 32,767 for a whole command. */
 const PATHS_LENGTH = 16_000
 
+/** Divides the paths into groups that each fit into one command. */
 export function batches(paths: readonly string[]): string[][] {
   const all: string[][] = []
   let length = PATHS_LENGTH
@@ -28,7 +29,7 @@ export const onlyPaths = (paths: readonly string[]): string[] => [
 ]
 
 interface Patches {
-  /** None of a file of which only the time has changed. */
+  /** The patch of each file, by its path. A file of which only the time has changed has none. */
   sections: Map<string, string>
   isCut: boolean
 }
@@ -47,7 +48,8 @@ export async function patchesOf(
     isCut ||= truncated
     const split = splitPatch(stdout, batch)
     for (const [path, section] of split.sections) sections.set(path, section)
-    // Names with special characters stand in quotes there. Alone, there is no doubt whose patch it is.
+
+    // Git writes names with special characters in quotes, so these patches can't be assigned. Asked for alone, a patch is clear.
     const unclear = split.hasOthers ? batch.filter(path => !sections.has(path)) : []
     for (const path of unclear) {
       const ownPatch = await patch([path])
@@ -65,14 +67,14 @@ function splitPatch(patch: string, paths: readonly string[]) {
   let hasOthers = false
   for (const section of sectionsIn(patch)) {
     const path = byHead.get(section.slice(0, section.indexOf('\n')))
-    // A file that became a link has two.
+    // A file that was replaced by a link has two patches.
     if (path !== undefined) sections.set(path, (sections.get(path) ?? '') + section)
     else hasOthers = true
   }
   return { sections, hasOthers }
 }
 
-/** No line of a patch's content begins like its head. Between them, git names the files that are in conflict. */
+/** Divides git's output at the head of each patch. Lines in which git only names the files in conflict are left out. */
 const sectionsIn = (patch: string): string[] =>
   `\n${patch}`
     .split('\ndiff --git ')

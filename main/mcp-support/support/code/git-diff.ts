@@ -1,4 +1,5 @@
-// The differences in a checkout or between its commits. What is never shared is named, and not shown.
+// Shows what has changed in a checkout, or between two of its commits. Files that are never shared are named, but their contents
+// aren't shown.
 
 import type { SupportArgs, SupportCall, TextBlock } from '../tool'
 import { givenArgs, invalidArgs } from '../tools/arguments'
@@ -8,7 +9,16 @@ import { keyFilesInFolder, storedKeyFiles } from './diff-keys'
 import { batches, onlyPaths, patchesOf } from './diff-patches'
 import { blockedReason } from './never-shared'
 import { hasPrivateKey } from './private-key'
-import { checkRef, commitOf, entriesOf, gitFailure, gitRo, type ReadGit, verifyRef } from './read-git'
+import {
+  checkRef,
+  commitOf,
+  entriesOf,
+  type GitResult,
+  gitFailure,
+  gitRo,
+  type ReadGit,
+  verifyRef,
+} from './read-git'
 import { rootOf } from './root'
 import { isSettingsFile } from './settings-files'
 import { ALL_LINES, CONTEXT_LINES, hideSettingsPatch } from './settings-patches'
@@ -25,12 +35,15 @@ interface WithheldFile {
   reason: string
 }
 
+/** What is compared with what. */
 interface Comparison {
+  /** "worktree vs index" */
   label: string
-  /** For git. */
+  /** The arguments of `git diff` that name the compared versions. */
   revisions: string[]
-  /** Where the compared files are, besides the folder. */
+  /** The commits in which the compared files are, and whether they are in the index. */
   storedIn: (string | 'index')[]
+  /** Whether the files in the folder itself are compared. */
   withFolder: boolean
 }
 
@@ -57,13 +70,13 @@ export async function gitDiff(args: SupportArgs, call: SupportCall): Promise<Tex
   const git = await gitRo(root, call.signal)
   const comparison = await compare(git, { base, head, staged })
   const diff = async (...options: string[]) => {
-    const at = options.indexOf('--')
+    const pathsStart = options.indexOf('--')
     const result = await git(
       'diff',
       ...SAFE_OPTIONS,
-      ...options.slice(0, at),
+      ...options.slice(0, pathsStart),
       ...comparison.revisions,
-      ...options.slice(at),
+      ...options.slice(pathsStart),
     )
     if (result.code !== 0) throw gitFailure('diff', result)
     return result
@@ -78,12 +91,28 @@ export async function gitDiff(args: SupportArgs, call: SupportCall): Promise<Tex
   const answer = { label: comparison.label, changed, withheld, isWhole, text: '' }
 
   if (stat) {
-    for (const some of batches(shownPaths)) {
-      answer.text += (await diff('--stat=200,160', ...onlyPaths(some))).stdout
+    for (const batch of batches(shownPaths)) {
+      answer.text += (await diff('--stat=200,160', ...onlyPaths(batch))).stdout
     }
-    return textOf(answer)
+  } else {
+    const findKeyFiles = (paths: string[]) =>
+      keyFilesIn(paths, comparison, { root, git, signal: call.signal })
+    await addPatches(answer, shownPaths, { diff, findKeyFiles })
   }
+  return textOf(answer)
+}
 
+interface PatchSource {
+  diff(...options: string[]): Promise<GitResult>
+  findKeyFiles(paths: string[]): Promise<ReadonlySet<string>>
+}
+
+/** Adds the patches of the files to the answer's text, without secrets and without files that hold a private key. */
+async function addPatches(
+  answer: Answer,
+  shownPaths: readonly string[],
+  { diff, findKeyFiles }: PatchSource,
+): Promise<void> {
   const plainPatches = await patchesOf(
     shownPaths.filter(path => !isSettingsFile(path)),
     diff,
@@ -93,26 +122,34 @@ export async function gitDiff(args: SupportArgs, call: SupportCall): Promise<Tex
   const sections = new Map([...plainPatches.sections, ...settingsPatches.sections])
   const isCut = plainPatches.isCut || settingsPatches.isCut
   answer.isWhole &&= !isCut
-  // Only the time of such a file has changed, unless the output ended before its patch.
-  answer.changed = changed.filter(
-    (file, at) => sections.has(file.path) || isCut || at >= MAX_DIFF_FILES || file.status === 'U',
+  // A file without a patch has only got a new time, so it isn't listed, unless the output has ended before its patch.
+  answer.changed = answer.changed.filter(
+    (file, index) => sections.has(file.path) || isCut || index >= MAX_DIFF_FILES || file.status === 'U',
   )
-  const paths = [...sections.keys()]
-  const keys = new Set(comparison.withFolder ? await keyFilesInFolder(root, paths, call.signal) : [])
-  for (const place of comparison.storedIn) {
-    for (const key of await storedKeyFiles(git, place, paths)) keys.add(key)
+
+  const keyFiles = await findKeyFiles([...sections.keys()])
+  for (const path of shownPaths) {
+    const section = sections.get(path) ?? ''
+    if (section && (keyFiles.has(path) || hasPrivateKey(section))) {
+      answer.text += `diff --git — ${path}: withheld (it holds a private key)\n`
+      answer.withheld.push({ path, reason: 'holds a private key' })
+    } else {
+      answer.text += settingsPatches.sections.has(path) ? hideSettingsPatch(path, section) : section
+    }
   }
-  for (const name of shownPaths) {
-    const section = sections.get(name) ?? ''
-    const isKey = section && (keys.has(name) || hasPrivateKey(section))
-    answer.text += isKey
-      ? `diff --git — ${name}: withheld (it holds a private key)\n`
-      : settingsPatches.sections.has(name)
-        ? hideSettingsPatch(name, section)
-        : section
-    if (isKey) withheld.push({ path: name, reason: 'holds a private key' })
+}
+
+/** Which of the files are or were a private key, in any of the compared versions. */
+async function keyFilesIn(
+  paths: string[],
+  { withFolder, storedIn }: Comparison,
+  { root, git, signal }: { root: string; git: ReadGit; signal: AbortSignal },
+): Promise<Set<string>> {
+  const keyFiles = new Set(withFolder ? await keyFilesInFolder(root, paths, signal) : [])
+  for (const place of storedIn) {
+    for (const path of await storedKeyFiles(git, place, paths)) keyFiles.add(path)
   }
-  return textOf(answer)
+  return keyFiles
 }
 
 interface Answer {
@@ -124,7 +161,7 @@ interface Answer {
 }
 
 function textOf({ label, changed, withheld, isWhole, text }: Answer): TextBlock[] {
-  const count = `${changed.length} ${changed.length === 1 ? 'file' : 'files'} changed`
+  const count = changed.length === 1 ? '1 file changed' : `${changed.length} files changed`
   const lines = [
     `${label} · ${count}${isWhole ? '' : ' (cut: narrow with path or use stat)'}`,
     ...changed.map(file => `${file.status}\t${file.path}`),
@@ -136,7 +173,7 @@ function textOf({ label, changed, withheld, isWhole, text }: Answer): TextBlock[
   return textBlocks(lines.join('\n'), 'narrow with path, or use stat: true')
 }
 
-/** The repository's settings would change what the output looks like, or run programs to make it. */
+/** Without these options, the repository's settings could change the form of the output, or start programs that make it. */
 const SAFE_OPTIONS = [
   '--no-ext-diff',
   '--no-textconv',
@@ -170,32 +207,32 @@ async function compare(
   }
   return {
     label: `worktree vs ${base ?? 'index'}`,
-    // Git would show all sides of a file in conflict at once, in a form of its own.
+    // For a file in conflict, git would otherwise show all versions at once, in another form.
     revisions: from ? revisions : ['--ours'],
     storedIn: stored,
     withFolder: true,
   }
 }
 
-/** Pairs of status and path. A file in conflict comes twice. */
+/** The output has pairs of status and path. A file in conflict comes twice, and its first status counts. */
 function parseNameStatus(output: string): ChangedFile[] {
   const items = entriesOf(output)
   const files = new Map<string, ChangedFile>()
-  for (let at = 0; at + 1 < items.length; at += 2) {
-    const [status = '', path = ''] = items.slice(at, at + 2)
+  for (let index = 0; index + 1 < items.length; index += 2) {
+    const [status = '', path = ''] = items.slice(index, index + 2)
     if (!files.has(path)) files.set(path, { status, path })
   }
   return [...files.values()]
 }
 
-/** Triples of status, old path and new path. */
+/** Both names of files that were renamed from or to one that is never shared. The output has triples of status, old and new path. */
 function secretNames(output: string): Set<string> {
   const items = entriesOf(output)
-  const pairs = items.flatMap((_, at) => (at % 3 === 0 ? [items.slice(at + 1, at + 3)] : []))
+  const pairs = items.flatMap((_, index) => (index % 3 === 0 ? [items.slice(index + 1, index + 3)] : []))
   return new Set(pairs.filter(pair => pair.some(path => blockedReason(path))).flat())
 }
 
-/** Git's own exclusions know fewer spellings of a name. */
+/** Git has left out most files that are never shared. This finds the rest, since it knows more spellings of their names. */
 function separateWithheld(files: ChangedFile[], secret: Set<string>) {
   const reasonOf = (path: string) => {
     if (!isInside(path)) return 'not a path in the checkout'

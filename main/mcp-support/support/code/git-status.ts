@@ -1,4 +1,4 @@
-// What has changed in a checkout, and how its commits came to be.
+// Reads git's status and log of a checkout.
 
 import type { SupportArgs, SupportCall, TextBlock } from '../tool'
 import { givenArgs } from '../tools/arguments'
@@ -44,7 +44,7 @@ export async function gitLog(args: SupportArgs, call: SupportCall): Promise<Text
   const git = await gitRo(root, call.signal)
   const logScope = { checkout: display, ref: ref ?? 'HEAD', path: path ?? null }
   const start = ref ? await verifyRef(git, ref) : await commitOf(git, 'HEAD')
-  // A repository without commits.
+  // A repository without commits has no log.
   if (!start) return jsonBlocks({ ...logScope, entries: [], truncated: false })
   const result = await git(
     'log',
@@ -67,11 +67,12 @@ export async function gitLog(args: SupportArgs, call: SupportCall): Promise<Text
   return jsonBlocks({ ...logScope, entries, truncated: result.truncated }, 'use a smaller limit')
 }
 
-/** No field has a NUL, whatever somebody wrote into a commit. */
+/** All fields of all commits come in one row, with a NUL behind each. No text in a commit can have a NUL itself. */
 function parseLog(output: string) {
   const fields = entriesOf(output)
-  const commits = Array.from({ length: Math.floor(fields.length / LOG_FIELDS.length) }, (_, at) =>
-    fields.slice(at * LOG_FIELDS.length, (at + 1) * LOG_FIELDS.length),
+  const count = LOG_FIELDS.length
+  const commits = Array.from({ length: Math.floor(fields.length / count) }, (_, index) =>
+    fields.slice(index * count, (index + 1) * count),
   )
   return commits.map(([sha, short, author, email, at, parents = '', subject]) => ({
     sha,

@@ -18,7 +18,7 @@ interface ListingEntry {
   type: 'file' | 'dir' | 'symlink' | 'other'
   blocked?: true
   bytes?: number
-  /** A folder that is not looked into. */
+  /** Set for a folder whose contents aren't listed. */
   notExpanded?: true
 }
 
@@ -30,7 +30,8 @@ export async function listDir(args: SupportArgs, call: SupportCall): Promise<Tex
   if (!(await lstat(abs)).isDirectory()) throw invalidArgs(`${shownPath} is a file: use code_read_file.`)
 
   const entries: ListingEntry[] = []
-  /** False: there is no room for more. */
+
+  /** Adds the folder's contents to the list. False when the list is full. */
   async function walk(folder: string, parentPath: string, level: number): Promise<boolean> {
     checkAborted(call.signal)
     const children = await readdir(folder, { withFileTypes: true }).catch(() => [])

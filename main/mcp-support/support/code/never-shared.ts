@@ -1,19 +1,19 @@
-// What support never sees of a checkout, whatever the user has allowed: the files that hold keys and passwords by their names.
+// Knows the files that support never sees, whatever the user has allowed. Their names tell that they hold keys or passwords.
 
 /** Folders that are never entered. */
 const BLOCKED_DIRS = ['.git', '.ssh', '.aws', '.azure', '.kube']
 const BLOCKED_NAMES = ['.npmrc', '.pypirc', '.netrc', '.htpasswd', '.pgpass', '.envrc', '.git-credentials']
 const EXTENSIONS = ['.pem', '.key', '.p12', '.pfx', '.p8', '.jks', '.keystore', '.ppk', '.tfvars']
 const KEY_PREFIXES = ['id_rsa', 'id_dsa', 'id_ecdsa', 'id_ed25519', '.yarnrc']
-/** They show how an environment file is written. */
+/** Endings of environment files that are only examples, so that they may be shown: ".env.example". */
 const ENV_TEMPLATES = ['.example', '.sample', '.template']
 
 export const BLOCKED_NOTE =
   'Never shared: .git, .env files (templates like .env.example are readable), keys and certificates, SSH/cloud/Docker/Kubernetes credentials, package-registry tokens, Terraform state, and any file holding a private key block.'
 
 /**
- * Keeps the same files out of git's own output. Git knows no exception from an exclusion, so templates of environment
- * files are left out there as well.
+ * The same files for git's commands, so that its output doesn't have them. Git can't make an exception from an exclusion, so examples
+ * of environment files are missing there as well.
  */
 export const EXCLUDE_PATHSPECS: readonly string[] = [
   '.git',
@@ -55,8 +55,8 @@ export const EXCLUDE_PATHSPECS: readonly string[] = [
 ].map(glob => `:(exclude,icase,glob)**/${glob}`)
 
 /**
- * A name as the rules compare it. File systems take more for the same name than its capitals: compatible characters, signs
- * without a width, and on Windows dots and blanks at the end.
+ * The form of a name that the rules are compared with. For a file system, names can be the same although they are written differently:
+ * with capitals, with invisible characters, or on Windows with dots and blanks at the end.
  */
 function comparableName(segment: string): string {
   const name = segment
@@ -74,7 +74,7 @@ export const segmentsOf = (path: string): string[] =>
     .filter(segment => segment && segment !== '.')
     .map(comparableName)
 
-/** Null: the path may be shared. */
+/** Why the file is never shared, in a few words: "environment file". Null when it may be shared. */
 export function blockedReason(path: string): string | null {
   const segments = segmentsOf(path)
   const base = segments.at(-1)
@@ -84,6 +84,7 @@ export function blockedReason(path: string): string | null {
   return RULES.find(([applies]) => applies(base, segments.at(-2)))?.[1](base) ?? null
 }
 
+/** `base` is the file's name, `folder` that of the folder around it. */
 type Rule = [applies: (base: string, folder?: string) => boolean, reason: (base: string) => string]
 
 const RULES: Rule[] = [

@@ -1,12 +1,12 @@
-// Makes sure that what git would read is the checkout's own. A repository can keep its history in another one, or be no more
-// than a link to it, and then git would tell support about that one.
+// Makes sure that git only reads the checkout's own repository. A repository can be a link to another one, or take its history from
+// there, and then support would see that other one.
 
 import { lstat, readdir, readFile, realpath } from 'node:fs/promises'
 import { join } from 'node:path'
 import { SupportToolError } from '../tool'
 import { isWithin } from './root'
 
-/** Where git follows links, seen from its folder. */
+/** Folders in which git follows links, as paths within its own folder. */
 const FOLDERS_WITH_LINKS = [
   '.',
   'objects',
@@ -19,7 +19,7 @@ const FOLDERS_WITH_LINKS = [
   'logs',
 ]
 
-/** Gives git's folder. */
+/** Answers the path of git's folder. Throws when git would read anything outside of it. */
 export async function ownRepository(root: string): Promise<string> {
   const gitDir = join(root, '.git')
   const stats = await lstat(gitDir).catch(() => null)
@@ -41,7 +41,7 @@ async function leadsOutside(gitDir: string): Promise<boolean> {
   return places.some(place => place !== null && !isWithin(gitDir, place))
 }
 
-/** Hooks are often shared. None is run here. */
+/** The links in a folder. A link to shared hooks is fine, because no hook is run here. */
 async function linksIn(folder: string): Promise<string[]> {
   const entries = await readdir(folder, { withFileTypes: true }).catch(() => [])
   return entries

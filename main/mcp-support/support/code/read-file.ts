@@ -1,4 +1,4 @@
-// Reads lines of a text file of a checkout.
+// Shows lines of a text file in a checkout, without its secrets.
 
 import type { FileHandle } from 'node:fs/promises'
 import { redactLines } from '../../../core/process'
@@ -19,7 +19,7 @@ import { hideSettings } from './settings-files'
 
 const MAX_FILE_BYTES = 5 * 1024 * 1024
 const LINE_CHARS = 2000
-/** What is left for the head. */
+/** How many characters the lines may have. The rest is for the line above them that says which lines these are. */
 const BODY_CHARS = TOTAL_CHARS - 1000
 
 export async function readCodeFile(args: SupportArgs, call: SupportCall): Promise<TextBlock[]> {
@@ -36,7 +36,7 @@ export async function readCodeFile(args: SupportArgs, call: SupportCall): Promis
   return textBlocks(`${head}${more}\n${body}`, `continue with startLine=${next ?? last + 1}`)
 }
 
-/** Without the secrets, and with all its lines. */
+/** The whole text of the file, with its secrets hidden. The number of lines stays the same. */
 export async function readText(place: ConfinedPath): Promise<{ text: string; bytes: number }> {
   const { abs, rel } = place
   const refuse = (code: SupportErrorCode, what: string) => new SupportToolError(code, `${rel} ${what}`)
@@ -44,7 +44,7 @@ export async function readText(place: ConfinedPath): Promise<{ text: string; byt
     throw notOpened(rel, (error as NodeJS.ErrnoException).code)
   })
   try {
-    // A folder on the way may have become a link since.
+    // Since the path was checked, a folder on the way may have been replaced by a link.
     if ((await realPathOf(abs)) !== abs) throw refuse('outside_checkout', 'is a symlink.')
     const stats = await file.stat()
     if (stats.isDirectory()) throw invalidArgs(`${rel} is a folder: use code_list_dir.`)
@@ -55,7 +55,7 @@ export async function readText(place: ConfinedPath): Promise<{ text: string; byt
     const text = decode(content)
     if (text === null) throw refuse('binary_file', 'isn’t UTF-8 text.')
     if (hasPrivateKey(text)) throw refuse('blocked_path', 'holds a private key: it is never shared.')
-    // A secret of several lines is known only as a whole, and not between the numbers.
+    // This has to come before the lines get their numbers, because a secret of several lines is only found as a whole.
     return { text: hideSettings(rel, redactLines(text)), bytes: content.length }
   } finally {
     await file.close().catch(() => {})
@@ -73,7 +73,7 @@ function notOpened(path: string, code?: string): SupportToolError {
   )
 }
 
-/** A file may grow while it is read, or lose what it had. */
+/** Reads as many bytes as the file had when it was checked. It may be changed meanwhile. */
 async function readUpTo(file: FileHandle, size: number): Promise<Buffer> {
   const content = Buffer.alloc(size)
   let length = 0
@@ -94,11 +94,11 @@ function decode(content: Buffer): string | null {
 }
 
 interface Lines {
-  /** The first and the last line that are shown. */
+  /** The numbers of the first and the last line that are shown. */
   first: number
   last: number
   total: number
-  /** The line after the last one. */
+  /** The number of the next line. Null when the last one is shown. */
   next: number | null
   body: string
 }

@@ -1,5 +1,5 @@
-// Runs git for support: it reads, changes nothing, starts no other program and reaches no other place, whatever the
-// repository's settings ask for. They come from whoever made the repository.
+// Runs git for support. It may only read the repository: it must not change anything, start other programs or use the network. The
+// repository's settings could ask for all of that, and anybody may have written them, so they are overruled here.
 
 import { execFile } from 'node:child_process'
 import { homedir } from 'node:os'
@@ -15,14 +15,14 @@ const GIT_MAX_BUFFER = 8 * 1024 * 1024
 const PROBE_MAX_BUFFER = 256 * 1024
 
 export interface GitResult {
-  /** 0 as well when the output was cut. */
+  /** The exit code. It is also 0 when git was stopped because its output was too long. */
   code: number
   stdout: string
   stderr: string
   truncated: boolean
 }
 
-/** One command in the checkout. */
+/** Runs a git command in the checkout. */
 export type ReadGit = (...args: string[]) => Promise<GitResult>
 
 const SAFE_CONFIG = [
@@ -39,15 +39,15 @@ const SAFE_CONFIG = [
   'maintenance.auto=false',
   'status.submoduleSummary=false',
   'protocol.allow=never',
-  // Files that would be read wherever they are.
+  // Without these, git would read files anywhere on the computer.
   'core.attributesFile=/dev/null',
   'diff.orderFile=/dev/null',
   'log.mailmap=false',
-  // Would tell of the time when a file had another name.
+  // Otherwise the log of a file would also show commits in which it had another name, which may be one that is never shared.
   'log.follow=false',
 ].flatMap(setting => ['-c', setting])
 
-/** Nothing else of the application's environment, nor of the user's, reaches git. */
+/** The whole environment that git gets. Other variables could steer it. */
 async function gitEnv(): Promise<Env> {
   const shellEnv = await getShellEnv()
   const valueInEnv = (name: string) => shellEnv[name] ?? process.env[name]
@@ -64,7 +64,8 @@ async function gitEnv(): Promise<Env> {
     GIT_PAGER: 'cat',
     PAGER: 'cat',
     GIT_NO_REPLACE_OBJECTS: '1',
-    // In a partial clone, git fetches what is missing. `protocol.allow` isn't enough: the repository can allow single ones.
+    // In a partial clone, git would download what is missing. `protocol.allow` can't prevent it, since the repository's settings can
+    // allow single protocols.
     GIT_ALLOW_PROTOCOL: 'none',
     GIT_NO_LAZY_FETCH: '1',
     ...Object.fromEntries(windowsVariables),
@@ -81,12 +82,12 @@ async function findGit(env: Env): Promise<string> {
 
 const notInstalled = () => new SupportToolError('not_found', 'git isn’t installed on this computer.')
 
-/** For the commands of one call. */
+/** Prepares git for the commands of one call of a tool. */
 export async function gitRo(root: string, signal: AbortSignal): Promise<ReadGit> {
   const gitDir = await ownRepository(root)
   const env = await gitEnv()
   const program = await findGit(env)
-  // Both folders are named: git would look for others, and the repository can name another one itself.
+  // Both folders are named, because git would look for others, and the repository's settings could name another one.
   const base = ['-C', root, `--git-dir=${gitDir}`, `--work-tree=${root}`, '--no-optional-locks', '--no-pager']
   const run = (args: string[], maxBuffer = GIT_MAX_BUFFER) =>
     exec(program, [...base, ...SAFE_CONFIG, ...args], env, signal, maxBuffer)
@@ -98,7 +99,7 @@ type Run = (args: string[], maxBuffer?: number) => Promise<GitResult>
 
 const FILTER_KEY = /^filter\.(.*)\.(?:clean|smudge|process|required)$/is
 
-/** Filters are programs that git runs on the files that it reads. */
+/** Options that switch off the repository's filters. These are programs that git would run on the files that it reads. */
 async function neutralFilters(run: Run): Promise<string[]> {
   const pattern = '^filter\\..*\\.(clean|smudge|process|required)$'
   const result = await run(['config', '--null', '--get-regexp', pattern], PROBE_MAX_BUFFER)
@@ -106,7 +107,7 @@ async function neutralFilters(run: Run): Promise<string[]> {
   if (result.code !== 0) throw gitFailure('config', result)
   const keys = result.stdout.split('\0').map(entry => entry.split('\n', 1)[0] ?? '')
   const drivers = new Set(keys.flatMap(key => FILTER_KEY.exec(key)?.[1] ?? []))
-  // Such a name can't be written in an option, and the filter would stay on.
+  // A name with "=" can't be written in an option, so its filter would stay on.
   if (result.truncated || [...drivers].some(name => /[=\uFFFD]/.test(name))) {
     throw new SupportToolError(
       'internal_error',
@@ -125,7 +126,7 @@ async function neutralFilters(run: Run): Promise<string[]> {
   ])
 }
 
-/** What is ignored in all repositories is the user's own list. A repository can name another file for it. */
+/** Has git ignore the files on the user's own list. The repository's settings could name any other file for it, which git would read. */
 async function userExcludes(run: Run): Promise<string[]> {
   const { code, stdout } = await run(['config', '--global', '--includes', '--get', 'core.excludesFile'])
   return ['-c', `core.excludesFile=${code === 0 ? stdout.trimEnd() : '~/.config/git/ignore'}`]
@@ -178,7 +179,7 @@ export async function verifyRef(git: ReadGit, ref: string): Promise<string> {
   return sha
 }
 
-/** Null: there is none. */
+/** The id of the commit that a ref names. Null when there is none. */
 export async function commitOf(git: ReadGit, ref: string): Promise<string | null> {
   const args = ['--verify', '--quiet', '--end-of-options', `${ref}^{commit}`]
   const { code, stdout } = await git('rev-parse', ...args)
@@ -186,5 +187,5 @@ export async function commitOf(git: ReadGit, ref: string): Promise<string | null
   return code === 0 && /^[0-9a-f]{40,64}$/.test(sha) ? sha : null
 }
 
-/** What git ends with a NUL each. A last one that was cut would be another name. */
+/** Divides output in which each entry ends with a NUL. A last entry without one was cut off, so it is left out. */
 export const entriesOf = (output: string): string[] => output.split('\0').slice(0, -1)

@@ -1,4 +1,4 @@
-// Which folder support may read for a project, and the folders that are refused whatever the user has allowed.
+// Finds the folder that support may read for a project. Some folders are refused whatever the user has allowed, as the home folder.
 
 import { realpath } from 'node:fs/promises'
 import { homedir } from 'node:os'
@@ -10,9 +10,9 @@ import { checkoutOf } from './checkouts'
 
 interface CheckoutRoot {
   projectId: string
-  /** Without links on the way to it. */
+  /** The absolute path, with all links followed. */
   root: string
-  /** As the user knows it. */
+  /** The path as the user knows it, with "~" for the home folder. */
   display: string
 }
 
@@ -64,9 +64,9 @@ export async function assertSafeRoot(
   if (isWithin(path, data) || isWithin(data, path)) throw refuse('holds the app’s own data folder')
 }
 
-/** Both without links. */
+/** Whether a path is the folder itself or lies in it. Both paths must have their links followed. */
 export const isWithin = (parent: string, child: string): boolean =>
   child === parent || child.startsWith(parent.endsWith(sep) ? parent : parent + sep)
 
-/** What isn't there has no links to follow. */
+/** The path with all links followed. One that doesn't exist stays as it is. */
 export const realPathOf = (path: string): Promise<string> => realpath(path).catch(() => resolve(path))

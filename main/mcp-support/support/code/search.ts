@@ -1,4 +1,5 @@
-// Searches the text files of a checkout. What git finds counts only once the file may be shown.
+// Searches the text files of a checkout with git. A hit only counts when its file may be shown, and when the text is still found
+// there once secrets are hidden. Otherwise, a search could find out a secret by guessing.
 
 import { setImmediate } from 'node:timers/promises'
 import { searchableTexts } from '../scrub'
@@ -13,12 +14,14 @@ import { entriesOf, type GitResult, gitFailure, gitRo, type ReadGit, whyFailed }
 import { rootOf } from './root'
 import { isSettingsFile } from './settings-files'
 
+/** How many characters of a line are shown. */
 const HIT_CHARS = 400
+/** How many hits are looked at before other work of this process gets its turn. */
 const BATCH_SIZE = 300
 
 interface Hit {
   path: string
-  /** From 1. */
+  /** The number of the line. The first one is 1. */
   line: number
   text: string
 }
@@ -42,38 +45,24 @@ export async function searchCode(args: SupportArgs, call: SupportCall): Promise<
   const queryOptions = [...(ignoreCase ? ['-i'] : []), regex ? '-E' : '-F', '-e', query]
   const result = await git('grep', '-n', ...OPTIONS, ...queryOptions, '--', ...pathspecs(scope))
   if (result.code > 1) throw searchFailed(result)
-  const mayReport = (line: string, shown = '') => {
+
+  /** `shown` is what remains of the line once its secrets are hidden. */
+  const isFoundIn = (line: string, shown: string) => {
     if (shown === line) return true
-    // What an expression has found there, nobody can tell without looking at the secret.
+    // Whether a regular expression has matched the secret can't be told, so such a line is left out.
     if (regex) return false
     return ignoreCase ? shown.toLowerCase().includes(query.toLowerCase()) : shown.includes(query)
   }
+  const isVisible = visibilityCheck(root, keyFiles)
+  const { hits, hasMore } = await hitsToShow(parseGrep(result.stdout), {
+    root,
+    isVisible,
+    isFoundIn,
+    maxResults,
+    signal: call.signal,
+  })
 
-  const visibleFiles = new Map<string, boolean>()
-  const hits: Hit[] = []
-  let isCut = result.truncated
-  const allHits = parseGrep(result.stdout)
-  const readShownText = settingsLineReader(root)
-  let texts: string[] = []
-  let comparableTexts: string[] = []
-  for (const [at, hit] of allHits.entries()) {
-    if (at % BATCH_SIZE === 0) {
-      // There may be very many, and others have work to do as well.
-      await setImmediate()
-      texts = await Promise.all(allHits.slice(at, at + BATCH_SIZE).map(readShownText))
-      comparableTexts = searchableTexts(texts)
-    }
-    checkAborted(call.signal)
-    const isVisible =
-      visibleFiles.get(hit.path) ?? (!keyFiles.has(hit.path) && (await isShared(root, hit.path)))
-    visibleFiles.set(hit.path, isVisible)
-    if (!isVisible || !mayReport(hit.text, comparableTexts[at % BATCH_SIZE])) continue
-    if (hits.length === maxResults) {
-      isCut = true
-      break
-    }
-    hits.push({ ...hit, text: texts[at % BATCH_SIZE] ?? '' })
-  }
+  const isCut = result.truncated || hasMore
   const head = [
     `${hits.length} ${hits.length === 1 ? 'hit' : 'hits'} for ${regex ? 'regex' : 'text'} “${query}”`,
     scope && ` in ${scope}`,
@@ -86,7 +75,47 @@ export async function searchCode(args: SupportArgs, call: SupportCall): Promise<
   return textBlocks([head.filter(Boolean).join(''), ...lines].join('\n'), 'narrow the query or the path')
 }
 
-/** Without a limit for each file: hits that aren't shown would take the place of others, and so tell of themselves. */
+interface HitFilter {
+  root: string
+  isVisible(path: string): Promise<boolean>
+  isFoundIn(line: string, shown: string): boolean
+  maxResults: number
+  signal: AbortSignal
+}
+
+async function hitsToShow(
+  allHits: readonly Hit[],
+  { root, isVisible, isFoundIn, maxResults, signal }: HitFilter,
+): Promise<{ hits: Hit[]; hasMore: boolean }> {
+  const hits: Hit[] = []
+  const readShownText = settingsLineReader(root)
+  for (let start = 0; start < allHits.length; start += BATCH_SIZE) {
+    await setImmediate()
+    const batch = allHits.slice(start, start + BATCH_SIZE)
+    const texts = await Promise.all(batch.map(readShownText))
+    const textsWithoutSecrets = searchableTexts(texts)
+
+    for (const [index, hit] of batch.entries()) {
+      checkAborted(signal)
+      if (!(await isVisible(hit.path)) || !isFoundIn(hit.text, textsWithoutSecrets[index] ?? '')) continue
+      if (hits.length === maxResults) return { hits, hasMore: true }
+      hits.push({ ...hit, text: texts[index] ?? '' })
+    }
+  }
+  return { hits, hasMore: false }
+}
+
+/** Answers whether the hits of a file may be shown, and remembers it, since a file can have many hits. */
+function visibilityCheck(root: string, keyFiles: ReadonlySet<string>): HitFilter['isVisible'] {
+  const visibleFiles = new Map<string, boolean>()
+  return async path => {
+    const isVisible = visibleFiles.get(path) ?? (!keyFiles.has(path) && (await isShared(root, path)))
+    visibleFiles.set(path, isVisible)
+    return isVisible
+  }
+}
+
+/** There is no limit to the hits of each file. Hits that aren't shown would use it up, and so tell that they exist. */
 const OPTIONS = [
   '-I',
   '-z',
@@ -98,7 +127,7 @@ const OPTIONS = [
   '--no-recurse-submodules',
 ]
 
-/** All there are, whatever is searched for: a number that goes by the query would tell what stands in them. */
+/** All files with private keys, not only those that the query finds: their number is shown, and must not tell what stands in them. */
 async function filesWithKeys(git: ReadGit, scope: string): Promise<Set<string>> {
   const pattern = ['-E', '-e', PRIVATE_KEY_PATTERN]
   const result = await git('grep', '-l', ...OPTIONS, ...pattern, '--', ...pathspecs(scope))
@@ -115,24 +144,26 @@ function searchFailed(result: GitResult) {
     : gitFailure('grep', result)
 }
 
-/** Path, NUL, number, NUL, and the line to its end. A last one that was cut is left out. */
+/** Each hit is the path, NUL, the line's number, NUL, and the line to its end. A last one that was cut off is left out. */
 function parseGrep(output: string): Hit[] {
   const hits: Hit[] = []
-  for (let at = 0; at < output.length; ) {
-    const pathEnd = output.indexOf('\0', at)
-    const lineEnd = pathEnd < 0 ? -1 : output.indexOf('\0', pathEnd + 1)
-    const end = lineEnd < 0 ? -1 : output.indexOf('\n', lineEnd + 1)
+  let start = 0
+  while (start < output.length) {
+    const pathEnd = output.indexOf('\0', start)
+    const numberEnd = pathEnd < 0 ? -1 : output.indexOf('\0', pathEnd + 1)
+    const end = numberEnd < 0 ? -1 : output.indexOf('\n', numberEnd + 1)
     if (end < 0) break
-    const line = Number(output.slice(pathEnd + 1, lineEnd))
+
+    const line = Number(output.slice(pathEnd + 1, numberEnd))
     if (Number.isInteger(line) && line > 0) {
-      hits.push({ path: output.slice(at, pathEnd), line, text: output.slice(lineEnd + 1, end) })
+      hits.push({ path: output.slice(start, pathEnd), line, text: output.slice(numberEnd + 1, end) })
     }
-    at = end + 1
+    start = end + 1
   }
   return hits
 }
 
-/** A line of a settings file is what its whole file makes of it. */
+/** Reads the text to show for a hit. In a settings file, only the whole file tells which values in the line are secrets. */
 function settingsLineReader(root: string): (hit: Hit) => Promise<string> {
   const files = new Map<string, Promise<string[]>>()
   const read = async (path: string) => (await readText(await confine(root, path))).text.split('\n')

@@ -1,14 +1,14 @@
-// The patches of settings files. What is a secret there is told by lines that a patch leaves out, so git gives all of the file, and the
-// rest is taken away once the secrets are hidden.
+// Hides the secrets in the patches of settings files. Lines that a patch leaves out can tell that a value is a secret, so git has to
+// give patches with the whole file. The unchanged lines are taken out again once the secrets are hidden.
 
 import { hideSettings } from './settings-files'
 
-/** For git: more lines than any file has. */
+/** More lines than any file has, so that git's patch has the whole file. */
 export const ALL_LINES = 10_000_000
 /** As many lines as a patch shows above and below a change. */
 export const CONTEXT_LINES = 3
 
-/** `section`: the patch of one file, with all its lines. */
+/** `section` is the patch of one file, with all lines of the file. */
 export function hideSettingsPatch(path: string, section: string): string {
   const lines = section.replace(/\n$/, '').split('\n')
   const at = lines.findIndex(line => line.startsWith('@@ '))
@@ -17,7 +17,7 @@ export function hideSettingsPatch(path: string, section: string): string {
   return [...lines.slice(0, at), ...hunksOf(hideSides(path, body)), ''].join('\n')
 }
 
-/** The file before and after, each for itself: side by side they would tell of each other's values. */
+/** Hides the secrets in the old and in the new file, each by itself. Mixed lines of both would be no valid settings file. */
 function hideSides(path: string, body: readonly string[]): string[] {
   const hidden = [...body]
   for (const otherSide of ['+', '-']) {
@@ -33,16 +33,18 @@ function hideSides(path: string, body: readonly string[]): string[] {
   return hidden
 }
 
-/** The changes, and a few lines around them. */
+/** Leaves only the changes, with a few lines around them, in the form of git's hunks. */
 function hunksOf(body: readonly string[]): string[] {
   const nearChanges = new Set<number>()
   for (const [at, line] of body.entries()) {
     if (/^[-+]/.test(line)) {
-      for (let each = at - CONTEXT_LINES; each <= at + CONTEXT_LINES; each++) nearChanges.add(each)
+      for (let near = at - CONTEXT_LINES; near <= at + CONTEXT_LINES; near++) nearChanges.add(near)
     }
   }
+
   const hunks: string[] = []
   let hunk: string[] = []
+  // Line numbers in the old file ("-") and in the new one ("+").
   const nextLine = { '-': 1, '+': 1 }
   const firstLine = { ...nextLine }
   const closeHunk = () => {
@@ -53,6 +55,7 @@ function hunksOf(body: readonly string[]): string[] {
     if (hunk.length) hunks.push([`@@ ${side('-')} ${side('+')} @@`, ...hunk].join('\n'))
     hunk = []
   }
+
   for (const [at, line] of body.entries()) {
     if (!nearChanges.has(at)) closeHunk()
     else if (!hunk.length) Object.assign(firstLine, nextLine)

@@ -1,5 +1,5 @@
-// The tools that read the project files which the user has shared. None of them writes, runs anything of the project, or
-// changes the repository.
+// The tools with which support reads the project files that the user has shared. None of them changes anything or runs a program of
+// the project.
 
 import type { SupportArgs, SupportCall, SupportTool, TextBlock } from '../tool'
 import { checkAborted } from '../tools/arguments'
@@ -18,7 +18,8 @@ const path = (what: string) => text(1000, `${what} Relative to the checkout root
 const ref = (what: string) => ({ ...text(200, what), minLength: 1 })
 const flag = { type: 'boolean' }
 
-/** An argument as the user's list shows it. */
+// These make the line with which the user's list shows a call: "git diff main..feature -- src/app.ts".
+
 const shownArgument = (value: unknown, length = 120): string =>
   cut(typeof value === 'string' ? value : '', length, () => '…')
 const withPrefix = (mark: string, value: unknown) =>
