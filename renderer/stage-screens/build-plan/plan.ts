@@ -98,7 +98,7 @@ export function placeByKey(phases: Phases, featureId: string, key: string): Plac
   const index = phase.features.indexOf(featureId)
   if (key === 'ArrowUp') return index > 0 ? { phase: phase.number, index: index - 1 } : null
   if (key === 'ArrowDown') {
-    // Behind the next feature, which is before the one after that.
+    // A place is in front of a feature: to get behind the next one, the place after that is needed.
     return index < phase.features.length - 1 ? { phase: phase.number, index: index + 2 } : null
   }
   const neighbour = phases[key === 'ArrowLeft' ? column - 1 : column + 1]

@@ -70,7 +70,7 @@ const shortReason = (sentence: string) =>
     .replace(/\. .*$/s, '')
     .replace(/\.$/, '')
 
-/** The line under a check’s name. */
+/** The line under a check’s name: how it went in short, or why it has no result. */
 export function detailOf(check: CheckView): { text: string; tone?: 'danger' | 'warning' } {
   const whyNoResult = whyUnknown(check)
   if (whyNoResult) return { text: shortReason(whyNoResult), tone: 'danger' }

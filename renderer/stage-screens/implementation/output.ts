@@ -20,7 +20,7 @@ interface WorkInPhase {
   status: string
 }
 
-/** With null, nothing is read. */
+/** Null: the view has the output already, and nothing is read. */
 export const useOutput = (handle: Pick<LoadedStage06, 'taskLog'>, work: WorkInPhase | null) =>
   useStoredLines<TrackerLine>(work && JSON.stringify([work.phase, work.task, work.status]), () =>
     handle.taskLog(work!.phase, work!.task),

@@ -155,7 +155,7 @@ function Work({ handle, viewed, zoomed, onZoom }: PhaseWorkProps) {
           />
         ))}
       <Terminal
-        // A terminal of its own for each output, so that each opens at its end.
+        // Each output has a terminal of its own, so that it opens scrolled to its end.
         key={`${phase.number}:${task?.vaskId}:${fix?.n}`}
         lines={isInFocus ? state.terminal : saved.lines}
         loading={saved.loading}

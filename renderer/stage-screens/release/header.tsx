@@ -79,7 +79,7 @@ const TOOLS: Record<DeployRoute, (tools: readonly string[]) => string> = {
   github_actions: tools => `GitHub Actions${cloudflarePart(tools)}`,
 }
 
-/** The facts in the head. */
+/** The facts in the head: the run, the tools, the document that it starts from, and the version. */
 export function metaOf(state: Stage10View): HeaderItem[] {
   const { run, nextRunNumber, route, stage, upstream, image, phase, production } = state
   const isRunShown = run && run.status !== 'queued' && isShowingRelease(state)

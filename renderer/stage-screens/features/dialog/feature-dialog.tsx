@@ -228,7 +228,7 @@ const decisionOf = (
   changed: Partial<FeatureFields> | null,
 ): FeatureDecision => (row ? { kind: 'edit', featureId: row.id, fields: changed! } : { kind: 'add', fields })
 
-/** What `DetailFields` has, to be read only. */
+/** Shown in place of `DetailFields` when the feature can only be read. */
 function Details({ row, rows }: { row: DecidedFeature; rows: readonly DecidedFeature[] }) {
   return (
     <>

@@ -60,7 +60,7 @@ const splitText = (text: string, separator: string, clean = (part: string) => pa
  * the longest known name is taken.
  */
 function namesIn(text: string, knownNames: readonly string[]): string[] {
-  // The same name however its commas are spaced.
+  // Names whose commas are spaced differently get the same key.
   const keyOf = (pieces: readonly string[]) => pieces.join(', ').toLowerCase()
   const namesByKey = new Map(knownNames.map(name => [keyOf(splitText(name, ',')), name]))
 

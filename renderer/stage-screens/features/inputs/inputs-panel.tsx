@@ -21,7 +21,7 @@ import {
 import styles from './inputs-panel.module.css'
 import { ShippedList } from './shipped-list'
 
-/** In characters. */
+/** The longest target release that can be typed, in characters. */
 const LONGEST_RELEASE = 80
 
 const BACKLOG_TONE: Partial<Record<BacklogItem['kind'], 'accent' | 'neutral' | 'danger'>> = {
@@ -145,7 +145,7 @@ export function InputsPanel({
   )
 }
 
-/** The document that the features come from, and the way to it. */
+/** Names the SPEC that the features come from, and opens its stage. */
 function SpecCard({ state: { spec, specApproval } }: { state: Stage02View }) {
   const navigate = useNavigate()
   const { premise } = useNeighbours()

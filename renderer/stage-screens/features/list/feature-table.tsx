@@ -108,7 +108,7 @@ export function FeatureTable({ rows, editable, handle, onOpen, empty }: FeatureT
 
 interface RowProps {
   row: DecidedFeature
-  /** By name. */
+  /** Names of the features and services that this one depends on. */
   dependencies: string[]
   editable: boolean
   onToggle: () => void

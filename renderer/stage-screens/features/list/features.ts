@@ -12,7 +12,7 @@ export const byPriority = (rows: readonly DecidedFeature[]) =>
     (a, b) =>
       PRIORITIES.indexOf(a.priority) - PRIORITIES.indexOf(b.priority) ||
       (a.phase ?? Infinity) - (b.phase ?? Infinity) ||
-      // Infinity minus itself is NaN.
+      // Two features without a phase: Infinity minus Infinity is NaN.
       0,
   )
 

@@ -23,7 +23,7 @@ const CHECKS_UNREAD =
 
 export function ApprovePhaseDialog({ handle, phase, onClose }: ApprovePhaseDialogProps) {
   const { state } = handle
-  // Remembered for all projects.
+  // The last choice is remembered, and holds for all projects.
   const [continueChoice, setContinueChoice] = useRemembered('plovin:stage06-continue-next')
   const continueNext = continueChoice !== 'false'
   const isMerged = phase.status === 'merged'

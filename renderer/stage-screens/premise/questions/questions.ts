@@ -14,7 +14,7 @@ export interface QuestionDraft {
   order: number[]
   /** The user’s own answer, besides the options. */
   other: string
-  /** For a "text" question. */
+  /** The answer to a "text" question. */
   text: string
   skipped: boolean
 }
@@ -27,7 +27,7 @@ export const emptyDraft = ({ options }: Question): QuestionDraft => ({
   skipped: false,
 })
 
-/** The options and the own answer that are picked, as texts. */
+/** The texts of all picked options, and the user’s own answer if it is picked, too. */
 function pickedTexts({ options }: Question, { picked, other }: QuestionDraft): string[] {
   const texts = picked.flatMap(index => options[index] ?? [])
   return picked.includes(OTHER) && other.trim() ? [...texts, `Other: ${other.trim()}`] : texts
