@@ -202,8 +202,8 @@ export const resolveChannel = (
 ): UpdateChannel => parseChannel(override) ?? parseChannel(stored) ?? fallback
 
 /**
- * What an update replaces: a program, a bundle or a folder, depending on the system. Null: the program isn't where it
- * belongs.
+ * What an update replaces: a program, a bundle or a folder, depending
+ * on the system. Null: the program isn't where it belongs.
  */
 function installedAppPath(exePath: string, platform: string): string | null {
   const family = osFamily(platform)

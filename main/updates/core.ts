@@ -1,5 +1,5 @@
-// What the parts of the updater share: the state that outlasts a run, the present channel, and the listeners to
-// changes.
+// What the parts of the updater share: the state that outlasts a
+// run, the present channel, and the listeners to changes.
 
 import type { UpdateConfig } from './config'
 import { toError, type UpdateFailure } from './failures'

@@ -64,8 +64,8 @@ export function thrownFailure(thrown: unknown, signal: AbortSignal): UpdateFailu
 }
 
 /**
- * A signal that fires after so many ms, or together with `userSignal`. Call `clear` after the attempt, however that
- * ended.
+ * A signal that fires after so many ms, or together with
+ * `userSignal`. Call `clear` after the attempt, however that ended.
  */
 function timeLimit(ms: number, label: string, userSignal?: AbortSignal) {
   const limit = new AbortController()
@@ -86,8 +86,8 @@ function timeLimit(ms: number, label: string, userSignal?: AbortSignal) {
 }
 
 /**
- * The size of the file that a server sends. Null when it doesn't say, or sends the file compressed: then its length
- * is another.
+ * The size of the file that a server sends. Null when it doesn't
+ * say, or sends the file compressed: then its length is another.
  */
 export function declaredSize({ headers }: Response): number | null {
   const isCompressed = !['identity', null].includes(headers.get('content-encoding'))

@@ -86,8 +86,8 @@ export function registerUpdates(update: StartedUpdate, settings: UpdateConfig = 
 }
 
 /**
- * This version stays in use when the window shows a screen. A new one that shows an error in its place makes way
- * again.
+ * This version stays in use when the window shows a screen. A
+ * new one that shows an error in its place makes way again.
  */
 function judgeByFirstScreen(update: StartedUpdate): void {
   let isSettled = false
@@ -103,8 +103,8 @@ function judgeByFirstScreen(update: StartedUpdate): void {
 
     failures++
     if (failures === 1) {
-      // What the previous version has left in the window may have caused the error. The window has forgotten that by
-      // now.
+      // What the previous version has left in the window may have
+      // caused the error. The window has forgotten that by now.
       void window.evaluate('location.reload()', RELOAD_MS).catch(() => {})
       return
     }

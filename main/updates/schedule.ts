@@ -1,5 +1,5 @@
-// When the release server is asked next: usually a day after it has answered. After failures it is asked sooner, and
-// then less and less often.
+// When the release server is asked next: usually a day after it has answered.
+// After failures it is asked sooner, and then less and less often.
 
 import type { UpdateChannel } from './records'
 

@@ -22,8 +22,8 @@ export interface UpdateServices {
   /** Answers why this installation can't be updated, so that nothing is downloaded in vain. Null: it can. */
   mayInstall?: () => Promise<UpdateFailure | null>
   /**
-   * Makes everything ready for the new version, so that only this one has to end. "kept": the user goes on with this
-   * one.
+   * Makes everything ready for the new version, so that only this
+   * one has to end. "kept": the user goes on with this one.
    */
   apply?: (plan: InstallPlan) => Promise<'ready' | 'kept'>
   /** Ends the application. */
@@ -357,8 +357,8 @@ export class UpdateService {
 
     log.info(`install of ${version} handed to the ${kind} installer; quitting`)
     quit?.()
-    // Work that has begun in the meantime can keep the application open. Then the install was given up, and can begin
-    // again.
+    // Work that has begun in the meantime can keep the application
+    // open. Then the install was given up, and can begin again.
     setTimeout(() => {
       this.#apply = { status: 'idle' }
       this.#core.announceChange()

@@ -1,5 +1,5 @@
-// What the updater remembers between runs. When the file is damaged, it begins without it: the application starts all
-// the same.
+// What the updater remembers between runs. When the file is damaged,
+// it begins without it: the application starts all the same.
 
 import { mkdirSync, readFileSync, renameSync } from 'node:fs'
 import { dirname, isAbsolute } from 'node:path'

@@ -1,5 +1,5 @@
-// The accounts service: what the application asks around its sign-in, such as who is signed in, codes by mail, and
-// keys.
+// The accounts service: what the application asks around its
+// sign-in, such as who is signed in, codes by mail, and keys.
 
 import { Hono } from 'hono'
 import { z } from 'zod'
@@ -81,8 +81,8 @@ export function accountsApp(house: House): Hono<WithHolder> {
   app.get('/auth/litellm-token', async c => {
     const holder = c.get('holder')
     const keys = await keysOf(house, holder)
-    // A session from before the person's removal gets their first key only, which the gateway refuses once they are
-    // back.
+    // A session from before the person's removal gets their first
+    // key only, which the gateway refuses once they are back.
     if (!(await workspaceOf(house.db, holder))) keys.gatewayToken = keys.token
     if (house.embedded) return c.json({ data: keys })
     return c.json({ data: { ...keys, teamToken: await teamKeyOf(house, holder) } })

@@ -27,9 +27,9 @@ export interface Holder extends Selectable<AccountTables['users']> {
 }
 
 /**
- * A condition of a query: the session began after the person was removed from the workspace, or they never were.
- * Whoever was removed comes back with a new sign-in only, since the old one may be on a computer that somebody else
- * has by now.
+ * A condition of a query: the session began after the person was removed from the
+ * workspace, or they never were. Whoever was removed comes back with a new sign-in
+ * only, since the old one may be on a computer that somebody else has by now.
  */
 export const isSessionAfterRemoval = (
   signedInAt: string | Expression<string> = sql.ref('sessions.created_at'),

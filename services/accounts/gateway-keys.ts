@@ -7,7 +7,7 @@ import type { Selectable } from 'kysely'
 import { PERMISSIONS } from '../../common/roles'
 import type { House } from '../house'
 import type { Db } from '../storage/records'
-import { workspaceOf } from './callers'
+import { type Holder, workspaceOf } from './callers'
 import type { AccountTables } from './tables'
 
 /** A person's key names its owner: "plv-usr_…-" and a proof that only this installation can make. */
@@ -34,7 +34,7 @@ async function keyOf(house: House, owner: string, passwordNumber: number): Promi
  */
 export async function teamKeyOf(
   house: House,
-  holder: Parameters<typeof workspaceOf>[1],
+  holder: Pick<Holder, 'id' | 'signedInAt'>,
 ): Promise<string | null> {
   const workspace = await workspaceOf(house.db, holder, PERMISSIONS.canApproveDocuments)
   return workspace ? keyOf(house, workspace.id, 0) : null

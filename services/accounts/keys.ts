@@ -79,8 +79,8 @@ async function readOrMakeGatewaySecret(file: string, getKeyStore?: () => KeyStor
   }
   if (!('key' in stored)) return unsealWith(keyStore, stored.sealed)
 
-  // It was stored while there was no key store, or a locked one. Secrets that are added from now on rely on its being
-  // sealed.
+  // It was stored while there was no key store, or a locked one.
+  // Secrets that are added from now on rely on its being sealed.
   try {
     const sealed = await sealWith(keyStore, stored.key)
     if (sealed) writeSecret(file, sealed)
@@ -142,8 +142,8 @@ export async function mustBelongTogether(db: Db, folder: string, keys: Keys, gat
 }
 
 /**
- * What the file holds, or null when there is no such file yet. Each form is a list of fields: the file must have all
- * those of one form.
+ * What the file holds, or null when there is no such file yet. Each
+ * form is a list of fields: the file must have all those of one form.
  */
 function readSecret<T>(file: string, ...forms: string[][]): T | null {
   let text: string
@@ -158,8 +158,8 @@ function readSecret<T>(file: string, ...forms: string[][]): T | null {
     const isWhole = (field: string) => typeof stored[field] === 'string' && stored[field].length >= KEY_LENGTH
     if (forms.some(fields => fields.every(isWhole))) return stored
   } catch {}
-  // A damaged file isn't replaced: new keys would sign everybody out, or make their secrets unreadable, and hide what
-  // happened.
+  // A damaged file isn't replaced: new keys would sign everybody
+  // out, or make their secrets unreadable, and hide what happened.
   throw new Error(`${file} is damaged. Put it back from a backup of the folder.`)
 }
 

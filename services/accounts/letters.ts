@@ -51,8 +51,8 @@ export const lettersInFolder = (folder: string, why = 'There is no mail program'
 })
 
 /**
- * Mails letters, and writes those that can't be mailed into the folder. Sending them still fails, so that people are
- * told.
+ * Mails letters, and writes those that can't be mailed into the
+ * folder. Sending them still fails, so that people are told.
  */
 export const lettersMailedOrKept = (mail: Letters, folder: string): Letters => ({
   byMail: true,
@@ -67,8 +67,8 @@ export const lettersMailedOrKept = (mail: Letters, folder: string): Letters => (
 })
 
 /**
- * Mails letters with a program that works like sendmail: it takes the recipient as an argument, and reads the
- * message.
+ * Mails letters with a program that works like sendmail: it
+ * takes the recipient as an argument, and reads the message.
  */
 export const lettersMailedBy = (program: string, from: string): Letters => ({
   byMail: true,

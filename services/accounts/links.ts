@@ -11,8 +11,8 @@ import { hashPassword } from './passwords'
 export const PASSWORD_PAGE = '/account/password'
 
 /**
- * Makes a link to the page where its owner chooses a password. `email` null: it is for the server's very first
- * account.
+ * Makes a link to the page where its owner chooses a password.
+ * `email` null: it is for the server's very first account.
  */
 export async function makeLink(house: House, email: string | null, lastsMs: number): Promise<string> {
   const now = house.now()
@@ -79,8 +79,8 @@ export async function useLink(
 }
 
 /**
- * Somebody else may have the forgotten password, so all sessions end, and passkeys that were added with it are
- * removed.
+ * Sets a new password. Somebody else may have the forgotten one, so all
+ * sessions end, and the passkeys that were added with it are removed.
  */
 async function replacePassword(tx: Tx, userId: string, password: string): Promise<void> {
   await tx

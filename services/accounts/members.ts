@@ -102,8 +102,8 @@ export function memberRoutes(app: App, house: House): void {
         .set({ removed_at: house.now().toISOString(), joined_at: null, invite_expires_at: null })
         .where('id', '=', member.id)
         .execute()
-      // Their sessions in the application go on, for other workspaces. Those on account pages end: new sessions could
-      // begin there.
+      // Their sessions in the application go on, for other workspaces.
+      // Those on account pages end: new sessions could begin there.
       if (!member.user_id) return
       await tx
         .deleteFrom('sessions')

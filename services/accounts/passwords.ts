@@ -1,5 +1,5 @@
-// Passwords are kept as salted hashes that take a tenth of a second to compute, so that a stolen database doesn't
-// give them away.
+// Passwords are kept as salted hashes that take a tenth of a second
+// to compute, so that a stolen database doesn't give them away.
 
 import { randomBytes, type ScryptOptions, scrypt, timingSafeEqual } from 'node:crypto'
 import { promisify } from 'node:util'

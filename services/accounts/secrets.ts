@@ -204,9 +204,9 @@ async function mustHaveProject(db: Db, caller: Caller, id: string): Promise<void
 }
 
 /**
- * Refuses a new value that is sealed under another key than the team's, when the old one was sealed under that.
- * Earlier versions of the application know only their user's own key: everybody else's stages would go without the
- * secret.
+ * Refuses a new value that is sealed under another key than the team's, when the
+ * old one was sealed under that. Earlier versions of the application know only
+ * their user's own key: everybody else's stages would go without the secret.
  */
 function mustStayShared(stored: SecretEnvelope, replacement: SecretEnvelope, teamKeyId: string): void {
   if (stored.keyId !== teamKeyId || replacement.keyId === teamKeyId) return

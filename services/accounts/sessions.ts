@@ -28,8 +28,8 @@ export interface Account {
 
 interface SessionOptions {
   /**
-   * No code by mail is due for this session: the person has used a passkey, or is fully signed in on the account
-   * pages.
+   * No code by mail is due for this session: the person has used
+   * a passkey, or is fully signed in on the account pages.
    */
   hasSecondFactor?: boolean
 }

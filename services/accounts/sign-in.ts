@@ -38,8 +38,8 @@ interface Credentials {
 }
 
 /**
- * So many misses from one network, for any addresses, are free. Then that network waits, and colleagues elsewhere
- * still get in.
+ * So many misses from one network, for any addresses, are free.
+ * Then that network waits, and colleagues elsewhere still get in.
  */
 const FREE_FROM_ONE_NETWORK = 50
 /** So many misses for one address, from all networks together, are free. */
@@ -49,8 +49,8 @@ const NETWORK_KNOWN_MS = 90 * 24 * 60 * 60_000
 const knownNetworksOf = (email: string) => `places of ${email}`
 
 /**
- * The account that the email and the password belong to, or why nobody gets in with them. The operator's log says it,
- * too.
+ * The account that the email and the password belong to, or why
+ * nobody gets in with them. The operator's log says it, too.
  */
 export async function signInWithPassword(
   house: House,

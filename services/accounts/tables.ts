@@ -12,8 +12,8 @@ export interface AccountTables {
     /** Salted and slow to compute; null until the person has set a password. */
     password: string | null
     /**
-     * Counts their passwords, and each return after a removal: what was let in before, or was about to be, counts no
-     * more.
+     * Counts their passwords, and each return after a removal: what
+     * was let in before, or was about to be, counts no more.
      */
     password_number: Generated<number>
     is_active: 0 | 1

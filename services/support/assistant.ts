@@ -1,5 +1,5 @@
-// The tools by which an admin's AI assistant looks on at a colleague's application. It gets them from the hosted MCP
-// server.
+// The tools by which an admin's AI assistant looks on at a
+// colleague's application. It gets them from the hosted MCP server.
 
 import type { CallToolResult, Tool } from '@modelcontextprotocol/sdk/types.js'
 import { z } from 'zod'
@@ -153,8 +153,8 @@ async function callApplication(
 }
 
 /**
- * The session at which the assistant looks on. Null when there is none, or it may no longer: a role can change at any
- * moment.
+ * The session at which the assistant looks on. Null when there is
+ * none, or it may no longer: a role can change at any moment.
  */
 async function helpedSession(asker: Asker): Promise<Session | null> {
   const { house, holder } = asker

@@ -5,8 +5,8 @@ import type { ClientFrame, ResultFrame } from '../../main/mcp-support/support/pr
 import { hasTooManyValues } from '../http/large'
 
 /**
- * Frames with more values than this are refused before they are parsed. An application that offers some dozen tools
- * needs far less.
+ * Frames with more values than this are refused before they are parsed.
+ * An application that offers some dozen tools needs far less.
  */
 const MOST_VALUES = 10_000
 

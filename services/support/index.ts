@@ -1,7 +1,7 @@
-// Remote support on a team's server. A user reads out a code to an admin, whose AI assistant can then look on at the
-// user's application. This passes on what the assistant asks and what the application answers, and neither keeps nor
-// logs it. There may be several servers: an assistant can ask another one than that which has the connection to the
-// application.
+// Remote support on a team's server. A user reads out a code to an admin, whose AI assistant
+// can then look on at the user's application. This passes on what the assistant asks and what
+// the application answers, and neither keeps nor logs it. There may be several servers: an
+// assistant can ask another one than that which has the connection to the application.
 
 import type { IncomingMessage } from 'node:http'
 import type { Duplex } from 'node:stream'
@@ -22,8 +22,8 @@ const ANSWER_MS = 40_000
 const KEEP_ALIVE_AFTER_MS = 30_000
 
 /**
- * What the server that an assistant asks sends to the one that has the tunnel, and in the last form what that
- * answers.
+ * What the server that an assistant asks sends to the one that
+ * has the tunnel, and in the last form what that answers.
  */
 type Message =
   | { tunnel: string; look: true }
@@ -32,8 +32,8 @@ type Message =
   | { id: string; answer: ToolAnswer }
 
 /**
- * Starts remote support on this server. `database` is the address of a database that other servers may share, if
- * there is one.
+ * Starts remote support on this server. `database` is the address
+ * of a database that other servers may share, if there is one.
  */
 export async function openSupport(house: House, database: string | undefined): Promise<Support> {
   const tunnels = new Map<string, Tunnel>()

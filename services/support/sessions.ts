@@ -107,8 +107,8 @@ export async function enterSession(
 }
 
 /**
- * Notes that a helper asks for something, so that they don't count as gone. Null when they don't look on, or no
- * longer.
+ * Notes that a helper asks for something, so that they don't
+ * count as gone. Null when they don't look on, or no longer.
  */
 export async function noteRequest(house: House, userId: string, sessionId: string): Promise<Session | null> {
   const { after } = await changeSession(house, userId, (current, now) => {

@@ -38,8 +38,8 @@ export const NOT_CONNECTED = failure(
 export interface Tunnel {
   id: string
   /**
-   * Call this when the helper has changed, or another connection has taken the place of this one. The application is
-   * told.
+   * Call this when the helper has changed, or another connection
+   * has taken the place of this one. The application is told.
    */
   refreshHelper(): void
   /** Has the application run a tool. `by` is the sign-in of the assistant that asks. */
@@ -84,18 +84,9 @@ export function openTunnel(
   let shownHelper: Helper | null = null
 
   const send = (frame: ServerFrame) => socket.send(JSON.stringify(frame), () => {})
+  const inTurn = workQueue(socket)
 
-  // Everything happens one after the other, so that what the user has been told is true when something is asked.
-  let lastWork: Promise<unknown> = Promise.resolve()
-  const inTurn = (work: () => unknown) => {
-    lastWork = lastWork.then(work).catch(error => {
-      console.error(`[services] support: ${error instanceof Error ? error.message : error}`)
-      // The application connects again.
-      socket.close(FAILED)
-    })
-    return lastWork
-  }
-
+  /** Tells the user who looks on, if that has changed. Closes the connection when it is no longer the session's. */
   async function refreshHelper(): Promise<void> {
     if (!(await workspaceOf(house.db, member))) return socket.close(CLOSE.auth)
     const session = await sessionOf(house, userId)
@@ -176,21 +167,12 @@ export function openTunnel(
   }
 
   socket.on('error', () => {})
-  let waitingFrames = 0
-  socket.on('message', (data, isBinary) => {
-    if (isBinary) return
-    waitingFrames++
-    if (waitingFrames === MOST_WAITING_FRAMES) socket.pause()
-    void inTurn(() => handleFrame(String(data))).then(() => {
-      waitingFrames--
-      if (waitingFrames === 0) socket.resume()
-    })
-  })
+  handleMessages(socket, text => inTurn(() => handleFrame(text)))
   const closed = new Promise<void>(resolve => {
     socket.on('close', () => {
       for (const answer of pendingCalls.values()) answer(NOT_CONNECTED)
       pendingCalls.clear()
-      inTurn(() => noteDisconnected(house, userId, id)).then(() => resolve())
+      void inTurn(() => noteDisconnected(house, userId, id)).then(() => resolve())
     })
   })
 
@@ -198,7 +180,7 @@ export function openTunnel(
     id,
     refreshHelper: () => void inTurn(refreshHelper),
     call(call, by, answer) {
-      inTurn(async () => {
+      void inTurn(async () => {
         if (shownHelper?.sessionId !== by) await refreshHelper()
         if (shownHelper?.sessionId !== by || socket.readyState !== socket.OPEN) return answer(NOT_CONNECTED)
         if (call.tool === LIST_TOOLS) {
@@ -209,11 +191,40 @@ export function openTunnel(
       })
     },
     cancel(callId) {
-      inTurn(() => {
+      void inTurn(() => {
         const isPending = pendingCalls.delete(callId)
         if (isPending) send({ t: 'cancel', id: callId })
       })
     },
     closed,
   }
+}
+
+/**
+ * Answers a function that does everything one after the other, so that what the user has been told is true when
+ * something is asked. When work fails, the socket is closed, and the application connects again.
+ */
+function workQueue(socket: WebSocket) {
+  let lastWork: Promise<unknown> = Promise.resolve()
+  return (work: () => unknown): Promise<unknown> => {
+    lastWork = lastWork.then(work).catch(error => {
+      console.error(`[services] support: ${error instanceof Error ? error.message : error}`)
+      socket.close(FAILED)
+    })
+    return lastWork
+  }
+}
+
+/** Handles all texts that arrive. An application that sends faster than they are handled has to wait. */
+function handleMessages(socket: WebSocket, handle: (text: string) => Promise<unknown>): void {
+  let waitingFrames = 0
+  socket.on('message', (data, isBinary) => {
+    if (isBinary) return
+    waitingFrames++
+    if (waitingFrames === MOST_WAITING_FRAMES) socket.pause()
+    void handle(String(data)).then(() => {
+      waitingFrames--
+      if (waitingFrames === 0) socket.resume()
+    })
+  })
 }

@@ -50,8 +50,8 @@ export async function agenticTeam(house: House, caller: Caller): Promise<Agentic
     assignments.filter(assignment => assignment.status === status)
   const countOf = (status: Teammate['status']) =>
     teammates.filter(teammate => teammate.status === status).length
-  // An assignment is also done when somebody else has done its stage. The teammate has done it only if it has a run
-  // that went well.
+  // An assignment is also done when somebody else has done its stage.
+  // The teammate has done it only if it has a run that went well.
   const doneByTeammate = new Set(
     assignmentRows.filter(row => row.run_status && !haltOf({ status: row.run_status })).map(row => row.id),
   )

@@ -103,8 +103,8 @@ async function giveAssignment(house: House, caller: Caller, wanted: NewAssignmen
       if (stage.status === 'done') {
         throw new Refusal('conflict', `${stage.name} is done: there is nothing to begin.`)
       }
-      // When a person gives open work again, it begins anew on their computer, unless another one is still working on
-      // it.
+      // When a person gives open work again, it begins anew on their
+      // computer, unless another one is still working on it.
       const isAbandoned = await freeAbandonedRun(tx, house, project, stage)
       if (openAssignment?.status === 'working' && !isAbandoned) return openAssignment.id
     } else {

@@ -200,9 +200,9 @@ async function readableIds(db: Db, caller: Caller, id: string | undefined): Prom
 }
 
 /**
- * The conversations that the caller may read, the newest first. With `id`, only that one, or none. Every member asks
- * for them all the time, so the ids are read before: with them, PostgreSQL looks up the rest, and doesn't go through
- * everybody's messages.
+ * The conversations that the caller may read, the newest first. With `id`, only that one,
+ * or none. Every member asks for them all the time, so the ids are read before: with
+ * them, PostgreSQL looks up the rest, and doesn't go through everybody's messages.
  */
 export async function conversationsOf(db: Db, caller: Caller, id?: string): Promise<ConversationRow[]> {
   const ids = await readableIds(db, caller, id)
@@ -218,8 +218,8 @@ export async function conversationsOf(db: Db, caller: Caller, id?: string): Prom
       .leftJoin('conversation_members as other', join =>
         join
           .onRef('other.conversation_id', '=', 'conversations.id')
-          // `about` holds the ids of both members. Looking for "not me" would find everybody who has read about a
-          // project.
+          // `about` holds the ids of both members. Looking for "not
+          // me" would find everybody who has read about a project.
           .on(
             'other.member_id',
             '=',

@@ -1,5 +1,5 @@
-// The tools that a workspace has connected under Integrations: their status, their connection checks, and what was
-// done with them.
+// The tools that a workspace has connected under Integrations: their
+// status, their connection checks, and what was done with them.
 
 import type { Selectable } from 'kysely'
 import { z } from 'zod'
@@ -120,8 +120,8 @@ async function changeIntegration(
   await house.db.transaction().execute(async tx => {
     const changed = await tx
       .updateTable('integrations')
-      // An update needs a column to set, even when the request changes nothing. Its count tells whether there is such
-      // a record.
+      // An update needs a column to set, even when the request changes
+      // nothing. Its count tells whether there is such a record.
       .set({ tool_id: key.tool_id, ...values })
       .where('workspace_id', '=', key.workspace_id)
       .where('tool_id', '=', key.tool_id)
@@ -196,8 +196,8 @@ export function summaryOf(
 }
 
 /**
- * What is wrong with a tool, as the end of a sentence that begins with its name. Older clients look for these very
- * words.
+ * What is wrong with a tool, as the end of a sentence that begins
+ * with its name. Older clients look for these very words.
  */
 function troubleOf(status: IntegrationStatus, expiry: string | null, now: Date): string {
   if (status === 'unreachable') return 'is unreachable'

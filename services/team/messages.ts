@@ -146,8 +146,8 @@ function storeMessage(
   { text, attachments, clientId = newId('msg') }: z.infer<typeof NewMessage>,
 ): Promise<MessageRow> {
   return asDriver(house, caller, async tx => {
-    // Messages are stored one after the other. Otherwise a client that asks for what is new could miss one that is
-    // stored late.
+    // Messages are stored one after the other. Otherwise a client
+    // that asks for what is new could miss one that is stored late.
     await lockRow(tx, 'conversations', conversationId)
     const earlier = await tx
       .selectFrom('messages')

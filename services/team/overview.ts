@@ -145,8 +145,8 @@ function workOf(
   presence: PresenceStatus,
 ): MemberWork {
   const reportedStage = project.stages.find(({ number }) => number === stage_number)
-  // Somebody who is offline still stands at the stage of their last report. Once that is approved, they are done with
-  // it.
+  // Somebody who is offline still stands at the stage of their
+  // last report. Once that is approved, they are done with it.
   const isOver = presence === 'offline' && reportedStage?.status === 'done'
   const stage = isOver ? undefined : reportedStage
   return {

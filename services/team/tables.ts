@@ -1,5 +1,5 @@
-// The tables for a workspace's connected tools, its members' presence and messages, its AI teammates, and what all
-// their work has taken.
+// The tables for a workspace's connected tools, its members' presence
+// and messages, its AI teammates, and what all their work has taken.
 
 import type { Generated } from 'kysely'
 import type { WaitsFor } from '../../common/waits-for'
@@ -143,8 +143,8 @@ export interface TeamTables {
     author_id: string
     text: string
     /**
-     * The member's message that a teammate answers with this. Null for messages of members, and for those of earlier
-     * versions.
+     * The member's message that a teammate answers with this. Null
+     * for messages of members, and for those of earlier versions.
      */
     answers: string | null
     created_at: string

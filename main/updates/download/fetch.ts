@@ -1,5 +1,5 @@
-// Downloads an installer in one attempt. Its checksums are computed while it arrives, and the file is removed when
-// anything is wrong.
+// Downloads an installer in one attempt. Its checksums are computed
+// while it arrives, and the file is removed when anything is wrong.
 
 import { createHash } from 'node:crypto'
 import { mkdir, open, rm } from 'node:fs/promises'
@@ -110,8 +110,8 @@ async function receive(
 }
 
 /**
- * How many bytes will come (null: unknown), and how many are read at most. Fails when the answer isn't what the
- * release promised.
+ * How many bytes will come (null: unknown), and how many are read
+ * at most. Fails when the answer isn't what the release promised.
  */
 async function checkResponse(
   response: Response,

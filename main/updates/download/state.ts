@@ -1,5 +1,5 @@
-// How far a download is. Each event leads from one state to the next. An event that doesn't fit the present state
-// changes nothing.
+// How far a download is. Each event leads from one state to the next.
+// An event that doesn't fit the present state changes nothing.
 
 import type { DownloadState, UpdateError } from '../records'
 import type { InstallPlan } from '../releases'

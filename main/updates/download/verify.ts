@@ -47,8 +47,8 @@ export function verifyIntegrity(input: IntegrityInput): Integrity {
 }
 
 /**
- * Answers the key to verify with. Fails when that can't be used, or the release isn't signed: both are known before
- * anything is downloaded.
+ * Answers the key to verify with. Fails when that can't be used, or the
+ * release isn't signed: both are known before anything is downloaded.
  */
 export function requireSignature(publicKey: string, signature: string | null): KeyObject {
   const key = parsePublicKey(publicKey)

@@ -12,14 +12,14 @@ export interface OwnData {
 }
 
 /**
- * Replaces the database by the copy, if the update that began then has made one. No work is lost: the failed version
- * has never shown a window.
+ * Replaces the database by the copy, if the update that began then has made
+ * one. No work is lost: the failed version has never shown a window.
  */
 export function restoreCopy({ file, copy }: OwnData, startedAt: string): void {
   const copyStats = statSync(copy, { throwIfNoEntry: false })
   if (!copyStats || copyStats.mtimeMs < Date.parse(startedAt)) return
-  // SQLite's files beside the database belong to the new tables. When the application is killed here, the next start
-  // goes on.
+  // SQLite's files beside the database belong to the new tables.
+  // When the application is killed here, the next start goes on.
   for (const logFile of [`${file}-wal`, `${file}-shm`]) rmSync(logFile, { force: true })
   moveSync(copy, file)
 }

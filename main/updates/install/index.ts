@@ -19,8 +19,8 @@ import { mayWrite, unpack } from './unpack'
 type Outcome = 'ready' | 'kept'
 
 /**
- * Makes everything ready for the new version, so that only this one has to end. "kept": the user goes on with this
- * version.
+ * Makes everything ready for the new version, so that only this
+ * one has to end. "kept": the user goes on with this version.
  */
 export async function applyInstall(
   plan: InstallPlan,
@@ -64,8 +64,8 @@ async function installBeside(root: string, plan: InstallPlan, userData: string):
   const problem = await whyNotInstallable(root)
   if (problem) throw problem
 
-  // Another user of this installation may have updated it already. Then they may run that version, and it isn't
-  // unpacked again.
+  // Another user of this installation may have updated it already.
+  // Then they may run that version, and it isn't unpacked again.
   const from = plan.fromVersion
   const current = readCurrentVersion(root)
   const isUpdated = isNewerVersion(current, from) && !isNewerVersion(plan.version, current)
@@ -76,8 +76,8 @@ async function installBeside(root: string, plan: InstallPlan, userData: string):
 }
 
 /**
- * Goes back to the version before the last update. If that doesn't start, as when it can't read the data, `from`
- * comes back.
+ * Goes back to the version before the last update. If that doesn't
+ * start, as when it can't read the data, `from` comes back.
  */
 export async function goBack(root: string, from: string, userData: string): Promise<Outcome> {
   const problem = await whyNotInstallable(root)

@@ -34,8 +34,8 @@ export const writePreviousVersion = (root: string, version: string): void =>
   replaceFile(previousVersionFile(root), `${version}\n`)
 
 /**
- * Removes a version that didn't start. Otherwise it would count among the few that are kept, in place of one that
- * works.
+ * Removes a version that didn't start. Otherwise it would count
+ * among the few that are kept, in place of one that works.
  */
 export function removeFailedVersion(root: string, version: string): void {
   if (version === readCurrentVersion(root)) return
@@ -43,8 +43,8 @@ export function removeFailedVersion(root: string, version: string): void {
 }
 
 /**
- * Removes all but the newest versions, and what is left of an unpacking that was killed. Other users may still run a
- * previous version.
+ * Removes all but the newest versions, and what is left of an unpacking
+ * that was killed. Other users may still run a previous version.
  */
 export function removeOldVersions(root: string, current: string): void {
   const names = readdirSync(root)

@@ -29,8 +29,8 @@ export interface BegunUpdate {
 }
 
 /**
- * Whether switch.mjs is just starting another version. Somebody who starts the application meanwhile only has to
- * wait.
+ * Whether switch.mjs is just starting another version. Somebody
+ * who starts the application meanwhile only has to wait.
  */
 export function isSwitching(userData: string): boolean {
   const switcher = readUnfinished(userData)?.switcher

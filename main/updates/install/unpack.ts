@@ -1,5 +1,5 @@
-// Unpacks a new version into a folder beside the one that runs. The folder gets its right name only once the version
-// is complete.
+// Unpacks a new version into a folder beside the one that runs. The
+// folder gets its right name only once the version is complete.
 
 import { existsSync } from 'node:fs'
 import { access, chmod, constants, rename, rm } from 'node:fs/promises'

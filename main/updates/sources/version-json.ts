@@ -1,5 +1,5 @@
-// Reads "version.json", which only has the file names of the newest installers. It has no checksums and no signatures
-// to verify them with.
+// Reads "version.json", which only has the file names of the newest
+// installers. It has no checksums and no signatures to verify them with.
 
 import { isObject } from '../../../common/texts'
 import type { UpdateConfig } from '../config'
@@ -84,8 +84,8 @@ export function parseVersionJson(body: unknown, context: ReleaseContext): Releas
 }
 
 /**
- * The newest installer for the channel. People on the beta channel get a release as soon as it is newer than the last
- * beta.
+ * The newest installer for the channel. People on the beta channel
+ * get a release as soon as it is newer than the last beta.
  */
 function newestEntry(section: Section, context: ReleaseContext): Entry {
   const entry = entryOf(section, CHANNEL_FIELDS[context.channel], context)

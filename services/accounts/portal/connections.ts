@@ -19,8 +19,8 @@ const CODE_LASTS_MS = 60_000
 const SCOPE = 'b2c'
 
 /**
- * The address where a program waits for the answer. Any port and path will do, but it must be on the user's own
- * computer.
+ * The address where a program waits for the answer. Any port and
+ * path will do, but it must be on the user's own computer.
  */
 const Redirect = z.string().regex(/^http:\/\/(127\.0\.0\.1|localhost)(:\d{1,5})?(\/[^\s\\#]*)?$/)
 
@@ -145,8 +145,8 @@ async function renewTokens(house: House, form: URLSearchParams): Promise<Program
 }
 
 /**
- * The first tokens, for the code that the program got when its user agreed. Null when anything about it isn't as it
- * must be.
+ * The first tokens, for the code that the program got when its
+ * user agreed. Null when anything about it isn't as it must be.
  */
 async function exchangeCode(
   house: House,
@@ -178,8 +178,8 @@ function isForGrant(form: URLSearchParams, { wish }: Grant): boolean {
 }
 
 /**
- * The id carries the program's name and a seal, so that nothing has to be stored for programs that only ever
- * register.
+ * The id carries the program's name and a seal, so that nothing
+ * has to be stored for programs that only ever register.
  */
 function clientIdFor(house: House, name: string): string {
   const encodedName = Buffer.from(name).toString('base64url')

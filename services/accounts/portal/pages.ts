@@ -39,8 +39,8 @@ const newPassword = field(
 )
 
 /**
- * The forms that a page begins with when it needs to know who is there: email and password, then the code from their
- * mail.
+ * The forms that a page begins with when it needs to know who is
+ * there: email and password, then the code from their mail.
  */
 const signInForms = html`
   <form id="sign-in">

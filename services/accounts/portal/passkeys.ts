@@ -1,6 +1,6 @@
-// Checks what a browser sends for a passkey. It must have been made for this server, for a challenge that was just
-// given out, and by somebody who proved themselves to their device; when signing in, also with the key that was
-// stored for the passkey.
+// Checks what a browser sends for a passkey. It must have been made for this server,
+// for a challenge that was just given out, and by somebody who proved themselves to
+// their device; when signing in, also with the key that was stored for the passkey.
 
 import { createPublicKey } from 'node:crypto'
 import {
@@ -107,8 +107,8 @@ async function verifiedOrNull<T extends { verified: boolean }>(
 const KEY_INFO = 0x30
 
 /**
- * The stored key in the form that devices use and the library reads: COSE, a table whose names are numbers (RFC
- * 9053).
+ * The stored key in the form that devices use and the library
+ * reads: COSE, a table whose names are numbers (RFC 9053).
  */
 export function readKey(stored: string): Uint8Array<ArrayBuffer> {
   const bytes = Buffer.from(stored, 'base64')
@@ -116,8 +116,8 @@ export function readKey(stored: string): Uint8Array<ArrayBuffer> {
 
   const key = createPublicKey({ key: bytes, format: 'der', type: 'spki' }).export({ format: 'jwk' })
   const part = (name: 'x' | 'y' | 'n' | 'e') => new Uint8Array(Buffer.from(key[name] ?? '', 'base64url'))
-  // For each type of key: its number, the number of its algorithm, and its parts. The first part of EC and OKP is
-  // their curve.
+  // For each type of key: its number, the number of its algorithm,
+  // and its parts. The first part of EC and OKP is their curve.
   const contents: Record<string, (number | Uint8Array)[]> = {
     EC: [2, -7, 1, part('x'), part('y')],
     OKP: [1, -8, 6, part('x')],

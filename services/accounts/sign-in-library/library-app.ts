@@ -1,8 +1,11 @@
+// Serves the two scripts that a page needs to sign in here, under
+// the names that it knows from an outside identity service.
+
 import { Hono } from 'hono'
 import app from './firebase-app.js?raw'
 import auth from './firebase-auth.js?raw'
 
-/** Pages of any origin may load these: they hold nothing of this installation. */
+/** Pages of any origin may load these scripts: they hold nothing of this installation. */
 export function libraryApp(): Hono {
   const scripts = new Hono()
   for (const [name, text] of [

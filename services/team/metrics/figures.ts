@@ -34,8 +34,8 @@ const averageDurationOf = (turns: Turn[]) => mean(succeededTurns(turns).map(turn
 const tokensOf = (turns: Turn[]) => sum(turns.map(turn => turn.tokens))
 
 /**
- * Turns of models without a known price are left out. Null when there are only such turns: nobody knows what they
- * cost.
+ * Turns of models without a known price are left out. Null when
+ * there are only such turns: nobody knows what they cost.
  */
 function costOf(turns: Turn[]): number | null {
   const costs = turns.flatMap(turn => turn.cost_usd ?? [])
@@ -122,8 +122,8 @@ export function stagesOf(
 }
 
 /**
- * The figures of each agent, the busiest first. Only AI teammates get a name and a role here: screens know those of
- * tools.
+ * The figures of each agent, the busiest first. Only AI teammates
+ * get a name and a role here: screens know those of tools.
  */
 export function agentsOf(
   { turns }: Recorded,

@@ -87,8 +87,8 @@ function draw(pen: Pen, { title, facts, tables }: ReportContent): void {
 }
 
 /**
- * Draws a table, and answers the height of its last line. When rows don't fit above `bottom`, that line says how
- * many.
+ * Draws a table, and answers the height of its last line. When
+ * rows don't fit above `bottom`, that line says how many.
  */
 function drawTable(pen: Pen, { heading, columns, rows, empty }: Table, top: number, bottom: number): number {
   let y = top

@@ -11,8 +11,8 @@ export type Cell = string | number | Date | null
 export interface Table {
   heading: string
   /**
-   * A column's `width` is its share of the table, compared with the other columns. Those with `number` are aligned on
-   * the right.
+   * A column's `width` is its share of the table, compared with the
+   * other columns. Those with `number` are aligned on the right.
    */
   columns: { title: string; width: number; number?: true }[]
   rows: Cell[][]
