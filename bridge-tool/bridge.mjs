@@ -1,6 +1,8 @@
-// Passes on what an MCP client asks on standard input to the application's own MCP server, and the answers back. Plain
-// JavaScript, since clients start it as it lies here: nothing is built. It does without the protocol's library, which takes most
-// of its start: Codex gives its model the tools that are there after a second, and on a busy computer ours came too late.
+// Connects MCP clients that can only start a program to the application's own MCP server. It passes on the client's requests from
+// standard input, and the answers back.
+//
+// Clients start this file as it is, so it is plain JavaScript. It does without the protocol's library, because loading that takes long:
+// Codex only gives its model the tools that are there within a second, and on a busy computer ours came too late.
 
 import { readFileSync } from 'node:fs'
 import { request } from 'node:http'
@@ -13,53 +15,60 @@ const FOLDER = 'Plovin Arbenza'
 const NOT_LISTENING = 'Plovin Arbenza is not listening. Open the app and turn on Settings › MCP server.'
 const BROKEN_OFF = 'Plovin Arbenza was closed before it had answered.'
 
+/** The versions of the protocol that are supported, the newest first. */
 const PROTOCOLS = ['2025-11-25', '2025-06-18', '2025-03-26', '2024-11-05', '2024-10-07']
+/** The requests that the application answers. */
 const RELAYED = new Set(['tools/list', 'tools/call', 'resources/list', 'resources/read'])
 const METHOD_NOT_FOUND = -32601
 const INTERNAL_ERROR = -32603
-/** How long saying goodbye may take. */
+/** How long ending the session may take, once the client is gone. */
 const LEAVING_MS = 1000
 
-/** Nothing was carried out: nobody listened there, or the session or the token is no longer known. */
+/**
+ * The application hasn't carried out the request: it isn't running, or doesn't know the session or the token any more. So the request
+ * can safely be sent again.
+ */
 class Refused extends Error {}
 
+/** The folder in which the application keeps its files. */
 export function defaultUserData(platform = process.platform, env = process.env, home = homedir()) {
-  const own = env.PLOVIN_USER_DATA_DIR?.trim()
-  if (own) return own
+  const chosenFolder = env.PLOVIN_USER_DATA_DIR?.trim()
+  if (chosenFolder) return chosenFolder
   if (platform === 'win32') return win32.join(env.APPDATA ?? win32.join(home, 'AppData', 'Roaming'), FOLDER)
   if (platform === 'darwin') return posix.join(home, 'Library', 'Application Support', FOLDER)
   return posix.join(env.XDG_CONFIG_HOME || posix.join(home, '.config'), FOLDER)
 }
 
-/** Where the application listens, and the token that it wants. */
+/** The address at which the application listens, and the token for it. The application writes this file while its server runs. */
 export function readEndpoint(folder = defaultUserData()) {
   try {
     const { url, token } = JSON.parse(readFileSync(join(folder, 'mcp-endpoint.json'), 'utf8'))
     if (typeof url === 'string' && url && typeof token === 'string' && token) return { url, token }
   } catch {
-    // There is none, or no whole one.
+    // The file isn't there, or isn't complete.
   }
   throw new Error(NOT_LISTENING)
 }
 
-/** Serves standard input until the client goes. */
+/** Answers the client's requests until it closes standard input. */
 export async function startBridge(folder = defaultUserData()) {
   let connection = connect(folder)
   await connection
 
   async function relay(message, signal) {
-    const used = connection
-    const open = await used.catch(() => null)
+    const firstConnection = connection
+    const session = await firstConnection.catch(() => null)
     try {
-      if (open) return await send(open, message, signal)
+      if (session) return await send(session, message, signal)
     } catch (error) {
       if (!(error instanceof Refused)) throw error
     }
-    // The application was restarted, or has a new token. Of several requests, the first connects anew.
-    if (connection === used) connection = connect(folder)
+    // The application was restarted, or has a new token. When several requests notice that, only the first one connects anew.
+    if (connection === firstConnection) connection = connect(folder)
     return send(await connection, message, signal)
   }
 
+  /** Requests that are answered here, without the application. */
   const answers = {
     initialize: ({ protocolVersion }) => ({
       protocolVersion: PROTOCOLS.includes(protocolVersion) ? protocolVersion : PROTOCOLS[0],
@@ -68,50 +77,52 @@ export async function startBridge(folder = defaultUserData()) {
     }),
     ping: () => ({}),
   }
-  const calls = new Map()
+  /** For each request that the application is answering: what cancels it, by the request's id. */
+  const runningCalls = new Map()
 
   async function answer(message) {
     const { id, method, params = {} } = message
     if (Object.hasOwn(answers, method)) return { result: answers[method](params) }
     if (!RELAYED.has(method)) return { error: { code: METHOD_NOT_FOUND, message: 'Method not found' } }
     const call = new AbortController()
-    calls.set(id, call)
+    runningCalls.set(id, call)
     try {
       return await relay(message, call.signal)
     } catch (error) {
       return call.signal.aborted ? null : { error: { code: INTERNAL_ERROR, message: error.message } }
     } finally {
-      calls.delete(id)
+      runningCalls.delete(id)
     }
   }
 
-  async function take(message) {
+  async function handle(message) {
     const { id, method, params } = message
     if (method === 'notifications/cancelled') {
-      const call = calls.get(params?.requestId)
-      if (call) await connection.then(open => send(open, message)).catch(() => {})
+      const call = runningCalls.get(params?.requestId)
+      if (call) await connection.then(session => send(session, message)).catch(() => {})
       call?.abort()
     }
     if (id === undefined || !method) return
-    const answered = await answer(message)
-    if (answered) process.stdout.write(`${JSON.stringify({ jsonrpc: '2.0', id, ...answered })}\n`)
+    const outcome = await answer(message)
+    if (outcome) process.stdout.write(`${JSON.stringify({ jsonrpc: '2.0', id, ...outcome })}\n`)
   }
 
-  /** The application needn't keep the session of a client that is gone. */
+  /** Ends the session, so that the application needn't keep it, and then this program. */
   const leave = async () => {
     setTimeout(() => process.exit(), LEAVING_MS)
-    await connection.then(open => send(open, null)).catch(() => {})
+    await connection.then(session => send(session, null)).catch(() => {})
     process.exit()
   }
   createInterface({ input: process.stdin })
     .on('line', line => {
       const message = parsed(line)
-      if (message) void take(message)
+      if (message) void handle(message)
     })
     .once('close', leave)
   for (const signal of ['SIGINT', 'SIGTERM']) process.once(signal, leave)
 }
 
+/** Begins a session with the application. */
 async function connect(folder) {
   const endpoint = readEndpoint(folder)
   const params = {
@@ -121,12 +132,15 @@ async function connect(folder) {
   }
   const headers = {}
   const { result } = await send({ ...endpoint, headers }, { id: 'begin', method: 'initialize', params })
-  const open = { ...endpoint, headers: { ...headers, 'mcp-protocol-version': result.protocolVersion } }
-  await send(open, { method: 'notifications/initialized' })
-  return open
+  const session = { ...endpoint, headers: { ...headers, 'mcp-protocol-version': result.protocolVersion } }
+  await send(session, { method: 'notifications/initialized' })
+  return session
 }
 
-/** Gives the result or the error that a request is answered with. Without a message it ends the session. */
+/**
+ * Sends a message to the application, and answers with the `result` or the `error` of its reply. Without a message, it ends the session.
+ * `headers` gets the id of the session that the application has begun.
+ */
 function send({ url, token, headers }, message, signal) {
   return new Promise((resolve, reject) => {
     const options = {
@@ -139,18 +153,20 @@ function send({ url, token, headers }, message, signal) {
       },
       signal,
     }
-    const asked = request(url, options, response => {
-      const { statusCode, headers: told } = response
-      if (told['mcp-session-id']) headers['mcp-session-id'] = told['mcp-session-id']
+    const httpRequest = request(url, options, response => {
+      const { statusCode, headers: responseHeaders } = response
+      const sessionId = responseHeaders['mcp-session-id']
+      if (sessionId) headers['mcp-session-id'] = sessionId
+
       let text = ''
       response.setEncoding('utf8')
       response.on('data', piece => {
         text += piece
       })
-      // What breaks off is closed, too.
+      // After an error comes "close", which handles it.
       response.on('error', () => {})
       response.on('close', () => {
-        // One message, or a stream of events.
+        // The text is one message, or a stream of events with a message in a line each.
         const messages = [text, ...text.split('\n').map(line => line.replace(/^data:/, ''))].map(parsed)
         const answer = messages.find(each => each && (each.result || each.error))
         if (statusCode >= 400) {
@@ -165,14 +181,14 @@ function send({ url, token, headers }, message, signal) {
         }
       })
     })
-    asked.on('error', ({ code }) =>
+    httpRequest.on('error', ({ code }) =>
       reject(code === 'ECONNREFUSED' ? new Refused(NOT_LISTENING) : new Error(BROKEN_OFF)),
     )
-    asked.end(message ? JSON.stringify({ jsonrpc: '2.0', ...message }) : undefined)
+    httpRequest.end(message ? JSON.stringify({ jsonrpc: '2.0', ...message }) : undefined)
   })
 }
 
-/** Null when it is no message. */
+/** The JSON in a line, or null when there is none. */
 function parsed(line) {
   try {
     return JSON.parse(line)

@@ -1,5 +1,6 @@
 #!/usr/bin/env node
-// What MCP clients start that can't speak HTTP: `node mcp-bridge.mjs`. The application's settings give the whole command.
+// The program that MCP clients start when they can't speak HTTP: `node mcp-bridge.mjs`. The whole command for it stands in the
+// application's settings.
 
 import { startBridge } from './bridge.mjs'
 

@@ -1,5 +1,5 @@
-// Answers what a support person's assistant asks over one connection: only what the user lets it see at that moment, a few
-// calls at a time, each answered once and without secrets.
+// Runs the tools that a support person's assistant calls over one connection. Each call only sees what the user allows at that moment,
+// and its answer has no secrets.
 
 import { formatCount } from '../../../common/amounts'
 import { isObject } from '../../../common/texts'
@@ -15,22 +15,23 @@ import { validateArgs } from './validate-args'
 
 const MAX_CONCURRENT_CALLS = 4
 const DEFAULT_CALL_TIMEOUT_MS = 30_000
-/** A tool that keeps its own limit shall have its say first. */
+/** So much longer than its own time limit a tool may take, so that it can say itself that the time is over. */
 const CALL_GRACE_MS = 5000
 const SUMMARY_MAX_CHARS = 200
 
-/** Far more than any frame holds: such a result isn't worth being read for secrets. */
+/** A result with more characters can't be sent in any case, so it isn't even searched for secrets. */
 const MAX_CHARS = 4 * LIMITS.MAX_FRAME_BYTES
 
+/** What the dispatcher needs to know of its support session. */
 interface Dependencies {
   catalog(): readonly SupportTool[]
   groups(): SupportGroups
   isProjectAllowed(projectId: string): boolean
   allowedProjects(): SharedProject[]
   send(frame: ResultFrame): void
-  /** As the server has announced them. */
+  /** The limits that the server has announced. */
   limits(): { maxFrameBytes?: number; callTimeoutMs?: number }
-  /** The list of what support has looked at has grown. */
+  /** Is called when a new entry is in the list of what support has looked at. */
   onActivity(): void
 }
 
@@ -72,7 +73,7 @@ const GROUP_OFF: Record<SupportGroup, Refusal> = {
   pipeline: permissionOff('The pipeline tools are off on this computer.'),
 }
 
-/** For one connection: what isn't answered when it is lost stays unanswered. */
+/** Each connection needs a dispatcher of its own. When it is lost, its open calls are never answered. */
 export function createDispatcher(session: Dependencies) {
   let queue: Job[] = []
   const runningJobs = new Map<string, Job>()
@@ -106,7 +107,7 @@ export function createDispatcher(session: Dependencies) {
     return refusalOf(job)
   }
 
-  /** What the user doesn't let it see now. */
+  /** Refuses a call when the user doesn't allow it now. Null when they do. */
   function refusalOf({ tool, args }: Job): Refusal | null {
     if (!session.groups()[tool.group]) return GROUP_OFF[tool.group]
     const isHidden =
@@ -144,7 +145,7 @@ export function createDispatcher(session: Dependencies) {
     }
   }
 
-  /** What the user has switched off meanwhile isn't sent either. */
+  /** Makes the answer to a call. The user may have switched the tool off while it was running: then its result isn't sent. */
   function resultOf(job: Job, toolContent: unknown): ResultFrame | Refusal {
     const refusal = refusalOf(job)
     if (refusal) return refusal
@@ -159,7 +160,7 @@ export function createDispatcher(session: Dependencies) {
     return Buffer.byteLength(JSON.stringify(frame)) > most ? TOO_LARGE : frame
   }
 
-  /** Doesn't wait for the tool: one that goes on all the same is heard by nobody. */
+  /** Answers the call at once, even if its tool doesn't stop. What the tool says later is ignored. */
   function stop(job: Job, reason: Refusal): void {
     if (job.isSettled) return
     job.controller.abort()
@@ -208,7 +209,7 @@ export function createDispatcher(session: Dependencies) {
     cancel: (id: string) => stopWhere(job => job.id === id, CANCELLED),
     groupOff: (group: SupportGroup) => stopWhere(job => job.tool.group === group, GROUP_OFF[group]),
     projectsChanged: () => stopWhere(job => refusalOf(job) === NOT_SHARED, NOT_SHARED),
-    /** Nothing is answered anymore. */
+    /** Stops all calls. From now on, nothing is answered. */
     abortAll() {
       isClosed = true
       stopWhere(() => true, CANCELLED)
@@ -226,7 +227,7 @@ const refusalFrame = (id: string, { code, message }: Refusal): ResultFrame => ({
   error: { code, message: toSend(message) },
 })
 
-/** Such a failure may tell anything, so its own words stay here. */
+/** The message of an unexpected error could contain anything, so it is only written to this computer's log. */
 function logUnexpected(error: unknown): Refusal {
   const { name, message } = error instanceof Error ? error : { name: 'Error', message: String(error) }
   logSupport(toSend(`internal_error: ${name}: ${message}`), 'warn')
@@ -245,7 +246,7 @@ function summaryOf({ tool, args }: Job): string | undefined {
   }
 }
 
-/** Null when it isn't what a tool may give. */
+/** Checks the form of a tool's answer, and leaves out other fields. Null when a block isn't valid. */
 function cleanContent(toolAnswer: unknown): SupportBlock[] | null {
   if (!Array.isArray(toolAnswer)) return null
   const blocks = toolAnswer.map(cleanBlock)

@@ -1,4 +1,4 @@
-// The channels of remote support, and when a session ends by itself. The session is loaded when the user first wants one.
+// Registers the channels of remote support. The code of a session is only loaded when the user starts one.
 
 import { handle, push } from '../../core/bridge/handlers'
 import { RemoteSupportChannels as Channels } from '../../core/bridge/remote-support'
@@ -46,7 +46,7 @@ export function registerRemoteSupport(): void {
   handle(Channels.revokeCode, async () => (await loadSession()).revokeRemoteSupportCode())
 }
 
-/** The other side is told that the application quits. Before the log ends, which is still to say so. */
+/** To call when the application quits, so that the support person is told. The log must still be open then. */
 export const endRemoteSupport = (): void => void loadedSession?.stopRemoteSupport('quit')
 
 async function orFailure<T>(failure: string, work: () => Promise<Result<T>>): Promise<Result<T>> {

@@ -1,4 +1,4 @@
-// What a session offers the server: the sound tools of the catalog, and of these what is switched on.
+// Makes the messages in which a session offers its tools to the server. Only tools of groups that are switched on are offered.
 
 import { isObject } from '../../../common/texts'
 import { messageOf } from '../../core/result'
@@ -19,7 +19,7 @@ import { TOOL_NAME } from './tools/arguments'
 const MINUTE_MS = 60_000
 const LONGEST_TTL_MIN = 240
 
-/** `endsAt` is null until the server has said it. */
+/** The first message on a connection. `endsAt` is null until the server has said when the session ends. */
 export function helloOf(
   { codeHash, endsAt }: { codeHash: string; endsAt: number | null },
   idToken: string,
@@ -32,7 +32,7 @@ export function helloOf(
   return { t: 'hello', v: PROTOCOL_VERSION, codeHash, ttlMin, idToken, app, ...offer }
 }
 
-/** A catalog that fails offers none. */
+/** The tools of the catalog that are defined correctly. None when the catalog can't be made. */
 export function offeredTools(): SupportTool[] {
   try {
     const names = new Set<string>()

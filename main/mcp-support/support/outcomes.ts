@@ -1,4 +1,4 @@
-// How a support session ended, in the user's words.
+// Words for the user why a support session has ended, or couldn't begin.
 
 import { CLOSE } from '../../../common/support'
 import type { RemoteSupportStatus } from '../records'

@@ -1,5 +1,5 @@
-// What crosses the support tunnel: a WebSocket to the accounts service, on which a support person's assistant asks this
-// computer for tools. Each message is one JSON object whose `t` says what it is.
+// The messages of the support tunnel. That is a WebSocket to the accounts service, through which a support person's assistant calls
+// tools on this computer. Each message, or frame, is one JSON object, whose `t` says of which kind it is.
 
 import { objectIn } from '../../../common/json'
 import { CLOSE, MAX_FRAME_BYTES } from '../../../common/support'
@@ -9,11 +9,11 @@ import type { SupportBlock, SupportTool } from './tool'
 
 export const PROTOCOL_VERSION = 1
 
-/** How long a session lasts until the server has said otherwise. */
+/** In minutes: how long a session lasts, unless the server says otherwise. */
 export const REMOTE_SUPPORT_TTL_MIN = 60
 
 export const PING_EVERY_MS = 25_000
-/** Silence for this long means that nobody is there anymore. */
+/** When nothing comes for so long, the connection counts as lost. */
 export const PONG_TIMEOUT_MS = 60_000
 
 export const LIMITS = {
@@ -35,17 +35,17 @@ export type ByeReason = 'user_ended' | 'quit' | 'expired' | 'signed_out'
 
 // ── From the application ─────────────────────────────────────────────────────────────────────────────────────────
 
-/** First on every new socket. */
+/** The first frame on every new connection. */
 export interface HelloFrame {
   t: 'hello'
   v: typeof PROTOCOL_VERSION
-  /** 64 hex digits. The code itself never leaves the computer. */
+  /** The hash of the support code, in 64 hex digits. The code itself never leaves the computer. */
   codeHash: string
   ttlMin: number
   idToken: string
   app: { version: string; platform: string; arch: string }
   groups: SupportGroups
-  /** Only those of groups that are switched on. */
+  /** The tools of groups that are switched on. */
   tools: ToolDescriptor[]
 }
 
@@ -54,13 +54,13 @@ interface PingFrame {
   n: number
 }
 
-/** A newer token, before the one in use expires. */
+/** Sends a new token before the last one expires. */
 interface AuthFrame {
   t: 'auth'
   idToken: string
 }
 
-/** What may be called from now on. */
+/** Tells which tools can be called from now on. */
 export interface CapsFrame {
   t: 'caps'
   groups: SupportGroups
@@ -80,14 +80,14 @@ export type ClientFrame = HelloFrame | PingFrame | AuthFrame | CapsFrame | Resul
 
 // ── From the server ──────────────────────────────────────────────────────────────────────────────────────────────
 
-/** The session stands. Times are ISO 8601. */
+/** The server has accepted the session. Times are ISO 8601. */
 interface ReadyFrame {
   t: 'ready'
   expiresAt: string
-  /** Lowers the limit for a frame. */
+  /** The largest frame that the server takes, if that is less than our own limit. */
   maxFrameBytes?: number
   callTimeoutMs?: number
-  /** The session went on after a reconnect. */
+  /** Whether this is a session that goes on after its connection was lost. */
   resumed?: boolean
 }
 
@@ -118,7 +118,7 @@ interface PongFrame {
   t: 'pong'
 }
 
-/** "server_shutdown": the application connects again. "replaced": the same account began a session elsewhere. */
+/** The reason can be "server_shutdown", after which the application connects again, or "replaced", by a session on another computer. */
 interface EndFrame {
   t: 'end'
   reason: string
@@ -129,7 +129,7 @@ export type ServerFrame =
 
 const SERVER_TYPES = ['ready', 'attached', 'detached', 'call', 'cancel', 'pong', 'end'] as const
 
-/** The same frames as they arrive: only what a call needs is certain to be there. */
+/** The frames as they arrive. Only the fields of a call are checked, so all others may be missing or of another type. */
 export type ReceivedFrame =
   | CallFrame
   | CancelFrame
@@ -151,7 +151,7 @@ export function parseServerFrame(text: string): ReceivedFrame | null {
   return { t: 'call', id, tool, args: args ?? {} }
 }
 
-/** Where the tunnel of this accounts service is. */
+/** The tunnel's address at an accounts service. */
 export function tunnelUrl(baseAddress: string): string {
   const { protocol, host } = new URL(baseAddress)
   return `${protocol === 'https:' ? 'wss' : 'ws'}://${host}/api/support/tunnel`

@@ -1,11 +1,11 @@
-// Hides what is assigned to a name that tells of a secret: in settings, code, commands and JSON, also where the JSON is
-// itself a text in JSON and its quotes are escaped.
+// Hides values that are assigned to a secret's name, as `api_key = "…"`. They can stand in settings, code, commands and JSON, also in
+// JSON that is itself a text in JSON, so that its quotes are escaped.
 
-/** The end of the name and what follows it, up to the value. */
+/** The end of a secret's name, and what stands between it and the value. */
 const ASSIGNED =
   '(?:passw(?:or)?d|secret|token|api[_-]?key|access[_-]?key)[\\w.-]{0,48}(?:\\\\*["\'])?[ \\t]*(?::=|[:=])[ \\t]*'
 
-/** In double quotes, others may stand, and escaped ones too: half a secret would stay behind them. */
+// A value in double quotes can have other quotes in it, and escaped ones. It must not end there, or half of the secret would be left.
 const IN_DOUBLE = String.raw`(?<double>")(?:[^"\\\s]|\\\S){8,}"`
 const IN_JSON = String.raw`(?<json>\\+")(?:[^"\\\s]|\\+(?![\\"])|(?!\k<json>)(?:\\{4}){0,4}\\{3}"){8,}(?:\\{4}){0,4}\k<json>`
 const IN_OTHERS = String.raw`(?<other>\\*['\x60])[^"'\x60\s]{8,}\k<other>`
@@ -18,32 +18,32 @@ export const hideQuotedAssignments = (text: string): string =>
   })
 
 const SHORTEST_BARE = 16
-/** "DB_PASSWORD=": what a variable of this kind has is a secret, however short and plain it is. Another one's value is none. */
-const OF_VARIABLE = /^(?:PASSWO?R?D|SECRET|TOKEN|API_?KEY|ACCESS_?KEY)=$/
-const NO_SECRET = /^(?:$|[$%*]|(?:true|false|null|undefined)$)/
+/** The end of a variable such as "DB_PASSWORD=". Its value is a secret, however short and ordinary it is. */
+const SECRET_VARIABLE = /^(?:PASSWO?R?D|SECRET|TOKEN|API_?KEY|ACCESS_?KEY)=$/
+const NO_SECRET_VALUE = /^(?:$|[$%*]|(?:true|false|null|undefined)$)/
 
-/** A quote ends a bare value as well: in JSON it is the end of the text that the value stands in. */
+/** The end of a value without quotes. In JSON, a quote can close the text that the value stands in, so it ends the value as well. */
 const VALUE_END = /[\s"'`()<>{}[\],;]|\\{1,8}[nrt"'`]/g
-const MAY_FOLLOW = /^[\s"'`,;)}\]\\]?$/
+const MAY_FOLLOW_VALUE = /^[\s"'`,;)}\]\\]?$/
 
 export function hideBareAssignments(text: string): string {
-  const assigned = new RegExp(ASSIGNED, 'gi')
+  const assignments = new RegExp(ASSIGNED, 'gi')
   let clean = ''
-  let at = 0
-  let end = -1
-  for (let found = assigned.exec(text); found; found = assigned.exec(text)) {
-    const start = assigned.lastIndex
-    // Names inside a value that stays are looked at as well. They end where it does, so nothing is read twice.
-    if (end < start) end = endOfValue(text, start)
-    const value = text.slice(start, end)
+  let copiedUpTo = 0
+  let valueEnd = -1
+  for (let assignment = assignments.exec(text); assignment; assignment = assignments.exec(text)) {
+    const valueStart = assignments.lastIndex
+    // The last value may have a name in it, whose value ends at the same place. So the end needn't be looked for again.
+    if (valueEnd < valueStart) valueEnd = endOfValue(text, valueStart)
+    const value = text.slice(valueStart, valueEnd)
     const isPlain = value.length < SHORTEST_BARE || looksLikeCode(value)
-    if (OF_VARIABLE.test(found[0]) ? NO_SECRET.test(value) : isPlain) continue
-    if (!MAY_FOLLOW.test(text.charAt(end))) continue
-    clean += `${text.slice(at, start)}[redacted]`
-    at = end
-    assigned.lastIndex = end
+    if (SECRET_VARIABLE.test(assignment[0]) ? NO_SECRET_VALUE.test(value) : isPlain) continue
+    if (!MAY_FOLLOW_VALUE.test(text.charAt(valueEnd))) continue
+    clean += `${text.slice(copiedUpTo, valueStart)}[redacted]`
+    copiedUpTo = valueEnd
+    assignments.lastIndex = valueEnd
   }
-  return clean + text.slice(at)
+  return clean + text.slice(copiedUpTo)
 }
 
 function endOfValue(text: string, start: number): number {
@@ -51,7 +51,8 @@ function endOfValue(text: string, start: number): number {
   return VALUE_END.exec(text)?.index ?? text.length
 }
 
-const CODE = [
+/** Numbers, words, names in code, addresses and paths. */
+const CODE_SHAPES = [
   /^\d+$/,
   /^[a-z_$]+$/i,
   /^[a-z_$][\w$]*(?:\.[a-z_$][\w$]*)+$/i,
@@ -59,4 +60,4 @@ const CODE = [
   /^(?:\.{0,2}|~)\//,
 ]
 
-const looksLikeCode = (value: string) => CODE.some(shape => shape.test(value))
+const looksLikeCode = (value: string) => CODE_SHAPES.some(shape => shape.test(value))

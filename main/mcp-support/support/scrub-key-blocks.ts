@@ -1,5 +1,5 @@
-// Hides private keys in their usual form: lines of text between two marks. In JSON their line breaks are escaped, and
-// a text may end before the key does.
+// Hides private keys in their usual form, with "-----BEGIN PRIVATE KEY-----" above and a mark such as that below. In JSON, their line
+// breaks are escaped. When the mark below is missing, the text was cut off within the key.
 
 const MARK = '[redacted private key]'
 const DASHES = '-----'
@@ -9,10 +9,10 @@ const LINE_BREAK = String.raw`(?:\r?\n|(?:\\+r)?\\+n)`
 const KEY_TEXT = /[A-Za-z0-9+/=]*/y
 const LINE_END = `(?=${LINE_BREAK}|$)`
 const KEY_LINES = [
-  // What a key is protected with.
+  // "Proc-Type: 4,ENCRYPTED"
   '[A-Za-z-]+: [^\\r\\n\\\\]*',
   '[A-Za-z0-9+/=]{8,}',
-  // In YAML, in a quoted letter, or taken out of a file.
+  // Lines that stand further in, as in YAML, or that were quoted in an e-mail.
   `\\+?[ \\t>|-]{1,64}[A-Za-z0-9+/=]{8,}${LINE_END}`,
   LINE_END,
 ]
@@ -20,26 +20,26 @@ const KEY_LINE = new RegExp(`${LINE_BREAK}(?:${KEY_LINES.join('|')})`, 'y')
 
 export function hideKeyBlocks(text: string): string {
   let clean = ''
-  let at = 0
-  let begun: { index: number; end: number }[] = []
+  let copiedUpTo = 0
+  let openBlocks: { index: number; end: number }[] = []
   const hide = (from: number, to: number) => {
-    clean += text.slice(at, from) + MARK
-    at = to
+    clean += text.slice(copiedUpTo, from) + MARK
+    copiedUpTo = to
   }
   for (const { 0: edge, 1: side, 2: name = '', index } of text.matchAll(EDGE)) {
     if (!isPrivateKey(name)) continue
     const end = index + edge.length + DASHES.length
     if (side === 'BEGIN') {
-      begun.push({ index, end })
-    } else if (begun[0]) {
-      hide(begun[0].index, end)
-      begun = []
+      openBlocks.push({ index, end })
+    } else if (openBlocks[0]) {
+      hide(openBlocks[0].index, end)
+      openBlocks = []
     }
   }
-  for (const { index, end } of begun) {
-    if (index >= at) hide(index, endOfKey(text, end))
+  for (const { index, end } of openBlocks) {
+    if (index >= copiedUpTo) hide(index, endOfKey(text, end))
   }
-  return clean + text.slice(at)
+  return clean + text.slice(copiedUpTo)
 }
 
 /** "PRIVATE KEY", "RSA PRIVATE KEY", "PGP PRIVATE KEY BLOCK" */

@@ -1,6 +1,5 @@
-// Takes secrets out of every text that remote support sends off this computer: those that the application knows, and
-// whatever has the shape of a credential. Texts come from files and logs that others write, so each step reads a text
-// once, however it is made.
+// Takes the secrets out of every text that remote support sends. Some secrets the application knows, and others look like a key or a
+// password. Anybody may have written the texts, so the time for each step must only grow with their length.
 
 import { literally } from '../../../common/texts'
 import { MIN_SECRET_LENGTH, redact } from '../../core/process'
@@ -12,7 +11,7 @@ import type { SupportBlock } from './tool'
 const sessionSecrets = new Map<string, string[]>()
 const secretSources = new Map<string, () => unknown>()
 
-/** What this session alone knows. Too short a text is none: it would hide ordinary words. */
+/** Secrets that are known during this session. Short texts are left out, because ordinary words would be hidden with them. */
 export function setScrubValue(label: string, value: string | readonly string[] | null | undefined): void {
   const texts = [value ?? []].flat().filter(isSecret)
   if (texts.length) sessionSecrets.set(label, texts)
@@ -21,7 +20,7 @@ export function setScrubValue(label: string, value: string | readonly string[] |
 
 export const clearScrubValues = (): void => sessionSecrets.clear()
 
-/** A secret that changes: it is asked for each time. Returns what takes this reader out again. */
+/** For a secret that can change, so that it is read anew for each text. The answered function removes it again. */
 export function registerScrubSource(label: string, read: () => unknown): () => void {
   secretSources.set(label, read)
   return () => {
@@ -32,10 +31,7 @@ export function registerScrubSource(label: string, read: () => unknown): () => v
 const isSecret = (value: unknown): value is string =>
   typeof value === 'string' && value.length >= MIN_SECRET_LENGTH
 
-/**
- * Cut a text only after this: half a secret is recognised by nobody. What is clean stays as it is, so a text may come
- * here more than once.
- */
+/** Hides the secrets in a text. To shorten a text, do it after this, since half a secret isn't recognised. Calling it twice is fine. */
 export function scrub(text: string): string {
   if (!text) return text
   return STEPS.reduce((clean, hide) => hide(clean), redact(hideKnownSecrets(text)))
@@ -44,15 +40,15 @@ export function scrub(text: string): string {
 const SEPARATOR = '\n\0\n'
 
 /**
- * What a search may go by in each text. If it went by what is hidden as well, whether something is found would tell a secret,
- * one character after the other. Many texts take hardly longer than one.
+ * The texts in which a search may look. Secrets are taken out, or else somebody could guess them one character after the other by what
+ * is found. The texts are cleaned as one, since that is much faster than one by one.
  */
 export function searchableTexts(texts: readonly string[]): string[] {
   const [only = '', ...otherTexts] = texts
   if (!otherTexts.length) return texts.length ? [withoutMarks(scrub(only))] : []
   const clean = scrub(texts.join(SEPARATOR)).split(SEPARATOR)
   if (clean.length === texts.length) return clean.map(withoutMarks)
-  // What looks like a key began in one and ended in another.
+  // Something that looked like a secret began in one text and ended in another, so the texts have to be cleaned in smaller groups.
   const half = texts.length >> 1
   return [...searchableTexts(texts.slice(0, half)), ...searchableTexts(texts.slice(half))]
 }
@@ -92,12 +88,12 @@ const replacing =
   (text: string): string =>
     text.replace(shape, mark)
 
-/** In this order. */
+/** The order counts: later steps would only find parts of what the earlier ones hide. */
 const STEPS: readonly ((text: string) => string)[] = [
   hideKeyBlocks,
-  // Bounded, and read backwards from "://": else a long run of such characters would be read once for each of them.
+  // "https://ann:cat@example.com". The lengths are limited, because long texts of such characters would take very long otherwise.
   replacing(/(?<=\b[a-z][a-z0-9+.-]{0,31}:\/\/)[^\s:@/?#"'`]{0,256}:[^\s@/?#"'`]{1,1024}@/gi, '[redacted]@'),
-  // A token in the place of the name.
+  // "https://ghp_1a2b…@github.com", with a token in place of the name.
   replacing(/(?<=\bhttps?:\/\/)(?=[a-z_-]{0,64}\d)[\w-]{20,256}@/gi, '[redacted]@'),
   hideWebTokens,
   replacing(/\b(bearer)[ \t]+[a-z0-9._~+/-]{16,}=*/gi, '$1 [redacted]'),
@@ -132,13 +128,13 @@ const STEPS: readonly ((text: string) => string)[] = [
   hideBareAssignments,
 ]
 
-/** Found by the dot before their second part, which is there once; their beginning may seem to be in many places. */
+/** Looks for the dot between a token's first two parts, and only then for its beginning. The other way round would take too long. */
 function hideWebTokens(text: string): string {
   let clean = ''
-  let at = 0
-  for (const found of text.matchAll(/\.(?<=\b(eyJ[\w-]{8,})\.)eyJ[\w-]{8,}\.[\w-]*/g)) {
-    clean += `${text.slice(at, found.index - (found[1]?.length ?? 0))}[redacted jwt]`
-    at = found.index + found[0].length
+  let copiedUpTo = 0
+  for (const token of text.matchAll(/\.(?<=\b(eyJ[\w-]{8,})\.)eyJ[\w-]{8,}\.[\w-]*/g)) {
+    clean += `${text.slice(copiedUpTo, token.index - (token[1]?.length ?? 0))}[redacted jwt]`
+    copiedUpTo = token.index + token[0].length
   }
-  return clean + text.slice(at)
+  return clean + text.slice(copiedUpTo)
 }

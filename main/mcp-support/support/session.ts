@@ -1,5 +1,5 @@
-// The one support session of this process: from the click that starts it to whatever ends it. It holds what support may
-// see at each moment; the connection and the answers stand beside it.
+// Runs a remote support session, from the click that starts it to its end, and keeps what the user lets support see. There is one
+// session at most. The connection is in tunnel.ts, and the calls of tools are answered in dispatcher.ts.
 
 import { normalizeCode } from '../../../common/support'
 import { isObject } from '../../../common/texts'
@@ -33,6 +33,7 @@ import { callAfter } from './timer'
 import type { SupportTool } from './tool'
 import { Tunnel, type TunnelEvent } from './tunnel'
 
+/** How long the start waits for what takes time. The session begins without the rest, which follows later. */
 const PREPARE_WAIT_MS = 5000
 const MINUTE_MS = 60_000
 
@@ -40,20 +41,20 @@ interface Session {
   codeHash: string
   catalog: SupportTool[]
   startedAt: number
-  /** Null until the server has said. */
+  /** When the session ends, in milliseconds. Null until the server has said it. */
   endsAt: number | null
   endTimer?: NodeJS.Timeout
   idTokens: string[]
   limits: { maxFrameBytes?: number; callTimeoutMs?: number }
   tunnel: Tunnel
   dispatcher: Dispatcher
-  /** The question for project files that is open. */
+  /** Closes the dialog that asks for project files. Null when none was opened. */
   openQuestion: AbortController | null
   releaseResources(): void
 }
 
 let liveSession: Session | null = null
-/** How often a session was to end: also one that is still being prepared. */
+/** How often a session was stopped. With this, the start notices that the user has stopped it again while it was preparing. */
 let stopRequests = 0
 
 const statusResult = (): Result<RemoteSupportStatus> => ok(supportStatus())
@@ -90,17 +91,25 @@ export const startRemoteSupport = onceAtATime(async (): Promise<Result<RemoteSup
   logSupport('started')
   session.tunnel.start()
   tellStatus()
-  void keys.then(
-    found => session === liveSession && setScrubValue('agent key', found),
-    () => {},
-  )
-  void prepared.then(
-    () =>
-      session === liveSession && namesOf(offeredTools()) !== namesOf(session.catalog) && sendCaps(session),
-    () => {},
-  )
+  void hideAgentKeys(session, keys)
+  void offerLateTools(session, prepared)
   return statusResult()
 })
+
+async function hideAgentKeys(session: Session, keys: Promise<string[]>): Promise<void> {
+  const foundKeys = await keys.catch(() => null)
+  if (foundKeys && session === liveSession) setScrubValue('agent key', foundKeys)
+}
+
+/** Offers the tools that weren't prepared in time when the session began. */
+async function offerLateTools(session: Session, prepared: Promise<void>): Promise<void> {
+  try {
+    await prepared
+  } catch {
+    return
+  }
+  if (session === liveSession && namesOf(offeredTools()) !== namesOf(session.catalog)) sendCaps(session)
+}
 
 function createSession(url: string, codeHash: string): Session {
   const offResume = shell().power.on('resume', () => scheduleEnd(session))
@@ -156,6 +165,7 @@ function newDispatcher(sessionOf: () => Session): Dispatcher {
 
 const ALL_GROUPS_OFF: SupportGroups = { diagnostics: false, pipeline: false, screenshot: false, code: false }
 
+/** Tells the server which tools can be called from now on. */
 const sendCaps = (session: Session) =>
   session.tunnel.isOpen && session.tunnel.send({ t: 'caps', ...capabilities(session) })
 
@@ -167,6 +177,7 @@ function capabilities(session: Session) {
 
 // ── What happens meanwhile ───────────────────────────────────────────────────────────────────────────────────────
 
+/** Hides a new sign-in token in all that is sent. The last one is hidden as well, since it may still be valid. */
 function hideToken(session: Session, token: string): void {
   session.idTokens = [...new Set([token, ...session.idTokens])].slice(0, 2)
   setScrubValue('id token', session.idTokens)
@@ -232,7 +243,7 @@ function onFrame(session: Session, frame: ReceivedFrame): void {
 
 function onReady(session: Session, frame: Extract<ReceivedFrame, { t: 'ready' }>): void {
   const endsAt = Date.parse(String(frame.expiresAt))
-  // The server has just said that it goes on: only a clock that is wrong would have it over.
+  // The session has only just begun, so an end in the past means that this computer's clock is wrong.
   if (endsAt > Date.now()) {
     session.endsAt = endsAt
     changeStatus({ expiresAt: new Date(endsAt).toISOString() })
@@ -251,7 +262,7 @@ function onReady(session: Session, frame: Extract<ReceivedFrame, { t: 'ready' }>
 const positive = (value: unknown) => (typeof value === 'number' && value > 0 ? value : undefined)
 const textOf = (value: unknown) => (typeof value === 'string' ? value : '')
 
-/** By the clock: a timer stands still while the computer sleeps. */
+/** Ends the session when its time is over. It looks at the clock, because timers stand still while the computer sleeps. */
 function scheduleEnd(session: Session): void {
   clearTimeout(session.endTimer)
   if (session !== liveSession || session.endsAt === null) return
@@ -277,7 +288,7 @@ function end(session: Session, outcome: Outcome, bye?: ByeReason): void {
   tellStatus()
 }
 
-/** Without a session, the user puts the last one's record away. */
+/** Ends the session. When there is none, the user has closed what the screen still shows of the last one. */
 export function stopRemoteSupport(reason: ByeReason = 'user_ended'): RemoteSupportStatus {
   stopRequests++
   if (liveSession) {
@@ -306,13 +317,13 @@ export function setRemoteSupportScreenshot(enabled: boolean): Result<RemoteSuppo
   return statusResult()
 }
 
-/** Asks the user first. Projects that were shared before and aren't among these no longer are. */
+/** Asks the user whether to share the files of these projects. If they agree, no others are shared any more. */
 export async function allowRemoteSupportCode(
   projectIds: readonly string[] | null,
 ): Promise<Result<RemoteSupportStatus>> {
   const session = liveSession
   if (!session) return fail('no_session', 'Start remote support first.')
-  // One question at a time: the latest.
+  // Only the newest question stays open.
   session.openQuestion?.abort()
   session.openQuestion = new AbortController()
   const chosen = await askToAllowCode(projectIds, session.openQuestion.signal)

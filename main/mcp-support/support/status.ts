@@ -1,4 +1,5 @@
-// What the user is told of remote support. Every window asks for it, so nothing else of a session is loaded with it.
+// Keeps what the screens show of remote support. Every window asks for this, so it is apart from the code of a session, which is only
+// loaded when the user starts one.
 
 import { DEFAULT_SUPPORT_GROUPS } from '../../../common/support'
 import { listeners } from '../../session'
@@ -7,7 +8,7 @@ import { listSupportActivity } from './activity'
 
 type State = Omit<RemoteSupportStatus, 'activity'>
 
-/** The user's choice for the sessions of this start. */
+/** Whether the user allows screenshots. The choice also counts for later sessions, until the application quits. */
 let screenshotPref = DEFAULT_SUPPORT_GROUPS.screenshot
 
 const withoutSession = () => ({
@@ -30,12 +31,12 @@ export const supportStatus = (): RemoteSupportStatus =>
 
 export const tellStatus = (): void => changes.tell(supportStatus())
 
-/** What isn't named stays. Nobody is told yet. */
+/** Changes some fields. The screens hear of it with the next `tellStatus`. */
 export function changeStatus(patch: Partial<State>): void {
   state = { ...state, ...patch }
 }
 
-/** As before a session: nothing is shared with anybody. */
+/** Sets all fields back as they are without a session, in which nothing is shared, and then those of `patch`. */
 export function resetStatus(patch: Pick<State, 'phase'> & Partial<State>): void {
   state = { ...withoutSession(), ...patch }
 }

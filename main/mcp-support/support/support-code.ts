@@ -1,4 +1,4 @@
-// The code that a user reads out to let somebody look on. Only its hash leaves the computer.
+// Makes the code that the user reads out to a support person to let them in. Only its hash leaves the computer.
 
 import { createHash, randomInt } from 'node:crypto'
 import { CODE_ALPHABET, CODE_LENGTH, hashedForm, normalizeCode } from '../../../common/support'

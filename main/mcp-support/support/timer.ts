@@ -1,6 +1,6 @@
-// Waiting, for times that a server has named.
+// A timer for times that come from a server, which can be negative or very long.
 
-/** Timers that are to wait for longer fire at once. */
+/** The longest time that `setTimeout` can wait for. With a longer one, it wouldn't wait at all. */
 const LONGEST_MS = 2 ** 31 - 1
 
 export const callAfter = (ms: number, run: () => void): NodeJS.Timeout =>

@@ -1,4 +1,4 @@
-// What a support tool is: something that a support person's assistant may ask of this computer during a session.
+// Defines a support tool: something that a support person's assistant can ask of this computer during a session.
 
 import type { SharedProject, SupportGroup } from '../records'
 
@@ -6,25 +6,25 @@ export type TextBlock = { type: 'text'; text: string }
 type ImageBlock = { type: 'image'; mimeType: 'image/jpeg' | 'image/png'; data: string }
 export type SupportBlock = TextBlock | ImageBlock
 
-/** As the assistant sent them, checked against the tool's schema. */
+/** The arguments that the assistant has sent. They were checked against the tool's schema. */
 export type SupportArgs = Record<string, unknown>
 
 export interface SupportCall {
-  /** Fires when the call is taken back, takes too long, or may no longer be answered. */
+  /** Fires when the call is cancelled, when it takes too long, or when the user no longer allows it. */
   signal: AbortSignal
   isProjectAllowed(projectId: string): boolean
   allowedProjects(): SharedProject[]
 }
 
 export interface SupportTool {
-  /** Lower snake case, and no other tool's. */
+  /** A name in lower snake case that no other tool has. */
   name: string
   group: SupportGroup
   description: string
   /** A JSON schema of type "object". */
   inputSchema: { type: 'object'; [key: string]: unknown }
   run(args: SupportArgs, call: SupportCall): SupportBlock[] | Promise<SupportBlock[]>
-  /** What is asked for, in one line for the user. Only the tools that read project files have it. */
+  /** The call in one line, for the user's list. Only tools that read project files have it. */
   summarize?(args: SupportArgs): string
 }
 
@@ -42,7 +42,7 @@ export type SupportErrorCode =
   | 'internal_error'
   | 'unknown_tool'
 
-/** An expected refusal. Whatever else a tool throws is told to nobody outside. */
+/** A failure whose message is sent to the support person. The messages of all other errors stay on this computer. */
 export class SupportToolError extends Error {
   override name = 'SupportToolError'
   readonly code: SupportErrorCode

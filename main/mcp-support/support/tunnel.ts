@@ -1,5 +1,5 @@
-// The application's end of the support tunnel: connects, keeps the connection alive and its sign-in fresh, connects again
-// after a loss, and knows when it is over for good. What the frames mean is the session's business.
+// The application's end of the support tunnel. It connects, keeps the connection alive, renews its sign-in, and connects again when the
+// connection is lost. It doesn't know what the frames mean: session.ts does.
 
 import WebSocket from 'ws'
 import { SUBPROTOCOL } from '../../../common/support'
@@ -20,14 +20,14 @@ import { probeUpgrade, type UpgradeVerdict, verdictOf } from './upgrade'
 
 const RECONNECT_BASE_MS = 1000
 const RECONNECT_MAX_MS = 30_000
-/** So many failures before the first "ready" mean that there is no way to the server. */
+/** After so many failures before the first "ready", the server counts as unreachable. */
 const FIRST_CONNECT_ATTEMPTS = 3
-/** A server may take the connection and never answer the upgrade. */
+/** How long to wait for an answer. Some servers accept the connection and then say nothing. */
 const HANDSHAKE_TIMEOUT_MS = 10_000
 const AUTH_RENEW_BEFORE_MS = 45_000
 const AUTH_RETRY_MS = 5000
 
-/** Tells the server that the application gave up on this connection and makes another. */
+/** The close code with which the application says that it gives up on this connection and makes another one. */
 const GIVEN_UP = 4000
 
 export type TunnelEnd =
@@ -40,13 +40,13 @@ export type TunnelEvent =
   | { type: 'token'; idToken: string }
   | { type: 'open' }
   | { type: 'frame'; frame: Exclude<ReceivedFrame, { t: 'pong' }> }
-  /** `ready`: the session stood before the connection was lost. */
+  /** `ready` is true when the server had accepted the session before the connection was lost. */
   | { type: 'down'; retryInMs: number; ready: boolean }
   | { type: 'ended'; end: TunnelEnd }
 
 export interface TunnelOptions {
   url: string
-  /** Null when nobody is signed in; fails only on trouble that will pass. */
+  /** Null when nobody is signed in. It only throws for problems that will pass. */
   getIdToken(): Promise<string | null>
   hello(idToken: string): HelloFrame
   mayReconnect?(): boolean
@@ -56,7 +56,7 @@ export interface TunnelOptions {
 export class Tunnel {
   private readonly options: TunnelOptions
   private socket: WebSocket | null = null
-  /** The current socket has opened, and "hello" was sent. */
+  /** Whether the current socket has opened. */
   private hasOpened = false
   private everReady = false
   /** Before the first "ready". */
@@ -83,7 +83,7 @@ export class Tunnel {
     return this.hasOpened && this.socket?.readyState === WebSocket.OPEN
   }
 
-  /** False: it wasn't sent, and won't be. */
+  /** False when there is no connection. The frame isn't sent later, either. */
   send(frame: ClientFrame): boolean {
     if (!this.isOpen) return false
     try {
@@ -94,7 +94,7 @@ export class Tunnel {
     }
   }
 
-  /** Ends it from this side. The server is told why. */
+  /** Ends the tunnel for good, and tells the server why. */
   stop(reason?: ByeReason): void {
     if (this.hasStopped) return
     if (reason) this.send({ t: 'bye', reason })
@@ -140,7 +140,7 @@ export class Tunnel {
     return new WebSocket(this.options.url, SUBPROTOCOL, {
       headers: { authorization: `Bearer ${token}` },
       maxPayload: LIMITS.MAX_FRAME_BYTES,
-      // Compressing takes a moment, and the last words of an application that quits must be on their way at once.
+      // Compression takes a moment, and the last frame before the application quits has to be sent at once.
       perMessageDeflate: false,
     })
   }
@@ -158,7 +158,7 @@ export class Tunnel {
     socket.on('close', code => {
       if (isCurrent()) this.lose(code, token)
     })
-    // The close that follows does the work.
+    // After an error comes "close", which handles it.
     socket.on('error', () => {})
   }
 
@@ -177,7 +177,7 @@ export class Tunnel {
     this.tell({ type: 'open' })
   }
 
-  /** Whatever comes is a sign of life. */
+  /** To call whenever something comes. When nothing comes for too long, the connection is given up. */
   private restartWatchdog(patience = PONG_TIMEOUT_MS): void {
     clearTimeout(this.silenceTimer)
     this.silenceTimer = setTimeout(() => this.giveUp('no answer'), patience)
@@ -198,7 +198,7 @@ export class Tunnel {
     }
   }
 
-  /** Gives up on a socket without waiting for its own end. */
+  /** Gives up on the current socket, without waiting until it is closed. */
   private giveUp(reason: string): void {
     const { socket, token } = this
     this.lose(GIVEN_UP, token)
@@ -266,7 +266,7 @@ export class Tunnel {
     const isStillOpen = () => this.isOpen && socket === this.socket
     if (!isStillOpen()) return
     const token = await this.options.getIdToken().catch(() => this.token)
-    // Who has signed out ends the session elsewhere.
+    // When the user has signed out, the session is ended elsewhere.
     if (!isStillOpen() || !token) return
     if (token !== this.token) {
       this.useToken(token)
@@ -278,7 +278,7 @@ export class Tunnel {
   }
 }
 
-/** Null when the token doesn't say. */
+/** When the token expires, in milliseconds. Null when it doesn't say. */
 function jwtExpiry(token: string): number | null {
   const { exp } = decodeJwt(token)
   return typeof exp === 'number' && Number.isFinite(exp) ? exp * 1000 : null

@@ -1,4 +1,5 @@
-// Why a WebSocket never came to be: it doesn't tell, so the same address is asked again without one.
+// Finds out why the server has refused a WebSocket. The WebSocket itself doesn't tell, so the same address is asked again with a plain
+// request.
 
 import { randomBytes } from 'node:crypto'
 import { request as plainRequest } from 'node:http'
@@ -9,7 +10,7 @@ import { within } from '../../core/time-limit'
 const PROBE_TIMEOUT_MS = 10_000
 
 export type UpgradeVerdict =
-  /** Trouble that will pass. */
+  /** The problem may pass by itself. */
   'retry' | 'auth' | 'refused' | 'disabled' | 'unsupported'
 
 export function verdictOf(status: number | null): UpgradeVerdict {
@@ -19,15 +20,16 @@ export function verdictOf(status: number | null): UpgradeVerdict {
   return status === 403 ? 'refused' : 'unsupported'
 }
 
-/** The status of the answer; null when there is none. */
+/** The HTTP status with which the server answers. Null when it doesn't answer. */
 export function probeUpgrade(address: string, headers: Record<string, string> = {}): Promise<number | null> {
   if (!URL.canParse(address)) return Promise.resolve(null)
   const { protocol, hostname, port, pathname, search } = new URL(address)
-  const secure = protocol === 'wss:' || protocol === 'https:'
+  const isSecure = protocol === 'wss:' || protocol === 'https:'
+  const sendRequest = isSecure ? secureRequest : plainRequest
   return new Promise(resolve => {
-    const request = (secure ? secureRequest : plainRequest)({
+    const request = sendRequest({
       host: hostname.replace(/^\[|\]$/g, ''),
-      port: port || (secure ? 443 : 80),
+      port: port || (isSecure ? 443 : 80),
       path: pathname + search,
       agent: false,
       signal: within(PROBE_TIMEOUT_MS),

@@ -1,10 +1,11 @@
-import { isObject } from '../../../common/texts'
+// Checks the arguments of a call against the tool's schema. The assistant that has made the call reads the first problem, so that it can
+// correct it.
 
-// Checks what a support tool is called with against the tool's schema. The asking assistant reads the first problem, and
-// can mend it.
+import { isObject } from '../../../common/texts'
 
 type Schema = Record<string, unknown>
 
+/** The first problem in a sentence, or null when there is none. */
 export function validateArgs(schema: Schema, args: unknown): string | null {
   if (!isObject(args)) return 'The arguments must be an object.'
   for (const name of Array.isArray(schema.required) ? schema.required : []) {
@@ -28,7 +29,7 @@ const argumentOf = (args: Schema, name: string) => (Object.hasOwn(args, name) ? 
 function problemOf(schema: Schema, value: unknown): string | null {
   const types = schema.type === undefined ? [] : [schema.type].flat().map(String)
   if (types.length && !types.some(type => matchesType(type, value))) {
-    return `must be ${types.map(type => `${/^[aeio]/.test(type) ? 'an' : 'a'} ${type}`).join(' or ')}.`
+    return `must be ${types.map(withArticle).join(' or ')}.`
   }
   if (Array.isArray(schema.enum) && !schema.enum.includes(value)) {
     return `must be one of: ${schema.enum.map(option => JSON.stringify(option)).join(', ')}.`
@@ -42,6 +43,8 @@ function problemOf(schema: Schema, value: unknown): string | null {
   const most = limit(schema.maxItems)
   return Array.isArray(value) && value.length > most ? `has too many items (at most ${most}).` : null
 }
+
+const withArticle = (type: string) => (/^[aeio]/.test(type) ? `an ${type}` : `a ${type}`)
 
 function numberProblem(schema: Schema, value: number): string | null {
   const { minimum, maximum } = schema
@@ -59,7 +62,7 @@ function numberProblem(schema: Schema, value: number): string | null {
 const limit = (bound: unknown, otherwise = Number.POSITIVE_INFINITY) =>
   typeof bound === 'number' ? bound : otherwise
 
-/** What a schema names that isn't known here is taken as it comes. */
+/** Types that aren't in this list aren't checked. */
 const TYPES: Partial<Record<string, (value: unknown) => boolean>> = {
   string: value => typeof value === 'string',
   integer: Number.isInteger,

@@ -34,7 +34,7 @@ interface Patches {
   isCut: boolean
 }
 
-/** `diff`: git's command, for the revisions that are compared. `around`: as many lines above and below each change. */
+/** `diff` runs `git diff` for the compared versions. Each change comes with as many lines above and below it as `contextLines` says. */
 export async function patchesOf(
   paths: readonly string[],
   diff: (...options: string[]) => Promise<GitResult>,

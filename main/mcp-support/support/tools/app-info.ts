@@ -1,4 +1,4 @@
-// The application, the computer that it runs on, and who uses it: the first thing that a support person wants to know.
+// Describes the application, the computer that it runs on, and the signed-in user: what a support person wants to know first.
 
 import os from 'node:os'
 import { config } from '../../../core/config'
@@ -12,7 +12,7 @@ const ACCOUNT_TIMEOUT_MS = 8000
 
 export const megabytes = (bytes: number): number => Math.round((bytes / 1_048_576) * 10) / 10
 
-/** One fact that the system doesn't give hides none of the others. */
+/** Some facts can't be read on every system. Then the default stands in their place, and the others are told all the same. */
 function readOr<T>(read: () => T, otherwise: T): T {
   try {
     return read()
@@ -30,10 +30,12 @@ export async function appInfo(signal: AbortSignal) {
     systemLocale: null,
     languages: [],
   })
+
   const used = process.memoryUsage()
   const { online, since, nextCheckAt, checking } = connectivity()
   const { accountsUrl, pipelineApiUrl, testMode } = config()
   const time = (ms: number) => new Date(ms).toISOString()
+
   return {
     app: {
       name: app.name || 'Plovin Arbenza',
@@ -90,7 +92,7 @@ export async function appInfo(signal: AbortSignal) {
   }
 }
 
-/** Never what lets anybody in. */
+/** The state of the application's own MCP server, without its token. */
 function mcpServer() {
   const { enabled, running, listenPort, port, allowApprovals } = mcpStatus()
   return { enabled, running, port: listenPort ?? port, allowApprovals }

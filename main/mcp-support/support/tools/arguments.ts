@@ -1,4 +1,4 @@
-// Reads what a call asks for. What is wrong with it is told in words from which the asking assistant can mend it.
+// Reads the arguments of a call. The messages of failures are for the assistant that has made the call, so that it can correct it.
 
 import { type SupportArgs, SupportToolError } from '../tool'
 
@@ -8,12 +8,12 @@ const PROJECT_ID = /^[A-Za-z0-9_-]{1,100}$/
 export const invalidArgs = (message: string): SupportToolError =>
   new SupportToolError('invalid_args', message)
 
-/** Between the steps of whatever may take long. */
+/** To call between the steps of work that takes long, so that it stops when the call is cancelled. */
 export function checkAborted(signal: AbortSignal): void {
   if (signal.aborted) throw new SupportToolError('cancelled', 'The call was cancelled.')
 }
 
-/** What a call says, whose form was checked before: null and "" say nothing. */
+/** The arguments with their types, which were checked before. Null and "" count as left out. */
 export const givenArgs = <Given extends object>(args: SupportArgs): Given =>
   Object.fromEntries(Object.entries(args).filter(([, value]) => value !== null && value !== '')) as Given
 

@@ -1,4 +1,4 @@
-// How the application on this computer is doing, without a look at any project's files.
+// The tools that tell how the application on this computer is doing. None of them reads the files of a project.
 
 import { type DiagnosticsPage, type DiagnosticsQuery, readEntries } from '../../../core/diagnostics'
 import { liveChildren } from '../../../core/process'
@@ -13,7 +13,7 @@ import { stageGitState, stageState } from './stages'
 
 const LEVELS = ['info', 'warn', 'error'] as const
 const KINDS = ['console', 'http', 'cli', 'uncaught', 'renderer'] as const
-/** What the log itself gives at once. */
+/** The log itself gives no more events at once. */
 const MOST_EVENTS = 200
 
 const projectId = { ...text(100), minLength: 1 }
@@ -84,9 +84,13 @@ function logsTail(args: SupportArgs): TextBlock[] {
   const { since, cursor } = query
   if (since && Number.isNaN(Date.parse(since))) throw invalidArgs('since must be an ISO time.')
   if (cursor && !/^\d+$/.test(cursor)) throw invalidArgs('cursor has an unexpected format.')
-  for (let limit = askedLimit; ; limit = Math.max(Math.floor(limit / 2), 1)) {
+
+  // When the page is too long to be sent, it is made anew with half as many events.
+  let limit = askedLimit
+  for (;;) {
     const page = logPage(readEntries({ ...query, searchable: searchableTexts, limit }), askedLimit)
     if (fits(page) || limit === 1) return textBlocks(page, 'ask for fewer events (limit) or filter')
+    limit = Math.max(Math.floor(limit / 2), 1)
   }
 }
 

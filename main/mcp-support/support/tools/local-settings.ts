@@ -1,4 +1,5 @@
-// The application's own settings files, as far as they hold no secret and nothing that one person has written to another.
+// The tool that reads the application's own settings files. Only files on a list can be read, and secrets and people's messages to
+// each other are left out.
 
 import { lstat, readdir } from 'node:fs/promises'
 import { join } from 'node:path'
@@ -16,7 +17,7 @@ const SECRET_KEY = /token|secret|passw|apikey|api_key|credential|private|bearer|
 
 interface AllowedFile {
   name: string | RegExp
-  /** What is shown of it; without this, everything. */
+  /** Picks what is shown of the content. Without it, everything is. */
   show?: (content: unknown) => unknown
 }
 
@@ -29,7 +30,7 @@ const onlyFields =
     )
   }
 
-/** Support can be a colleague, and a conversation is for its members alone. */
+/** A support person can be a colleague, so notices of conversations are left out: these are for their members alone. */
 const withoutMessages = (content: unknown) =>
   (Array.isArray(content) ? content : []).filter(item => {
     const { kind, open: target } = fieldsOf(item)
@@ -109,7 +110,7 @@ async function readSetting(name: string) {
     throw refuse(code === 'ENOENT' ? 'not_found' : 'blocked_path', 'couldn’t be opened.')
   })
   try {
-    // Another one may have taken its place.
+    // The file may have been replaced since, so the one that was opened is checked again.
     const stats = await handle.stat()
     check(stats)
     return { ...entryOf(name, stats), content: shownContent(allowed, await handle.readFile('utf8')) }
@@ -129,7 +130,7 @@ function shownContent({ show }: AllowedFile, json: string): unknown {
 
 const REDACTED = '[redacted]'
 
-/** `isSecret`: what stands here has the name of a secret, as each text of a list does that has such a name. */
+/** Hides all texts below a secret's name. `isSecret` says whether `value` itself stands below such a name. */
 export function redactSecrets(value: unknown, depth = 0, isSecret = false): unknown {
   if (typeof value === 'string') return isSecret ? REDACTED : value
   if (typeof value !== 'object' || value === null) return value

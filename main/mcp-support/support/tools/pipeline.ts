@@ -1,5 +1,5 @@
-// What the pipeline service tells of projects, as the signed-in person sees it. Support asks the same tools as other programs
-// do, on a server and a client of their own inside this process.
+// The tools that read projects, stages and runs, as the signed-in user sees them. They are tools of the application's MCP server that
+// only read. Support calls them on a server of its own, to which a client within this process is connected.
 
 import type { Client } from '@modelcontextprotocol/sdk/client/index.js'
 import type { CallToolResult, Tool } from '@modelcontextprotocol/sdk/types.js'
@@ -31,14 +31,14 @@ const PIPELINE_TOOLS = [
   'list_backlog',
   'team_overview',
 ]
-/** Under which the user finds these calls among those of other programs. */
+/** The name under which the user finds these calls in the list of other programs' calls. */
 const CLIENT_NAME = 'plovin-remote-support'
 const CALL_TIMEOUT_MS = 25_000
 const LONGEST_MESSAGE = 480
 
 let prepared: { client: Client; tools: Tool[] } | null = null
 
-/** Once for the application's life; after a failure, again. Never rejects. */
+/** Starts the server and its client, if they aren't there yet. When that fails, the next call tries again. */
 export const preparePipeline = onceAtATime(async () => {
   if (prepared) return
   await prepare().catch(error => {
@@ -108,7 +108,7 @@ async function relay(name: string, args: SupportArgs, { signal }: SupportCall): 
 const supportError = (code: SupportErrorCode, message: string) =>
   new SupportToolError(code, cut(message, LONGEST_MESSAGE))
 
-/** The codes of these tools that mean something to whoever asks. */
+/** The tools' error codes, and which codes support gets for them. All others are internal errors. */
 const ERROR_CODES: Record<string, SupportErrorCode> = {
   not_found: 'not_found',
   validation_failed: 'invalid_args',

@@ -1,11 +1,11 @@
-// Brings what a tool has found into the form in which it can travel: a few blocks of text, none of them too long.
+// Brings the result of a tool into the form in which it can be sent: a few blocks of text, none of which is too long.
 
 import { LIMITS } from '../protocol'
 import { scrub } from '../scrub'
 import type { TextBlock } from '../tool'
 
 const { TEXT_BLOCK_CAP, MAX_TEXT_BLOCKS } = LIMITS
-/** Tools leave room: what takes the place of a secret may be longer than the secret. */
+/** The blocks are a bit shorter than allowed, because "[redacted …]" may be longer than the secret that it replaces. */
 const BLOCK_CHARS = TEXT_BLOCK_CAP - 1000
 export const TOTAL_CHARS = BLOCK_CHARS * MAX_TEXT_BLOCKS
 
@@ -15,14 +15,11 @@ const HINT = 'narrow the request'
 
 export const fits = (text: string): boolean => text.length <= TOTAL_CHARS
 
-/** Without half a character at its end: strict readers would refuse the whole answer. */
+/** The first characters of a text. One that takes two places isn't cut in half, since strict readers would refuse the whole answer. */
 const beginning = (text: string, length: number): string =>
   text.length > length ? text.slice(0, length).replace(/[\uD800-\uDBFF]$/, '') : text
 
-/**
- * At most so much of a text, and behind it what says that there is more. Secrets go first: half of one is recognised by
- * nobody.
- */
+/** Shortens a text. `mark` says what to write behind it then. Secrets are hidden first, because half a secret isn't recognised. */
 export function cut(text: string, length: number, mark: (more: number) => string = () => ''): string {
   if (text.length <= length) return text
   const clean = scrub(text)
@@ -30,7 +27,7 @@ export function cut(text: string, length: number, mark: (more: number) => string
   return kept === clean ? clean : kept + mark(clean.length - kept.length)
 }
 
-/** `hint`: how to ask for less, in a few words. */
+/** Divides a text into blocks. One that is too long is shortened, with a hint how to ask for less: "use a smaller limit". */
 export function textBlocks(text: string, hint = HINT): TextBlock[] {
   const clean = scrub(text)
   const whole = fits(clean) ? clean : withHint(clean, hint)
@@ -68,7 +65,7 @@ interface ShrinkLimits {
   maxArray: number
 }
 
-/** Tried one after the other, until the answer fits. */
+/** How far the data is shortened. The levels are tried one after the other, until the answer fits. */
 const LEVELS: ShrinkLimits[] = [
   { maxString: 8000, maxArray: 200 },
   { maxString: 3000, maxArray: 60 },
@@ -78,7 +75,7 @@ const LEVELS: ShrinkLimits[] = [
 ]
 const MAX_DEPTH = 24
 
-/** As JSON. Long texts and lists are cut as far as it takes. */
+/** Writes data as JSON. When that is too long, texts and lists in it are shortened until it fits. */
 export function jsonBlocks(data: unknown, hint = HINT): TextBlock[] {
   const whole = render(data)
   if (fits(whole)) return textBlocks(whole)

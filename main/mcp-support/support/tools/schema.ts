@@ -1,4 +1,4 @@
-// The JSON schemas of what the tools take.
+// Helpers for writing the JSON schemas of the tools' arguments.
 
 type Properties = Record<string, object>
 

@@ -1,4 +1,4 @@
-// Which screens are never photographed for support, since they may show a secret or what others have written in confidence.
+// Knows the screens of which support never gets a picture, because they may show secrets or private messages.
 
 import { traitsOf } from '../../../../common/stage-kinds'
 import { decoded } from '../../../../common/texts'
@@ -21,11 +21,11 @@ const SENSITIVE_ROUTES: [prefix: string, reason: string][] = [
 export interface ScreenFacts {
   modalOpen: boolean
   wizard: boolean
-  /** The kind of the stage on screen. Null: nobody can tell. */
+  /** The kind of the stage on the screen. Null when it is a stage, but nobody can tell of which kind. */
   stageKind?: StageKind | null
 }
 
-/** The screen's address in one spelling, whatever the window has. */
+/** The screen's route in one spelling: "/settings/secrets" for "…#/Settings//secrets/?tab=1". */
 export function routeOf(url: string): string {
   const fragment = url.includes('#') ? url.slice(url.indexOf('#') + 1) : ''
   const path = decoded(fragment.replace(/\?.*$/s, ''))
@@ -49,7 +49,7 @@ export function routeRefusal(url: string): string | null {
   return sensitiveRoute ? `${sensitiveRoute[1]}; ask the person to open another screen first.` : null
 }
 
-/** Null: the screen may be photographed. */
+/** Why no picture may be taken now, in a sentence. Null when one may be taken. */
 export function screenshotRefusal(url: string, { modalOpen, wizard, stageKind }: ScreenFacts): string | null {
   const route = routeRefusal(url)
   if (route) return route

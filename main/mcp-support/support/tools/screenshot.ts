@@ -1,5 +1,5 @@
-// A picture of the window for support. The screen is looked at before and after, so that none is sent of a moment in which it
-// showed something that nobody else may see.
+// The tool that takes a picture of the window. It checks before and after that the screen shows nothing secret, because the user may
+// open another one meanwhile.
 
 import { SELECTED_PROJECT } from '../../../../common/projects'
 import { shell } from '../../../core/shell'
@@ -42,6 +42,7 @@ async function takeScreenshot({ signal }: SupportCall): Promise<SupportBlock[]> 
   if (!window.isVisible()) {
     throw permissionOff('The app window is hidden, so it isn’t captured; ask the person to bring it back.')
   }
+
   const { url } = window
   const route = routeOf(url)
   const refusedRoute = routeRefusal(url)
@@ -70,6 +71,7 @@ async function takeScreenshot({ signal }: SupportCall): Promise<SupportBlock[]> 
     throw permissionOff('The screen changed while it was captured; try again.')
   }
   refuse(window.url, { ...facts, modalOpen: stateAfter.modalOpen })
+
   const picture = await encodeJpeg(png)
   if (!picture) throw new SupportToolError('too_large', 'The capture is over 600 KB even at JPEG quality 40.')
   const { data, width, height, quality } = picture
@@ -85,13 +87,13 @@ function refuse(url: string, facts: ScreenFacts): void {
   if (refusal) throw permissionOff(refusal)
 }
 
-/** Until it is finished or set aside; without a record it is only about to begin. */
+/** Whether the Welcome wizard is on the screen. A user without a record of it hasn't finished it either. */
 function wizardShown(): boolean {
   const user = signedInUser()
   return user !== null && !onboardingOf(user)?.finishedAt
 }
 
-/** As the screens find their project. */
+/** Runs in the window. It reads the selected project from where the screens themselves keep it. */
 const probeScript = (keys: string[]) => `(() => {
   const projectIn = key => {
     try {
@@ -130,7 +132,7 @@ const ANIMATIONS_ENDED = `Promise.race([
   new Promise(done => setTimeout(done, ${SETTLE_MS})),
 ]).then(() => true)`
 
-/** A screen that is still coming in would be half transparent. */
+/** Waits until animations have ended, because a screen that has only just opened would be half transparent. */
 const untilAnimationsEnd = (window: ShellWindow): Promise<unknown> =>
   window.evaluate(ANIMATIONS_ENDED, SETTLE_MS + 250).catch(() => {})
 

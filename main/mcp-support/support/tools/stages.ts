@@ -1,4 +1,4 @@
-// Where a project's stages stand on this computer: what is in memory of them, and their branches.
+// Reads how the stages of a project stand on this computer: their state in memory, and their git branches.
 
 import { kindOf, STAGE_KINDS } from '../../../../common/stage-kinds'
 import type { StageView } from '../../../core/bridge/stage-view'
@@ -15,7 +15,7 @@ interface StageInMemory {
   state: StageView
 }
 
-/** One that can't be told hides none of the others: what is wrong may be just there. */
+/** The stages of a project that are in memory. One whose state can't be read is left out, so that the others can be seen. */
 function peekAll(projectId: string): StageInMemory[] {
   return STAGE_KINDS.flatMap(kind => {
     try {
@@ -98,7 +98,7 @@ export async function stageGitState(args: SupportArgs, { signal }: SupportCall):
   return jsonBlocks({ projectId, stages })
 }
 
-/** The kind of the stage with this number. Null: nobody can tell. */
+/** The kind of the stage with this number. Null when it can't be found out. */
 export async function stageKindOf(projectId: string | null, number: number): Promise<StageKind | null> {
   if (!projectId) return null
   const stageInMemory = peekAll(projectId).find(({ state }) => state.stage.number === number)
