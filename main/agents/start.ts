@@ -16,7 +16,7 @@ export function startAgents(parts: Partial<Neighbours> = {}): void {
     toolsHere,
     worksAgain(toolId) {
       forgetHarnessLimit(toolId)
-      noteAccount(toolId, true)
+      noteAccount(toolId, { isSignedIn: true })
     },
   })
 }

@@ -82,7 +82,7 @@ const askForNewSignIns = (env: Env) =>
       .filter(isSignedOut)
       .map(async toolId => {
         const status = await adapterFor(toolId)?.detect(env)
-        if (status?.auth.state === 'signed_in') noteAccount(toolId, true)
+        if (status?.auth.state === 'signed_in') noteAccount(toolId, { isSignedIn: true })
       }),
   )
 

@@ -54,16 +54,6 @@ export function geminiStream({ cwd, onBlock, onEvent }: Listeners, servers: read
     onEvent?.(textEvent(messageId(), text))
   }
 
-  function claudeName(tool: string): string {
-    const builtInName = CLAUDE_NAMES[tool]
-    if (builtInName) return builtInName
-    for (const server of servers) {
-      const prefix = `mcp_${geminiServer(server)}_`
-      if (tool.startsWith(prefix)) return `mcp__${server}__${tool.slice(prefix.length)}`
-    }
-    return tool
-  }
-
   const handlers: Record<string, (event: Fields, finished: () => void) => void> = {
     init(event) {
       turn.sessionId = textOf(event.session_id) ?? turn.sessionId
@@ -77,7 +67,7 @@ export function geminiStream({ cwd, onBlock, onEvent }: Listeners, servers: read
     tool_use(event) {
       showPendingText()
       const tool = textOf(event.tool_name) ?? 'tool'
-      const name = claudeName(tool)
+      const name = claudeName(tool, servers)
       const id = textOf(event.tool_id) ?? `${tool}:${messageCount}`
       const input = claudeInput(tool, fieldsOf(event.parameters))
       toolNamesById.set(id, name)
@@ -128,6 +118,17 @@ export function geminiStream({ cwd, onBlock, onEvent }: Listeners, servers: read
     /** To call when the program has ended: shows the text that nothing has followed. */
     end: showPendingText,
   }
+}
+
+/** The name that Claude Code has for a tool: "Read", "mcp__figma__get_screenshot". */
+function claudeName(tool: string, servers: readonly string[]): string {
+  const builtInName = CLAUDE_NAMES[tool]
+  if (builtInName) return builtInName
+  for (const server of servers) {
+    const prefix = `mcp_${geminiServer(server)}_`
+    if (tool.startsWith(prefix)) return `mcp__${server}__${tool.slice(prefix.length)}`
+  }
+  return tool
 }
 
 /** The arguments of a tool under the names that Claude Code has for them. */

@@ -6,7 +6,7 @@ const signedOut = new Set<string>()
 
 export const isSignedOut = (toolId: string): boolean => signedOut.has(toolId)
 
-export const noteAccount = (toolId: string, isSignedIn: boolean): void => {
+export const noteAccount = (toolId: string, { isSignedIn }: { isSignedIn: boolean }): void => {
   if (isSignedIn) signedOut.delete(toolId)
   else signedOut.add(toolId)
 }
@@ -14,5 +14,5 @@ export const noteAccount = (toolId: string, isSignedIn: boolean): void => {
 /** Turns on the platform's models tell nothing of the user's own account. */
 export function noteSignIn({ ok, code, engine, plovin }: AgentTurnResult): void {
   if (plovin) return
-  if (ok || code === 'signed_out') noteAccount(engine, ok)
+  if (ok || code === 'signed_out') noteAccount(engine, { isSignedIn: ok })
 }

@@ -16,10 +16,10 @@ const OPEN_MS = 15_000
 export const appConnector = (app: McpApp): Connector => ({
   status: () => appStatus(app),
   test: () => test(app),
-  configFor: ({ transport, serverUrl, app: found, server, tools }) => ({
+  configFor: ({ transport, serverUrl, app: installedApp, server, tools }) => ({
     transport: `${transport} · local app`,
     ...(transport === 'http' && { url: serverUrl }),
-    ...(found?.version && { app: `${app.appName} ${found.version}` }),
+    ...(installedApp?.version && { app: `${app.appName} ${installedApp.version}` }),
     ...(server && { server: `${server.name} ${server.version}`.trim() }),
     tools: String(tools.length),
   }),

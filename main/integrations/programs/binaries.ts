@@ -36,8 +36,9 @@ export async function detectBinaries(
   markers: SourceMarkers,
   findVersion: FindVersion,
 ): Promise<FoundBinaries> {
+  const candidates = await findCandidates(name, env)
   const copies = await Promise.all(
-    (await findCandidates(name, env)).map(async ({ path, real }): Promise<Binary> => {
+    candidates.map(async ({ path, real }): Promise<Binary> => {
       const { version, error, slow = false } = await findVersion(path, real, env)
       const ok = version !== null || slow
       const source = classifySource(real, markers)
@@ -50,12 +51,15 @@ export async function detectBinaries(
       }
     }),
   )
+
+  // A copy that has only been slow to answer is better than a broken one.
   const binary = copies.find(({ error }) => !error) ?? copies.find(({ ok }) => ok) ?? copies[0] ?? null
-  return {
-    binary,
-    others: copies.filter(other => other !== binary),
-    state: binary?.ok ? 'ready' : binary ? 'broken' : 'not_installed',
-  }
+  return { binary, others: copies.filter(copy => copy !== binary), state: stateOf(binary) }
+}
+
+function stateOf(binary: Binary | null): ToolStatus['state'] {
+  if (!binary) return 'not_installed'
+  return binary.ok ? 'ready' : 'broken'
 }
 
 /** The copies in the order of the search path. A link and the file behind it count as one. */

@@ -92,7 +92,7 @@ export function installerCommand(
 
 export const listInstallers = (spec: InstallSpec, env: Env): Promise<InstallerOffer[]> =>
   Promise.all(
-    offeredMethods(spec, OS.family).map(async (method, at) => {
+    offeredMethods(spec, OS.family).map(async (method, index) => {
       const program = installerProgram(method, OS.family)
       const available = Boolean(await which(program, env))
       return {
@@ -100,7 +100,7 @@ export const listInstallers = (spec: InstallSpec, env: Env): Promise<InstallerOf
         label: INSTALLER_LABEL[method],
         command: installerCommand(spec, method, OS.family),
         available,
-        recommended: at === 0,
+        recommended: index === 0,
         note: available ? null : `${program} not found on ${OS.thisDevice}`,
       }
     }),
@@ -122,17 +122,19 @@ export async function runInstaller(
     const name = program === 'powershell' ? 'PowerShell' : program
     return failed(`${name} not found on ${OS.thisDevice}.`)
   }
+
   const attempt = async (attemptSpec: InstallSpec) => {
-    const [file, args] =
+    const { file, args } =
       method === 'script'
         ? scriptCommand(attemptSpec, programPath)
-        : [programPath, installerArgs(attemptSpec, method, current)]
+        : { file: programPath, args: installerArgs(attemptSpec, method, current) }
     const command = installerCommand(attemptSpec, method, OS.family, current)
     const env = { ...context.env, NONINTERACTIVE: '1', ...attemptSpec.env }
     return runShown(command, file, args, context, { env, timeoutMs: INSTALL_MS })
   }
   let result = await attempt(spec)
   if (spec.npm && method === 'npm' && MAY_NOT_WRITE.test(result.stderr)) {
+    // The user's own folder needs no administrator.
     result = await attempt({ ...spec, npm: { ...spec.npm, prefix: join(homedir(), '.local') } })
   }
 
@@ -149,9 +151,11 @@ export async function runInstaller(
  * Downloads the whole script before it runs. In a plain pipe, a failed download would pass for a successful installation, and half a
  * script could run. `exec` replaces the shell by the installer, so that it ends when the user cancels.
  */
-function scriptCommand({ script }: InstallSpec, program: string): [file: string, args: string[]] {
-  if (OS.family === 'windows') return [program, [...POWERSHELL_ARGS, `irm ${script?.windows} | iex`]]
+function scriptCommand({ script }: InstallSpec, program: string): { file: string; args: string[] } {
+  if (OS.family === 'windows') {
+    return { file: program, args: [...POWERSHELL_ARGS, `irm ${script?.windows} | iex`] }
+  }
   const shell = script?.shell ?? 'sh'
   const command = `script=$("$0" -fsSL "$1") && exec ${shell} <<END\n$script\nEND`
-  return [`/bin/${shell}`, ['-c', command, program, script?.address ?? '']]
+  return { file: `/bin/${shell}`, args: ['-c', command, program, script?.address ?? ''] }
 }

@@ -19,7 +19,7 @@ const SOURCE_LABEL: Record<BinarySource, string> = {
 export const UNKNOWN_AUTH: ToolAuth = { state: 'unknown', label: null, detail: null }
 
 interface ToolFindings extends Pick<ToolStatus, 'step2' | 'probeLabel'> {
-  found: FoundBinaries
+  binaries: FoundBinaries
   auth?: ToolAuth
   signInModes?: ToolStatus['signInModes']
   /** The newest published version. Null when nobody knows it. */
@@ -32,13 +32,13 @@ export async function toolStatus(
   env: Env,
   findings: ToolFindings,
 ): Promise<ToolStatus> {
-  const { found, auth = UNKNOWN_AUTH, signInModes = [], latest = null, step2, probeLabel } = findings
-  const version = versionNumber(found.binary)
+  const { binaries, auth = UNKNOWN_AUTH, signInModes = [], latest = null, step2, probeLabel } = findings
+  const version = versionNumber(binaries.binary)
   return {
     toolId,
     cli,
     product: productOf(toolId),
-    ...found,
+    ...binaries,
     auth,
     installers: await listInstallers(install, env),
     step2,

@@ -35,11 +35,12 @@ export const claudeCode: ToolAdapter = {
 
   async detect(shellEnv) {
     const env = cleanEnv(shellEnv)
-    const found = await detectBinaries('claude', env, MARKERS, findVersion)
+    const binaries = await detectBinaries('claude', env, MARKERS, findVersion)
     const product = productOf('claude_code')
     return toolStatus(claudeCode, INSTALL, env, {
-      found,
-      auth: found.state === 'ready' ? await readAuth(binaryPath({ ...found, product }), env) : undefined,
+      binaries,
+      auth:
+        binaries.state === 'ready' ? await readAuth(binaryPath({ ...binaries, product }), env) : undefined,
       step2: 'sign_in',
       signInModes: [
         { mode: 'browser', label: 'Sign in with Claude' },

@@ -44,11 +44,12 @@ export const codex: ToolAdapter = {
   isTrustedAuthHost: onDomains('openai.com', 'chatgpt.com'),
 
   async detect(env) {
-    const found = await detectBinaries('codex', env, MARKERS, findVersion)
+    const binaries = await detectBinaries('codex', env, MARKERS, findVersion)
     const product = productOf('chatgpt')
     return toolStatus(codex, INSTALL, env, {
-      found,
-      auth: found.state === 'ready' ? await readAuth(binaryPath({ ...found, product }), env) : undefined,
+      binaries,
+      auth:
+        binaries.state === 'ready' ? await readAuth(binaryPath({ ...binaries, product }), env) : undefined,
       step2: 'sign_in',
       signInModes: [
         { mode: 'browser', label: 'Sign in with ChatGPT' },

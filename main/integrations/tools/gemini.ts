@@ -27,14 +27,14 @@ export const gemini: ToolAdapter = {
   isTrustedAuthHost: onDomains('google.com', 'googleusercontent.com'),
 
   async detect(env) {
-    const found = await detectBinaries('gemini', env, { npm: PACKAGE }, findVersion)
-    const isReady = found.state === 'ready'
+    const binaries = await detectBinaries('gemini', env, { npm: PACKAGE }, findVersion)
+    const isReady = binaries.state === 'ready'
     const [latest, auth] = await Promise.all([
       isReady ? latestOnNpm(PACKAGE, env) : undefined,
       isReady ? readGeminiAuth(env) : undefined,
     ])
     return toolStatus(gemini, INSTALL, env, {
-      found,
+      binaries,
       auth: auth && geminiAuthStatus(auth),
       latest,
       step2: 'sign_in',

@@ -29,14 +29,14 @@ export const opencode: ToolAdapter = {
   cli: 'opencode',
 
   async detect(env) {
-    const found = await detectBinaries('opencode', env, MARKERS, findVersion)
-    const isReady = found.state === 'ready'
+    const binaries = await detectBinaries('opencode', env, MARKERS, findVersion)
+    const isReady = binaries.state === 'ready'
     const [latest, auth] = await Promise.all([
       isReady ? latestOnNpm(PACKAGE, env) : undefined,
       isReady ? readProvider() : undefined,
     ])
     return toolStatus(opencode, INSTALL, env, {
-      found,
+      binaries,
       auth,
       latest,
       step2: 'provider',

@@ -43,14 +43,14 @@ export const semgrep: ToolAdapter = {
 
   async detect(env) {
     const markers = { uv: PACKAGE, pipx: PACKAGE }
-    const found = await detectBinaries('semgrep', { ...env, ...QUIET }, markers, findVersion)
+    const binaries = await detectBinaries('semgrep', { ...env, ...QUIET }, markers, findVersion)
     const [latest, auth] = await Promise.all([
-      found.state === 'ready' ? latestOnPypi(PACKAGE) : null,
+      binaries.state === 'ready' ? latestOnPypi(PACKAGE) : null,
       readAccount(env),
     ])
     const signedIn = auth.state === 'signed_in'
     return toolStatus(semgrep, INSTALL, env, {
-      found,
+      binaries,
       auth,
       latest,
       step2: 'account',
@@ -120,8 +120,10 @@ async function readAccount(env: Env): Promise<ToolAuth> {
 
 function settingsFile(env: Env): string {
   const configFolder = env.XDG_CONFIG_HOME
-  const isFolder = configFolder && statSync(configFolder, { throwIfNoEntry: false })?.isDirectory()
-  return env.SEMGREP_SETTINGS_FILE || join(isFolder ? configFolder : homedir(), '.semgrep', 'settings.yml')
+  const hasConfigFolder =
+    !!configFolder && statSync(configFolder, { throwIfNoEntry: false })?.isDirectory() === true
+  const folder = hasConfigFolder ? configFolder : homedir()
+  return env.SEMGREP_SETTINGS_FILE || join(folder, '.semgrep', 'settings.yml')
 }
 
 // ── Test scan ────────────────────────────────────────────────────────────────────────────────────────────────────

@@ -42,6 +42,7 @@ interface Refusal {
   message: string
 }
 
+/** A call that waits, runs or was answered. */
 interface Job {
   id: string
   tool: SupportTool
@@ -98,6 +99,7 @@ export function createDispatcher(session: Dependencies) {
     }
   }
 
+  /** Refuses a new call that isn't allowed or has wrong arguments. Null when it can run. */
   function checkRequest(job: Job): Refusal | null {
     const { tool, args } = job
     if (!session.groups()[tool.group]) return GROUP_OFF[tool.group]
@@ -115,6 +117,7 @@ export function createDispatcher(session: Dependencies) {
     return isHidden ? NOT_SHARED : null
   }
 
+  /** Starts waiting calls, until as many run as may at the same time. */
   function startNext(): void {
     while (!isClosed && runningJobs.size < MAX_CONCURRENT_CALLS) {
       const job = queue.shift()
@@ -149,15 +152,18 @@ export function createDispatcher(session: Dependencies) {
   function resultOf(job: Job, toolContent: unknown): ResultFrame | Refusal {
     const refusal = refusalOf(job)
     if (refusal) return refusal
+
     const content = cleanContent(toolContent)
     if (!content) {
       logSupport(`malformed content of ${job.tool.name}`, 'warn')
       return INTERNAL_ERROR
     }
     if (isTooMuch(content)) return TOO_LARGE
+
     const frame: ResultFrame = { t: 'result', id: job.id, ok: true, content: scrubContent(content) }
-    const most = Math.min(session.limits().maxFrameBytes ?? LIMITS.MAX_FRAME_BYTES, LIMITS.MAX_FRAME_BYTES)
-    return Buffer.byteLength(JSON.stringify(frame)) > most ? TOO_LARGE : frame
+    const ownLimit = LIMITS.MAX_FRAME_BYTES
+    const frameLimit = Math.min(session.limits().maxFrameBytes ?? ownLimit, ownLimit)
+    return Buffer.byteLength(JSON.stringify(frame)) > frameLimit ? TOO_LARGE : frame
   }
 
   /** Answers the call at once, even if its tool doesn't stop. What the tool says later is ignored. */
@@ -175,6 +181,7 @@ export function createDispatcher(session: Dependencies) {
       reason.code,
     )
 
+  /** Answers a call, once, and notes it down for the user. */
   function settle(job: Job, frame: ResultFrame, outcome: SupportActivity['outcome'], error?: string): void {
     if (job.isSettled) return
     job.isSettled = true

@@ -26,16 +26,16 @@ export const playwright: ToolAdapter = {
   cli: 'playwright-mcp',
 
   async detect(env) {
-    const found = await detectBinaries('playwright-mcp', env, { npm: PACKAGE }, findVersion)
-    const isReady = found.state === 'ready'
+    const binaries = await detectBinaries('playwright-mcp', env, { npm: PACKAGE }, findVersion)
+    const isReady = binaries.state === 'ready'
     const product = productOf('playwright')
     const [latest, browsers] = await Promise.all([
       isReady ? latestOnNpm(PACKAGE, env) : undefined,
-      isReady ? readBrowsers(binaryPath({ ...found, product }), env) : undefined,
+      isReady ? readBrowsers(binaryPath({ ...binaries, product }), env) : undefined,
     ])
     const label = `Install ${browsers?.chromeForTesting?.label ?? 'Chrome for Testing'}`
     return toolStatus(playwright, INSTALL, env, {
-      found,
+      binaries,
       latest,
       auth: browsers ? browserAuth(browsers) : undefined,
       step2: 'browser',

@@ -36,14 +36,14 @@ export const vask: ToolAdapter = {
   cli: 'vask',
 
   async detect(env) {
-    const found = await detectBinaries('vask', env, { npm: VASK_PACKAGE }, findVersion)
-    const version = knownVersion(found.binary?.version)
+    const binaries = await detectBinaries('vask', env, { npm: VASK_PACKAGE }, findVersion)
+    const version = knownVersion(binaries.binary?.version)
     const [latest, install] = await Promise.all([
       newestVersion(),
-      found.state === 'ready' ? readInstall(version) : null,
+      binaries.state === 'ready' ? readInstall(version) : null,
     ])
     return toolStatus(vask, installSpec(), env, {
-      found,
+      binaries,
       latest,
       auth: install ? authOf(install) : UNKNOWN_AUTH,
       step2: 'agents',

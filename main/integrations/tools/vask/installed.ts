@@ -80,13 +80,12 @@ export async function readInstall(cliVersion: string | null): Promise<VaskInstal
 }
 
 function describe({ version, installedAt, pkgRoot }: VaskManifest, files: number, cliVersion: string | null) {
-  const isLocal = pkgRoot && !pkgRoot.replaceAll('\\', '/').includes('/node_modules/')
-  const older = cliVersion && version && isNewer(cliVersion, version)
-  return [
-    `Commands v${version ?? '?'} · ${files} files · installed`,
-    Number.isNaN(Date.parse(installedAt ?? '')) ? '' : ` on ${formatDate(installedAt, { withYear: true })}`,
-    isLocal ? ` from a local checkout (${tildify(pkgRoot)})` : '',
-    '.',
-    older ? ` Older than the CLI (${cliVersion}) — reinstall to update.` : '',
-  ].join('')
+  const hasDate = !Number.isNaN(Date.parse(installedAt ?? ''))
+  const date = hasDate ? ` on ${formatDate(installedAt, { withYear: true })}` : ''
+  // Installed packages lie in a folder of npm's. Elsewhere, it is a developer's own copy.
+  const localFolder = pkgRoot?.replaceAll('\\', '/').includes('/node_modules/') ? '' : pkgRoot
+  const origin = localFolder ? ` from a local checkout (${tildify(localFolder)})` : ''
+  const isOutdated = cliVersion && version && isNewer(cliVersion, version)
+  const advice = isOutdated ? ` Older than the CLI (${cliVersion}) — reinstall to update.` : ''
+  return `Commands v${version ?? '?'} · ${files} files · installed${date}${origin}.${advice}`
 }

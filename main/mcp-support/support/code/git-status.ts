@@ -41,11 +41,13 @@ export async function gitLog(args: SupportArgs, call: SupportCall): Promise<Text
   const query = givenArgs<{ ref?: string; path?: string; limit?: number; skip?: number }>(args)
   const { ref, limit = 30, skip = 0 } = query
   const path = gitPathOf(query.path)
+
   const git = await gitRo(root, call.signal)
   const logScope = { checkout: display, ref: ref ?? 'HEAD', path: path ?? null }
   const start = ref ? await verifyRef(git, ref) : await commitOf(git, 'HEAD')
   // A repository without commits has no log.
   if (!start) return jsonBlocks({ ...logScope, entries: [], truncated: false })
+
   const result = await git(
     'log',
     '--no-ext-diff',

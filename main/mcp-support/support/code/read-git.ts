@@ -105,6 +105,7 @@ async function neutralFilters(run: Run): Promise<string[]> {
   const result = await run(['config', '--null', '--get-regexp', pattern], PROBE_MAX_BUFFER)
   if (result.code === 1) return []
   if (result.code !== 0) throw gitFailure('config', result)
+
   const keys = result.stdout.split('\0').map(entry => entry.split('\n', 1)[0] ?? '')
   const drivers = new Set(keys.flatMap(key => FILTER_KEY.exec(key)?.[1] ?? []))
   // A name with "=" can't be written in an option, so its filter would stay on.
@@ -114,6 +115,7 @@ async function neutralFilters(run: Run): Promise<string[]> {
       'The repository’s settings have filters that can’t be switched off: git isn’t run there.',
     )
   }
+
   return [...drivers].flatMap(name => [
     '-c',
     `filter.${name}.clean=`,

@@ -231,9 +231,9 @@ const indentOf = (line: string) => line.replace(DASH, '$1 ').search(/\S/)
 const namesIn = (line: string) => Array.from(line.matchAll(NAME), ([, name = '']) => name)
 
 /** Whether the name of the value in this line follows below, and is a secret's: "- value: cat", and then "name: DB_PASSWORD". */
-function isNamedSecretBelow(lines: readonly string[], at: number): boolean {
-  const ownIndent = indentOf(lines[at] ?? '')
-  for (const line of lines.slice(at + 1, at + 1 + LINES_TO_NAME)) {
+function isNamedSecretBelow(lines: readonly string[], index: number): boolean {
+  const ownIndent = indentOf(lines[index] ?? '')
+  for (const line of lines.slice(index + 1, index + 1 + LINES_TO_NAME)) {
     const indent = indentOf(line)
     if (indent < 0 || indent > ownIndent) continue
     // Another entry begins.

@@ -11,23 +11,23 @@ export const CONTEXT_LINES = 3
 /** `section` is the patch of one file, with all lines of the file. */
 export function hideSettingsPatch(path: string, section: string): string {
   const lines = section.replace(/\n$/, '').split('\n')
-  const at = lines.findIndex(line => line.startsWith('@@ '))
-  if (at < 0) return section
-  const body = lines.slice(at + 1).map(line => line || ' ')
-  return [...lines.slice(0, at), ...hunksOf(hideSides(path, body)), ''].join('\n')
+  const headEnd = lines.findIndex(line => line.startsWith('@@ '))
+  if (headEnd < 0) return section
+  const body = lines.slice(headEnd + 1).map(line => line || ' ')
+  return [...lines.slice(0, headEnd), ...hunksOf(hideSides(path, body)), ''].join('\n')
 }
 
 /** Hides the secrets in the old and in the new file, each by itself. Mixed lines of both would be no valid settings file. */
 function hideSides(path: string, body: readonly string[]): string[] {
   const hidden = [...body]
   for (const otherSide of ['+', '-']) {
-    const places = body.flatMap((line, at) =>
-      line.startsWith(otherSide) || line.startsWith('\\') ? [] : [at],
+    const places = body.flatMap((line, index) =>
+      line.startsWith(otherSide) || line.startsWith('\\') ? [] : [index],
     )
-    const clean = hideSettings(path, places.map(at => body[at]?.slice(1)).join('\n')).split('\n')
-    for (const [index, at] of places.entries()) {
-      const line = body[at] ?? ''
-      if (clean[index] !== line.slice(1)) hidden[at] = line.charAt(0) + clean[index]
+    const clean = hideSettings(path, places.map(index => body[index]?.slice(1)).join('\n')).split('\n')
+    for (const [cleanIndex, index] of places.entries()) {
+      const line = body[index] ?? ''
+      if (clean[cleanIndex] !== line.slice(1)) hidden[index] = line.charAt(0) + clean[cleanIndex]
     }
   }
   return hidden
@@ -36,9 +36,9 @@ function hideSides(path: string, body: readonly string[]): string[] {
 /** Leaves only the changes, with a few lines around them, in the form of git's hunks. */
 function hunksOf(body: readonly string[]): string[] {
   const nearChanges = new Set<number>()
-  for (const [at, line] of body.entries()) {
+  for (const [index, line] of body.entries()) {
     if (/^[-+]/.test(line)) {
-      for (let near = at - CONTEXT_LINES; near <= at + CONTEXT_LINES; near++) nearChanges.add(near)
+      for (let near = index - CONTEXT_LINES; near <= index + CONTEXT_LINES; near++) nearChanges.add(near)
     }
   }
 
@@ -56,10 +56,10 @@ function hunksOf(body: readonly string[]): string[] {
     hunk = []
   }
 
-  for (const [at, line] of body.entries()) {
-    if (!nearChanges.has(at)) closeHunk()
+  for (const [index, line] of body.entries()) {
+    if (!nearChanges.has(index)) closeHunk()
     else if (!hunk.length) Object.assign(firstLine, nextLine)
-    if (nearChanges.has(at)) hunk.push(line)
+    if (nearChanges.has(index)) hunk.push(line)
     if (/^[- ]/.test(line)) nextLine['-']++
     if (/^[+ ]/.test(line)) nextLine['+']++
   }

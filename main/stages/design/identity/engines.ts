@@ -51,7 +51,7 @@ export async function resolveEngine(
   agentFacts.set('chatgpt', chatGpt)
   if ((asksForChatGpt || !images) && !lackOfChatGpt(agentFacts)) {
     chatGpt.signedOut = !(await isSignedIn(env))
-    noteAccount('chatgpt', !chatGpt.signedOut)
+    noteAccount('chatgpt', { isSignedIn: !chatGpt.signedOut })
   }
 
   const { agent } = whoCan({ ...stage, hasLogo: !draws }, agentFacts)
