@@ -28,10 +28,10 @@ function halfway() {
 }
 
 test.each([
-  ['the version before', 'installation', '0.1.0', { notStarted: '0.2.0', onTrial: false }, 'old tables'],
-  ['another installation', 'elsewhere', '0.2.0', { notStarted: null, onTrial: false }, 'old tables'],
-  ['a checkout', null, '0.2.0', { notStarted: null, onTrial: false }, 'old tables'],
-  ['the new version', 'installation', '0.2.0', { notStarted: null, onTrial: true }, 'new tables'],
+  ['the version before', 'installation', '0.1.0', { notStarted: '0.2.0', isOnTrial: false }, 'old tables'],
+  ['another installation', 'elsewhere', '0.2.0', { notStarted: null, isOnTrial: false }, 'old tables'],
+  ['a checkout', null, '0.2.0', { notStarted: null, isOnTrial: false }, 'old tables'],
+  ['the new version', 'installation', '0.2.0', { notStarted: null, isOnTrial: true }, 'new tables'],
 ])(
   'the data that %s opens next is whole, and stays as it goes on there',
   (_, name, version, begun, tables) => {
@@ -94,7 +94,7 @@ test('who shares the installation and has data of their own isn’t part of some
   const theirs = { file: join(other, 'data.db'), copy: join(other, 'data.db.before-update') }
   writeFileSync(theirs.file, 'their tables')
   const running = { root, version: '0.1.0', userData: other }
-  expect(returnFromUpdate(running, theirs)).toEqual({ notStarted: null, onTrial: false })
+  expect(returnFromUpdate(running, theirs)).toEqual({ notStarted: null, isOnTrial: false })
   keepVersion(root, running, theirs)
   expect([readFileSync(theirs.file, 'utf8'), tables(), readCurrentVersion(root)]).toEqual([
     'their tables',

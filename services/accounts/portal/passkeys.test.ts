@@ -13,24 +13,42 @@ import { portalApi } from './portal-api'
 const ORIGIN = 'http://localhost:4000'
 const sha256 = (data: Buffer | string) => createHash('sha256').update(data).digest()
 
+/** Flags of a device: somebody was there, and has proved who they are. */
 const PRESENT_AND_VERIFIED = 0x05
-/** `made`: a new passkey, with its key. */
-const device = (
-  given: { host?: string; flags?: number; uses?: number; made?: { id: string; key: Uint8Array } } = {},
-): Buffer<ArrayBuffer> => {
-  const { host = 'localhost', flags = PRESENT_AND_VERIFIED, uses = 0, made } = given
+const HAS_NEW_PASSKEY = 0x40
+
+interface DeviceFacts {
+  host?: string
+  flags?: number
+  uses?: number
+  newPasskey?: { id: string; key: Uint8Array }
+}
+
+/**
+ * What a device says of itself: the hash of the site's name, its flags, how often the passkey has signed, and the
+ * passkey itself when it is new.
+ */
+function deviceData({
+  host = 'localhost',
+  flags = PRESENT_AND_VERIFIED,
+  uses = 0,
+  newPasskey,
+}: DeviceFacts = {}): Buffer<ArrayBuffer> {
   const head = Buffer.alloc(37)
   sha256(host).copy(head)
-  head.writeUInt8(made ? flags | 0x40 : flags, 32)
+  head.writeUInt8(newPasskey ? flags | HAS_NEW_PASSKEY : flags, 32)
   head.writeUInt32BE(uses, 33)
-  if (!made) return head
-  const credential = Buffer.from(made.id, 'base64url')
-  const length = Buffer.alloc(2)
-  length.writeUInt16BE(credential.length)
-  return Buffer.concat([head, Buffer.alloc(16), length, credential, made.key])
+  if (!newPasskey) return head
+
+  const modelOfDevice = Buffer.alloc(16)
+  const id = Buffer.from(newPasskey.id, 'base64url')
+  const idLength = Buffer.alloc(2)
+  idLength.writeUInt16BE(id.length)
+  return Buffer.concat([head, modelOfDevice, idLength, id, newPasskey.key])
 }
-/** As the account pages send it. */
-const sent = (id: string, parts: Record<string, Uint8Array>) => ({
+
+/** The answer for a passkey with this id, as the account pages send it. */
+const pageAnswer = (id: string, parts: Record<string, Uint8Array>) => ({
   id,
   rawId: id,
   type: 'public-key' as const,
@@ -39,7 +57,9 @@ const sent = (id: string, parts: Record<string, Uint8Array>) => ({
     Object.entries(parts).map(([name, bytes]) => [name, Buffer.from(bytes).toString('base64url')]),
   ),
 })
-const attested = (authData: Buffer<ArrayBuffer>) =>
+
+/** What a device sends for a new passkey, without proof of who made the device. */
+const attestation = (authData: Buffer<ArrayBuffer>) =>
   isoCBOR.encode(
     new Map<string, string | Uint8Array | Map<string, string>>([
       ['fmt', 'none'],
@@ -47,8 +67,10 @@ const attested = (authData: Buffer<ArrayBuffer>) =>
       ['authData', new Uint8Array(authData)],
     ]),
   )
-const client = (given = {}) =>
-  Buffer.from(JSON.stringify({ type: 'webauthn.get', challenge: 'asked', origin: ORIGIN, ...given }))
+
+/** What the browser adds: for which challenge and on which page somebody has answered. */
+const browserData = (changes = {}) =>
+  Buffer.from(JSON.stringify({ type: 'webauthn.get', challenge: 'asked', origin: ORIGIN, ...changes }))
 const question = { origin: ORIGIN, takeChallenge: async (challenge: string) => challenge === 'asked' }
 
 const kinds = {
@@ -61,16 +83,18 @@ test.each(Object.entries(kinds))(
   'a %s passkey is stored and recognised',
   async (name, { publicKey, privateKey }) => {
     const spki = publicKey.export({ type: 'spki', format: 'der' }).toString('base64')
-    const make = (id: string, named = id) => {
-      const attestationObject = attested(device({ made: { id: named, key: readKey(spki) }, uses: 1 }))
-      const clientDataJSON = client({ type: 'webauthn.create' })
-      return acceptPasskey(NewPasskey.parse(sent(id, { clientDataJSON, attestationObject })), question)
+    const store = (id: string, idInDevice = id) => {
+      const attestationObject = attestation(
+        deviceData({ newPasskey: { id: idInDevice, key: readKey(spki) }, uses: 1 }),
+      )
+      const clientDataJSON = browserData({ type: 'webauthn.create' })
+      return acceptPasskey(NewPasskey.parse(pageAnswer(id, { clientDataJSON, attestationObject })), question)
     }
-    const stored = await make('AQID')
+    const stored = await store('AQID')
     expect(stored).toMatchObject({ id: 'AQID', uses: 1 })
-    expect(await make('AQID', 'AQIE')).toBeNull()
+    expect(await store('AQID', 'AQIE')).toBeNull()
 
-    const answer = (authenticatorData: Buffer<ArrayBuffer>, clientDataJSON = client()) => ({
+    const answer = (authenticatorData: Buffer<ArrayBuffer>, clientDataJSON = browserData()) => ({
       clientDataJSON,
       authenticatorData,
       signature: sign(
@@ -79,25 +103,31 @@ test.each(Object.entries(kinds))(
         privateKey,
       ),
     })
-    const uses = (given: ReturnType<typeof answer>, known = stored) =>
-      known && passkeyUses(PasskeyAnswer.parse(sent('AQID', given)), known, question)
-    expect(await uses(answer(device({ uses: 2 })))).toBe(2)
-    // As earlier versions have stored it.
-    expect(await uses(answer(device({ uses: 2 })), { id: 'AQID', publicKey: spki, uses: 1 })).toBe(2)
+    const uses = (parts: ReturnType<typeof answer>, passkey = stored) =>
+      passkey && passkeyUses(PasskeyAnswer.parse(pageAnswer('AQID', parts)), passkey, question)
+    expect(await uses(answer(deviceData({ uses: 2 })))).toBe(2)
+    // Earlier versions have stored the key in another form.
+    expect(await uses(answer(deviceData({ uses: 2 })), { id: 'AQID', publicKey: spki, uses: 1 })).toBe(2)
 
-    const good = answer(device({ uses: 2 }))
+    const good = answer(deviceData({ uses: 2 }))
     const refused = {
-      'made for another site': answer(device({ uses: 2 }), client({ origin: 'http://localhost:4001' })),
-      'bound to another name': answer(device({ uses: 2, host: 'example.com' })),
-      'for a challenge that was not asked': answer(device({ uses: 2 }), client({ challenge: 'old' })),
-      'of the making of a passkey': answer(device({ uses: 2 }), client({ type: 'webauthn.create' })),
-      'inside a foreign page': answer(device({ uses: 2 }), client({ crossOrigin: true })),
-      'without proof of the person': answer(device({ uses: 2, flags: 0x01 })),
-      'of a copy that fell behind': answer(device({ uses: 1 })),
-      'signed over something else': { ...good, authenticatorData: device({ uses: 3 }) },
+      'made for another site': answer(
+        deviceData({ uses: 2 }),
+        browserData({ origin: 'http://localhost:4001' }),
+      ),
+      'bound to another name': answer(deviceData({ uses: 2, host: 'example.com' })),
+      'for a challenge that was not asked': answer(
+        deviceData({ uses: 2 }),
+        browserData({ challenge: 'old' }),
+      ),
+      'of the making of a passkey': answer(deviceData({ uses: 2 }), browserData({ type: 'webauthn.create' })),
+      'inside a foreign page': answer(deviceData({ uses: 2 }), browserData({ crossOrigin: true })),
+      'without proof of the person': answer(deviceData({ uses: 2, flags: 0x01 })),
+      'of a copy that fell behind': answer(deviceData({ uses: 1 })),
+      'signed over something else': { ...good, authenticatorData: deviceData({ uses: 3 }) },
       'not readable': { ...good, clientDataJSON: Buffer.from('{') },
     }
-    for (const [what, given] of Object.entries(refused)) expect(await uses(given), what).toBeNull()
+    for (const [why, parts] of Object.entries(refused)) expect(await uses(parts), why).toBeNull()
   },
 )
 
@@ -115,18 +145,18 @@ test('a passkey that was on its way when its owner got a new password doesn’t 
   const question = await portal.request('/passkeys/question', { method: 'POST', headers })
   const { challenge } = (await question.json()).data
   const key = readKey(kinds['P-256'].publicKey.export({ type: 'spki', format: 'der' }).toString('base64'))
-  const passkey = sent('AQID', {
-    clientDataJSON: client({ type: 'webauthn.create', origin, challenge }),
-    attestationObject: attested(device({ made: { id: 'AQID', key } })),
+  const passkey = pageAnswer('AQID', {
+    clientDataJSON: browserData({ type: 'webauthn.create', origin, challenge }),
+    attestationObject: attestation(deviceData({ newPasskey: { id: 'AQID', key } })),
   })
-  // Read only once it is known who sends it.
+  // The server reads the body once it knows who sends it. Meanwhile they get a new password.
   const body = new ReadableStream(
     {
-      pull: async sent => {
+      pull: async controller => {
         const link = (await makeLink(house, email, 60_000)).split('/').pop() ?? ''
         await useLink(house, link, { email: null, password: 'the new one' })
-        sent.enqueue(Buffer.from(JSON.stringify(passkey)))
-        sent.close()
+        controller.enqueue(Buffer.from(JSON.stringify(passkey)))
+        controller.close()
       },
     },
     { highWaterMark: 0 },
