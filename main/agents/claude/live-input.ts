@@ -3,7 +3,7 @@
 /** After an answer, Claude Code may begin with a message that it hasn't read yet. When it stays silent for so long, it won't. */
 const QUIET_MS = 30_000
 
-interface LiveInput {
+export interface LiveInput {
   open(write: (text: string) => void, close: () => void): void
   /** To call when Claude Code has read one of the messages. */
   noteRead(): void

@@ -24,7 +24,7 @@ import type { ClaudeOptions } from './arguments'
 import { claudeArgs, READ_INSTRUCTIONS, rejectsSnapshotOption } from './arguments'
 import { followBackground } from './background'
 import { type Account, explainClaudeError, waitLine, whyHopeless } from './errors'
-import { liveInput } from './live-input'
+import { type LiveInput, liveInput } from './live-input'
 
 const PRODUCT = 'Claude Code'
 
@@ -55,13 +55,18 @@ export async function runClaudeTurn(options: ClaudeOptions): Promise<TurnResult>
 const withoutOwnCommands = (text: string): string =>
   text.startsWith('/') && !vaskPrompt(text) ? ` ${text}` : text
 
+/** Runs the program once. */
 async function attempt(bin: string, options: ClaudeOptions, folder: string, lacksSnapshotOption: boolean) {
   const { cwd, env, signal, onSay } = options
   const safeText = (text: string) => withoutOwnCommands(withoutOutsideFiles('claude', text, options.linksOut))
   const prompt = safeText(options.prompt)
   const args = await claudeArgs(options, folder, lacksSnapshotOption)
   const timeoutMs = turnTimeLimit(options.timeoutMs)
-  const live = onSay ? liveInput(prompt, say => onSay(say && (text => say(safeText(text))))) : null
+  const live = onSay
+    ? liveInput(prompt, say => {
+        onSay(say && (text => say(safeText(text))))
+      })
+    : null
 
   /** Ends the program when it isn't worth waiting for. */
   const stop = new AbortController()
@@ -82,12 +87,13 @@ async function attempt(bin: string, options: ClaudeOptions, folder: string, lack
   }
 }
 
-/** Whether Claude Code itself speaks in the agent's place. So it tells its errors, which the turn's result has as well. */
+/** Whether this is an error of Claude Code's own, written as if the agent had said it. The turn's result has the error as well. */
 const isOwnWords = (event: Fields): boolean => fieldsOf(event.message).model === '<synthetic>'
 
+/** Follows the events of one run, and makes the turn's result from them. */
 function claudeStream(
   { cwd, sessionId, settings, signal, onBlock, onEvent, onWait }: ClaudeOptions,
-  live: ReturnType<typeof liveInput> | null,
+  live: LiveInput | null,
   stop: AbortController,
 ) {
   const account: Account = settings ? 'platform' : 'own'
@@ -145,15 +151,16 @@ function claudeStream(
     }
   }
 
+  function whyFailed(ended: EndedAgent, timeoutMs: number): Failure | null {
+    if (hopelessFailure && !signal?.aborted) return hopelessFailure
+    // When the time is over after the agent has answered, only something in the background went on. That is no failure.
+    const timedOut = ended.timedOut && !background.hasEnded()
+    const explain = (message: string) => explainClaudeError(message, account, tries)
+    return failureOf({ ...ended, timedOut }, timeoutMs, finalEvent, explain)
+  }
+
   function result(ended: EndedAgent, timeoutMs: number, durationMs: number): TurnResult {
-    // When the turn's time is over after the agent has answered, only something in the background went on. That is no failure.
-    const wasWaiting = background.hasEnded()
-    const gaveUp = hopelessFailure !== null && !signal?.aborted
-    const failed = gaveUp
-      ? hopelessFailure
-      : failureOf(wasWaiting ? { ...ended, timedOut: false } : ended, timeoutMs, finalEvent, said =>
-          explainClaudeError(said, account, tries),
-        )
+    const failed = whyFailed(ended, timeoutMs)
     return {
       ...endedWith(failed),
       sessionId: textOf(finalEvent?.session_id) ?? currentSessionId,

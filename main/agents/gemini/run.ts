@@ -54,57 +54,81 @@ export async function runGeminiTurn(options: TurnOptions): Promise<TurnResult> {
   const vaskBundle = command && vaskFolder()
   const prompt = withoutOutsideFiles('gemini', command?.prompt ?? options.prompt, options.linksOut)
 
-  const { isSessionGone, result } = await inTemporaryFolder('gemini', async folder => {
-    const servers = {
-      ...mcpServers(options.mcpConfig),
-      ...(mayKeepSteps(options) && (await stepsServer(folder))),
-    }
-    const names = Object.keys(servers)
-    const policy = join(folder, 'policy.toml')
-    await writeFile(policy, geminiPolicy(options, names), { mode: 0o600 })
-    const extension = names.length ? await writeExtension(options.env, servers) : null
-
-    const { source } = await readGeminiAuth(options.env)
-    const program: GeminiProgram = {
-      bin,
-      input: geminiPrompt({ ...options, prompt }, names, vaskBundle),
-      serverNames: names,
-      env: {
-        ...(await withoutEnvFiles(options.env, options.cwd)),
-        NO_BROWSER: 'true',
-        ...(source === 'cached' && { GOOGLE_GENAI_USE_GCA: 'true' }),
-      },
-      args: [
-        '--prompt',
-        '',
-        '--output-format',
-        'stream-json',
-        '--skip-trust',
-        // In the default mode Gemini CLI refuses "rm -rf" and "ln -s" even to an agent that may run any command. The policy holds
-        // in both modes.
-        '--approval-mode',
-        mayRunAnyCommand(options) ? 'yolo' : 'default',
-        '--policy',
-        policy,
-        '--extensions',
-        extension?.name ?? 'none',
-        // Gemini CLI starts only the servers that are named here, and reads one name from each flag.
-        ...(names.length ? names.map(geminiServer) : ['plovin-none']).flatMap(name => [
-          '--allowed-mcp-server-names',
-          name,
-        ]),
-        ...(vaskBundle ? ['--include-directories', vaskBundle] : []),
-      ],
-    }
-    try {
-      return await attempt(options, program)
-    } finally {
-      await extension?.remove()
-    }
-  })
+  const { isSessionGone, result } = await inTemporaryFolder('gemini', folder =>
+    runInFolder(folder, bin, { ...options, prompt }, vaskBundle),
+  )
   if (!isSessionGone) return result
   console.log(`[plovin] Gemini session ${sessionId} can’t be resumed — starting a new one.`)
   return runGeminiTurn(beginAnew(options))
+}
+
+/** Writes what the program needs into the turn's temporary folder, and runs it. */
+async function runInFolder(
+  folder: string,
+  bin: string,
+  options: TurnOptions,
+  vaskBundle: string | null,
+): Promise<Attempt> {
+  const servers = {
+    ...mcpServers(options.mcpConfig),
+    ...(mayKeepSteps(options) && (await stepsServer(folder))),
+  }
+  const names = Object.keys(servers)
+  const policy = join(folder, 'policy.toml')
+  await writeFile(policy, geminiPolicy(options, names), { mode: 0o600 })
+  const extension = names.length ? await writeExtension(options.env, servers) : null
+
+  const { source } = await readGeminiAuth(options.env)
+  const program: GeminiProgram = {
+    bin,
+    input: geminiPrompt(options, names, vaskBundle),
+    serverNames: names,
+    env: {
+      ...(await withoutEnvFiles(options.env, options.cwd)),
+      NO_BROWSER: 'true',
+      ...(source === 'cached' && { GOOGLE_GENAI_USE_GCA: 'true' }),
+    },
+    args: programArgs(options, { policy, extension: extension?.name ?? 'none', names, vaskBundle }),
+  }
+  try {
+    return await attempt(options, program)
+  } finally {
+    await extension?.remove()
+  }
+}
+
+interface ProgramFiles {
+  /** The path of the file with the rules. */
+  policy: string
+  /** The name of the extension with the turn's MCP servers. */
+  extension: string
+  /** The names of these servers. */
+  names: readonly string[]
+  vaskBundle: string | null
+}
+
+function programArgs(options: TurnOptions, { policy, extension, names, vaskBundle }: ProgramFiles): string[] {
+  return [
+    '--prompt',
+    '',
+    '--output-format',
+    'stream-json',
+    '--skip-trust',
+    // In the default mode Gemini CLI refuses "rm -rf" and "ln -s" even to an agent that may run any command. The policy holds
+    // in both modes.
+    '--approval-mode',
+    mayRunAnyCommand(options) ? 'yolo' : 'default',
+    '--policy',
+    policy,
+    '--extensions',
+    extension,
+    // Gemini CLI starts only the servers that are named here, and reads one name from each flag.
+    ...(names.length ? names.map(geminiServer) : ['plovin-none']).flatMap(name => [
+      '--allowed-mcp-server-names',
+      name,
+    ]),
+    ...(vaskBundle ? ['--include-directories', vaskBundle] : []),
+  ]
 }
 
 interface GeminiProgram {

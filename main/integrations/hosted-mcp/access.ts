@@ -32,31 +32,33 @@ export async function withSession<T>(
     const message = `Plovin isn’t authorized for your ${server.account} on ${OS.thisDevice}. Authorize it in Integrations.`
     throw new GrantError(server, message)
   }
-  const refusal = () => {
-    const message = `The authorization for your ${server.account} expired or was revoked. Authorize again${where}.`
-    return new GrantError(server, message)
-  }
-  const user = lastAccountId()
+  const refusal = `The authorization for your ${server.account} expired or was revoked. Authorize again${where}.`
+  const authorizedFetch = fetchWithGrant(server, lastAccountId(), refusal)
   const { StreamableHTTPClientTransport } = await import('@modelcontextprotocol/sdk/client/streamableHttp.js')
-  const transport = new StreamableHTTPClientTransport(new URL(server.url), {
-    async fetch(url, init) {
-      const send = (token: string) => {
-        const headers = new Headers(init?.headers)
-        headers.set('authorization', `Bearer ${token}`)
-        return fetch(url, { ...init, headers })
-      }
-      const { tokens } = await readGrant(server.toolId, user)
-      const firstResponse = await send(tokens?.access_token ?? '')
-      if (firstResponse.status !== 401) return firstResponse
-      await firstResponse.body?.cancel()
-      const newTokens = await renew(server, user, tokens?.access_token)
-      const secondResponse = newTokens && (await send(newTokens.access_token))
-      if (secondResponse && secondResponse.status !== 401) return secondResponse
-      throw refusal()
-    },
-  })
+  const transport = new StreamableHTTPClientTransport(new URL(server.url), { fetch: authorizedFetch })
   return withMcp(transport, use, { signal, timeoutMs: ANSWER_MS })
 }
+
+/** A `fetch` that sends the user's token. When the server refuses that, it is renewed, and the request is sent once more. */
+const fetchWithGrant =
+  (server: HostedServer, user: string | null, refusal: string) =>
+  async (url: string | URL, init?: RequestInit): Promise<Response> => {
+    const send = (token: string) => {
+      const headers = new Headers(init?.headers)
+      headers.set('authorization', `Bearer ${token}`)
+      return fetch(url, { ...init, headers })
+    }
+
+    const { tokens } = await readGrant(server.toolId, user)
+    const firstResponse = await send(tokens?.access_token ?? '')
+    if (firstResponse.status !== 401) return firstResponse
+    await firstResponse.body?.cancel()
+
+    const newTokens = await renew(server, user, tokens?.access_token)
+    const secondResponse = newTokens && (await send(newTokens.access_token))
+    if (secondResponse && secondResponse.status !== 401) return secondResponse
+    throw new GrantError(server, refusal)
+  }
 
 /** Renewals in progress. Many servers accept a refresh token only once, so whoever needs a new token waits for the same renewal. */
 const renewals = new Map<string, Promise<OAuthTokens | null>>()
