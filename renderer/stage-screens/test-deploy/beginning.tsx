@@ -1,4 +1,4 @@
-/** In the place of the steps while nothing can be deployed: what a deployment does, and the button that sets it up. */
+/** Stands in the place of the steps while nothing can be deployed: what a deployment will do, and the button that opens its setup. */
 import { Server, Settings } from 'lucide-react'
 import { deployRouteOf } from '../../../common/deployments'
 import type { DeployRoute } from '../../../main/deploy/records'
@@ -9,26 +9,25 @@ import { StageActionsGuard } from '../../ui/session'
 import { PlannedWork, useNeighbours } from '../common'
 import type { LoadedStage08 } from './use-stage08'
 
-type Step = [name: string, tool: string, what: string]
+/** One row of the list that tells what a deployment will do. */
+type PlannedStep = [name: string, tool: string, detail: string]
 
-const SMOKE_TEST: Step = ['Smoke test', 'Playwright', 'The paths answer 200; the home page renders']
+const SMOKE_TEST: PlannedStep = ['Smoke test', 'Playwright', 'The paths answer 200; the home page renders']
 
-/** The test host builds by itself, unless the setup has this computer do it. */
-const buildSteps = (here: boolean): readonly Step[] => [
-  [
-    'Build image',
-    'Docker',
-    here ? `docker build on ${OS.thisDevice}, for the test host’s platform` : 'docker build on the test host',
+/** With Docker, the image is built on this computer or on the test host, as the setup says. */
+const BUILD_STEPS: Record<'local' | 'host', readonly PlannedStep[]> = {
+  local: [
+    ['Build image', 'Docker', `docker build on ${OS.thisDevice}, for the test host’s platform`],
+    ['Transfer image to test host', 'Docker', 'docker save | ssh host docker load — no registry'],
   ],
-  [
-    'Transfer image to test host',
-    'Docker',
-    here ? 'docker save | ssh host docker load — no registry' : 'Built on the test host: nothing to send',
+  host: [
+    ['Build image', 'Docker', 'docker build on the test host'],
+    ['Transfer image to test host', 'Docker', 'Built on the test host: nothing to send'],
   ],
-]
+}
 
-/** Docker’s begin with those that build. */
-const STEPS: Record<DeployRoute, readonly Step[]> = {
+/** What a deployment does. With Docker, `BUILD_STEPS` come before these. */
+const STEPS: Record<DeployRoute, readonly PlannedStep[]> = {
   docker: [
     ['Start container on test host', 'Docker', 'Next to the live one, on its own port, until it answers'],
     ['Configure proxy host', 'Nginx Proxy Manager', 'Points the test name at the new container'],
@@ -62,9 +61,10 @@ const STEPS: Record<DeployRoute, readonly Step[]> = {
   ],
 }
 
-const DOCKER =
+const DOCKER_INTRO =
   'Choose the address the project answers at, the container’s port and what the smoke test checks.'
 
+/** What the user has to choose before the first deployment, or which tool is to be connected first. */
 function introOf({
   stage,
   facts,
@@ -88,8 +88,8 @@ function introOf({
         return 'The container runs on the remote Docker host saved in Integrations → Docker. Add it there, then choose the test address here.'
       }
       return pendingPhase
-        ? `${DOCKER} Phase ${pendingPhase.number} · ${pendingPhase.name} deploys as soon as it’s saved.`
-        : `${DOCKER} A deployment waiting for this starts as soon as it’s saved.`
+        ? `${DOCKER_INTRO} Phase ${pendingPhase.number} · ${pendingPhase.name} deploys as soon as it’s saved.`
+        : `${DOCKER_INTRO} A deployment waiting for this starts as soon as it’s saved.`
   }
 }
 
@@ -101,29 +101,32 @@ interface DeployEmptyProps {
 export function DeployEmpty({ handle, onSetup }: DeployEmptyProps) {
   const { upstream } = useNeighbours()
   const { state } = handle
-  const locked = state.phase === 'locked'
+  const isLocked = state.phase === 'locked'
+  const upstreamTitle = upstream ? `stage ${pad2(upstream.number)} · ${upstream.name}` : 'the earlier stage'
+
   const route = deployRouteOf(state.stage.tools)
-  const built = route === 'docker' ? buildSteps(state.config?.buildOn === 'local') : []
-  const before = upstream ? `stage ${pad2(upstream.number)} · ${upstream.name}` : 'the earlier stage'
+  const buildSteps =
+    route === 'docker' ? BUILD_STEPS[state.config?.buildOn === 'local' ? 'local' : 'host'] : []
+  const steps = [...buildSteps, ...STEPS[route]]
   return (
     <PlannedWork
       label="Test environment"
       width={820}
       icon={Server}
-      title={locked ? 'Deploying starts once testing passes' : 'Set up the test environment'}
+      title={isLocked ? 'Deploying starts once testing passes' : 'Set up the test environment'}
       description={
-        locked
-          ? `Approve ${before} and its code deploys here automatically. The previous deployment stays live until the new one passes its smoke test.`
+        isLocked
+          ? `Approve ${upstreamTitle} and its code deploys here automatically. The previous deployment stays live until the new one passes its smoke test.`
           : introOf(state)
       }
       rowsLabel="Steps of a deployment"
-      rows={[...built, ...STEPS[route]].map(([name, tool, detail], index) => ({
+      rows={steps.map(([name, tool, detail], index) => ({
         number: index + 1,
         name,
         detail,
         tool: <ToolChip label={tool} status="off" />,
       }))}
-      waitsFor={locked ? upstream : undefined}
+      waitsFor={isLocked ? upstream : undefined}
     >
       {state.configProblem === null && (
         <StageActionsGuard allow="canDeploy">

@@ -24,25 +24,19 @@ import { nextStepText } from './words'
 const OUTCOME_ICON = { success: CircleCheck, warning: CirclePause, danger: OctagonAlert }
 
 export function Header08({ state }: { state: Stage08View }) {
-  const { stage, phase, early } = state
+  const { stage } = state
   const member = useMemberName(stage.gate.approvedBy)
   const approver = stage.gate.approvedBy ? member : gateName(stage)
   const agent = useStageAgent()
-  const fixing = fixingGate(state, agent.name)
-  const gate = fixing ?? agentGate(state, agent.name) ?? outcomeGate(state, agent.product)
+  const autoFixGate = fixingGate(state, agent.name)
+  const gate = autoFixGate ?? agentGate(state, agent.name) ?? outcomeGate(state, agent.product)
   return (
     <StageRunHeader
       number={stage.number}
       title={stage.name}
       badge={
         <>
-          {fixing ? (
-            <Badge variant="running" label="Being fixed" />
-          ) : early && phase === 'live' ? (
-            <Badge variant="done" label="Preview is live" />
-          ) : (
-            <TurnBadge view={state} />
-          )}
+          <StatusBadge state={state} isBeingFixed={autoFixGate !== null} />
           {stage.stale && <StalePill />}
         </>
       }
@@ -52,19 +46,26 @@ export function Header08({ state }: { state: Stage08View }) {
   )
 }
 
-/** An agent has been asked: until it is done, nobody else has to do anything. */
-function agentGate({ diagnosis, agent }: Stage08View, name: string): GateCardProps | null {
+function StatusBadge({ state, isBeingFixed }: { state: Stage08View; isBeingFixed: boolean }) {
+  if (isBeingFixed) return <Badge variant="running" label="Being fixed" />
+  if (state.early && state.phase === 'live') return <Badge variant="done" label="Preview is live" />
+  return <TurnBadge view={state} />
+}
+
+/** Tells that an agent works on what the user has asked of it. Null: none does. */
+function agentGate({ diagnosis, agent }: Stage08View, agentName: string): GateCardProps | null {
   const isLooking = diagnosis?.status === 'running'
   if (!isLooking && !agent.working) return null
   return {
     icon: LoaderCircle,
     spin: true,
     tone: 'accent',
-    title: isLooking ? `${name} is looking for the cause` : `${name} is working on your request`,
+    title: isLooking ? `${agentName} is looking for the cause` : `${agentName} is working on your request`,
     description: 'You don’t have to do anything.',
   }
 }
 
+/** How the deployment has ended, and what to do next. Null: there is nothing to tell. */
 function outcomeGate(state: Stage08View, product: string): GateCardProps | null {
   const { outcome } = state
   if (!outcome) return null
@@ -74,23 +75,24 @@ function outcomeGate(state: Stage08View, product: string): GateCardProps | null 
 }
 
 function metaOf(state: Stage08View): HeaderItem[] {
-  const { deployment, run, early, input } = state
-  const [optional, needed] = [true, false].map(which =>
-    state.tools.filter(tool => tool.optional === which).map(({ name }) => name),
-  )
-  const preview = deployment?.phase
+  const { deployment, run, early, input, tools } = state
+  const neededTools = tools.filter(({ optional }) => !optional).map(({ name }) => name)
+  const optionalTools = tools.filter(({ optional }) => optional).map(({ name }) => name)
+  const previewedPhase = deployment?.phase
   const time = timeOf(state)
   const items: (HeaderItem | false | null)[] = [
-    preview != null && {
+    previewedPhase != null && {
       icon: GitMerge,
-      label: `Phase ${preview.number} · ${preview.name}`,
+      label: `Phase ${previewedPhase.number} · ${previewedPhase.name}`,
       title: 'A merged phase of the implementation stage (its merge commit)',
     },
-    run !== null && !(early && preview) && { icon: Hash, label: `Run #${run.number}` },
-    needed!.length > 0 && {
+    run !== null && !(early && previewedPhase) && { icon: Hash, label: `Run #${run.number}` },
+    neededTools.length > 0 && {
       icon: Container,
-      label: needed!.join(' · '),
-      title: optional!.length ? `Plus ${optional!.join(', ')} for the smoke test, when installed` : undefined,
+      label: neededTools.join(' · '),
+      title: optionalTools.length
+        ? `Plus ${optionalTools.join(', ')} for the smoke test, when installed`
+        : undefined,
     },
     input && {
       icon: FileInput,
@@ -101,6 +103,7 @@ function metaOf(state: Stage08View): HeaderItem[] {
   return items.filter(item => !!item)
 }
 
+/** How long the deployment has been running or waiting, or when it ended. Null: there is none, or its times aren’t known. */
 function timeOf({ phase, working, run, deployment }: Stage08View): ReactNode {
   if (phase === 'running' && (working || !run?.finishedAt)) {
     const since = working?.since ?? run?.startedAt
@@ -129,6 +132,7 @@ function timeOf({ phase, working, run, deployment }: Stage08View): ReactNode {
   )
 }
 
+/** Who has approved the stage, or before that, who may. */
 function approvedMeta(stage: Stage08View['stage'], approver: string | null): HeaderItem {
   const note = approvalNote(stage, approver)
   return note ? { icon: BadgeCheck, label: note } : { icon: ShieldCheck, label: `Gate: ${gateText(stage)}` }

@@ -1,4 +1,4 @@
-/** What has to be said over the panes of stage 08. */
+/** The notices over the panes of stage 08: how an action ended, what went wrong, and what this computer still lacks. */
 import { Activity, Plug } from 'lucide-react'
 import { useNavigate } from 'react-router'
 import { deployRouteOf } from '../../../common/deployments'
@@ -20,7 +20,9 @@ export function Notices08({ handle, onSetup }: Notices08Props) {
   const { upstream } = useNeighbours()
   const { phase, working, error, configProblem, early, problem, gateReasons, outcome, production } =
     handle.state
-  const tested = upstream ? `stage ${pad2(upstream.number)} · ${upstream.name}` : 'Testing'
+  const lacksSetup = phase === 'setup' && !isFirstSetup(handle.state) && configProblem === null
+  const hasPassed = phase === 'live' && !early && outcome?.tone === 'success'
+  const testingTitle = upstream ? `stage ${pad2(upstream.number)} · ${upstream.name}` : 'Testing'
   return (
     <>
       {handle.notice && (
@@ -41,7 +43,7 @@ export function Notices08({ handle, onSetup }: Notices08Props) {
         </InlineAlert>
       )}
       <SetupProblem handle={handle} problem={configProblem} />
-      {phase === 'setup' && !isFirstSetup(handle.state) && configProblem === null && (
+      {lacksSetup && (
         <InlineAlert
           tone="warning"
           actions={
@@ -57,11 +59,11 @@ export function Notices08({ handle, onSetup }: Notices08Props) {
       )}
       {early && phase !== 'locked' && (
         <InlineAlert tone="info">
-          Previews of merged phases: {tested} isn’t approved yet. They’re logged in the implementation stage’s
-          run and don’t approve this stage — the tested code deploys here once it is.
+          Previews of merged phases: {testingTitle} isn’t approved yet. They’re logged in the implementation
+          stage’s run and don’t approve this stage — the tested code deploys here once it is.
         </InlineAlert>
       )}
-      {phase === 'live' && !early && outcome?.tone === 'success' && gateReasons.length > 0 && (
+      {hasPassed && gateReasons.length > 0 && (
         <InlineAlert tone="warning">{gateReasons.join(' ')}</InlineAlert>
       )}
       {production && (
@@ -74,7 +76,7 @@ export function Notices08({ handle, onSetup }: Notices08Props) {
   )
 }
 
-/** There is a deployment, but this computer can’t go on with it. */
+/** Asks for what this computer lacks to deploy a project that has been deployed before. */
 function missingSetup({ stage, facts }: Pick<Stage08View, 'stage' | 'facts'>): string {
   switch (deployRouteOf(stage.tools)) {
     case 'vercel':
@@ -98,7 +100,7 @@ interface ProblemBannerProps {
   toolId: string
 }
 
-/** A tool is in the way. What is wrong with the product itself stands at the step that has failed. */
+/** Tells that a tool keeps the deployment from working. Faults of the product itself are told at the step that has failed. */
 function ProblemBanner({ handle, problem: { title, body }, toolId }: ProblemBannerProps) {
   const navigate = useNavigate()
   return (
@@ -111,8 +113,8 @@ function ProblemBanner({ handle, problem: { title, body }, toolId }: ProblemBann
           <Button
             size="sm"
             icon={Activity}
-            loading={handle.testing === toolId}
-            disabled={handle.testing !== null && handle.testing !== toolId}
+            loading={handle.testedToolId === toolId}
+            disabled={handle.testedToolId !== null && handle.testedToolId !== toolId}
             onClick={() => handle.testTool(toolId)}
           >
             Test connection

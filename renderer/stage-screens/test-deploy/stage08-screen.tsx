@@ -22,50 +22,57 @@ export function Stage08Screen({ projectId }: { projectId: string }) {
 
 function Loaded({ handle }: { handle: LoadedStage08 }) {
   const { phase } = handle.state
-  const [dialog, setDialog] = useState<Dialog08 | null>(null)
-  const [wanted, setWanted] = useState(false)
-  const wants = useWantsSetup(handle)
-  if (wants !== wanted) {
-    setWanted(wants)
-    if (wants && !dialog) setDialog('setup')
-  }
-  // The screen asks for it already.
-  const isSaid = phase === 'setup' && handle.errorCode === 'setup_required'
-  const close = () => setDialog(null)
-  const setUp = () => setDialog('setup')
+  const { dialog, openDialog, closeDialog } = useDialogs(handle)
+  const openSetup = () => openDialog('setup')
+
+  // The page asks for the setup anyway, so the refusal that says the same is left out.
+  const isRefusalRedundant = phase === 'setup' && handle.errorCode === 'setup_required'
   return (
     <>
       <StagePage
-        handle={isSaid ? { ...handle, error: null } : handle}
+        handle={isRefusalRedundant ? { ...handle, error: null } : handle}
         withoutRuns
-        actions={<Actions08 handle={handle} onDialog={setDialog} />}
+        actions={<Actions08 handle={handle} onDialog={openDialog} />}
         head={<Header08 state={handle.state} />}
         goOn={handle.goOn}
-        notices={<Notices08 handle={handle} onSetup={setUp} />}
+        notices={<Notices08 handle={handle} onSetup={openSetup} />}
       >
         {phase === 'locked' || isFirstSetup(handle.state) ? (
           <Middle>
-            <DeployEmpty handle={handle} onSetup={setUp} />
+            <DeployEmpty handle={handle} onSetup={openSetup} />
           </Middle>
         ) : (
           <PanesWithRail>
             <StepsPanel handle={handle} />
-            <Rail handle={handle} onSetup={setUp} />
+            <Rail handle={handle} onSetup={openSetup} />
           </PanesWithRail>
         )}
       </StagePage>
-      {dialog === 'setup' && <SetupDialog handle={handle} onClose={close} />}
-      {dialog === 'rollback' && <RollbackDialog handle={handle} onClose={close} />}
-      {dialog === 'approve' && <ApproveDialog handle={handle} onClose={close} />}
+      {dialog === 'setup' && <SetupDialog handle={handle} onClose={closeDialog} />}
+      {dialog === 'rollback' && <RollbackDialog handle={handle} onClose={closeDialog} />}
+      {dialog === 'approve' && <ApproveDialog handle={handle} onClose={closeDialog} />}
     </>
   )
 }
 
-/** Nothing but the setup is missing for what the user has just asked for. */
-function useWantsSetup({ state, remembered, errorCode }: LoadedStage08): boolean {
+/** Which dialog is open. The one for the setup opens by itself as soon as a deployment that the user wants lacks only the setup. */
+function useDialogs(handle: LoadedStage08) {
+  const [dialog, openDialog] = useState<Dialog08 | null>(null)
+  const isSetupWanted = useIsSetupWanted(handle)
+  const [wasSetupWanted, setWasSetupWanted] = useState(false)
+  if (isSetupWanted !== wasSetupWanted) {
+    setWasSetupWanted(isSetupWanted)
+    if (isSetupWanted && !dialog) openDialog('setup')
+  }
+  return { dialog, openDialog, closeDialog: () => openDialog(null) }
+}
+
+/** Whether the setup is all that is missing for a deployment that the user has asked for. */
+function useIsSetupWanted({ state, remembered, errorCode }: LoadedStage08): boolean {
   const { canDeploy } = useStageAccess()
   const { phase, pendingPhase, facts, configProblem } = state
   if (!canDeploy || remembered || configProblem !== null) return false
-  const canSetUp = facts.host !== null || facts.vercel?.authorized === true
-  return errorCode === 'setup_required' || (phase === 'setup' && pendingPhase !== null && canSetUp)
+  if (errorCode === 'setup_required') return true
+  const hasDeployTarget = facts.host !== null || facts.vercel?.authorized === true
+  return phase === 'setup' && pendingPhase !== null && hasDeployTarget
 }

@@ -1,26 +1,35 @@
-/** Variables that only the user can set. What is typed goes to the setup, and nothing of it is kept here. */
+/** Fields for variables that only the user can set. What is typed is saved to the setup, and isn’t kept on the screen. */
 import { type FormEvent, useState } from 'react'
 import type { Failure } from '../../../main/core/result'
 import { Button, Input } from '../../ui/kit'
 import { StageActionsGuard } from '../../ui/session'
 import type { LoadedStage08 } from './use-stage08'
 
-/** `names`: those that are asked for now. */
+interface FieldOptions {
+  placeholder: string
+  disabled?: boolean
+}
+
+/** `names` are the variables whose fields are shown: only they are saved. */
 export function useTypedVariables(handle: LoadedStage08, names: readonly string[], onSaved: () => void) {
   const [values, setValues] = useState<Record<string, string>>({})
   const [refusal, setRefusal] = useState<Failure | null>(null)
-  const typed = Object.fromEntries(names.flatMap(name => (values[name] ? [[name, values[name]]] : [])))
+  const filledIn = Object.fromEntries(names.flatMap(name => (values[name] ? [[name, values[name]]] : [])))
+
+  async function save(event: FormEvent) {
+    event.preventDefault()
+    setRefusal(null)
+    const newRefusal = await handle.agentSetVariables(filledIn)
+    if (newRefusal) return setRefusal(newRefusal)
+    setValues({})
+    onSaved()
+  }
+
   return {
     error: refusal?.message ?? null,
-    async save(event: FormEvent) {
-      event.preventDefault()
-      setRefusal(null)
-      const refused = await handle.agentSetVariables(typed)
-      if (refused) return setRefusal(refused)
-      setValues({})
-      onSaved()
-    },
-    input: (name: string, placeholder: string, disabled = false) => (
+    /** For the form's `onSubmit`. */
+    save,
+    fieldFor: (name: string, { placeholder, disabled = false }: FieldOptions) => (
       <Input
         aria-label={name}
         type="password"
@@ -35,7 +44,7 @@ export function useTypedVariables(handle: LoadedStage08, names: readonly string[
     ),
     saveButton: (
       <StageActionsGuard allow="canDeploy">
-        <Button type="submit" size="sm" disabled={handle.isUnavailable || !Object.keys(typed).length}>
+        <Button type="submit" size="sm" disabled={handle.isUnavailable || !Object.keys(filledIn).length}>
           Save to setup
         </Button>
       </StageActionsGuard>

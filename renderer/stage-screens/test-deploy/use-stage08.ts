@@ -1,4 +1,4 @@
-/** Stage 08 as its screen sees it, and everything that can be asked of it. */
+/** What the screen of stage 08 shows, and everything that it can ask of the stage. */
 import { useEffect, useEffectEvent, useRef, useState } from 'react'
 import type { Result } from '../../../main/core/result'
 import type { DeployStepKey } from '../../../main/deploy/records'
@@ -8,11 +8,13 @@ import { notifyIntegrationsChanged } from '../../integrations/catalog'
 import { ask } from '../../ui/data'
 import { type Shown, type StageHandle, useStageView } from '../common'
 
-/** How something ended that leaves no other trace on the screen. */
+/** How an action ended that changes nothing on the screen, as “Logs saved to …”. */
 interface Notice {
   ok: boolean
   text: string
 }
+
+type StageRequest = () => Promise<Result<Stage08View>>
 
 export type LoadedStage08 = Shown<ReturnType<typeof useStage08>>
 
@@ -22,110 +24,130 @@ export function useStage08(projectId: string) {
     fresh: true,
   })
   const [notice, setNotice] = useState<Notice | null>(null)
-  /** The tool whose connection is being tested. */
-  const [testing, setTesting] = useState<string | null>(null)
+  const [testedToolId, setTestedToolId] = useState<string | null>(null)
   useToolNews(handle)
 
-  type Request = () => Promise<Result<Stage08View>>
-  /** What was reported of the last action is over with the next. */
-  const begin = (request: Request) => {
+  /** Answers whether the request was taken. The page shows a refusal. */
+  const begin = (request: StageRequest) => {
     setNotice(null)
     return act(request)
   }
-  /** For a form that says itself why it was refused: the refusal, or null. */
-  const send = (request: Request, failure?: string) => {
+  /**
+   * For a form that shows a refusal itself: answers the refusal, or null. `failure` is the sentence for when the main process gives no
+   * answer.
+   */
+  const send = (request: StageRequest, failure?: string) => {
     setNotice(null)
     return submit(failure ? () => ask(request, failure) : request)
   }
 
-  /** Goes on with what was cut off. */
-  const resume = () => begin(() => bridge().resume(projectId))
-  /** Goes on with what has failed. */
-  const retry = () => begin(() => bridge().retry(projectId))
-  /** A new deployment of the tested code. */
   const start = () => begin(() => bridge().start(projectId))
+  const resume = () => begin(() => bridge().resume(projectId))
+  const retry = () => begin(() => bridge().retry(projectId))
+
+  /** Goes on with what another computer has left, once this one has taken it over. */
+  async function goOn() {
+    const phase = (await handle.reload())?.phase
+    if (phase === 'interrupted') await resume()
+    else if (phase === 'failed') await retry()
+    else if (phase === 'waiting') await start()
+  }
+
+  /** Saves the logs to a file that the user picks. */
+  async function downloadLogs() {
+    setNotice(null)
+    const answer = await ask(() => bridge().downloadLogs(projectId), 'Couldn’t save the logs.')
+    if (!answer.ok) showRefusal(answer.error)
+    else if (answer.data) setNotice({ ok: true, text: `Logs saved to ${answer.data}` })
+  }
+
+  async function testTool(toolId: string) {
+    setTestedToolId(toolId)
+    setNotice(null)
+    handle.clearError()
+    const answer = await ask(
+      () => window.plovin!.integrations.testConnection(toolId),
+      'Couldn’t run the connection test.',
+    )
+
+    setTestedToolId(null)
+    notifyIntegrationsChanged()
+    await handle.reload()
+    if (!answer.ok) return showRefusal(answer.error)
+    const { ok, message } = answer.data
+    setNotice({ ok, text: ok ? `Connection OK · ${message}` : message })
+  }
+
+  /** Saves what an agent has suggested for the setup. Answers whether it was saved. */
+  async function applySetupFix(changes: SetupChanges): Promise<boolean> {
+    if (!handle.state?.config) return false
+    const isSaved = await begin(() => bridge().saveSetup(projectId, changes))
+    if (isSaved) setNotice({ ok: true, text: 'Setup updated. Retry the deployment to use it.' })
+    return isSaved
+  }
 
   return {
     ...handle,
     notice,
-    testing,
-    start,
-    resume,
-    retry,
     clearNotice: () => setNotice(null),
-    /** What is left out keeps its value. */
+    /** The tool whose connection is being tested. Null: none is. */
+    testedToolId,
+    testTool,
+
+    /** Fields that are left out keep their values. */
     saveSetup: (setup: SetupInput) =>
       send(() => bridge().saveSetup(projectId, setup), 'Couldn’t save the environment.'),
-    /** A merged phase, before the product is tested. */
+
+    /** Deploys the tested code anew. */
+    start,
+    /** Goes on with a deployment that was interrupted when the application quit. */
+    resume,
+    /** Tries a failed deployment again. */
+    retry,
+    goOn,
+    /** Deploys a merged phase as a preview, before the whole product is tested. */
     deployPhase: (phase: number) => begin(() => bridge().deployPhase(projectId, phase)),
-    /** Whichever of these fits what a computer has left that was taken over. */
-    async goOn() {
-      const phase = (await handle.reload())?.phase
-      if (phase === 'interrupted') await resume()
-      else if (phase === 'failed') await retry()
-      else if (phase === 'waiting') await start()
-    },
     cancel: () => begin(() => bridge().cancel(projectId)),
-    /** To the version of this deployment, which is the one that was offered. */
+    /** Deploys the version of an earlier deployment again. */
     rollback: (deploymentId: string) =>
       send(() => bridge().rollback(projectId, deploymentId), 'Couldn’t roll back.'),
-    /** What the mark stands for. */
+    /** `mark` stands for what the user was shown. The approval is refused when there is something newer. */
     approve: (note: string | null, mark: string) =>
       send(() => bridge().approve(projectId, note, mark), 'Couldn’t approve the stage.'),
-    /** All of a step’s log; null when it can’t be had. */
+
+    /** Reads the step’s whole log. */
     stepLog: (step: DeployStepKey) => bridge().stepLog(projectId, step),
-    /** Saves the logs where the user says. */
-    async downloadLogs() {
-      setNotice(null)
-      const answer = await ask(() => bridge().downloadLogs(projectId), 'Couldn’t save the logs.')
-      if (!answer.ok) showRefusal(answer.error)
-      else if (answer.data) setNotice({ ok: true, text: `Logs saved to ${answer.data}` })
-    },
-    async testTool(toolId: string) {
-      setTesting(toolId)
-      setNotice(null)
-      handle.clearError()
-      const answer = await ask(
-        () => window.plovin!.integrations.testConnection(toolId),
-        'Couldn’t run the connection test.',
-      )
-      setTesting(null)
-      notifyIntegrationsChanged()
-      await handle.reload()
-      if (!answer.ok) return showRefusal(answer.error)
-      const { ok, message } = answer.data
-      setNotice({ ok, text: ok ? `Connection OK · ${message}` : message })
-    },
-    /** An agent looks for the reason of the failure. It changes nothing. */
+    downloadLogs,
+
+    /** Has an agent look for the cause of the failure. It changes nothing. */
     diagnose: () => begin(() => bridge().diagnose(projectId)),
     stopDiagnosis: () => begin(() => bridge().stopDiagnosis(projectId)),
-    /** Takes over what an agent has suggested for the setup. */
-    async applySetupFix(changes: SetupChanges) {
-      if (!handle.state?.config) return false
-      const saved = await begin(() => bridge().saveSetup(projectId, changes))
-      if (saved) setNotice({ ok: true, text: 'Setup updated. Retry the deployment to use it.' })
-      return saved
-    },
-    agentSend: (...request: [text: string, mends?: boolean]) =>
-      send(() => bridge().agentSend(projectId, ...request)),
+    applySetupFix,
+
+    /** Sends a message to the agent. */
+    agentSend: (text: string) => send(() => bridge().agentSend(projectId, text)),
+    /** Asks the agent to fix the failed deployment. Meanwhile no colleague’s computer pays for the same fix. */
+    agentMend: (request: string) => send(() => bridge().agentSend(projectId, request, true)),
     agentStop: () => begin(() => bridge().agentStop(projectId)),
+    /** Saves the variables that the agent has asked for. It never gets to see their values. */
     agentSetVariables: (values: Record<string, string>) =>
       send(() => bridge().agentSetVariables(projectId, values)),
-    /** Deploys what the conversation has changed. */
+    /** Deploys what the conversation with the agent has changed. */
     agentDeploy: () => begin(() => bridge().agentDeploy(projectId)),
+
     setAutoFix: (enabled: boolean) => begin(() => bridge().setAutoFix(projectId, enabled)),
     stopAutoFix: () => begin(() => bridge().stopAutoFix(projectId)),
   }
 }
 
-/** A deployment finds out that a tool fails, or answers again: the other screens should know. */
+/** Tells the other screens when a deployment has found out that a tool fails, or that it answers again. */
 function useToolNews({ state, remembered }: Pick<StageHandle<Stage08View>, 'state' | 'remembered'>) {
   const statuses =
     state && !remembered ? state.tools.map(({ toolId, status }) => `${toolId}:${status}`).join() : null
-  const last = useRef(statuses)
+  const lastStatuses = useRef(statuses)
   const compare = useEffectEvent(() => {
-    if (last.current && statuses && last.current !== statuses) notifyIntegrationsChanged()
-    last.current = statuses ?? last.current
+    if (lastStatuses.current && statuses && lastStatuses.current !== statuses) notifyIntegrationsChanged()
+    lastStatuses.current = statuses ?? lastStatuses.current
   })
   // biome-ignore lint/correctness/useExhaustiveDependencies: only another status is news
   useEffect(() => compare(), [statuses])

@@ -14,22 +14,22 @@ import { deployHint, examplesFor } from './words'
 
 interface AgentChatProps {
   handle: LoadedStage08
-  /** The conversation is on show, and has all the height over its field. */
+  /** The conversation is shown, above its field. Otherwise only the field is. */
   open: boolean
-  /** Puts it on show, as when something is sent from the field. */
+  /** Shows the conversation, as when a message is sent while it is hidden. */
   onOpen: () => void
 }
 
 export function AgentChat({ handle, open, onOpen }: AgentChatProps) {
   const { messages, working, undeployed } = handle.state.agent
-  // Only here: what is typed may have secrets in it.
+  // Kept in this component alone, and not stored as other drafts are: secrets may be among what is typed.
   const [draft, setDraft] = useState('')
   const field = useRef<HTMLTextAreaElement>(null)
   const { end, follow } = useFollowing(`${messages.at(-1)?.id} ${working?.trail.join('\n')}`)
   const isEmpty = messages.length === 0 && !working
   return (
     <>
-      {/* Out of sight it stays as it is, with what is typed into its forms. */}
+      {/* Hidden, and not taken away, so that values typed into its forms stay. */}
       <div
         hidden={!open}
         role="log"
@@ -71,7 +71,13 @@ export function AgentChat({ handle, open, onOpen }: AgentChatProps) {
   )
 }
 
-function Beginning({ handle, onPick }: { handle: LoadedStage08; onPick: (example: string) => void }) {
+interface BeginningProps {
+  handle: LoadedStage08
+  onPick: (example: string) => void
+}
+
+/** Stands in the place of the conversation before there is one: what the agent can do, with examples to pick. */
+function Beginning({ handle, onPick }: BeginningProps) {
   const { product } = useStageAgent()
   return (
     <div className={styles.beginning}>
@@ -102,7 +108,7 @@ interface AtWorkProps {
   working: NonNullable<LoadedStage08['state']['agent']['working']>
 }
 
-/** Over the field, where the way to stop it never scrolls away. */
+/** What the agent does right now. It stands next to the field, so that its “Stop” never scrolls out of sight. */
 function AtWork({ handle, working: { activity, since } }: AtWorkProps) {
   const { name } = useStageAgent()
   return (
@@ -127,16 +133,17 @@ function AtWork({ handle, working: { activity, since } }: AtWorkProps) {
   )
 }
 
-/** Elsewhere the top bar has the button that leads on, and deploys the same. */
-const LEADS: readonly Stage08Phase[] = ['failed', 'live', 'approved']
+/** Only in these phases is “Deploy the changes” the primary button. In others, one in the top bar is, and deploys the changes as well. */
+const PHASES_TO_LEAD_IN: readonly Stage08Phase[] = ['failed', 'live', 'approved']
 
+/** Offers to deploy what the conversation has changed. */
 const Undeployed = ({ handle }: { handle: LoadedStage08 }) => (
   <div className={styles.now}>
     <p className={styles.hint}>{deployHint(handle.state)}</p>
     <StageActionsGuard allow="canDeploy">
       <OnlineButton
         size="sm"
-        variant={LEADS.includes(handle.state.phase) ? 'primary' : 'secondary'}
+        variant={PHASES_TO_LEAD_IN.includes(handle.state.phase) ? 'primary' : 'secondary'}
         icon={Rocket}
         disabled={hasToWait(handle) || handle.state.working !== null}
         onClick={handle.agentDeploy}

@@ -9,6 +9,7 @@ import styles from './chat.module.css'
 
 interface ComposerProps {
   handle: LoadedStage08
+  /** The text field, which also gets the focus when an example is picked elsewhere. */
   field: RefObject<HTMLTextAreaElement | null>
   text: string
   onChange: (text: string) => void
@@ -19,33 +20,34 @@ export function Composer({ handle, field, text, onChange, onSent }: ComposerProp
   const { working, agent, diagnosis } = handle.state
   const [error, setError] = useState<string | null>(null)
   const [sending, setSending] = useState(false)
-  const blocked = hasToWait(handle) || working !== null
-  const isTalking = agent.working !== null
+  const cannotSend = hasToWait(handle) || working !== null
+  const isAgentAnswering = agent.working !== null
+
   let placeholder = 'Ask, or request a change…'
   if (diagnosis?.status === 'running') placeholder = 'The agent is investigating the failure…'
   if (working) placeholder = 'Wait for the deployment to finish…'
 
-  // While the agent works, the field is off and has lost the cursor: it gets it back, unless the user has gone elsewhere.
-  const asked = useRef(false)
+  // The field is disabled while the agent answers, and so loses the focus. It gets it back, unless the user has gone elsewhere.
+  const wasSentHere = useRef(false)
   useEffect(() => {
-    if (isTalking) return
-    if (asked.current && document.activeElement === document.body) field.current?.focus()
-    asked.current = false
-  }, [isTalking, field])
+    if (isAgentAnswering) return
+    if (wasSentHere.current && document.activeElement === document.body) field.current?.focus()
+    wasSentHere.current = false
+  }, [isAgentAnswering, field])
 
   async function send() {
     const request = text.trim()
-    if (!request || blocked) return
+    if (!request || cannotSend) return
     setError(null)
     setSending(true)
     const refusal = await handle.agentSend(request)
     setSending(false)
     if (refusal) return setError(refusal.message)
-    asked.current = true
+    wasSentHere.current = true
     onSent()
   }
 
-  function pressed(event: KeyboardEvent) {
+  function sendOnEnter(event: KeyboardEvent) {
     if (event.key !== 'Enter' || event.shiftKey || event.nativeEvent.isComposing) return
     event.preventDefault()
     void send()
@@ -60,12 +62,12 @@ export function Composer({ handle, field, text, onChange, onSent }: ComposerProp
             rows={2}
             aria-label="Message to the agent"
             placeholder={placeholder}
-            disabled={isTalking}
-            // What is typed now would be lost with the answer.
+            disabled={isAgentAnswering}
+            // The field is emptied once the message is sent: what was typed meanwhile would be lost.
             readOnly={sending}
             value={text}
             onChange={event => onChange(event.target.value)}
-            onKeyDown={pressed}
+            onKeyDown={sendOnEnter}
             className={styles.field}
           />
           <Button
@@ -73,7 +75,7 @@ export function Composer({ handle, field, text, onChange, onSent }: ComposerProp
             icon={ArrowUp}
             aria-label="Send"
             loading={sending}
-            disabled={!sending && (blocked || !text.trim())}
+            disabled={!sending && (cannotSend || !text.trim())}
             onClick={send}
           />
         </div>

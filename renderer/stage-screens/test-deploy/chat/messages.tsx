@@ -1,4 +1,4 @@
-/** What the user, the agent and the application itself have said about the deployment. */
+/** The conversation about the deployment: requests by the user or the application itself, and the agent's replies. */
 import { GitCommitHorizontal, Settings } from 'lucide-react'
 import { memo } from 'react'
 import type {
@@ -30,11 +30,7 @@ export function Messages({ handle }: { handle: LoadedStage08 }) {
           ) : (
             <>
               <Reply message={message} product={product} />
-              {message.suggested && <Suggested handle={handle} setup={message.suggested} />}
-              <Variables handle={handle} variables={message.variables ?? []} />
-              {message.commands && message.commands.length > 0 && (
-                <Code title="On the test host" text={message.commands.join('\n')} />
-              )}
+              <LeftToUser handle={handle} message={message} />
             </>
           )}
         </li>
@@ -70,7 +66,19 @@ const Request = memo(function Request({ message: { by, at, text } }: MessageProp
   )
 })
 
-/** A reply isn't drawn again while a deployment prints line after line: what is said doesn’t change. */
+/** What the agent can't do by itself, and leaves to the user: changes of the setup, variables, and commands for the test host. */
+function LeftToUser({ handle, message }: MessageProps & { handle: LoadedStage08 }) {
+  const { suggested, variables = [], commands = [] } = message
+  return (
+    <>
+      {suggested && <SuggestedSetup handle={handle} setup={suggested} />}
+      <Variables handle={handle} variables={variables} />
+      {commands.length > 0 && <Code title="On the test host" text={commands.join('\n')} />}
+    </>
+  )
+}
+
+/** Replies never change, so `memo` spares drawing them again with every line that a running deployment prints. */
 const Reply = memo(function Reply({ message, product }: MessageProps & { product: string }) {
   const { model, kind = 'answer', at, costUsd, text, change } = message
   const { label, tone } = TAG[kind]
@@ -128,13 +136,16 @@ function Commit({ commit }: { commit: AgentCommit }) {
   )
 }
 
-interface SuggestedProps {
+interface SuggestedSetupProps {
   handle: LoadedStage08
   setup: NonNullable<DeployChatMessage['suggested']>
 }
 
-/** An agent that has read what others have written moves no address by itself. */
-const Suggested = ({ handle, setup }: SuggestedProps) => (
+/**
+ * Changes of the setup that the agent may not make by itself, as moving the deployment to another address: strangers may have written
+ * part of what it has read. The user can apply them here.
+ */
+const SuggestedSetup = ({ handle, setup }: SuggestedSetupProps) => (
   <section aria-label="Suggested for the setup" className={styles.box}>
     <h4 className={styles.boxTitle}>
       <Icon icon={Settings} size={13} />

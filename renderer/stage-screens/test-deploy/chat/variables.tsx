@@ -1,4 +1,4 @@
-/** Asks for the variables that the agent needs and may not see. */
+/** Asks the user for variables that the deployment needs. The agent has named them, but never sees their values. */
 import { Check, KeyRound } from 'lucide-react'
 import { useState } from 'react'
 import type { DeployChatMessage } from '../../../../main/stages/test-deploy/records'
@@ -15,10 +15,14 @@ interface VariablesProps {
 
 export function Variables({ handle, variables }: VariablesProps) {
   const { canDeploy } = useStageAccess()
-  /** Variables that are set, and get another value. */
-  const [editing, setEditing] = useState<readonly string[]>([])
-  const asked = variables.filter(({ name, set }) => !set || editing.includes(name)).map(({ name }) => name)
-  const { error, save, input, saveButton } = useTypedVariables(handle, asked, () => setEditing([]))
+  /** Names of variables that have a value already, and are about to get another one. */
+  const [changing, setChanging] = useState<readonly string[]>([])
+  const namesWithField = variables
+    .filter(({ name, set }) => !set || changing.includes(name))
+    .map(({ name }) => name)
+  const { error, save, fieldFor, saveButton } = useTypedVariables(handle, namesWithField, () =>
+    setChanging([]),
+  )
   if (!variables.length) return null
 
   return (
@@ -31,24 +35,25 @@ export function Variables({ handle, variables }: VariablesProps) {
         <div key={name} className={styles.variable}>
           <p className={styles.name}>
             <code>{name}</code>
-            {set && !editing.includes(name) && (
+            {set && !changing.includes(name) && (
               <Button
                 variant="link"
                 icon={Check}
                 aria-label={`${name}: set · change`}
                 disabled={!canDeploy}
                 className={styles.set}
-                onClick={() => setEditing([...editing, name])}
+                onClick={() => setChanging([...changing, name])}
               >
                 set · change
               </Button>
             )}
           </p>
           {why && <p className={styles.hint}>{why}</p>}
-          {asked.includes(name) && input(name, 'Value (saved to the setup only)', !canDeploy)}
+          {namesWithField.includes(name) &&
+            fieldFor(name, { placeholder: 'Value (saved to the setup only)', disabled: !canDeploy })}
         </div>
       ))}
-      {asked.length > 0 && (
+      {namesWithField.length > 0 && (
         <div className={styles.save}>
           {saveButton}
           {error && (

@@ -1,8 +1,8 @@
-/** What the conversation about the deployment says of itself. */
+/** Texts around the conversation with the agent about the deployment: tags, examples, and where its commits are. */
 import type { AgentCommit, DeployChatMessage, Stage08View } from '../../../../main/stages/test-deploy/records'
 import { shortSha } from '../../common/words'
 
-/** For a reply, by its kind. */
+/** The tag beside the agent's name, by the kind of its reply. */
 export const TAG: Record<NonNullable<DeployChatMessage['kind']>, { label: string; tone: string }> = {
   answer: { label: 'answered', tone: 'muted' },
   changed: { label: 'changed', tone: 'success' },
@@ -24,7 +24,7 @@ const VERCEL_EXAMPLES = [
 
 export const examplesFor = (route: Stage08View['route']) => (route === 'vercel' ? VERCEL_EXAMPLES : EXAMPLES)
 
-/** What “Deploy the changes” will do. */
+/** Tells what the button “Deploy the changes” will do. */
 export function deployHint({
   agent: { undeployed },
   early,
@@ -42,7 +42,7 @@ export function deployHint({
     : 'Deploys again with the new setup.'
 }
 
-/** Where a commit has got to. */
+/** Where the agent's commit is, as “pushed to main”. */
 export function whereCommitIs({
   pushed,
   pushError,
@@ -51,7 +51,8 @@ export function whereCommitIs({
   waits,
 }: Pick<AgentCommit, 'pushed' | 'pushError' | 'branch' | 'keptOn' | 'waits'>): string {
   if (pushed) return waits ? `in a pull request to ${branch}` : `pushed to ${branch}`
-  // Nobody has tried yet: what came out of the product’s own words waits for the user’s.
+  // The agent had read what the product prints, which strangers may have written. So its change isn't pushed unless the user deploys it.
   if (keptOn && pushError === null) return `kept on ${keptOn} until you deploy it`
-  return `not pushed (${pushError ?? 'push failed'})${keptOn ? ` — kept on ${keptOn}` : ''}`
+  const problem = `not pushed (${pushError ?? 'push failed'})`
+  return keptOn ? `${problem} — kept on ${keptOn}` : problem
 }

@@ -1,8 +1,11 @@
-/** Under a failed step: why it may have failed, and what an agent finds out about it. It only looks, and changes nothing. */
+/** Under a failed step: an agent can look for the cause and suggest fixes. It changes nothing by itself. */
 import { ChevronDown, ChevronRight, RotateCcw, Square, WandSparkles } from 'lucide-react'
 import { useState } from 'react'
 import type { AgentEngine } from '../../../../main/core/bridge/agent-labels'
-import type { DeployStepView, Diagnosis as Findings } from '../../../../main/stages/test-deploy/records'
+import type {
+  DeployStepView,
+  Diagnosis as DiagnosisRecord,
+} from '../../../../main/stages/test-deploy/records'
 import { formatElapsed, formatPartCost } from '../../../ui/format'
 import { Button, cx, Icon, InlineAlert, Loading, Pill, Terminal, TerminalLine } from '../../../ui/kit'
 import { StageActionsGuard } from '../../../ui/session'
@@ -13,9 +16,9 @@ import { leadingAction } from '../words'
 import styles from './diagnosis.module.css'
 import { Fixes } from './fixes'
 
-const CONFIDENCE = { high: 'success', medium: 'warning', low: 'neutral' } as const
+const CONFIDENCE_TONE = { high: 'success', medium: 'warning', low: 'neutral' } as const
 
-const TITLE: Record<Exclude<Findings['status'], 'running'>, string> = {
+const TITLE: Record<Exclude<DiagnosisRecord['status'], 'running'>, string> = {
   done: 'Agent diagnosis',
   stopped: 'Investigation stopped',
   failed: 'The investigation didn’t finish',
@@ -28,13 +31,14 @@ interface DiagnosisProps {
 
 export function Diagnosis({ handle, step }: DiagnosisProps) {
   const { diagnosis } = handle.state
-  const found = diagnosis?.step === step.key ? diagnosis : null
-  return found ? <Investigation handle={handle} found={found} /> : <Offer handle={handle} />
+  if (diagnosis?.step !== step.key) return <Offer handle={handle} />
+  return <Investigation handle={handle} diagnosis={diagnosis} />
 }
 
-/** Nothing is asked of an agent while another one, or a deployment, is at work. */
+/** While an agent or a deployment is at work, no agent can be asked. */
 const isBusy = (handle: LoadedStage08) => hasToWait(handle) || handle.state.working !== null
 
+/** Nobody has looked for the cause of this failure yet. */
 function Offer({ handle }: { handle: LoadedStage08 }) {
   const { product } = useStageAgent()
   return (
@@ -58,16 +62,22 @@ function Offer({ handle }: { handle: LoadedStage08 }) {
   )
 }
 
-function Investigation({ handle, found }: { handle: LoadedStage08; found: Findings }) {
-  const own = useStageAgent()
-  const { product } = STAGE_AGENTS[found.agent as AgentEngine] ?? own
-  const { status, confidence } = found
-  const running = status === 'running'
-  const facts = factsOf(found).join(' · ')
+interface InvestigationProps {
+  handle: LoadedStage08
+  diagnosis: DiagnosisRecord
+}
+
+function Investigation({ handle, diagnosis }: InvestigationProps) {
+  const stageAgent = useStageAgent()
+  // The agent that was asked then needn't be the one that the stage has now.
+  const { product } = STAGE_AGENTS[diagnosis.agent as AgentEngine] ?? stageAgent
+  const { status, confidence } = diagnosis
+  const isRunning = status === 'running'
+  const facts = factsOf(diagnosis).join(' · ')
   return (
     <section aria-label="Agent diagnosis" className={styles.diagnosis}>
       <header className={styles.head}>
-        {running ? (
+        {isRunning ? (
           <Loading>{product} is investigating…</Loading>
         ) : (
           <>
@@ -75,41 +85,47 @@ function Investigation({ handle, found }: { handle: LoadedStage08; found: Findin
             <h4 className={styles.title}>{TITLE[status]}</h4>
           </>
         )}
-        {confidence && <Pill tone={CONFIDENCE[confidence]}>{confidence} confidence</Pill>}
-        <span title={running ? undefined : facts} className={styles.facts}>
-          {running ? <Elapsed since={found.startedAt} /> : facts}
+        {confidence && <Pill tone={CONFIDENCE_TONE[confidence]}>{confidence} confidence</Pill>}
+        <span title={isRunning ? undefined : facts} className={styles.facts}>
+          {isRunning ? <Elapsed since={diagnosis.startedAt} /> : facts}
         </span>
         <StageActionsGuard allow="canDeploy">
-          {running && handle.state.autoFix.active ? null : running ? (
-            <Button
-              size="sm"
-              icon={Square}
-              disabled={handle.isUnavailable || found.activity === 'Stopping…'}
-              onClick={handle.stopDiagnosis}
-            >
-              Stop
-            </Button>
-          ) : (
-            <Button
-              size="sm"
-              variant="ghost"
-              icon={RotateCcw}
-              disabled={isBusy(handle)}
-              onClick={handle.diagnose}
-            >
-              {status === 'done' ? 'Investigate again' : 'Try again'}
-            </Button>
-          )}
+          <InvestigationButton handle={handle} diagnosis={diagnosis} />
         </StageActionsGuard>
       </header>
-      {running && <Progress found={found} />}
-      {status === 'done' && <Result handle={handle} found={found} />}
-      {(status === 'failed' || status === 'stopped') && <NoResult found={found} />}
+      {isRunning && <Progress diagnosis={diagnosis} />}
+      {status === 'done' && <Result handle={handle} diagnosis={diagnosis} />}
+      {(status === 'failed' || status === 'stopped') && <NoResult diagnosis={diagnosis} />}
     </section>
   )
 }
 
-function factsOf({ model, costUsd, startedAt, finishedAt }: Findings): string[] {
+/** Stops the investigation, or begins another one. */
+function InvestigationButton({ handle, diagnosis }: InvestigationProps) {
+  const { status, activity } = diagnosis
+  if (status !== 'running') {
+    return (
+      <Button size="sm" variant="ghost" icon={RotateCcw} disabled={isBusy(handle)} onClick={handle.diagnose}>
+        {status === 'done' ? 'Investigate again' : 'Try again'}
+      </Button>
+    )
+  }
+  // An investigation that belongs to an automatic fix is stopped with the whole fix, under the steps.
+  if (handle.state.autoFix.active) return null
+  return (
+    <Button
+      size="sm"
+      icon={Square}
+      disabled={handle.isUnavailable || activity === 'Stopping…'}
+      onClick={handle.stopDiagnosis}
+    >
+      Stop
+    </Button>
+  )
+}
+
+/** The model, what it has cost, and how long it took. */
+function factsOf({ model, costUsd, startedAt, finishedAt }: DiagnosisRecord): string[] {
   return [
     model && modelName(model),
     formatPartCost(costUsd),
@@ -117,7 +133,7 @@ function factsOf({ model, costUsd, startedAt, finishedAt }: Findings): string[] 
   ].filter(fact => !!fact) as string[]
 }
 
-const Progress = ({ found: { activity, trail } }: { found: Findings }) => (
+const Progress = ({ diagnosis: { activity, trail } }: Pick<InvestigationProps, 'diagnosis'>) => (
   <>
     <p role="status" title={activity ?? undefined} className={styles.activity}>
       {activity || 'Investigating…'}
@@ -135,40 +151,21 @@ const Progress = ({ found: { activity, trail } }: { found: Findings }) => (
   </>
 )
 
-function Result({ handle, found }: { handle: LoadedStage08; found: Findings }) {
-  const { summary, rootCause, evidence, fixes } = found
+function Result({ handle, diagnosis }: InvestigationProps) {
+  const { summary, rootCause, evidence, fixes } = diagnosis
   const needsCommit = fixes.some(({ where }) => where === 'code')
+  const hasReasons = rootCause || evidence.length > 0
   return (
     <>
       {summary && <p className={styles.summary}>{summary}</p>}
       <Fixes
-        // Another investigation suggests others.
-        key={found.startedAt}
+        // Another investigation has fixes of its own, so nothing of the earlier ones stays open.
+        key={diagnosis.startedAt}
         handle={handle}
         fixes={fixes}
-        reasons={
-          (rootCause || evidence.length > 0) && (
-            <div className={styles.reasons}>
-              {rootCause && (
-                <p>
-                  <strong>Root cause:</strong> {rootCause}
-                </p>
-              )}
-              {evidence.length > 0 && (
-                <div>
-                  <h4 className={styles.label}>Evidence</h4>
-                  <ul className={styles.evidence}>
-                    {evidence.map(text => (
-                      <li key={text}>{text}</li>
-                    ))}
-                  </ul>
-                </div>
-              )}
-            </div>
-          )
-        }
+        reasons={hasReasons && <Reasons diagnosis={diagnosis} />}
       />
-      {/* The agent may have applied them since. */}
+      {/* Once the agent has changed something, “nothing was changed” isn't true any more. */}
       {!handle.state.agent.undeployed && (
         <>
           <p className={styles.hint}>
@@ -182,10 +179,39 @@ function Result({ handle, found }: { handle: LoadedStage08; found: Findings }) {
   )
 }
 
-/** The conversation beside shows how it goes, and what there is to deploy then. */
+const Reasons = ({ diagnosis: { rootCause, evidence } }: Pick<InvestigationProps, 'diagnosis'>) => (
+  <div className={styles.reasons}>
+    {rootCause && (
+      <p>
+        <strong>Root cause:</strong> {rootCause}
+      </p>
+    )}
+    {evidence.length > 0 && (
+      <div>
+        <h4 className={styles.label}>Evidence</h4>
+        <ul className={styles.evidence}>
+          {evidence.map(text => (
+            <li key={text}>{text}</li>
+          ))}
+        </ul>
+      </div>
+    )}
+  </div>
+)
+
+/**
+ * Has the agent make the changes to the code that it has suggested. The conversation beside the steps shows its progress, and has the
+ * button that deploys the changes.
+ */
 function ChangeCode({ handle }: { handle: LoadedStage08 }) {
   const { product } = useStageAgent()
   const [error, setError] = useState<string | null>(null)
+
+  async function askForChanges() {
+    const refusal = await handle.agentMend('Make the changes to the code that the diagnosis suggests.')
+    setError(refusal?.message ?? null)
+  }
+
   return (
     <div className={styles.offer}>
       <StageActionsGuard allow="canDeploy">
@@ -194,11 +220,7 @@ function ChangeCode({ handle }: { handle: LoadedStage08 }) {
           variant={leadingAction(handle.state) === 'change' ? 'primary' : 'secondary'}
           icon={WandSparkles}
           disabled={isBusy(handle)}
-          onClick={async () => {
-            const request = 'Make the changes to the code that the diagnosis suggests.'
-            const refusal = await handle.agentSend(request, true)
-            setError(refusal?.message ?? null)
-          }}
+          onClick={askForChanges}
         >
           Let {product} change it
         </Button>
@@ -212,8 +234,9 @@ function ChangeCode({ handle }: { handle: LoadedStage08 }) {
   )
 }
 
-function NoResult({ found: { error, raw } }: { found: Findings }) {
-  const [open, setOpen] = useState(false)
+/** Why the investigation has ended without a result, and the agent's answer if it couldn't be understood. */
+function NoResult({ diagnosis: { error, raw } }: Pick<InvestigationProps, 'diagnosis'>) {
+  const [isOpen, setOpen] = useState(false)
   return (
     <>
       {error && <InlineAlert tone="danger">{error}</InlineAlert>}
@@ -221,14 +244,14 @@ function NoResult({ found: { error, raw } }: { found: Findings }) {
         <>
           <Button
             variant="link"
-            icon={open ? ChevronDown : ChevronRight}
-            aria-expanded={open}
+            icon={isOpen ? ChevronDown : ChevronRight}
+            aria-expanded={isOpen}
             className={styles.answer}
-            onClick={() => setOpen(!open)}
+            onClick={() => setOpen(!isOpen)}
           >
             The agent’s answer
           </Button>
-          {open && (
+          {isOpen && (
             <Terminal label="The agent’s answer" className={styles.raw}>
               <TerminalLine>{raw}</TerminalLine>
             </Terminal>

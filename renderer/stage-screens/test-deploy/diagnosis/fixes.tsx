@@ -1,4 +1,4 @@
-/** What an agent suggests against a failure, beside its reasons. Only a change of the setup can be taken over by a press. */
+/** The fixes that an agent suggests for a failed step, beside its reasons. Only changes of the setup can be applied with a button. */
 import { Check, Settings } from 'lucide-react'
 import { type ReactNode, useState } from 'react'
 import { SETUP_FIELDS } from '../../../../common/deploy-setup'
@@ -12,7 +12,7 @@ import type { LoadedStage08 } from '../use-stage08'
 import { isInSetup, leadingAction, setupValueText, suggestedSetup } from '../words'
 import styles from './diagnosis.module.css'
 
-const WHERE: Record<DiagnosisFix['where'], string> = {
+const PLACE_LABELS: Record<DiagnosisFix['where'], string> = {
   code: 'Code',
   setup: 'Setup',
   host: 'Test host',
@@ -22,12 +22,14 @@ const WHERE: Record<DiagnosisFix['where'], string> = {
 interface FixesProps {
   handle: LoadedStage08
   fixes: readonly DiagnosisFix[]
+  /** Why the step has failed, as far as the agent knows. */
   reasons: ReactNode
 }
 
 export function Fixes({ handle, fixes, reasons }: FixesProps) {
-  const [shown, setShown] = useState<number | null>(null)
-  const patch = shown === null ? null : fixes[shown]?.patch
+  /** The fix whose change to the code is shown. Only one is at a time. */
+  const [openIndex, setOpenIndex] = useState<number | null>(null)
+  const patch = openIndex === null ? null : fixes[openIndex]?.patch
   return (
     <div className={cx(styles.answers, reasons ? styles.beside : undefined)}>
       {reasons}
@@ -40,8 +42,8 @@ export function Fixes({ handle, fixes, reasons }: FixesProps) {
               handle={handle}
               fix={fix}
               number={index + 1}
-              open={shown === index}
-              onPatch={() => setShown(shown === index ? null : index)}
+              open={openIndex === index}
+              onPatch={() => setOpenIndex(openIndex === index ? null : index)}
             />
           ))}
         </ol>
@@ -61,8 +63,9 @@ interface FixCardProps {
   handle: LoadedStage08
   fix: DiagnosisFix
   number: number
-  /** The fix's change to the code is on show. */
+  /** The fix's change to the code is shown. */
   open: boolean
+  /** Shows or hides it. */
   onPatch: () => void
 }
 
@@ -73,7 +76,7 @@ function FixCard({ handle, fix, number, open, onPatch }: FixCardProps) {
       <div className={styles.fixHead}>
         <span className={styles.number}>{number}.</span>
         <strong className={styles.fixTitle}>{title}</strong>
-        <Pill>{WHERE[where]}</Pill>
+        <Pill>{PLACE_LABELS[where]}</Pill>
       </div>
       {detail && <p className={styles.detail}>{detail}</p>}
       {(files.length > 0 || patch) && (
@@ -100,40 +103,45 @@ interface SetupChangeProps {
   config: SetupView | null
 }
 
+/** A change of the setup that an agent has suggested, field by field, with the button that applies it. */
 export function SetupChange({ handle, setup, config }: SetupChangeProps) {
   const keys = Object.keys(setup) as (keyof SetupChanges)[]
-  // Once it is applied, the card still tells what was there.
-  const [before] = useState(config)
-  const wasSet = (key: keyof SetupChanges) => setupValueText(before?.[key]) === setupValueText(setup[key])
-  const [taken, setTaken] = useState(false)
-  const applied = taken || isInSetup(setup, config)
-  const leads = !applied && leadingAction(handle.state) === 'apply' && setup === suggestedSetup(handle.state)
+  // The setup as it was at first, so that the old values can still be read once the change is applied.
+  const [initialConfig] = useState(config)
+  const [wasApplied, setWasApplied] = useState(false)
+  const isApplied = wasApplied || isInSetup(setup, config)
+  const isLeading =
+    !isApplied && leadingAction(handle.state) === 'apply' && setup === suggestedSetup(handle.state)
   return (
     <div className={styles.setup}>
       <dl className={styles.changes}>
-        {keys.map(key => (
-          <div key={key}>
-            <dt>{SETUP_FIELDS[key].label}</dt>
-            <dd className={styles.value}>
-              {!wasSet(key) && (
-                <>
-                  <del>{setupValueText(before?.[key])}</del> →{' '}
-                </>
-              )}
-              <ins>{setupValueText(setup[key])}</ins>
-            </dd>
-          </div>
-        ))}
+        {keys.map(key => {
+          const oldText = setupValueText(initialConfig?.[key])
+          const newText = setupValueText(setup[key])
+          return (
+            <div key={key}>
+              <dt>{SETUP_FIELDS[key].label}</dt>
+              <dd className={styles.value}>
+                {oldText !== newText && (
+                  <>
+                    <del>{oldText}</del> →{' '}
+                  </>
+                )}
+                <ins>{newText}</ins>
+              </dd>
+            </div>
+          )
+        })}
       </dl>
       <StageActionsGuard allow="canDeploy">
         <Button
           size="sm"
-          variant={leads ? 'primary' : 'secondary'}
-          icon={applied ? Check : Settings}
-          disabled={hasToWait(handle) || handle.state.working !== null || applied || !config}
-          onClick={async () => setTaken(await handle.applySetupFix(setup))}
+          variant={isLeading ? 'primary' : 'secondary'}
+          icon={isApplied ? Check : Settings}
+          disabled={hasToWait(handle) || handle.state.working !== null || isApplied || !config}
+          onClick={async () => setWasApplied(await handle.applySetupFix(setup))}
         >
-          {applied ? 'Applied to setup' : 'Apply to setup'}
+          {isApplied ? 'Applied to setup' : 'Apply to setup'}
         </Button>
       </StageActionsGuard>
       {setup.dockerfile !== undefined && (

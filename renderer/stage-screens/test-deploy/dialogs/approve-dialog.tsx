@@ -1,4 +1,4 @@
-/** Approves what answers at the test address, as it is shown. The validation then runs against it. */
+/** Approves the deployment that is live at the test address. The next stage then runs against it. */
 import { Check } from 'lucide-react'
 import { pad2 } from '../../../ui/format'
 import { ApprovalDialog, useNeighbours } from '../../common'

@@ -1,4 +1,4 @@
-/** Brings back a version that has passed, as a new deployment: the one before the live one, unless another is chosen. */
+/** Deploys an earlier version again that has passed its smoke test: the one before the live version, unless another is chosen. */
 import { Undo2 } from 'lucide-react'
 import { useState } from 'react'
 import { deployRouteOf } from '../../../../common/deployments'
@@ -14,13 +14,13 @@ interface RollbackDialogProps {
 
 export function RollbackDialog({ handle, onClose }: RollbackDialogProps) {
   const { rollbackTarget, rollbackTargets, environment, stage } = handle.state
-  const [chosen, choose] = useState(rollbackTarget?.deploymentId)
+  const [chosenId, setChosenId] = useState(rollbackTarget?.deploymentId)
   const target =
-    rollbackTargets.find(({ deploymentId }) => deploymentId === chosen) ??
+    rollbackTargets.find(({ deploymentId }) => deploymentId === chosenId) ??
     rollbackTarget ??
     rollbackTargets[0]
   const { live } = environment
-  const onHost = deployRouteOf(stage.tools) === 'docker'
+  const isOnTestHost = deployRouteOf(stage.tools) === 'docker'
   return (
     <ActionDialog
       title={target ? `Roll back to ${target.version}?` : 'Nothing to roll back to'}
@@ -39,20 +39,20 @@ export function RollbackDialog({ handle, onClose }: RollbackDialogProps) {
           <p>
             Plovin deploys <code>{target.version}</code>
             {target.at && ` (deployed ${formatWhen(target.at)})`} again as a new deployment:{' '}
-            {onHost
+            {isOnTestHost
               ? 'its container restarts on the test host (rebuilt if it’s gone), the proxy switches to it and the smoke test runs.'
               : 'the test address switches to it and the smoke test runs.'}
             {live && (
               <>
                 {' '}
                 <code>{live.version}</code> stays live until then
-                {onHost && ', and its container is kept stopped for a roll forward'}.
+                {isOnTestHost && ', and its container is kept stopped for a roll forward'}.
               </>
             )}
           </p>
           {rollbackTargets.length > 1 && (
             <Field label="Version">
-              <Select value={target.deploymentId} onChange={event => choose(event.target.value)}>
+              <Select value={target.deploymentId} onChange={event => setChosenId(event.target.value)}>
                 {rollbackTargets.map(({ deploymentId, version, at }) => (
                   <option key={deploymentId} value={deploymentId}>
                     {version} · deployed {formatWhen(at)}

@@ -7,7 +7,8 @@ import { Environment } from '../../common/deploy/environment'
 
 type TestEnvironment = Stage08View['environment']
 
-const ROWS: Record<DeployRoute, [host: string, container: string, proxy: string, dns: string]> = {
+/** What the four facts about the environment are called, by where the product runs. */
+const FACT_LABELS: Record<DeployRoute, [host: string, container: string, proxy: string, dns: string]> = {
   docker: ['Host', 'Container', 'Proxy host', 'DNS'],
   vercel: ['Runs on', 'Deployment', 'Test address', 'DNS'],
   github_actions: ['Runs on', 'Workflow', 'Test address', 'DNS'],
@@ -20,7 +21,9 @@ interface EnvironmentCardProps {
 
 export function EnvironmentCard({ env, route }: EnvironmentCardProps) {
   const { hostname, url, live, pending } = env
-  const [host, container, proxy, dns] = ROWS[route]
+  const [hostLabel, containerLabel, proxyLabel, dnsLabel] = FACT_LABELS[route]
+  const liveSince = live?.at ? ` · ${formatDate(live.at)}` : ''
+  const pendingState = pending ? ` · ${pending.state}` : ''
   return (
     <Environment
       label="Test environment"
@@ -29,12 +32,12 @@ export function EnvironmentCard({ env, route }: EnvironmentCardProps) {
       versions={[
         {
           text: live?.version ?? null,
-          label: `Live version${live?.at ? ` · ${formatDate(live.at)}` : ''}`,
+          label: `Live version${liveSince}`,
           none: 'none yet',
         },
         {
           text: pending?.version ?? null,
-          label: `Pending version${pending ? ` · ${pending.state}` : ''}`,
+          label: `Pending version${pendingState}`,
           tone: pending && pending.tone !== 'default' ? pending.tone : undefined,
           none: '—',
         },
@@ -42,16 +45,17 @@ export function EnvironmentCard({ env, route }: EnvironmentCardProps) {
     >
       <KVList
         items={[
-          factOf(host, env.host === null ? null : { value: env.host, tone: 'default' }),
-          factOf(container, env.container === null ? null : { value: env.container, tone: 'default' }),
-          factOf(proxy, env.proxy),
-          factOf(dns, env.dns),
+          factOf(hostLabel, env.host === null ? null : { value: env.host, tone: 'default' }),
+          factOf(containerLabel, env.container === null ? null : { value: env.container, tone: 'default' }),
+          factOf(proxyLabel, env.proxy),
+          factOf(dnsLabel, env.dns),
         ]}
       />
     </Environment>
   )
 }
 
+/** Null is a fact that nobody knows yet, shown as “—”. */
 const factOf = (key: string, fact: TestEnvironment['proxy']): KVItem => ({
   key,
   value: fact?.value ?? '—',

@@ -1,4 +1,4 @@
-/** The newest test deployments, and which of them answers now. */
+/** The newest test deployments, and which of them is live. */
 import type { Stage08View } from '../../../../main/stages/test-deploy/records'
 import { History } from '../../common/deploy/environment'
 import { dayOrTime } from '../../common/deploy/times'
@@ -11,7 +11,7 @@ export const entryText = ({ phase, rollbackOf, at }: Entry): string =>
 
 interface HistoryCardProps {
   recent: readonly Entry[]
-  /** Nobody works on the newest one. */
+  /** The newest deployment counts as running, but nobody works on it any more. */
   interrupted: boolean
 }
 

@@ -11,7 +11,8 @@ import { HistoryCard } from './history-card'
 import styles from './rail.module.css'
 import { ToolsCard } from './tools-card'
 
-const SETUP: Record<DeployRoute, string> = {
+/** What the setup has, as the tooltip of the button that opens it. */
+const SETUP_CONTENTS: Record<DeployRoute, string> = {
   docker: 'Test address, port, smoke paths, variables',
   vercel: 'Vercel team and project, test address, smoke paths, variables',
   github_actions: 'GitHub Actions workflow, test address, smoke paths',
@@ -44,7 +45,7 @@ export function Rail({ handle, onSetup }: RailProps) {
                 variant="ghost"
                 icon={Settings}
                 aria-label="Edit"
-                title={SETUP[route]}
+                title={SETUP_CONTENTS[route]}
                 disabled={handle.isUnavailable || handle.state.configProblem !== null}
                 onClick={onSetup}
               />

@@ -9,6 +9,7 @@ import styles from './rail.module.css'
 
 type Tool = Stage08View['tools'][number]
 
+/** How a tool is, in a few words, and in which colours they and the dot before the tool's name are. */
 interface ToolLine {
   text: string
   tone: 'neutral' | 'warning' | 'danger'
@@ -21,17 +22,18 @@ export function toolLine(tool: Tool, now = Date.now()): ToolLine {
   const { status, lastUsedAt, tokenExpiry, since, optional } = tool
   switch (status) {
     case 'connected': {
-      const use = lastUsedAt ? `used ${relativeTime(lastUsedAt, now)}` : 'idle'
-      return { text: `Connected · ${use}`, tone: 'neutral', dot: 'success' }
+      const lastUse = lastUsedAt ? `used ${relativeTime(lastUsedAt, now)}` : 'idle'
+      return { text: `Connected · ${lastUse}`, tone: 'neutral', dot: 'success' }
     }
     case 'token_expiring': {
-      const days = tokenExpiry && Math.max(0, Math.ceil((Date.parse(tokenExpiry) - now) / DAY_MS))
-      const text = tokenExpiry ? `Token expires in ${days}d` : 'Token expiring'
-      return { text, tone: 'warning', dot: 'warning' }
+      if (!tokenExpiry) return { text: 'Token expiring', tone: 'warning', dot: 'warning' }
+      const days = Math.max(0, Math.ceil((Date.parse(tokenExpiry) - now) / DAY_MS))
+      return { text: `Token expires in ${days}d`, tone: 'warning', dot: 'warning' }
     }
     case 'unreachable': {
-      const when = since && `${hhmm(since)}${isToday(since, now) ? '' : ` · ${formatDate(since)}`}`
-      return { text: when ? `Unreachable since ${when}` : 'Unreachable', tone: 'danger', dot: 'danger' }
+      if (!since) return { text: 'Unreachable', tone: 'danger', dot: 'danger' }
+      const date = isToday(since, now) ? '' : ` · ${formatDate(since)}`
+      return { text: `Unreachable since ${hhmm(since)}${date}`, tone: 'danger', dot: 'danger' }
     }
     default:
       return optional

@@ -1,4 +1,4 @@
-/** Which services run together, and which of them the address leads to. */
+/** The setup of a compose stack: its file, and the service that the test address leads to. */
 import type { DeployFacts } from '../../../../main/stages/test-deploy/records'
 import { Pill, RadioCard, TextEntry } from '../../../ui/kit'
 import { FieldGroup } from '../../common/deploy/field-group'
@@ -15,10 +15,9 @@ interface ComposeFieldsProps {
 export function ComposeFields({ form, facts, onEdit }: ComposeFieldsProps) {
   const { compose } = facts
   const services = servicesOf(form, facts)
-  const others = services.map(({ name }) => name).filter(name => name !== form.service)
-  const hint = `The test address routes to it. ${
-    services.length > 1 ? `${others.join(', ')} run next to it` : 'The other services run next to it'
-  } on the test host, on a private network where each answers by its name. Named volumes keep their data across deployments; only this service gets a port.`
+  const otherNames = services.map(({ name }) => name).filter(name => name !== form.service)
+  const others = services.length > 1 ? otherNames.join(', ') : 'The other services'
+  const hint = `The test address routes to it. ${others} run next to it on the test host, on a private network where each answers by its name. Named volumes keep their data across deployments; only this service gets a port.`
   return (
     <>
       <TextEntry
@@ -34,13 +33,14 @@ export function ComposeFields({ form, facts, onEdit }: ComposeFieldsProps) {
         <FieldGroup label="Public service" role="radiogroup" note={hint}>
           {services.map(({ name, image, build, ports }) => {
             const origin = build ? 'built from the repository' : image
+            const portList = ports.map(port => `:${port}`).join(', ')
             const isChosen = name === form.service
             return (
               <RadioCard
                 key={name}
                 name="public-service"
                 marker="circle"
-                // In place of all that the card shows.
+                // Shorter than the card's whole text, which would be its name otherwise.
                 aria-labelledby={undefined}
                 aria-label={origin ? `${name}, ${origin}` : name}
                 checked={isChosen}
@@ -48,9 +48,7 @@ export function ComposeFields({ form, facts, onEdit }: ComposeFieldsProps) {
                 title={
                   <span className={styles.service}>
                     {name}
-                    <span className={styles.image}>
-                      {[origin, ports.map(port => `:${port}`).join(', ')].filter(Boolean).join(' · ')}
-                    </span>
+                    <span className={styles.image}>{[origin, portList].filter(Boolean).join(' · ')}</span>
                     {isChosen && <Pill tone="accent">routed</Pill>}
                   </span>
                 }

@@ -1,5 +1,7 @@
-/** The test environment on a host of one’s own: one container or several, behind a proxy. */
+/** The setup of a test environment on the user's own host: one container or several, behind a proxy. */
+import type { ReactNode } from 'react'
 import { SETUP_FIELDS, SETUP_TEXTS, type SetupText } from '../../../../common/deploy-setup'
+import type { DeployFacts, Stage08View } from '../../../../main/stages/test-deploy/records'
 import { counted, OS, pad2 } from '../../../ui/format'
 import { RadioCard, TextEntry } from '../../../ui/kit'
 import { ExtraHostsField } from '../../common/deploy/extra-hosts-field'
@@ -8,27 +10,29 @@ import { PortsField } from '../../common/deploy/ports-field'
 import { SwitchRow, Warning } from '../../common/deploy/text-entry'
 import { VariablesField } from '../../common/deploy/variables-field'
 import { ComposeFields } from './compose-fields'
-import { dockerForm, dockerInput, pickDockerfile, pickService, servicePort } from './docker-form'
+import {
+  type DockerForm,
+  dockerForm,
+  dockerInput,
+  pickDockerfile,
+  pickService,
+  servicePort,
+} from './docker-form'
 import { portsHint } from './ports-hint'
 import styles from './setup.module.css'
 import { EXAMPLE_ADDRESS, type Service, type SetupDialogProps, SetupFrame, useEdits } from './setup-frame'
 
+interface DockerFieldsProps {
+  state: Stage08View
+  form: DockerForm
+  onEdit: (change: Partial<DockerForm>) => void
+}
+
 export function DockerSetupDialog({ handle, onClose }: SetupDialogProps) {
-  const { config, facts, checkout, stage, environment } = handle.state
-  const { form, edit, unsaved } = useEdits(dockerForm(handle.state))
-  const text = (name: 'hostname' | 'smokePaths' | SetupText) => {
-    const { label, note }: { label: string; note?: string } = SETUP_FIELDS[name]
-    const onChange = (value: string) => edit({ [name]: value })
-    return { label, note, value: form[name], onChange }
-  }
-  const { isCompose, service } = form
-  const { compose, autoHostPorts } = facts
-  const own = (isCompose && servicePort(facts, service.trim())) || facts.exposedPort || 3000
-  const [first, second] = autoHostPorts
-  const placeholders: Partial<Record<SetupText, string>> = {
-    forwardHost: facts.host?.address ?? 'test host address',
-    dnsTarget: facts.proxyManager?.host ?? 'proxy’s public name or IP',
-  }
+  const { state } = handle
+  const { config, facts, stage } = state
+  const { form, edit, unsaved } = useEdits(dockerForm(state))
+  const fields: DockerFieldsProps = { state, form, onEdit: edit }
   return (
     <SetupFrame
       handle={handle}
@@ -39,62 +43,27 @@ export function DockerSetupDialog({ handle, onClose }: SetupDialogProps) {
       input={dockerInput(form, facts)}
     >
       <TextEntry
-        {...text('hostname')}
+        {...textEntryProps('hostname', fields)}
         autoFocus
         placeholder={EXAMPLE_ADDRESS}
         note="A name in a zone of your Cloudflare account. Nginx Proxy Manager gets a proxy host for it."
       />
-      {(compose || config?.composeFile) && (
-        <FieldGroup label="Runs as" role="radiogroup">
-          <div className={styles.two}>
-            <RadioCard
-              name="runs-as"
-              title={`Compose stack${compose?.services.length ? ` · ${counted(compose.services.length, 'service')}` : ''}`}
-              checked={isCompose === true}
-              onChange={() => edit(pickService(form, facts, service))}
-            />
-            <RadioCard
-              name="runs-as"
-              title="Dockerfile · one container"
-              checked={isCompose === false}
-              onChange={() => edit(pickDockerfile(form, handle.state))}
-            />
-          </div>
-        </FieldGroup>
-      )}
-      {isCompose && <ComposeFields form={form} facts={facts} onEdit={edit} />}
-      <PortsField
-        value={form.ports}
-        onChange={ports => edit({ ports: ports.length ? ports : [{ container: '', host: '' }] })}
-        placeholder={{ container: String(own), host: first ? `${first}/${second} (auto)` : 'auto' }}
-        hint={portsHint(form, facts)}
-      />
+      {(facts.compose || config?.composeFile) && <RunsAsField {...fields} />}
+      {form.isCompose && <ComposeFields form={form} facts={facts} onEdit={edit} />}
+      <ContainerPorts {...fields} />
       <TextEntry
-        {...text('smokePaths')}
+        {...textEntryProps('smokePaths', fields)}
         placeholder="/ /login"
         note="Each path must answer 200 at the public URL."
       />
-      {!isCompose && (
+      {!form.isCompose && (
         <TextEntry
-          {...text('dockerfile')}
+          {...textEntryProps('dockerfile', fields)}
           placeholder={facts.dockerfile ?? 'Dockerfile'}
-          note={
-            checkout
-              ? !facts.dockerfile && (
-                  <Warning>
-                    No Dockerfile found in {checkout}. Testing’s “Build & run” check can add one.
-                  </Warning>
-                )
-              : isCompose === null &&
-                'The repository isn’t on this computer yet. If it has a compose file, the first deployment runs its services.'
-          }
+          note={dockerfileNote(state, form)}
         />
       )}
-      <div className={styles.two}>
-        {SETUP_TEXTS.filter(name => name !== 'dockerfile').map(name => (
-          <TextEntry key={name} placeholder={placeholders[name]} {...text(name)} />
-        ))}
-      </div>
+      <FurtherTexts {...fields} />
       <ExtraHostsField
         value={form.extraHosts}
         onChange={extraHosts => edit({ extraHosts })}
@@ -119,33 +88,104 @@ export function DockerSetupDialog({ handle, onClose }: SetupDialogProps) {
         editEnv={form.editEnv}
         env={form.env}
         onEdit={edit}
-        note={
-          <>
-            Written to the host as a file only its user can read
-            {isCompose ? (
-              <>
-                ; the services built from the repository read it, and it fills $&#123;VAR&#125; in the compose
-                file.
-                {environment.live &&
-                  ` A changed value that a database or another service reads restarts it with the next deployment: ${environment.live.version}, which is live, can’t use it meanwhile.`}
-              </>
-            ) : (
-              <>
-                , then passed with <span className={styles.whole}>--env-file</span>.
-              </>
-            )}
-          </>
-        }
+        note={<VariablesNote {...fields} />}
       />
     </SetupFrame>
   )
 }
 
-const servicesFor = ({
-  host,
-  proxyManager,
-  cloudflare,
-}: SetupDialogProps['handle']['state']['facts']): Service[] => [
+/** What a one-line field of the setup needs: its label and note, its value, and what typing does. */
+function textEntryProps(name: 'hostname' | 'smokePaths' | SetupText, { form, onEdit }: DockerFieldsProps) {
+  const { label, note }: { label: string; note?: string } = SETUP_FIELDS[name]
+  return { label, note, value: form[name], onChange: (value: string) => onEdit({ [name]: value }) }
+}
+
+/** The choice between the services of a compose file and a single container. */
+function RunsAsField({ state, form, onEdit }: DockerFieldsProps) {
+  const { isCompose, service } = form
+  const serviceCount = state.facts.compose?.services.length
+  return (
+    <FieldGroup label="Runs as" role="radiogroup">
+      <div className={styles.two}>
+        <RadioCard
+          name="runs-as"
+          title={serviceCount ? `Compose stack · ${counted(serviceCount, 'service')}` : 'Compose stack'}
+          checked={isCompose === true}
+          onChange={() => onEdit(pickService(form, state.facts, service))}
+        />
+        <RadioCard
+          name="runs-as"
+          title="Dockerfile · one container"
+          checked={isCompose === false}
+          onChange={() => onEdit(pickDockerfile(form, state))}
+        />
+      </div>
+    </FieldGroup>
+  )
+}
+
+function ContainerPorts({ state: { facts }, form, onEdit }: DockerFieldsProps) {
+  const portOfService = form.isCompose ? servicePort(facts, form.service.trim()) : undefined
+  const container = portOfService || facts.exposedPort || 3000
+  const [first, second] = facts.autoHostPorts
+  return (
+    <PortsField
+      value={form.ports}
+      onChange={ports => onEdit({ ports: ports.length ? ports : [{ container: '', host: '' }] })}
+      placeholder={{ container: String(container), host: first ? `${first}/${second} (auto)` : 'auto' }}
+      hint={portsHint(form, facts)}
+    />
+  )
+}
+
+/** Says when no Dockerfile was found, or when nobody could look for one yet. */
+function dockerfileNote({ checkout, facts }: Stage08View, { isCompose }: DockerForm): ReactNode {
+  if (checkout) {
+    if (facts.dockerfile) return null
+    return <Warning>No Dockerfile found in {checkout}. Testing’s “Build & run” check can add one.</Warning>
+  }
+  if (isCompose !== null) return null
+  return 'The repository isn’t on this computer yet. If it has a compose file, the first deployment runs its services.'
+}
+
+/** The one-line fields that have no place of their own in the dialog. */
+function FurtherTexts(fields: DockerFieldsProps) {
+  const { host, proxyManager } = fields.state.facts
+  const placeholders: Partial<Record<SetupText, string>> = {
+    forwardHost: host?.address ?? 'test host address',
+    dnsTarget: proxyManager?.host ?? 'proxy’s public name or IP',
+  }
+  return (
+    <div className={styles.two}>
+      {SETUP_TEXTS.filter(name => name !== 'dockerfile').map(name => (
+        <TextEntry key={name} placeholder={placeholders[name]} {...textEntryProps(name, fields)} />
+      ))}
+    </div>
+  )
+}
+
+/** Where the variables are kept on the host, and who reads them there. */
+function VariablesNote({ state, form }: DockerFieldsProps) {
+  const { live } = state.environment
+  return (
+    <>
+      Written to the host as a file only its user can read
+      {form.isCompose ? (
+        <>
+          ; the services built from the repository read it, and it fills $&#123;VAR&#125; in the compose file.
+          {live &&
+            ` A changed value that a database or another service reads restarts it with the next deployment: ${live.version}, which is live, can’t use it meanwhile.`}
+        </>
+      ) : (
+        <>
+          , then passed with <span className={styles.whole}>--env-file</span>.
+        </>
+      )}
+    </>
+  )
+}
+
+const servicesFor = ({ host, proxyManager, cloudflare }: DeployFacts): Service[] => [
   {
     toolId: 'docker',
     ok: host !== null,

@@ -1,4 +1,4 @@
-/** The setup of a container on a host of one’s own as it is typed and picked, and what is saved of it. */
+/** The form for the setup of the test host: how it begins, which fields change together, and what is saved of it. */
 
 import { SETUP_TEXTS, type SetupText } from '../../../../common/deploy-setup'
 import type { SetupInput } from '../../../../main/stages/common/deploying/setup/records'
@@ -15,12 +15,15 @@ import { pathsOf } from '../../common/deploy/text-entry'
 import { type VariablesEdit, variablesEdit, variablesInput } from '../../common/deploy/variables'
 
 export interface DockerForm extends VariablesEdit, Record<SetupText, string> {
-  /** Several services run, and one of them is public. Null: nobody has said so, and the first deployment looks into the repository. */
+  /**
+   * True: the services of a compose file run, and one of them is public. False: a single container does. Null: nobody has chosen yet, and
+   * the first deployment decides by what the repository has.
+   */
   isCompose: boolean | null
   hostname: string
   composeFile: string
   service: string
-  /** At least one: the application’s own. */
+  /** At least one. The first is the port that the application itself listens on. */
   ports: PortRow[]
   smokePaths: string
   proxied: boolean
@@ -28,22 +31,19 @@ export interface DockerForm extends VariablesEdit, Record<SetupText, string> {
   extraHosts: ExtraHostRow[]
 }
 
-type Known = Pick<Stage08View, 'config' | 'facts'>
+type SetupState = Pick<Stage08View, 'config' | 'facts'>
 
 const DEFAULT_PORT = 3000
 
-const texts = <T>(made: (name: SetupText) => T) =>
-  Object.fromEntries(SETUP_TEXTS.map(name => [name, made(name)])) as Record<SetupText, T>
+/** A record with a value for each field of the setup that is one line of text. */
+const textFields = <T>(getValue: (name: SetupText) => T) =>
+  Object.fromEntries(SETUP_TEXTS.map(name => [name, getValue(name)])) as Record<SetupText, T>
 
-export function dockerForm({ config, facts }: Known): DockerForm {
-  const { compose } = facts
-  const isRead = !config && compose !== null && !compose.error
-  const suggested = isRead ? compose.services.some(({ build }) => build) : null
-  const isCompose = config?.composeFile === undefined ? suggested : config.composeFile !== null
-  const service = config?.composeService ?? compose?.suggested ?? ''
-  const container =
-    (!config && isCompose && servicePort(facts, service)) ||
-    (config?.containerPort ?? facts.exposedPort ?? DEFAULT_PORT)
+export function dockerForm({ config, facts }: SetupState): DockerForm {
+  const isCompose = isComposeAtFirst({ config, facts })
+  const service = config?.composeService ?? facts.compose?.suggested ?? ''
+  const portOfService = !config && isCompose ? servicePort(facts, service) : undefined
+  const container = portOfService || (config?.containerPort ?? facts.exposedPort ?? DEFAULT_PORT)
   return {
     isCompose,
     service,
@@ -51,8 +51,8 @@ export function dockerForm({ config, facts }: Known): DockerForm {
     hostname: config?.hostname || (facts.suggestedHostname ?? ''),
     ports: config?.ports.length ? portRows(config.ports) : [{ container: String(container), host: '' }],
     smokePaths: config?.smokePaths.join(' ') || '/',
-    ...texts(name => config?.[name] ?? ''),
-    // Without it, the product would get an address over HTTPS that nobody serves.
+    ...textFields(name => config?.[name] ?? ''),
+    // Off while Cloudflare isn't connected: nobody would serve the HTTPS address that the product would get.
     proxied: config?.proxied ?? facts.cloudflare,
     buildsOnHost: config?.buildOn !== 'local',
     extraHosts: extraHostRows(config?.extraHosts),
@@ -60,53 +60,65 @@ export function dockerForm({ config, facts }: Known): DockerForm {
   }
 }
 
+/** As it was saved. For a first setup, a compose file counts that builds at least one of its services from the repository. */
+function isComposeAtFirst({ config, facts: { compose } }: SetupState): boolean | null {
+  if (config?.composeFile !== undefined) return config.composeFile !== null
+  if (config || compose === null || compose.error) return null
+  return compose.services.some(({ build }) => build)
+}
+
 // ── What goes together ───────────────────────────────────────────────────────────────────────────────────────────
 
-type Facts = Known['facts']
+type Facts = SetupState['facts']
 
-/** Inside its container. */
+/** The first port that the compose file gives the service, as it is inside its container. */
 export const servicePort = ({ compose }: Facts, name: string): number | undefined =>
   compose?.services.find(service => service.name === name)?.ports[0]
 
+/** The file that is typed. Without one, the file that was found in the repository. */
 export const composeFileOf = ({ composeFile }: DockerForm, { compose }: Facts): string =>
   composeFile.trim() || (compose?.file ?? '')
 
-/** Those to choose from: of another file than the one that was read, nobody knows them. */
+/** The services to choose from. None when the user has typed another file than the one that was read. */
 export const servicesOf = (form: DockerForm, facts: Facts) =>
   facts.compose && composeFileOf(form, facts) === facts.compose.file ? facts.compose.services : []
 
-/** With the port that it listens on. */
+/** Makes a service the public one. The application's port becomes the one that the service listens on. */
 export const pickService = ({ ports }: DockerForm, facts: Facts, service: string): Partial<DockerForm> => ({
   isCompose: true,
   service,
-  ports: withOwnPort(ports, servicePort(facts, service.trim())),
+  ports: withAppPort(ports, servicePort(facts, service.trim())),
 })
 
-export function pickDockerfile({ ports }: DockerForm, { config, facts }: Known): Partial<DockerForm> {
-  const stored = config && !config.composeFile ? config.containerPort : null
-  return { isCompose: false, ports: withOwnPort(ports, stored ?? facts.exposedPort ?? DEFAULT_PORT) }
+/** Has a single container run, built from the Dockerfile. */
+export function pickDockerfile({ ports }: DockerForm, { config, facts }: SetupState): Partial<DockerForm> {
+  // The saved port belongs to the Dockerfile only if no compose file was saved with it.
+  const savedPort = config && !config.composeFile ? config.containerPort : null
+  return { isCompose: false, ports: withAppPort(ports, savedPort ?? facts.exposedPort ?? DEFAULT_PORT) }
 }
 
-const withOwnPort = ([first, ...others]: PortRow[], container: number | undefined): PortRow[] => [
+/** Sets the application's port in the first row. An undefined `container` leaves it as it is. */
+const withAppPort = ([first, ...others]: PortRow[], container: number | undefined): PortRow[] => [
   { host: '', container: '', ...first, ...(container && { container: String(container) }) },
   ...others,
 ]
 
 // ── What is saved ────────────────────────────────────────────────────────────────────────────────────────────────
 
-/** Null while something is missing. */
+/** Null while a required field is empty. */
 export function dockerInput(form: DockerForm, facts: Facts): SetupInput | null {
   const { isCompose } = form
   const file = composeFileOf(form, facts)
   const service = form.service.trim()
   const container = form.ports[0]?.container
-  if (!form.hostname.trim() || !container || (isCompose && !(file && service))) return null
+  if (!form.hostname.trim() || !container) return null
+  if (isCompose && !(file && service)) return null
   return {
     hostname: form.hostname,
     containerPort: Number(container),
     ports: portValues(form.ports),
     smokePaths: pathsOf(form.smokePaths),
-    ...texts(name => form[name].trim() || null),
+    ...textFields(name => form[name].trim() || null),
     ...(isCompose !== null && {
       composeFile: isCompose ? file : null,
       composeService: isCompose ? service : null,

@@ -1,4 +1,4 @@
-/** What both ways of deploying through somebody else’s service ask for: an address of one’s own, and what is tested. */
+/** The part of the setup that Vercel and GitHub Actions have in common: a test address, and the paths of the smoke test. */
 
 import type { SetupInput, SetupView } from '../../../../main/stages/common/deploying/setup/records'
 import type { Stage08View } from '../../../../main/stages/test-deploy/records'
@@ -16,7 +16,7 @@ export const hostedForm = (config: SetupView | null): HostedForm => ({
   smokePaths: config?.smokePaths.join(' ') || '/',
 })
 
-/** What only a host of one’s own needs is left out, and keeps its value. */
+/** Fields that only deployments to a test host use are left out, so they keep their values. */
 export const hostedInput = ({ hostname, smokePaths }: HostedForm): SetupInput => ({
   hostname,
   smokePaths: pathsOf(smokePaths),
@@ -50,17 +50,18 @@ export const HostedFields = ({ form, onEdit, addressNote, pathsNote }: HostedFie
 
 export const usesCloudflare = ({ stage }: Stage08View): boolean => stage.tools.includes('cloudflare')
 
-/** None where the stage does without Cloudflare. */
-export const cloudflareFor = (state: Stage08View, does: string): Service[] =>
-  usesCloudflare(state)
-    ? [
-        {
-          ok: state.facts.cloudflare,
-          warn: true,
-          title: 'Cloudflare',
-          detail: state.facts.cloudflare
-            ? does
-            : 'Authorize it to create the test address’s DNS record (or create it yourself).',
-        },
-      ]
-    : []
+/** Cloudflare as a service of the environment, if the stage has it among its tools. `purpose` tells what it does there. */
+export function cloudflareFor(state: Stage08View, purpose: string): Service[] {
+  if (!usesCloudflare(state)) return []
+  const isAuthorized = state.facts.cloudflare
+  return [
+    {
+      ok: isAuthorized,
+      warn: true,
+      title: 'Cloudflare',
+      detail: isAuthorized
+        ? purpose
+        : 'Authorize it to create the test address’s DNS record (or create it yourself).',
+    },
+  ]
+}

@@ -1,4 +1,4 @@
-/** Where the product answers and what it is given, for whichever way the stage deploys. */
+/** The dialog for the test environment's setup. Which one it is depends on how the stage deploys. */
 import { deployRouteOf } from '../../../../common/deployments'
 import { ActionsSetupDialog } from './actions-dialog'
 import { DockerSetupDialog } from './docker-dialog'

@@ -1,4 +1,4 @@
-/** What the setup’s dialogs have in common: the services that are needed, the form, and how it is saved. */
+/** The frame of the setup’s dialogs: it lists the services that the environment needs, and saves what the form has. */
 import { type ReactNode, useState } from 'react'
 import type { SetupInput } from '../../../../main/stages/common/deploying/setup/records'
 import { useOpenIntegrations } from '../../../integrations/catalog'
@@ -17,16 +17,20 @@ export interface SetupDialogProps {
   onClose: () => void
 }
 
+/** A service that the environment needs, as the test host or Cloudflare, and whether it is connected. */
 export interface Service extends Omit<ReadyProps, 'action'> {
-  /** Where a missing one is set up. */
+  /** Its page under Integrations, which a link opens while the service is missing. */
   toolId?: string
 }
 
-/** What nobody has typed follows what is found out about the project, and what an agent or another window has saved meanwhile. */
-export function useEdits<Form extends object>(known: Form) {
+/**
+ * A form that only remembers the fields that the user has changed. The others keep following `current`, as when an agent or another
+ * window saves the setup while the dialog is open.
+ */
+export function useEdits<Form extends object>(current: Form) {
   const [edited, setEdited] = useState<Partial<Form>>({})
   return {
-    form: { ...known, ...edited },
+    form: { ...current, ...edited },
     edit: (change: Partial<Form>) => setEdited({ ...edited, ...change }),
     unsaved: Object.keys(edited).length > 0,
   }
@@ -35,9 +39,9 @@ export function useEdits<Form extends object>(known: Form) {
 interface SetupFrameProps extends SetupDialogProps {
   subtitle: string
   services: readonly Service[]
-  /** What is saved. Null while something is missing. */
+  /** What “Save” saves. Null while a required field is empty. */
   input: SetupInput | null
-  /** Something was changed by hand. */
+  /** The user has changed something, and is asked before the dialog closes without saving it. */
   unsaved: boolean
   children: ReactNode
 }
@@ -52,14 +56,14 @@ export function SetupFrame({
   children,
 }: SetupFrameProps) {
   const openIntegrations = useOpenIntegrations()
-  const keeps = useKeepsSecrets()
+  const canKeepSecrets = useKeepsSecrets()
   return (
     <ActionDialog
       title="Test environment"
       subtitle={subtitle}
       width={600}
       labels={['Save', 'Saving…']}
-      disabled={!input || !keeps}
+      disabled={!input || !canKeepSecrets}
       unsaved={unsaved}
       run={async () => (input ? handle.saveSetup(input) : null)}
       onClose={onClose}

@@ -1,9 +1,8 @@
-/** The test environment on Vercel, which builds and hosts each deployment. */
+/** The setup of a test environment on Vercel, which builds and hosts each deployment. */
 import { VERCEL_CNAME } from '../../../../main/core/bridge/test-deploy'
 import type { DeployFacts } from '../../../../main/stages/test-deploy/records'
 import { OS } from '../../../ui/format'
 import { Field, Input, Select, TextEntry } from '../../../ui/kit'
-
 import { type VariablesEdit, variablesEdit, variablesInput } from '../../common/deploy/variables'
 import { VariablesField } from '../../common/deploy/variables-field'
 import {
@@ -17,12 +16,14 @@ import {
 import { type SetupDialogProps, SetupFrame, useEdits } from './setup-frame'
 
 interface VercelForm extends HostedForm, VariablesEdit {
+  /** The team's id. Empty: none is chosen. */
   team: string
+  /** The project's name on Vercel. Empty: it gets the suggested one. */
   project: string
 }
 
-type Vercel = DeployFacts['vercel']
-type Team = NonNullable<NonNullable<Vercel>['teams']>[number]
+type VercelFacts = DeployFacts['vercel']
+type Team = NonNullable<NonNullable<VercelFacts>['teams']>[number]
 
 export function VercelSetupDialog({ handle, onClose }: SetupDialogProps) {
   const { config, facts } = handle.state
@@ -34,8 +35,15 @@ export function VercelSetupDialog({ handle, onClose }: SetupDialogProps) {
     project: config?.vercelProject ?? '',
   })
   const teams = vercel?.teams ?? null
+  const mustChooseTeam = teams !== null && teams.length > 1
   const team = teamOf(form.team, teams)
-  const isComplete = vercel?.authorized && (team || !teams || teams.length < 2)
+  const isAuthorized = vercel?.authorized ?? false
+  const isComplete = isAuthorized && (team !== '' || !mustChooseTeam)
+
+  const suggestedProject = vercel?.suggestedProject
+  const addressNote = usesCloudflare(handle.state)
+    ? 'Plovin points it at Vercel (a CNAME in Cloudflare, DNS only) and assigns it to each new deployment.'
+    : `Point it at ${VERCEL_CNAME} (a CNAME) in your DNS; Plovin assigns it to each new deployment.`
   return (
     <SetupFrame
       handle={handle}
@@ -45,13 +53,9 @@ export function VercelSetupDialog({ handle, onClose }: SetupDialogProps) {
       services={[
         {
           toolId: 'vercel',
-          ok: vercel?.authorized ?? false,
-          title: vercel?.authorized ? 'Vercel' : 'Authorize Vercel',
-          detail: !vercel?.authorized
-            ? 'Integrations → Vercel. Plovin deploys through Vercel’s MCP server.'
-            : vercel.error
-              ? `Couldn’t list the teams: ${vercel.error}`
-              : 'Builds and hosts the preview deployments',
+          ok: isAuthorized,
+          title: isAuthorized ? 'Vercel' : 'Authorize Vercel',
+          detail: vercelDetail(vercel),
         },
         ...cloudflareFor(handle.state, 'Points the test address at Vercel (a CNAME)').map(service => ({
           ...service,
@@ -70,35 +74,31 @@ export function VercelSetupDialog({ handle, onClose }: SetupDialogProps) {
       }
     >
       <Field label="Vercel team">
-        {teams && teams.length > 1 ? (
+        {mustChooseTeam ? (
           <Select autoFocus value={team} onChange={event => edit({ team: event.target.value })}>
             <option value="">Choose the team…</option>
-            {teams.map(each => (
-              <option key={each.id} value={each.id}>
-                {labelOf(each)}
+            {teams.map(option => (
+              <option key={option.id} value={option.id}>
+                {teamLabel(option)}
               </option>
             ))}
           </Select>
         ) : (
-          <Input readOnly value={onlyTeam(vercel)} />
+          <Input readOnly value={onlyTeamLabel(vercel)} />
         )}
       </Field>
       <TextEntry
         label="Vercel project"
-        autoFocus={!teams || teams.length < 2}
-        placeholder={vercel?.suggestedProject || 'my-app'}
-        note={`Created in the team on the first deployment when it doesn’t exist. Blank: ${vercel?.suggestedProject || 'the repository’s name'}.`}
+        autoFocus={!mustChooseTeam}
+        placeholder={suggestedProject || 'my-app'}
+        note={`Created in the team on the first deployment when it doesn’t exist. Blank: ${suggestedProject || 'the repository’s name'}.`}
         value={form.project}
         onChange={project => edit({ project })}
       />
       <HostedFields
         form={form}
         onEdit={edit}
-        addressNote={`${
-          usesCloudflare(handle.state)
-            ? 'Plovin points it at Vercel (a CNAME in Cloudflare, DNS only) and assigns it to each new deployment.'
-            : `Point it at ${VERCEL_CNAME} (a CNAME) in your DNS; Plovin assigns it to each new deployment.`
-        } Blank: the deployment’s Vercel URL is the test URL.`}
+        addressNote={`${addressNote} Blank: the deployment’s Vercel URL is the test URL.`}
         pathsNote="Each must answer 2xx (after redirects). When Vercel Authentication protects the preview, Plovin uses the project’s automation bypass."
       />
       <VariablesField
@@ -114,19 +114,25 @@ export function VercelSetupDialog({ handle, onClose }: SetupDialogProps) {
   )
 }
 
-/** The chosen one may have been another account’s; the only one needs no choice. */
-function teamOf(chosen: string, teams: readonly Team[] | null): string {
-  if (!teams) return chosen
-  const [only] = teams
-  if (teams.length === 1) return only!.id
-  if (teams.some(({ id }) => id === chosen)) return chosen
-  return ''
+function vercelDetail(vercel: VercelFacts): string {
+  if (!vercel?.authorized) return 'Integrations → Vercel. Plovin deploys through Vercel’s MCP server.'
+  if (vercel.error) return `Couldn’t list the teams: ${vercel.error}`
+  return 'Builds and hosts the preview deployments'
 }
 
-const labelOf = ({ name, slug }: Team) => `${name} (${slug})`
+/** The id of the team to deploy to, or empty. A chosen team counts only if the account that is connected now has it. */
+function teamOf(chosenId: string, teams: readonly Team[] | null): string {
+  if (!teams) return chosenId
+  const [firstTeam] = teams
+  if (teams.length === 1) return firstTeam!.id
+  return teams.some(({ id }) => id === chosenId) ? chosenId : ''
+}
 
-function onlyTeam(vercel: Vercel): string {
+const teamLabel = ({ name, slug }: Team) => `${name} (${slug})`
+
+/** What stands in the place of the choice when there aren't several teams. */
+function onlyTeamLabel(vercel: VercelFacts): string {
   const { teams = null, authorized = false } = vercel ?? {}
   if (!teams) return authorized ? 'Read when it deploys' : '—'
-  return teams[0] ? labelOf(teams[0]) : 'Personal account'
+  return teams[0] ? teamLabel(teams[0]) : 'Personal account'
 }

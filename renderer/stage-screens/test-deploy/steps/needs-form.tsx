@@ -1,4 +1,4 @@
-/** Asks for the variables that the product’s example file names and nobody has set. */
+/** Asks for variables that the product’s example file names, as “.env.example”, and that the setup doesn't have yet. */
 import { KeyRound } from 'lucide-react'
 import { useState } from 'react'
 import type { VariableNeed } from '../../../../main/stages/test-deploy/records'
@@ -7,7 +7,8 @@ import { useTypedVariables } from '../typed-variables'
 import type { LoadedStage08 } from '../use-stage08'
 import styles from './preflight.module.css'
 
-const MOST = 12
+/** How many variables are asked for here. For the others, the form refers to the setup. */
+const MOST_FIELDS = 12
 
 interface NeedsFormProps {
   handle: LoadedStage08
@@ -15,16 +16,16 @@ interface NeedsFormProps {
 }
 
 export function NeedsForm({ handle, needs }: NeedsFormProps) {
-  const [saved, setSaved] = useState(false)
-  const known = handle.state.config?.envKeys ?? []
-  const open = needs.filter(({ name }) => !known.includes(name))
-  const asked = open.slice(0, MOST)
-  const { error, save, input, saveButton } = useTypedVariables(
+  const [isSaved, setSaved] = useState(false)
+  const setKeys = handle.state.config?.envKeys ?? []
+  const missing = needs.filter(({ name }) => !setKeys.includes(name))
+  const withField = missing.slice(0, MOST_FIELDS)
+  const { error, save, fieldFor, saveButton } = useTypedVariables(
     handle,
-    asked.map(({ name }) => name),
+    withField.map(({ name }) => name),
     () => setSaved(true),
   )
-  if (!open.length) return null
+  if (!missing.length) return null
 
   return (
     <form className={styles.needs} onSubmit={save}>
@@ -32,21 +33,21 @@ export function NeedsForm({ handle, needs }: NeedsFormProps) {
         <Icon icon={KeyRound} size={13} />
         Variables only you can set — leave empty the ones the app doesn’t need
       </h4>
-      {asked.map(({ name, example }) => (
+      {withField.map(({ name, example }) => (
         <div key={name} className={styles.need}>
           <code title={example === null ? undefined : `.env.example: ${example}`}>{name}</code>
-          {input(name, 'Value (saved encrypted to the setup)')}
+          {fieldFor(name, { placeholder: 'Value (saved encrypted to the setup)' })}
         </div>
       ))}
-      {open.length > MOST && (
+      {missing.length > MOST_FIELDS && (
         <p className={styles.more}>
-          {open.length - MOST} more: add them under “Variables” in the environment setup.
+          {missing.length - MOST_FIELDS} more: add them under “Variables” in the environment setup.
         </p>
       )}
       {error && <InlineAlert tone="danger">{error}</InlineAlert>}
       <div className={styles.save}>
         {saveButton}
-        {saved && (
+        {isSaved && (
           <span role="status" className={styles.saved}>
             Saved: the next deployment (or retry from step 3) uses them.
           </span>

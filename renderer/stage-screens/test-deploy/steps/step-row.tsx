@@ -1,4 +1,4 @@
-/** One step, and under it what it printed. What runs or has failed is open by itself, and a failure gets explained. */
+/** One step of the deployment, with its log. While it runs it is always open, and after a failure too, with the likely causes. */
 import { useState } from 'react'
 import type { DeployStepView } from '../../../../main/stages/test-deploy/records'
 import { Button } from '../../../ui/kit'
@@ -11,36 +11,35 @@ import type { LoadedStage08 } from '../use-stage08'
 interface TestStepProps {
   handle: LoadedStage08
   step: DeployStepView
-  /** From 1. */
+  /** The first step has 1. */
   number: number
 }
 
 export function TestStep({ handle, step, number }: TestStepProps) {
   const { status } = step
-  const [opened, setOpened] = useState(false)
-  const halted = status === 'running' && handle.state.phase === 'interrupted'
-  const running = status === 'running' && !halted
-  const toggles = halted || status === 'succeeded'
+  const [wasOpened, setWasOpened] = useState(false)
+  const isHalted = status === 'running' && handle.state.phase === 'interrupted'
+  const isRunning = status === 'running' && !isHalted
+  const canToggle = isHalted || status === 'succeeded'
   return (
     <StepRow
       step={step}
       number={number}
-      haltedReason={halted ? 'Stopped when the app quit · Resume runs it again' : undefined}
+      haltedReason={isHalted ? 'Stopped when the app quit · Resume runs it again' : undefined}
       since={step.startedAt}
-      open={status === 'failed' || running || (opened && toggles)}
-      onToggle={toggles ? () => setOpened(!opened) : undefined}
+      open={status === 'failed' || isRunning || (wasOpened && canToggle)}
+      onToggle={canToggle ? () => setWasOpened(!wasOpened) : undefined}
     >
       {status === 'failed' ? (
         <Failure handle={handle} step={step} />
       ) : (
-        <StepLog {...logOf(handle, step)} whole={toggles} live={running} />
+        <StepLog {...logOf(handle, step)} whole={canToggle} live={isRunning} />
       )}
     </StepRow>
   )
 }
 
-type Failing = Pick<TestStepProps, 'handle' | 'step'>
-
+/** What the log of a step needs to know of it. */
 const logOf = (
   handle: LoadedStage08,
   { key, label, lines, status, startedAt }: DeployStepView,
@@ -48,30 +47,33 @@ const logOf = (
   label,
   lines,
   load: () => handle.stepLog(key),
-  // Another attempt, or its end, has printed more.
+  // When another attempt begins, or one ends, there is more to read.
   stamp: `${status}:${startedAt}`,
 })
 
-/** The answer comes before what speaks for it. What usually is the cause makes room once somebody has looked. */
-function Failure({ handle, step }: Failing) {
+/**
+ * Why the step has failed. The usual causes of such a failure stand first. Once an agent has found the actual one, they only open on
+ * request, under the log.
+ */
+function Failure({ handle, step }: Pick<TestStepProps, 'handle' | 'step'>) {
   const { likelyCauses: causes, key, error, lines } = step
   const { diagnosis } = handle.state
-  const isFound = diagnosis?.step === key && diagnosis.status === 'done'
-  const [shown, setShown] = useState(false)
+  const isDiagnosed = diagnosis?.step === key && diagnosis.status === 'done'
+  const [areCausesOpen, setCausesOpen] = useState(false)
+  const isErrorInLog = lines.some(({ text }) => error && text.includes(error))
   return (
     <>
-      {/* The end of the log may tell it already. */}
-      {!lines.some(({ text }) => error && text.includes(error)) && <WholeError error={error} />}
-      {!isFound && <LikelyCauses causes={causes} />}
+      {!isErrorInLog && <WholeError error={error} />}
+      {!isDiagnosed && <LikelyCauses causes={causes} />}
       <Diagnosis handle={handle} step={step} />
       <StepLog {...logOf(handle, step)} whole={false} live={false}>
-        {isFound && causes.length > 0 && (
-          <Button variant="link" aria-expanded={shown} onClick={() => setShown(!shown)}>
+        {isDiagnosed && causes.length > 0 && (
+          <Button variant="link" aria-expanded={areCausesOpen} onClick={() => setCausesOpen(!areCausesOpen)}>
             Likely causes ({causes.length})
           </Button>
         )}
       </StepLog>
-      {isFound && shown && <LikelyCauses causes={causes} />}
+      {isDiagnosed && areCausesOpen && <LikelyCauses causes={causes} />}
     </>
   )
 }

@@ -1,4 +1,4 @@
-/** The steps of the newest deployment, with what was looked at before the first one, and the switch for fixing by itself. */
+/** The steps of the newest deployment, with the checks before the first one, and the switch for fixing failures automatically. */
 import { List, Pane, PaneBody, PaneHead } from '../../../ui/kit'
 import { AutoFixBar } from '../../common'
 import type { LoadedStage08 } from '../use-stage08'
@@ -7,14 +7,15 @@ import { PreflightRow } from './preflight-row'
 import { TestStep } from './step-row'
 import styles from './steps.module.css'
 
-const WORDS = {
+const AUTO_FIX_WORDS = {
   on: 'A failure gets its known fix — or the agent’s — and a retry, up to 3 times.',
   off: 'Failures wait for you (Agent fix this, the Agent block).',
 }
 
 export function StepsPanel({ handle }: { handle: LoadedStage08 }) {
   const { steps, counts, phase, deployment, autoFix } = handle.state
-  const fixes = phase === 'failed' || phase === 'running' || autoFix.active || autoFix.trail.length > 0
+  const hasAutoFixBar =
+    phase === 'failed' || phase === 'running' || autoFix.active !== null || autoFix.trail.length > 0
   return (
     <Pane aria-label="Deployment steps">
       <PaneHead title="Deployment steps">
@@ -24,17 +25,17 @@ export function StepsPanel({ handle }: { handle: LoadedStage08 }) {
         <List aria-label="Deployment steps" inset={24} className={styles.steps}>
           <PreflightRow handle={handle} />
           {steps.map((step, index) => (
-            // Another deployment begins with nothing opened.
+            // With another deployment, all steps are closed again.
             <TestStep key={`${deployment?.id}:${step.key}`} handle={handle} step={step} number={index + 1} />
           ))}
         </List>
       </PaneBody>
-      {fixes && (
+      {hasAutoFixBar && (
         <AutoFixBar
           autoFix={autoFix}
           failed={phase === 'failed'}
           disabled={handle.isUnavailable}
-          words={WORDS}
+          words={AUTO_FIX_WORDS}
           allow="canDeploy"
           onSwitch={handle.setAutoFix}
           onStop={handle.stopAutoFix}
