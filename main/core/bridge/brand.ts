@@ -119,7 +119,7 @@ export function kitIsEmpty({ logo, logoDark, colors, headingFont, bodyFont, note
 }
 
 /** What a run has to do: propose directions for a new brand, complete the user's own kit, or take it as it is. */
-export function identityTask(kit: KitParts | null, hasFeedback: boolean): IdentityTask {
+export function identityTask(kit: KitParts | null, { hasFeedback }: { hasFeedback: boolean }): IdentityTask {
   if (!kit?.logo) return 'directions'
   return brandGaps(kit).length || hasFeedback ? 'complete' : 'as_is'
 }

@@ -6,8 +6,8 @@ import { DocumentActions, OnlineButton, unfinished } from '../common'
 import { GENERATE_LABEL, regenerateLabel } from './engines'
 import type { LoadedStage03 } from './use-stage03'
 
-/** Why an identity in review can’t be approved; null: it can. */
-function approvalHeld({
+/** Why an identity in review can’t be approved, or null when it can. */
+function whyNotApprovable({
   run,
   stage,
   selected,
@@ -22,13 +22,13 @@ interface Actions03Props {
   canRegenerate: boolean
   /** What a generation would do now. */
   task: IdentityTask
-  /** What is missing for that. */
+  /** What is missing here for such a generation. */
   lacks: readonly Lack[]
-  /** To start is what leads on, and nothing else on the screen offers it. */
-  leads: boolean
+  /** Whether the start button is the screen’s primary one, since no notice has a button that leads on. */
+  isStartPrimary: boolean
   onGenerate: () => void
   onRegenerate: () => void
-  /** What the user has written for the next run. */
+  /** What the user has written for the next run: an approval would leave it unsent, so it asks first. */
   unsent: string
 }
 
@@ -37,7 +37,7 @@ export function Actions03({
   canRegenerate,
   task,
   lacks,
-  leads,
+  isStartPrimary,
   onGenerate,
   onRegenerate,
   unsent,
@@ -48,12 +48,12 @@ export function Actions03({
       handle={handle}
       label="Approve logo + styleguide"
       busy={busy}
-      disabledReason={approvalHeld(state)}
+      disabledReason={whyNotApprovable(state)}
       unsent={unsent}
       approve={handle.approve}
       start={
         <OnlineButton
-          variant={leads ? 'primary' : 'secondary'}
+          variant={isStartPrimary ? 'primary' : 'secondary'}
           icon={startIcon(task)}
           lacks={lacks}
           disabled={busy}

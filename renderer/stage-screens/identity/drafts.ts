@@ -7,57 +7,67 @@ import type { IdentityBrief, Stage03View } from '../../../main/stages/design/ide
 import { useDraft } from '../../ui/data'
 import { type KitDraft, kitChanged, kitDraftOf, type LogoEntry } from './brand/kit'
 
-interface Typed<T> {
+interface UnsentInput<T> {
   value: T
-  /** Once it was sent: the run that had the newest inputs then. The next one has these. */
+  /**
+   * Set once the value was sent: the number of the run that had the newest inputs at that time (null: no run had any). As soon as
+   * another run has newer ones, the value is among them.
+   */
   sentAfter?: number | null
 }
 
-function useTyped<T>(key: string, inputsOf: number | null, onTaken?: () => void) {
-  const [typed, setTyped] = useDraft<Typed<T> | null>(key, null)
-  const taken = typed?.sentAfter !== undefined && typed.sentAfter !== inputsOf
-  const drop = useEffectEvent(() => {
-    if (!taken) return
-    setTyped(null)
+/** Keeps what the user has typed until a run has it. `newestInputsRun` is the number of the run that had inputs last. */
+function useUnsentInput<T>(key: string, newestInputsRun: number | null, onTaken?: () => void) {
+  const [input, setInput] = useDraft<UnsentInput<T> | null>(key, null)
+  const isTaken = input?.sentAfter !== undefined && input.sentAfter !== newestInputsRun
+
+  const dropTaken = useEffectEvent(() => {
+    if (!isTaken) return
+    setInput(null)
     onTaken?.()
   })
-  // biome-ignore lint/correctness/useExhaustiveDependencies: once it is taken
-  useEffect(() => drop(), [taken])
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the input is dropped at the moment when a run has taken it
+  useEffect(() => dropTaken(), [isTaken])
+
   return {
-    typed: taken ? null : (typed?.value ?? null),
-    /** Null: as the stage has it. */
-    set: (value: T | null) => setTyped(value && { value }),
-    sent: () => typed && setTyped({ ...typed, sentAfter: inputsOf }),
+    /** Null: the user has changed nothing, so what the stage has is shown. */
+    typed: isTaken ? null : (input?.value ?? null),
+    /** With null, the screen shows again what the stage has. */
+    setTyped: (value: T | null) => setInput(value && { value }),
+    markSent: () => input && setInput({ ...input, sentAfter: newestInputsRun }),
   }
 }
 
 export interface Draft<T> {
   value: T
   /** The value isn’t what the stage has. */
-  changed: boolean
+  isChanged: boolean
   edit: (value: T) => void
-  /** A run begins with it. */
-  sent: () => void
+  /** To be called when a run has begun with this value: it is dropped once the stage has it, too. */
+  markSent: () => void
 }
 
 const sameBrief = (one: IdentityBrief, other: IdentityBrief) => JSON.stringify(one) === JSON.stringify(other)
 
 export function useBriefDraft({ projectId, brief, engineRun }: Stage03View): Draft<IdentityBrief> {
-  const { typed, set, sent } = useTyped<IdentityBrief>(`stage03:${projectId}:brief`, engineRun)
+  const { typed, setTyped, markSent } = useUnsentInput<IdentityBrief>(`stage03:${projectId}:brief`, engineRun)
   return {
     value: typed ?? brief,
-    changed: typed !== null && !sameBrief(typed, brief),
-    edit: value => set(sameBrief(value, brief) ? null : value),
-    sent,
+    isChanged: typed !== null && !sameBrief(typed, brief),
+    edit: value => setTyped(sameBrief(value, brief) ? null : value),
+    markSent,
   }
 }
 
 type Logos = Pick<KitDraft, 'logo' | 'logoDark'>
 type LogoName = keyof Logos
 
-/** What is kept of it: a logo is large, and the main process knows a picked one for as long as it runs. */
+/**
+ * The part of an edited kit that is stored. Logos are too large for that: those just picked are in `pickedLogos`, and the main
+ * process knows them for as long as it runs.
+ */
 interface TypedKit extends Omit<KitDraft, LogoName> {
-  /** Without the logo that the stage has. */
+  /** The logos that the user has removed, or never had. */
   without: LogoName[]
 }
 
@@ -67,25 +77,37 @@ const NAMES: LogoName[] = ['logo', 'logoDark']
 
 export function useKitDraft({ projectId, kit, engineRun }: Stage03View): Draft<KitDraft> {
   const [picked, setPicked] = useState(() => pickedLogos.get(projectId) ?? {})
-  const pick = (logos: Partial<Logos>) => {
+  const keepPicked = (logos: Partial<Logos>) => {
     pickedLogos.set(projectId, logos)
     setPicked(logos)
   }
-  const { typed, set, sent } = useTyped<TypedKit>(`stage03:${projectId}:kit`, engineRun, () => pick({}))
-  const known = kitDraftOf(kit)
-  const logoOf = (name: LogoName): LogoEntry | null =>
-    picked[name] ?? (typed?.without.includes(name) ? null : known[name])
-  const { without: _, ...rest } = typed ?? { ...known, without: [] }
-  const value = typed ? { ...rest, logo: logoOf('logo'), logoDark: logoOf('logoDark') } : known
+  const { typed, setTyped, markSent } = useUnsentInput<TypedKit>(`stage03:${projectId}:kit`, engineRun, () =>
+    keepPicked({}),
+  )
+
+  const stageKit = kitDraftOf(kit)
+  const value = typed ? withLogos(typed, picked, stageKit) : stageKit
+
   return {
     value,
-    changed: typed !== null && kitChanged(value, kit),
+    isChanged: typed !== null && kitChanged(value, kit),
     edit({ logo, logoDark, ...fields }) {
       const logos = { logo, logoDark }
-      pick(Object.fromEntries(NAMES.filter(name => logos[name]?.token).map(name => [name, logos[name]])))
-      const changed = kitChanged({ ...fields, ...logos }, kit)
-      set(changed ? { ...fields, without: NAMES.filter(name => !logos[name]) } : null)
+      const newLogos = NAMES.filter(name => logos[name]?.token)
+      keepPicked(Object.fromEntries(newLogos.map(name => [name, logos[name]])))
+
+      const isChanged = kitChanged({ ...fields, ...logos }, kit)
+      setTyped(isChanged ? { ...fields, without: NAMES.filter(name => !logos[name]) } : null)
     },
-    sent,
+    markSent,
   }
+}
+
+/** What was typed, with the logos that were just picked, or else those that the stage has and the user hasn’t removed. */
+function withLogos({ without, ...fields }: TypedKit, picked: Partial<Logos>, stageKit: Logos): KitDraft {
+  const logoOf = (name: LogoName): LogoEntry | null => {
+    if (picked[name]) return picked[name]
+    return without.includes(name) ? null : stageKit[name]
+  }
+  return { ...fields, logo: logoOf('logo'), logoDark: logoOf('logoDark') }
 }

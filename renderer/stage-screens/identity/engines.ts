@@ -1,5 +1,5 @@
 /** Who designs the identity, and how the screen speaks of them. */
-import { type Lack, type ToolHere, type ToolsHere, whoCan } from '../../../common/who-can'
+import { type Lack, type ToolHere, type ToolsHere, type WhoCan, whoCan } from '../../../common/who-can'
 import type { IdentityTask, Stage03View } from '../../../main/stages/design/identity/records'
 import { useToolsHere } from '../common'
 
@@ -19,33 +19,45 @@ const NAMES: Record<Engine, string> = {
 }
 export const engineName = (engine: Engine) => NAMES[engine]
 
-type Ran = Pick<Stage03View, 'run' | 'engine' | 'engineRun'>
+type LatestRun = Pick<Stage03View, 'run' | 'engine' | 'engineRun'>
 
-export const identityEngines = ({ run, engine, engineRun }: Ran, next: Engine): Engines => ({
+/** The view’s `engine` has worked on the run `engineRun`. A newer run that hasn’t got as far is expected to use the next one. */
+export const identityEngines = ({ run, engine, engineRun }: LatestRun, next: Engine): Engines => ({
   next,
   current: run && engineRun === run.number ? engine : next,
 })
 
-/** With what is missing for a run that would do this. */
+/** Who works on the identity, and what is missing here for a run with this task. */
 export function useIdentityEngines(
   state: Stage03View,
   task: IdentityTask,
 ): Engines & { lacks: readonly Lack[] } {
-  const here = useToolsHere()
+  const toolsHere = useToolsHere()
   const { agent, lacks } = whoCan(
     { ...state.stage, hasLogo: task !== 'directions' },
-    toolsAfterRefusal(here, state),
+    toolsAfterRefusal(toolsHere, state),
   )
-  const next = agent === 'chatgpt' ? agent : agent?.engine === 'opencode' ? 'opencode' : 'claude_code'
-  return { ...identityEngines(state, next), lacks: task === 'as_is' ? [] : lacks }
+  return {
+    ...identityEngines(state, engineOf(agent)),
+    // A complete brand is only written down, which needs nobody.
+    lacks: task === 'as_is' ? [] : lacks,
+  }
 }
 
-/** A run was refused because nobody could draw: that holds until more is known. */
-function toolsAfterRefusal(here: ToolsHere | null, { noImages }: Stage03View): ToolsHere {
-  const platform = here?.get('plovin_platform')
-  if (!noImages || platform?.models?.images !== undefined) return here ?? new Map()
+function engineOf(agent: WhoCan['agent']): Engine {
+  if (agent === 'chatgpt') return 'chatgpt'
+  return agent?.engine === 'opencode' ? 'opencode' : 'claude_code'
+}
+
+/**
+ * The tools of this computer. After a run was refused because nobody could draw, the platform counts as one without images until
+ * it says itself whether it has any.
+ */
+function toolsAfterRefusal(toolsHere: ToolsHere | null, { noImages }: Stage03View): ToolsHere {
+  const platform = toolsHere?.get('plovin_platform')
+  if (!noImages || platform?.models?.images !== undefined) return toolsHere ?? new Map()
   return new Map<string, ToolHere>([
-    ...(here ?? [['chatgpt', { status: 'disconnected' }]]),
+    ...(toolsHere ?? [['chatgpt', { status: 'disconnected' }]]),
     ['plovin_platform', { status: null, ...platform, models: { images: false } }],
   ])
 }

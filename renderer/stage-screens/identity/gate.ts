@@ -19,47 +19,61 @@ interface GateContext03 extends Omit<GateContext, 'next'> {
   next: Pick<Stage, 'number' | 'name' | 'tools'> | null
 }
 
-type Gated = Pick<Stage03View, 'stage' | 'run' | 'phase' | 'mode' | 'selected' | 'kit'> & {
+type GateState = Pick<Stage03View, 'stage' | 'run' | 'phase' | 'mode' | 'selected' | 'kit'> & {
   directions: readonly Pick<ShownDirection, 'id' | 'name' | 'imageBy'>[]
 }
 
-/** Null: there is nothing to say. */
+/** The card that says what the gate waits for, or null while the stage is locked. */
 export function gateOf(
-  { stage, run, phase, mode, selected, kit, directions }: Gated,
+  { stage, run, phase, mode, selected, kit, directions }: GateState,
   { next, canApprove, approver }: Pick<GateContext03, 'next' | 'canApprove' | 'approver'>,
 ): GateCardProps | null {
   const card = (title: string, description: string) => ({ icon: ShieldCheck, title, description })
-  const picked = directions.find(({ id }) => id === selected)
+  const selectedDirection = directions.find(({ id }) => id === selected)
   switch (phase) {
     case 'locked':
       return null
     case 'not_started': {
       if (stage.status === 'failed') return failedGate({ stage, run }, approvalPhrase(next, canApprove))
-      const [title, text] =
-        mode === 'brand_kit'
-          ? ['Your brand, then review', 'What you upload is kept as it is; only the rest is generated.']
-          : ['Brief, then pick a direction', 'Fill in what you know — blanks are inferred from SPEC.md.']
-      return card(title, `${text} ${approvalPhrase(next, canApprove)}`)
+      const phrase = approvalPhrase(next, canApprove)
+      if (mode === 'brand_kit') {
+        return card(
+          'Your brand, then review',
+          `What you upload is kept as it is; only the rest is generated. ${phrase}`,
+        )
+      }
+      return card(
+        'Brief, then pick a direction',
+        `Fill in what you know — blanks are inferred from SPEC.md. ${phrase}`,
+      )
     }
     case 'review': {
-      const target = next
-        ? `the ${uncapitalized(next.name)}${next.tools.includes('pen_dev') ? ' in Pen.dev' : ''}`
-        : 'the stages that follow'
-      const open = picked ? '' : ' Pick a logo direction to approve.'
+      const whatIsLeft = selectedDirection ? '' : ' Pick a logo direction to approve.'
       return card(
         reviewTitle(next, canApprove),
-        `The selected mark and styleguide.md become design tokens for ${target}.${open}`,
+        `The selected mark and styleguide.md become design tokens for ${userOfTokens(next)}.${whatIsLeft}`,
       )
     }
     case 'approved': {
       if (stage.stale) return outdatedGate(regenerateLabel({ kit }), 'identity')
-      const withLogo = picked
-        ? picked.imageBy === 'upload'
-          ? ' with your logo'
-          : ` with Direction ${picked.id} · ${picked.name}`
-        : ''
       const note = approvalNote(stage, approver) ?? 'Approved'
-      return card(`Stage ${pad2(stage.number)} approved`, `${note}${withLogo}. ${unlockedPhrase(next)}`)
+      return card(
+        `Stage ${pad2(stage.number)} approved`,
+        `${note}${withLogo(selectedDirection)}. ${unlockedPhrase(next)}`,
+      )
     }
   }
+}
+
+/** "the screen flow in Pen.dev": what will be made with the tokens. */
+function userOfTokens(next: GateContext03['next']): string {
+  if (!next) return 'the stages that follow'
+  const name = `the ${uncapitalized(next.name)}`
+  return next.tools.includes('pen_dev') ? `${name} in Pen.dev` : name
+}
+
+function withLogo(direction: GateState['directions'][number] | undefined): string {
+  if (!direction) return ''
+  if (direction.imageBy === 'upload') return ' with your logo'
+  return ` with Direction ${direction.id} · ${direction.name}`
 }

@@ -2,27 +2,28 @@
 import { useEffect, useEffectEvent } from 'react'
 import type { BrandFont } from '../../../main/stages/design/identity/records'
 
-const SERVICE = 'https://fonts.googleapis.com/css2'
-const FAMILY = /^[A-Za-z0-9][A-Za-z0-9 ]*$/
+const STYLESHEET_URL = 'https://fonts.googleapis.com/css2'
+const FAMILY_NAME = /^[A-Za-z0-9][A-Za-z0-9 ]*$/
 
-/** For as long as the window is open. */
-const loaded = new Set<string>()
+/** "Inter:400": each is asked for only once while the window is open. */
+const requestedFaces = new Set<string>()
 
-function load({ family, weight }: BrandFont) {
+function loadFont({ family, weight }: BrandFont) {
   const face = `${family}:${weight}`
-  if (!FAMILY.test(family) || loaded.has(face)) return
-  loaded.add(face)
+  if (!FAMILY_NAME.test(family) || requestedFaces.has(face)) return
+  requestedFaces.add(face)
   const link = document.createElement('link')
   link.rel = 'stylesheet'
-  link.href = `${SERVICE}?family=${encodeURIComponent(family).replaceAll('%20', '+')}:wght@${weight}&display=swap`
+  link.href = `${STYLESHEET_URL}?family=${encodeURIComponent(family).replaceAll('%20', '+')}:wght@${weight}&display=swap`
   document.head.append(link)
 }
 
 export function useGoogleFonts(fonts: readonly BrandFont[]) {
-  const wanted = fonts.map(({ family, weight }) => `${family}:${weight}`).join('|')
-  const loadAll = useEffectEvent(() => fonts.forEach(load))
-  // biome-ignore lint/correctness/useExhaustiveDependencies: other fonts are other words
-  useEffect(() => loadAll(), [wanted])
+  const allFaces = fonts.map(({ family, weight }) => `${family}:${weight}`).join('|')
+  const loadAll = useEffectEvent(() => fonts.forEach(loadFont))
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the list is a new one each time, so its text is compared
+  useEffect(() => loadAll(), [allFaces])
 }
 
+/** For CSS. Quotes and backslashes are left out of the name, since they could end it early. */
 export const fontStack = (family: string) => `"${family.replace(/["\\]/g, '')}", var(--font-body)`

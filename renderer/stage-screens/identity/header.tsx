@@ -16,33 +16,35 @@ interface Header03Props {
 }
 
 export function Header03({ state, engine }: Header03Props) {
-  const draws = usePlatformDraws()
+  const hasPlatformImages = usePlatformDraws()
   return (
     <StageHead
       view={state}
       worker={engineName(engine)}
-      facts={() => meta03(state, engine, draws)}
+      facts={() => meta03(state, engine, hasPlatformImages)}
       gate={context => gateOf(state, context)}
     />
   )
 }
 
+/** "SPEC.md v2", "PRODUCT.md v1": the approved documents that a run designs from. */
 export const inputsOf = ({ spec, product }: Pick<Stage03View, 'spec' | 'product'>): string[] =>
   [spec, product].flatMap(file => (file ? `${file.fileName} v${file.currentVersion}` : []))
 
-function meta03(state: Stage03View, engine: Engine, draws: boolean): (HeaderItem | null)[] {
+/** The facts in the head’s line. `hasPlatformImages`: the Plovin Platform draws the logos for agents that can’t. */
+function meta03(state: Stage03View, engine: Engine, hasPlatformImages: boolean): (HeaderItem | null)[] {
   const { engineNote, model, checkout, artifacts } = state
   const styleguide = artifacts['styleguide.md']
   const inputs = inputsOf(state)
-  const about = [engineNote, model && `Model: ${modelName(model)}`, checkout && `Runs in ${checkout}`]
+  const engineDetails = [engineNote, model && `Model: ${modelName(model)}`, checkout && `Runs in ${checkout}`]
   return [
     {
       icon: SquareTerminal,
       label:
         engine === 'chatgpt'
           ? 'ChatGPT via terminal'
-          : engineName(engine) + (draws ? ' + Plovin Platform images' : ''),
-      title: about.filter(Boolean).join('\n') || undefined,
+          : engineName(engine) + (hasPlatformImages ? ' + Plovin Platform images' : ''),
+      title: engineDetails.filter(Boolean).join('\n') || undefined,
     },
     inputs.length ? { icon: FileInput, label: `Inputs: ${inputs.join(' · ')}` } : null,
     styleguide ? { icon: Clock, label: `Generated ${relativeTime(styleguide.updatedAt)}` } : null,

@@ -3,7 +3,7 @@ import type { BrandKit } from '../../../main/stages/design/identity/records'
 import { runOf, stageOf } from '../for-tests'
 import { surfaceOf } from './brand/grounds'
 import { draftTask, kitChanged, kitDraftOf, kitInputOf, kitOutcome } from './brand/kit'
-import { normalizeHex, pixelsOf, recolored } from './dialogs/tokens'
+import { normalizeHex, pixelsOf, withNewHex } from './dialogs/tokens'
 import { identityEngines } from './engines'
 import { approved, failed, KIT, OWN_LOGO, ownLogo, picked, review, stale, stopped } from './for-tests'
 import { gateOf } from './gate'
@@ -79,7 +79,7 @@ test.each([
   ['Sea', 'Sea'],
 ])('a color called “%s” is “%s” when it changes', (name, next) => {
   const color = { name, role: '', hex: '#AABBCC' }
-  expect({ ...color, ...recolored(color, '#12') }).toEqual({ name: next, role: '', hex: '#12' })
+  expect({ ...color, ...withNewHex(color, '#12') }).toEqual({ name: next, role: '', hex: '#12' })
 })
 
 test.each([

@@ -1,7 +1,6 @@
 /** Stage 03: from a brief, and whatever there is of a brand, to a logo and the tokens that all screens follow. */
 import { useState } from 'react'
 import { flushSync } from 'react-dom'
-import type { Deliverable, DirectionId, IdentityRequest } from '../../../main/stages/design/identity/records'
 import type { ChangeRequest } from '../../library/comments'
 import { StageActionsGuard, useStageAccess } from '../../ui/session'
 import {
@@ -15,18 +14,15 @@ import {
   useFeedbackDraft,
 } from '../common'
 import { Actions03 } from './actions'
-import { draftTask, kitInputOf } from './brand/kit'
 import { BriefPanel, KIT_ID } from './brief/brief-panel'
-import { FileDialog } from './dialogs/file-dialog'
-import { RegenerateDialog, type Scope } from './dialogs/regenerate-dialog'
-import { TokensDialog } from './dialogs/tokens-dialog'
-import { useBriefDraft, useKitDraft } from './drafts'
+import { type Dialog03, OpenDialog } from './dialogs/open-dialog'
+import type { Scope } from './dialogs/regenerate-dialog'
 import { engineName, GENERATE_LABEL, regenerateLabel, useIdentityEngines } from './engines'
 import { Header03 } from './header'
 import { canRetry } from './output/generation-error'
 import { OutputPane } from './output/output-pane'
-import { shownDirection } from './output/styleguide'
 import styles from './stage03-screen.module.css'
+import { useNextInputs } from './use-next-inputs'
 import { type LoadedStage03, useStage03 } from './use-stage03'
 
 export function Stage03Screen({ projectId }: { projectId: string }) {
@@ -34,64 +30,48 @@ export function Stage03Screen({ projectId }: { projectId: string }) {
   return isShown(handle) ? <Loaded handle={handle} /> : <StageLoading handle={handle} />
 }
 
-type Open =
-  | { dialog: 'tokens'; directionId: DirectionId }
-  | { dialog: 'regenerate' }
-  | { dialog: 'file'; file: Deliverable }
-
 function Loaded({ handle }: { handle: LoadedStage03 }) {
   const { state, busy, remembered } = handle
-  const { projectId, phase, working, stage, run, directions, mode } = state
+  const { projectId, phase, working, stage, run, directions } = state
   const { canRun } = useStageAccess()
-  const brief = useBriefDraft(state)
-  const kit = useKitDraft(state)
+  const inputs = useNextInputs(state)
   const [feedback, setFeedback] = useFeedbackDraft(`stage03:${projectId}`, remembered ? null : run, working)
-  const [kitAsked, setKitAsked] = useState(false)
-  const [editing, setEditing] = useState(false)
-  const [open, setOpen] = useState<Open | null>(null)
-  const close = () => setOpen(null)
+  const [isEditing, setEditing] = useState(false)
+  const [dialog, setDialog] = useState<Dialog03 | null>(null)
+  const engines = useIdentityEngines(state, inputs.task)
 
-  const stale = phase === 'approved' && stage.stale
-  const canRegenerate = directions.length > 0 && (phase === 'review' || stale)
-  const editable = canRun && !busy && phase === 'review'
-  const showKit = mode === 'brand_kit' || state.kit !== null || kitAsked || kit.changed
-  const task = showKit ? draftTask(kit.value) : 'directions'
-  const engines = useIdentityEngines(state, task)
+  const isOutdated = phase === 'approved' && stage.stale
+  const canRegenerate = directions.length > 0 && (phase === 'review' || isOutdated)
   const selected = directions.find(({ id }) => id === state.selected) ?? null
-  const shown = shownDirection(state)
-  // Others may select another one meanwhile.
-  const retouched = open?.dialog === 'tokens' && directions.find(({ id }) => id === open.directionId)
-  const edited = brief.changed || kit.changed
-  const undrawable = !working && engines.lacks.some(({ why }) => why === 'no_images')
-  const failed = canRetry(state) && !edited
-  // What a failed rework leaves in review can still be approved.
-  const held = (undrawable || failed) && phase !== 'approved' && stage.status !== 'needs_review'
 
-  const inputs = (): IdentityRequest => ({
-    brief: brief.value,
-    kit: showKit ? kitInputOf(kit.value) : null,
-  })
-  const begun = () => {
-    brief.sent()
-    kit.sent()
+  const lacksImages = !working && engines.lacks.some(({ why }) => why === 'no_images')
+  const isRetryNext = canRetry(state) && !inputs.isChanged
+  // What a failed rework leaves in review can still be approved, and then the approval leads on.
+  const noticeLeads = (lacksImages || isRetryNext) && phase !== 'approved' && stage.status !== 'needs_review'
+
+  const onBegun = () => {
+    inputs.markSent()
     setEditing(false)
   }
   const generate = async () => {
-    if (await handle.generate(inputs())) begun()
+    if (await handle.generate(inputs.request())) onBegun()
   }
+  /** Answers why the run couldn’t begin, or null. */
   const regenerate = async (scope: Scope, text: string) => {
-    const request = { ...inputs(), scope, selected: state.selected, feedback: text || null }
+    const request = { ...inputs.request(), scope, selected: state.selected, feedback: text || null }
     const refusal = await handle.regenerate(request)
-    if (!refusal) begun()
+    if (!refusal) onBegun()
     return refusal
   }
-  const upload = async () => {
+
+  /** Begins a brand of the user’s own with a logo from a file, and shows where the rest of it can be added. */
+  const uploadLogo = async () => {
     const logo = await handle.pickLogo()
     if (!logo) return
     flushSync(() => {
-      setKitAsked(true)
+      inputs.openKit()
       setEditing(true)
-      kit.edit({ ...kit.value, logo })
+      inputs.kit.edit({ ...inputs.kit.value, logo })
     })
     document.getElementById(KIT_ID)?.scrollIntoView({ block: 'start' })
   }
@@ -105,31 +85,25 @@ function Loaded({ handle }: { handle: LoadedStage03 }) {
       if (refusal) handle.showRefusal(refusal)
       return refusal === null
     },
-    unavailable: busy
-      ? 'The visual identity is being generated right now.'
-      : canRegenerate
-        ? null
-        : phase === 'locked'
-          ? 'An earlier stage has to be approved first.'
-          : 'The visual identity is approved.',
+    unavailable: canRegenerate && !busy ? null : whyUnchangeable(handle),
   }
 
   return (
     <>
       <StagePage
-        // The notice says it, with what helps.
-        handle={undrawable && handle.errorCode === 'no_images' ? { ...handle, error: null } : handle}
+        // That nobody can draw is said by a notice, together with what helps.
+        handle={lacksImages && handle.errorCode === 'no_images' ? { ...handle, error: null } : handle}
         actions={
           <StageActionsGuard badge passthrough={phase === 'approved'}>
             <Actions03
               handle={handle}
               canRegenerate={canRegenerate}
-              task={task}
+              task={inputs.task}
               lacks={engines.lacks}
-              leads={canRetry(state) && !held}
+              isStartPrimary={canRetry(state) && !noticeLeads}
               onGenerate={generate}
-              onRegenerate={() => setOpen({ dialog: 'regenerate' })}
-              unsent={feedback.trim() || (edited ? 'The changes to the brief' : '')}
+              onRegenerate={() => setDialog({ name: 'regenerate' })}
+              unsent={feedback.trim() || (inputs.isChanged ? 'The changes to the brief' : '')}
             />
           </StageActionsGuard>
         }
@@ -147,56 +121,47 @@ function Loaded({ handle }: { handle: LoadedStage03 }) {
           <BriefPanel
             handle={handle}
             engines={engines}
-            brief={brief}
-            kit={kit}
-            showKit={showKit}
-            onShowKit={() => setKitAsked(true)}
-            sendLabel={canRegenerate ? regenerateLabel(state) : GENERATE_LABEL[task]}
-            editing={editing || phase === 'not_started'}
+            inputs={inputs}
+            sendLabel={canRegenerate ? regenerateLabel(state) : GENERATE_LABEL[inputs.task]}
+            editing={isEditing || phase === 'not_started'}
             onEditing={setEditing}
             editable={canRun && !busy && (phase === 'not_started' || canRegenerate)}
           />
           <OutputPane
             handle={handle}
             engines={engines}
-            task={task}
-            editable={editable}
-            undrawable={undrawable}
-            held={held}
+            task={inputs.task}
+            editable={canRun && !busy && phase === 'review'}
+            lacksImages={lacksImages}
+            noticeLeads={noticeLeads}
             onGenerate={generate}
-            onUpload={upload}
-            onEditTokens={() => selected && setOpen({ dialog: 'tokens', directionId: selected.id })}
-            onOpenFile={file => setOpen({ dialog: 'file', file })}
+            onUpload={uploadLogo}
+            onEditTokens={() => selected && setDialog({ name: 'tokens', directionId: selected.id })}
+            onOpenFile={file => setDialog({ name: 'file', file })}
           />
         </Panes>
       </StagePage>
-      {retouched && (
-        <TokensDialog
-          direction={retouched}
-          onSave={tokens => handle.save({ kind: 'tokens', directionId: retouched.id, tokens })}
-          onClose={close}
-        />
-      )}
-      {open?.dialog === 'regenerate' && (
-        <RegenerateDialog
+      {dialog && (
+        <OpenDialog
+          dialog={dialog}
+          handle={handle}
           selected={selected}
           engine={engineName(engines.next)}
-          ownLogo={task !== 'directions'}
+          ownLogo={inputs.task !== 'directions'}
           feedback={feedback}
           onFeedback={setFeedback}
           onRegenerate={regenerate}
-          onClose={close}
-        />
-      )}
-      {open?.dialog === 'file' && shown && (
-        <FileDialog
-          file={state.deliverables.find(({ fileName }) => fileName === open.file.fileName) ?? open.file}
-          direction={shown}
-          artifact={state.artifacts[open.file.fileName] ?? null}
           changeRequest={changeRequest}
-          onClose={close}
+          onClose={() => setDialog(null)}
         />
       )}
     </>
   )
+}
+
+/** Said where a change of the identity could be asked for, if it were possible now. */
+function whyUnchangeable({ busy, state }: LoadedStage03): string {
+  if (busy) return 'The visual identity is being generated right now.'
+  if (state.phase === 'locked') return 'An earlier stage has to be approved first.'
+  return 'The visual identity is approved.'
 }

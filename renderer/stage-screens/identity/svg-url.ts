@@ -1,2 +1,2 @@
-/** Logos come from files of anybody’s: as pictures they can neither run nor load anything. */
+/** An SVG as the address of a picture. Logos may come from anybody’s files, and in a picture they can neither run scripts nor load anything. */
 export const svgUrl = (svg: string) => `data:image/svg+xml;charset=utf-8,${encodeURIComponent(svg)}`

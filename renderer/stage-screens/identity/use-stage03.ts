@@ -10,9 +10,10 @@ export function useStage03(projectId: string) {
   const bridge = () => window.plovin!.stage03
   const { act, submit, showRefusal, ...handle } = useStageView('visual_identity', bridge, projectId)
 
-  async function get<T>(request: () => Promise<Result<T | null>>, failure: string): Promise<T | null> {
+  /** For what doesn’t change the stage. Null after a failure, which the screen then shows. */
+  async function request<T>(send: () => Promise<Result<T | null>>, failure: string): Promise<T | null> {
     handle.clearError()
-    const answer = await ask(request, failure)
+    const answer = await ask(send, failure)
     if (answer.ok) return answer.data
     showRefusal(answer.error)
     return null
@@ -22,19 +23,19 @@ export function useStage03(projectId: string) {
     ...handle,
     showRefusal,
     generate: (request: IdentityRequest) => act(() => bridge().generate(projectId, request)),
-    /** For the dialog: why it couldn’t begin, or null. */
+    /** As `generate`, but for a dialog, which shows a refusal itself: answers why the run couldn’t begin, or null. */
     regenerate: (request: IdentityRequest) => submit(() => bridge().generate(projectId, request)),
     /** The screen shows the decision at once, and takes it back when it can’t be kept. */
     decide: (decision: IdentityDecision) => act(() => bridge().decide(projectId, decision), { quiet: true }),
-    /** For the dialog: why the decision was refused, or null. */
+    /** As `decide`, but for a dialog: answers why the decision was refused, or null. */
     save: (decision: IdentityDecision) => submit(() => bridge().decide(projectId, decision), { quiet: true }),
     retry: () => act(() => bridge().retry(projectId)),
-    /** What the mark stands for. */
+    /** Approves what the user was shown, which the mark stands for. */
     approve: (mark: string) => act(() => bridge().approve(projectId, mark)),
-    /** The folder that the files were saved in; null when they weren’t. */
-    download: () => get(() => bridge().download(projectId), 'Couldn’t save the files.'),
-    /** Null when the user has picked none, or one that can’t be used. */
-    pickLogo: (onDark?: boolean) => get(() => bridge().pickLogo(onDark), 'Couldn’t read the logo.'),
+    /** Saves the files, and answers the folder that they are in now; null when they weren’t saved. */
+    download: () => request(() => bridge().download(projectId), 'Couldn’t save the files.'),
+    /** Lets the user pick a file. Null when they have picked none, or one that can’t be used. */
+    pickLogo: (onDark?: boolean) => request(() => bridge().pickLogo(onDark), 'Couldn’t read the logo.'),
     cancel: () => void bridge().cancel(projectId),
   }
 }

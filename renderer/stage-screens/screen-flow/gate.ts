@@ -35,14 +35,14 @@ function wordsOf(
   { next, canApprove, approver, testing }: GateContext04,
 ): [title: string, description: string] | null {
   const { phase, stage, mode, gaps } = state
-  const { one } = unitOf(state)
+  const { unit } = unitOf(state)
   if (phase === 'approved') {
     const title = `Stage ${pad2(stage.number)} approved`
     const { approvedAt, approvedBy } = stage.gate
     if (approvedAt && !approvedBy) {
       return [
         `${title} automatically`,
-        `The template’s gate continued it on ${formatDate(approvedAt, { withYear: true })}: every feature in scope has a ${one}, nothing was left to acknowledge. ${unlockedPhrase(next)}`,
+        `The template’s gate continued it on ${formatDate(approvedAt, { withYear: true })}: every feature in scope has a ${unit}, nothing was left to acknowledge. ${unlockedPhrase(next)}`,
       ]
     }
     const note = approvalNote(stage, approver)
@@ -54,7 +54,7 @@ function wordsOf(
     const tests = testing === null ? '' : ` and the UI tests in stage ${pad2(testing)}`
     return [
       reviewTitle(next, canApprove),
-      `${files} become the ${one} inventory for ${target}${tests}.${gapsLeft(state)}`,
+      `${files} become the ${unit} inventory for ${target}${tests}.${gapsLeft(state)}`,
     ]
   }
   if (phase !== 'not_started') return null

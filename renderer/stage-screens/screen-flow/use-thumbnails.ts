@@ -3,10 +3,10 @@ import { useApi } from '../../ui/data'
 
 export type Thumbnails = Readonly<Record<string, string>>
 
-const NONE: Thumbnails = {}
+const NO_THUMBNAILS: Thumbnails = {}
 
 export const useThumbnails = (projectId: string, version: number): Thumbnails =>
   useApi('stage04.thumbnails', () => window.plovin!.stage04.thumbnails(projectId), [projectId], {
     asOf: String(version),
     keep: false,
-  }).data ?? NONE
+  }).data ?? NO_THUMBNAILS

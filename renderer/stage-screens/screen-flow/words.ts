@@ -2,12 +2,12 @@
 import type { Flow, Gap, ShownScreen, Stage04View } from '../../../main/stages/design/screen-flow/records'
 
 interface Unit {
-  one: string
-  many: string
+  unit: string
+  units: string
 }
 
 export const unitOf = ({ mode }: Pick<Stage04View, 'mode'>): Unit =>
-  mode === 'single_page' ? { one: 'section', many: 'sections' } : { one: 'screen', many: 'screens' }
+  mode === 'single_page' ? { unit: 'section', units: 'sections' } : { unit: 'screen', units: 'screens' }
 
 export const isInFigma = ({ mode, source }: Pick<Stage04View, 'mode' | 'source'>) =>
   mode === 'import' && source?.toolId === 'figma'
@@ -36,18 +36,18 @@ const TABLET = { width: 1024, height: 1.65 }
  * Width to height of what a phone or a tablet shows of the frame at once, which may go on below. Null: it is a page in a window,
  * however long.
  */
-export function displayOf({ width, height }: Size): number | null {
+export function displayRatio({ width, height }: Size): number | null {
   if (!width || !height || width > TABLET.width || height <= width) return null
   const device = width > PHONE.width ? TABLET : PHONE
   return Math.max(width / height, 1 / device.height)
 }
 
 /** The frame is what a phone shows at once: nothing of it is too small to be read when it stands whole. */
-export const isPhone = ({ width, height }: Size): boolean =>
+export const isPhoneDisplay = ({ width, height }: Size): boolean =>
   Boolean(width && height && width <= PHONE.width && height > width && height <= width * PHONE.height)
 
 /** What its card says of a screen that can’t be taken for finished, and what its dialog says. Null: it can. */
-export function lackOf(
+export function flawOf(
   view: Pick<Stage04View, 'mode' | 'source'>,
   { found, doubt }: Pick<ShownScreen, 'found' | 'doubt'>,
 ): { short: string; long: string } | null {
@@ -68,7 +68,7 @@ export function lackOf(
     case 'unlisted':
       return {
         short: 'A run has left it unfinished',
-        long: `A run has left this frame in ${file} unfinished, and it would be approved with the rest. Regenerate the ${unitOf(view).many}, or delete it in ${tool}, then sync.`,
+        long: `A run has left this frame in ${file} unfinished, and it would be approved with the rest. Regenerate the ${unitOf(view).units}, or delete it in ${tool}, then sync.`,
       }
     default:
       return null
@@ -82,7 +82,7 @@ export const flowsWith = ({ id }: Pick<ShownScreen, 'id'>, flows: readonly Flow[
   flows.filter(({ steps }) => steps.includes(id))
 
 /** The running work draws this screen anew. */
-export function redoing(
+export function isBeingRedrawn(
   { working, gaps }: Pick<Stage04View, 'working' | 'gaps'>,
   screen: ShownScreen,
 ): boolean {

@@ -76,7 +76,7 @@ function readRequest(record: Stage03Memory, raw: unknown): Result<Request> {
   if (!cleaned.ok) return cleaned
   const { kit, uploads } = cleaned.data
   const feedback = givenText(request.feedback, LONGEST.feedback) || null
-  const task = identityTask(kit, feedback !== null)
+  const task = identityTask(kit, { hasFeedback: feedback !== null })
 
   const selected = request.scope === 'selected' && task === 'directions' ? selectedOf(record) : null
   if (selected && request.selected && request.selected !== selected) {

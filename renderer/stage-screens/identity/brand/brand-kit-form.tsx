@@ -17,7 +17,7 @@ interface BrandKitFormProps {
   handle: Pick<LoadedStage03, 'pickLogo'>
   draft: KitDraft
   onDraft: (draft: KitDraft) => void
-  /** Who generates what is missing. */
+  /** The name of the agent that generates what is missing. */
   engine: string
 }
 
@@ -43,7 +43,7 @@ export function BrandKitForm({ handle, draft, onDraft, engine }: BrandKitFormPro
       <Colors
         colors={draft.colors}
         onColors={colors => set({ colors })}
-        ofLogo={draft.logo?.logo.colors ?? []}
+        logoColors={draft.logo?.logo.colors ?? []}
       />
       <FontField
         label="Heading font"
@@ -76,16 +76,19 @@ export function BrandKitForm({ handle, draft, onDraft, engine }: BrandKitFormPro
 interface ColorsProps {
   colors: readonly BrandColor[]
   onColors: (colors: BrandColor[]) => void
-  /** That the picked logo has. */
-  ofLogo: readonly string[]
+  /** The colors of the picked logo, which are offered as long as the list lacks them. */
+  logoColors: readonly string[]
 }
 
-function Colors({ colors, onColors, ofLogo }: ColorsProps) {
-  const known = new Set(colors.map(({ hex }) => fullHex(hex)))
-  const offered = ofLogo.filter(hex => !known.has(fullHex(hex)))
+function Colors({ colors, onColors, logoColors }: ColorsProps) {
+  const listedColors = new Set(colors.map(({ hex }) => fullHex(hex)))
+  const offeredColors = logoColors.filter(hex => !listedColors.has(fullHex(hex)))
   const hasRoom = colors.length < BRAND_LIMITS.colors
-  const add = (hexes: readonly string[]) =>
-    onColors([...colors, ...hexes.map(hex => ({ name: '', role: '', hex }))].slice(0, BRAND_LIMITS.colors))
+  const add = (hexes: readonly string[]) => {
+    const addedColors = hexes.map(hex => ({ name: '', role: '', hex }))
+    onColors([...colors, ...addedColors].slice(0, BRAND_LIMITS.colors))
+  }
+
   return (
     <fieldset className={styles.group}>
       <legend className={styles.legend}>Colors</legend>
@@ -104,10 +107,10 @@ function Colors({ colors, onColors, ofLogo }: ColorsProps) {
           Add color
         </Button>
       )}
-      {hasRoom && offered.length > 0 && (
-        <Button variant="link" onClick={() => add(offered)}>
+      {hasRoom && offeredColors.length > 0 && (
+        <Button variant="link" onClick={() => add(offeredColors)}>
           <span className={styles.dots}>
-            {offered.slice(0, SHOWN_LOGO_COLORS).map(hex => (
+            {offeredColors.slice(0, SHOWN_LOGO_COLORS).map(hex => (
               <span key={hex} style={{ background: hex }} className={styles.dot} />
             ))}
           </span>
@@ -126,12 +129,11 @@ interface ColorRowProps {
 }
 
 function ColorRow({ color: { hex, role }, number, onChange, onRemove }: ColorRowProps) {
-  const full = fullHex(hex)
-  const roles: readonly string[] = BRAND_ROLES
+  const validHex = fullHex(hex)
   return (
     <div className={styles.color}>
       <ColorPicker
-        value={full ?? BLACK}
+        value={validHex ?? BLACK}
         aria-label={`Color ${number}`}
         onPick={picked => onChange({ hex: picked })}
       />
@@ -140,7 +142,7 @@ function ColorRow({ color: { hex, role }, number, onChange, onRemove }: ColorRow
         maxLength={7}
         spellCheck={false}
         placeholder="#"
-        invalid={hex !== '' && !full}
+        invalid={hex !== '' && !validHex}
         aria-label={`Hex of color ${number}`}
         className={styles.hex}
         value={hex}
@@ -153,13 +155,19 @@ function ColorRow({ color: { hex, role }, number, onChange, onRemove }: ColorRow
         onChange={event => onChange({ role: event.target.value })}
       >
         <option value="">Role: auto</option>
-        {[...roles, ...(role && !roles.includes(role) ? [role] : [])].map(each => (
-          <option key={each} value={each}>
-            {each}
+        {rolesWith(role).map(name => (
+          <option key={name} value={name}>
+            {name}
           </option>
         ))}
       </Select>
       <Button size="sm" variant="ghost" icon={X} aria-label="Remove color" onClick={onRemove} />
     </div>
   )
+}
+
+/** The roles to choose from. The color’s present role is among them, even if it is none of the usual ones. */
+function rolesWith(current: string): readonly string[] {
+  const roles: readonly string[] = BRAND_ROLES
+  return current === '' || roles.includes(current) ? roles : [...roles, current]
 }

@@ -1,4 +1,4 @@
-/** The brand that a run keeps, to be read. */
+/** What the user has given of their own brand, to be read only. */
 import type { BrandFont } from '../../../../main/stages/design/identity/records'
 import styles from './brand.module.css'
 import { type KitDraft, kitInputOf } from './kit'

@@ -1,4 +1,4 @@
-/** A typeface by the name that it has among the public web fonts, and its weight. */
+/** Asks for a typeface, by its name at Google Fonts, and for its weight. */
 import { useId } from 'react'
 import { BRAND_LIMITS } from '../../../../main/core/bridge/brand'
 import type { BrandFont } from '../../../../main/stages/design/identity/records'
@@ -9,6 +9,7 @@ import { WeightSelect } from './weight-select'
 interface FontFieldProps {
   label: string
   value: BrandFont | null
+  /** The weight of a typeface that was only just typed. */
   fallbackWeight: number
   onChange: (value: BrandFont | null) => void
 }
@@ -16,7 +17,7 @@ interface FontFieldProps {
 export function FontField({ label, value, fallbackWeight, onChange }: FontFieldProps) {
   const id = useId()
   const weight = value?.weight ?? fallbackWeight
-  const type = (typed: string) => {
+  const changeFamily = (typed: string) => {
     const family = typed.replace(/[^A-Za-z0-9 ]/g, '')
     onChange(family ? { family, weight } : null)
   }
@@ -38,7 +39,7 @@ export function FontField({ label, value, fallbackWeight, onChange }: FontFieldP
         maxLength={BRAND_LIMITS.family}
         placeholder="Google Fonts family (blank: suggested)"
         value={value?.family ?? ''}
-        onChange={event => type(event.target.value)}
+        onChange={event => changeFamily(event.target.value)}
       />
     </Field>
   )

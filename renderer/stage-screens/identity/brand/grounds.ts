@@ -1,4 +1,4 @@
-/** What a logo is shown on, so that it can be seen. */
+/** The colors behind a logo: each of its versions needs one on which it can be seen. */
 import { hexOf, LIGHT, luminance, NEAR_WHITE } from '../../../../main/core/bridge/brand'
 import type { DesignTokens, LogoSet, ShownDirection } from '../../../../main/stages/design/identity/records'
 
@@ -12,27 +12,30 @@ export const VARIANTS: readonly { id: VariantId; label: string }[] = [
 
 const WHITE = '#FFFFFF'
 
-/** The palette's own light ground, or white. */
+/** The palette’s own color for surfaces if that is a light one, else white. */
 export function surfaceOf({ colors }: Pick<DesignTokens, 'colors'>): string {
   const surface = colors.find(({ role }) => /surface|background/i.test(role))?.hex
   return surface && luminance(surface) > LIGHT ? surface : WHITE
 }
 
-/** Nothing of it could be seen on a light ground. */
-export const isWhite = (colors: readonly string[]) =>
+/** Whether all of a logo’s colors are so bright that nothing of it could be seen on a light ground. */
+export const isAllWhite = (colors: readonly string[]) =>
   colors.length > 0 && colors.every(color => luminance(color) > NEAR_WHITE)
 
-const colorsIn = (svg: string) =>
-  (svg.match(/#[\da-f]{3,6}\b|\bwhite\b|\bblack\b/gi) ?? []).flatMap(
-    color => hexOf(color.replace(/^white$/i, 'fff').replace(/^black$/i, '000')) ?? [],
-  )
+function colorsIn(svg: string): string[] {
+  const colors = svg.match(/#[\da-f]{3,6}\b|\bwhite\b|\bblack\b/gi) ?? []
+  return colors.flatMap(color => {
+    const digits = color.replace(/^white$/i, 'fff').replace(/^black$/i, '000')
+    return hexOf(digits) ?? []
+  })
+}
 
-/** A white logo of the user's own stands on the dark ground in full color, too. */
+/** The color behind this version of a direction’s logo. A white logo of the user’s own needs the dark one in full color, too. */
 export function stageOf(
   { svg, ink, tokens }: Pick<ShownDirection, 'svg' | 'ink' | 'tokens'>,
   variant: VariantId,
 ) {
   if (variant === 'inverse') return ink
   if (variant === 'mono') return WHITE
-  return isWhite(colorsIn(svg.color)) ? ink : surfaceOf(tokens)
+  return isAllWhite(colorsIn(svg.color)) ? ink : surfaceOf(tokens)
 }

@@ -10,7 +10,7 @@ import type {
 } from '../../../../main/stages/design/identity/records'
 
 export interface LogoEntry {
-  /** Null: the stage has it already. */
+  /** Stands for a file that the user has just picked. Null: the stage has this logo already. */
   token: string | null
   logo: PickedLogo
 }
@@ -20,7 +20,7 @@ export interface KitDraft extends Omit<BrandKit, 'logo' | 'logoDark'> {
   logoDark: LogoEntry | null
 }
 
-/** All six digits; the "#" may be missing. */
+/** "0f7287" gives "#0F7287". Null unless all six digits were typed. */
 export const fullHex = (typed: string): string | null => {
   const digits = /^#?([\da-f]{6})$/i.exec(typed)?.[1]
   return digits ? `#${digits.toUpperCase()}` : null
@@ -46,7 +46,7 @@ function fontInput(font: BrandFont | null): BrandFont | null {
   return font && family ? { family, weight: font.weight } : null
 }
 
-/** Null: there is nothing in it. */
+/** What a run gets of the kit. Null when there is nothing in it. */
 export function kitInputOf(draft: KitDraft): KitInput | null {
   const input: KitInput = {
     logo: logoInput(draft.logo),
@@ -62,21 +62,27 @@ export function kitInputOf(draft: KitDraft): KitInput | null {
   return kitIsEmpty(input) ? null : input
 }
 
-export const draftTask = (draft: KitDraft): IdentityTask => identityTask(kitInputOf(draft), false)
+/** What a run without feedback would do with this kit. */
+export const draftTask = (draft: KitDraft): IdentityTask =>
+  identityTask(kitInputOf(draft), { hasFeedback: false })
 
 export const kitChanged = (draft: KitDraft, kit: BrandKit | null) =>
   JSON.stringify(kitInputOf(draft)) !== JSON.stringify(kitInputOf(kitDraftOf(kit)))
 
 const gapsText = (gaps: readonly BrandGap[]) => gaps.join(' and ')
 
-/** What the next run makes of it. */
+/** A sentence on what the next run will make of the kit. */
 export function kitOutcome(draft: KitDraft, engine: string): string {
   const input = kitInputOf(draft)
   if (!input) return `Nothing here yet: ${engine} designs the whole identity.`
   const gaps = brandGaps(input)
   if (!gaps.length) return 'Complete: Plovin uses your kit as it is, nothing is generated.'
-  const others = gapsText(gaps.filter(gap => gap !== 'logo'))
-  if (!gaps.includes('logo')) return `${engine} fills in the ${others}; what you gave stays as it is.`
-  const rest = others && ` and fills in the ${others}`
-  return `No logo: ${engine} designs three logo directions${rest} around what you gave.`
+
+  /** "colors and fonts" */
+  const gapsBesideLogo = gapsText(gaps.filter(gap => gap !== 'logo'))
+  if (!gaps.includes('logo')) {
+    return `${engine} fills in the ${gapsBesideLogo}; what you gave stays as it is.`
+  }
+  const fillingIn = gapsBesideLogo && ` and fills in the ${gapsBesideLogo}`
+  return `No logo: ${engine} designs three logo directions${fillingIn} around what you gave.`
 }

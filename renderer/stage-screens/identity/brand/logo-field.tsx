@@ -12,12 +12,13 @@ interface LogoFieldProps {
   handle: Pick<LoadedStage03, 'pickLogo'>
   label: string
   hint: string
-  /** For dark backgrounds. */
+  /** Whether it is the logo for dark backgrounds. */
   dark?: boolean
   value: LogoEntry | null
   onChange: (value: LogoEntry | null) => void
 }
 
+/** How the file is used. A picture that couldn’t be vectorized stands in the SVG as an image. */
 function kindOf({ from, svg }: PickedLogo): string {
   if (from === 'svg') return 'SVG'
   return svg.includes('<image ')

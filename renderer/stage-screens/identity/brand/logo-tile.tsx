@@ -4,11 +4,11 @@ import type { PickedLogo } from '../../../../main/stages/design/identity/records
 import { cx } from '../../../ui/kit'
 import { svgUrl } from '../svg-url'
 import styles from './brand.module.css'
-import { isWhite } from './grounds'
+import { isAllWhite } from './grounds'
 
 interface LogoTileProps {
   logo: PickedLogo
-  /** For dark backgrounds. */
+  /** Whether it is the logo for dark backgrounds. */
   dark?: boolean
   alt: string
 }
@@ -16,7 +16,7 @@ interface LogoTileProps {
 export function LogoTile({ logo, dark = false, alt }: LogoTileProps) {
   const src = useMemo(() => svgUrl(logo.svg), [logo.svg])
   return (
-    <span title={logo.fileName} className={cx(styles.tile, (dark || isWhite(logo.colors)) && styles.dark)}>
+    <span title={logo.fileName} className={cx(styles.tile, (dark || isAllWhite(logo.colors)) && styles.dark)}>
       <img src={src} alt={alt} draggable={false} />
     </span>
   )

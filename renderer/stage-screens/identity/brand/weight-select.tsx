@@ -11,9 +11,10 @@ interface WeightSelectProps extends Omit<ComponentProps<typeof Select>, 'value' 
 
 export const WeightSelect = ({ value, onWeight, ...select }: WeightSelectProps) => (
   <Select {...select} value={value} onChange={event => onWeight(Number(event.target.value))}>
-    {(WEIGHTS.includes(value) ? WEIGHTS : [value, ...WEIGHTS]).map(each => (
-      <option key={each} value={each}>
-        {each}
+    {/* The present weight is offered, even if it is none of the usual ones. */}
+    {(WEIGHTS.includes(value) ? WEIGHTS : [value, ...WEIGHTS]).map(weight => (
+      <option key={weight} value={weight}>
+        {weight}
       </option>
     ))}
   </Select>

@@ -1,4 +1,4 @@
-/** What the user knows of the brand already. The agent finds out the rest. */
+/** The brief as a form: what the user knows of the brand already. The agent infers what is left blank. */
 import { Check, Plus, X } from 'lucide-react'
 import { type KeyboardEvent, useState } from 'react'
 import { BRAND_LIMITS } from '../../../../main/core/bridge/brand'
@@ -6,8 +6,9 @@ import type { IdentityBrief } from '../../../../main/stages/design/identity/reco
 import { Button, Field, Icon, Input, Textarea, type TextareaProps } from '../../../ui/kit'
 import styles from './brief.module.css'
 
-const LONGEST_WORD = 30
-const BLANK = 'Inferred from SPEC.md when blank'
+/** In characters. */
+const LONGEST_TONE_WORD = 30
+const INFERRED_WHEN_BLANK = 'Inferred from SPEC.md when blank'
 
 interface BriefFormProps {
   draft: IdentityBrief
@@ -26,10 +27,18 @@ export function BriefForm({ draft, onDraft }: BriefFormProps) {
         />
       </Field>
       <Field label="Category">
-        <Line placeholder={BLANK} value={draft.category} onLine={category => set({ category })} />
+        <GrowingLine
+          placeholder={INFERRED_WHEN_BLANK}
+          value={draft.category}
+          onLine={category => set({ category })}
+        />
       </Field>
       <Field label="Audience">
-        <Line placeholder={BLANK} value={draft.audience} onLine={audience => set({ audience })} />
+        <GrowingLine
+          placeholder={INFERRED_WHEN_BLANK}
+          value={draft.audience}
+          onLine={audience => set({ audience })}
+        />
       </Field>
       <Tone words={draft.tone} onWords={tone => set({ tone })} />
       <Constraints items={draft.constraints} onItems={constraints => set({ constraints })} />
@@ -42,8 +51,8 @@ interface LineProps extends Omit<TextareaProps, 'value' | 'onChange'> {
   onLine: (text: string) => void
 }
 
-/** One line of text, which is seen whole however long it is. */
-const Line = ({ onLine, ...field }: LineProps) => (
+/** Text without line breaks, in a field that grows with it so that all of it is seen. */
+const GrowingLine = ({ onLine, ...field }: LineProps) => (
   <Textarea
     rows={1}
     maxLength={BRAND_LIMITS.line}
@@ -64,11 +73,13 @@ function Tone({ words, onWords }: ToneProps) {
 
   function add() {
     const word = typed.trim().replace(/,$/, '').trim()
-    const known = words.some(each => each.toLowerCase() === word.toLowerCase())
+    const isRepeated = words.some(other => other.toLowerCase() === word.toLowerCase())
     setTyped('')
-    if (word && !known && words.length < BRAND_LIMITS.tone) onWords([...words, word])
+    if (word && !isRepeated && words.length < BRAND_LIMITS.tone) onWords([...words, word])
   }
+
   function onKeyDown(event: KeyboardEvent) {
+    // Enter only ends the composing of a character, as in Japanese.
     if (event.nativeEvent.isComposing) return
     if (event.key === 'Enter' || event.key === ',') {
       event.preventDefault()
@@ -89,7 +100,7 @@ function Tone({ words, onWords }: ToneProps) {
                 type="button"
                 aria-label={`Remove ${word}`}
                 className={styles.remove}
-                onClick={() => onWords(words.filter(each => each !== word))}
+                onClick={() => onWords(words.filter(other => other !== word))}
               >
                 <Icon icon={X} size={12} />
               </button>
@@ -99,7 +110,7 @@ function Tone({ words, onWords }: ToneProps) {
       )}
       <Input
         aria-label="Add a tone word"
-        maxLength={LONGEST_WORD}
+        maxLength={LONGEST_TONE_WORD}
         placeholder={words.length ? 'Add…' : 'Warm, Direct… (inferred when blank)'}
         value={typed}
         onChange={event => setTyped(event.target.value)}
@@ -122,7 +133,7 @@ const Constraints = ({ items, onItems }: ConstraintsProps) => (
       // biome-ignore lint/suspicious/noArrayIndexKey: a constraint is its place
       <div key={index} className={styles.constraint}>
         <Icon icon={Check} size={13} className={styles.check} />
-        <Line
+        <GrowingLine
           aria-label={`Constraint ${index + 1}`}
           autoFocus={!item}
           value={item}

@@ -1,30 +1,26 @@
-/** What the agent is told of the brand, and beneath it what the run has done. */
+/** The left pane: the brief and the user’s own brand, as a form or to be read, and beneath them the run’s log. */
 import { Check } from 'lucide-react'
 import type { ReactNode } from 'react'
-import type { IdentityBrief, Stage03View } from '../../../../main/stages/design/identity/records'
+import type { Stage03View } from '../../../../main/stages/design/identity/records'
 import { Button, Icon, Pill } from '../../../ui/kit'
 import { Pane, PaneBody, PaneHead, RunLog } from '../../common'
 import { BrandKitForm } from '../brand/brand-kit-form'
 import { BrandKitSummary } from '../brand/brand-kit-summary'
-import { type KitDraft, kitDraftOf } from '../brand/kit'
-import type { Draft } from '../drafts'
+import { kitDraftOf } from '../brand/kit'
 import { type Engines, engineName } from '../engines'
+import type { NextInputs } from '../use-next-inputs'
 import type { LoadedStage03 } from '../use-stage03'
 import styles from './brief.module.css'
 import { BriefForm } from './brief-form'
 
-/** Where what the user has of a brand begins. */
+/** The id of the heading of the user’s own brand, to scroll there. */
 export const KIT_ID = 'identity-kit'
 
 interface BriefPanelProps {
   handle: LoadedStage03
   engines: Engines
-  brief: Draft<IdentityBrief>
-  kit: Draft<KitDraft>
-  /** The user has a brand, or may have one. */
-  showKit: boolean
-  onShowKit: () => void
-  /** On the button that sends what was edited. */
+  inputs: NextInputs
+  /** The label of the button that sends what was edited. */
   sendLabel: string
   editing: boolean
   onEditing: (editing: boolean) => void
@@ -34,52 +30,43 @@ interface BriefPanelProps {
 export function BriefPanel({
   handle,
   engines,
-  brief,
-  kit,
-  showKit,
-  onShowKit,
+  inputs,
   sendLabel,
   editing,
   onEditing,
   editable,
 }: BriefPanelProps) {
   const { directions, log, phase, stage, mode, run, engineRun } = handle.state
-  const next = engineName(engines.next)
-  const sent = directions.length > 0 || engineRun !== null
-  const form = editing && editable
+  const { brief, kit, showKit } = inputs
+  const wasSent = directions.length > 0 || engineRun !== null
+  const hasForm = editing && editable
   // An approved identity has no next run: what was edited waits until there is one.
   const isSettled = phase === 'approved' && !stage.stale
-  const changed = sent && !isSettled && (brief.changed || (showKit && kit.changed))
-  const title = showKit
-    ? 'Brief and brand'
-    : sent && !form
-      ? `Brief sent to ${engineName(engines.current)}`
-      : `Brief for ${next}`
+  const hasUnsentChanges = wasSent && !isSettled && (brief.isChanged || (showKit && kit.isChanged))
 
-  const own = showKit ? (
-    <section key="kit" aria-labelledby={KIT_ID} className={styles.part}>
-      <h3 id={KIT_ID} className={styles.heading}>
-        Your brand
-      </h3>
-      {form ? (
-        <BrandKitForm handle={handle} draft={kit.value} onDraft={kit.edit} engine={next} />
-      ) : (
-        <BrandKitSummary kit={isSettled ? kitDraftOf(handle.state.kit) : kit.value} />
-      )}
-    </section>
-  ) : (
-    form && (
-      <Button key="kit" variant="link" className={styles.ask} onClick={onShowKit}>
-        Already have a brand? Add your logo, colors and fonts
-      </Button>
-    )
+  const titleOf = () => {
+    if (showKit) return 'Brief and brand'
+    if (wasSent && !hasForm) return `Brief sent to ${engineName(engines.current)}`
+    return `Brief for ${engineName(engines.next)}`
+  }
+  const title = titleOf()
+
+  const brandPart = (
+    <BrandPart
+      key="kit"
+      handle={handle}
+      inputs={inputs}
+      engine={engineName(engines.next)}
+      hasForm={hasForm}
+      isSettled={isSettled}
+    />
   )
-  const told = (
+  const briefPart = (
     <div key="brief" className={styles.part}>
-      {form ? (
+      {hasForm ? (
         <BriefForm draft={brief.value} onDraft={brief.edit} />
       ) : (
-        <BriefShown brief={isSettled ? handle.state.brief : brief.value} />
+        <BriefSummary brief={isSettled ? handle.state.brief : brief.value} />
       )}
     </div>
   )
@@ -87,16 +74,20 @@ export function BriefPanel({
   return (
     <Pane aria-label="Brief">
       <PaneHead title={title}>
-        {editable && sent && phase !== 'not_started' && (
+        {editable && wasSent && phase !== 'not_started' && (
           <Button variant="link" onClick={() => onEditing(!editing)}>
             {editing ? 'Done' : 'Edit'}
           </Button>
         )}
       </PaneHead>
-      {/* Each begins at its top. */}
-      <PaneBody key={form ? 'form' : 'told'} label={form ? undefined : title} className={styles.body}>
-        {mode === 'brand_kit' ? [own, told] : [told, own]}
-        {changed && (
+      {/* With a key of its own, each of the two begins at its top, however far the other was scrolled. */}
+      <PaneBody
+        key={hasForm ? 'form' : 'summary'}
+        label={hasForm ? undefined : title}
+        className={styles.body}
+      >
+        {mode === 'brand_kit' ? [brandPart, briefPart] : [briefPart, brandPart]}
+        {hasUnsentChanges && (
           <p className={styles.note}>The edited brief is sent with the next run — use “{sendLabel}”.</p>
         )}
         {run && log.length > 0 && (
@@ -104,6 +95,39 @@ export function BriefPanel({
         )}
       </PaneBody>
     </Pane>
+  )
+}
+
+interface BrandPartProps extends Pick<BriefPanelProps, 'handle' | 'inputs'> {
+  /** The name of the agent that generates what the brand lacks. */
+  engine: string
+  hasForm: boolean
+  /** The identity is approved: what it was made from is shown, and not what was edited since. */
+  isSettled: boolean
+}
+
+/** The user’s own brand, or the question whether they have one. */
+function BrandPart({ handle, inputs, engine, hasForm, isSettled }: BrandPartProps) {
+  const { kit, showKit, openKit } = inputs
+  if (!showKit) {
+    if (!hasForm) return null
+    return (
+      <Button variant="link" className={styles.ask} onClick={openKit}>
+        Already have a brand? Add your logo, colors and fonts
+      </Button>
+    )
+  }
+  return (
+    <section aria-labelledby={KIT_ID} className={styles.part}>
+      <h3 id={KIT_ID} className={styles.heading}>
+        Your brand
+      </h3>
+      {hasForm ? (
+        <BrandKitForm handle={handle} draft={kit.value} onDraft={kit.edit} engine={engine} />
+      ) : (
+        <BrandKitSummary kit={isSettled ? kitDraftOf(handle.state.kit) : kit.value} />
+      )}
+    </section>
   )
 }
 
@@ -116,7 +140,7 @@ const Kv = ({ label, children }: { label: string; children: ReactNode }) => (
 
 const INFERRED = <span className={styles.muted}>Inferred from SPEC.md</span>
 
-const BriefShown = ({ brief }: { brief: Stage03View['brief'] }) => (
+const BriefSummary = ({ brief }: { brief: Stage03View['brief'] }) => (
   <dl className={styles.facts}>
     <Kv label="Brand name">{brief.brandName}</Kv>
     <Kv label="Category">{brief.category.trim() || INFERRED}</Kv>
@@ -133,7 +157,7 @@ const BriefShown = ({ brief }: { brief: Stage03View['brief'] }) => (
       )}
     </Kv>
     <Kv label="Constraints">
-      {brief.constraints.some(each => each.trim()) ? (
+      {brief.constraints.some(constraint => constraint.trim()) ? (
         <ul className={styles.constraints}>
           {brief.constraints.map((constraint, index) => (
             // biome-ignore lint/suspicious/noArrayIndexKey: they may be alike while they are written

@@ -11,6 +11,7 @@ import { directionTitle } from '../output/direction-card'
 import { svgUrl } from '../svg-url'
 import styles from './dialogs.module.css'
 
+/** The files that are logos, with the version of the logo that each holds. */
 const VARIANT: Record<string, VariantId | undefined> = {
   'logo.svg': 'color',
   'logo-mono.svg': 'mono',
@@ -19,7 +20,7 @@ const VARIANT: Record<string, VariantId | undefined> = {
 
 interface FileDialogProps {
   file: Deliverable
-  /** Whose file it is. */
+  /** The logo direction that the file belongs to. */
   direction: ShownDirection
   /** The file's last saved version. */
   artifact: Artifact | null
@@ -31,7 +32,36 @@ export function FileDialog({ file, direction, artifact, changeRequest, onClose }
   const { fileName, content, bytes } = file
   const variant = VARIANT[fileName]
   const comments = useComments(variant ? null : artifact)
-  const [source, setSource] = useState(false)
+  const [asSource, setAsSource] = useState(false)
+
+  const contentShown = () => {
+    if (asSource) {
+      return (
+        // biome-ignore lint/a11y/noNoninteractiveTabindex: what scrolls must be reachable to be scrolled with keys
+        <pre tabIndex={0} className={styles.source}>
+          {content}
+        </pre>
+      )
+    }
+    if (variant) {
+      return (
+        <div style={{ background: stageOf(direction, variant) }} className={styles.picture}>
+          <img src={svgUrl(content)} alt={fileName} draggable={false} />
+        </div>
+      )
+    }
+    return (
+      <div className={styles.document}>
+        <CommentableMarkdown
+          artifact={artifact}
+          source={content}
+          comments={comments}
+          changeRequest={changeRequest}
+        />
+      </div>
+    )
+  }
+
   return (
     <Dialog
       title={fileName}
@@ -41,8 +71,8 @@ export function FileDialog({ file, direction, artifact, changeRequest, onClose }
       onClose={onClose}
       footer={
         <>
-          <Button variant="ghost" aria-pressed={source} onClick={() => setSource(!source)}>
-            {source ? 'Show preview' : 'Show source'}
+          <Button variant="ghost" aria-pressed={asSource} onClick={() => setAsSource(!asSource)}>
+            {asSource ? 'Show preview' : 'Show source'}
           </Button>
           <Button variant="primary" onClick={onClose}>
             Done
@@ -50,25 +80,7 @@ export function FileDialog({ file, direction, artifact, changeRequest, onClose }
         </>
       }
     >
-      {source ? (
-        // biome-ignore lint/a11y/noNoninteractiveTabindex: what scrolls must be reachable to be scrolled with keys
-        <pre tabIndex={0} className={styles.source}>
-          {content}
-        </pre>
-      ) : variant ? (
-        <div style={{ background: stageOf(direction, variant) }} className={styles.picture}>
-          <img src={svgUrl(content)} alt={fileName} draggable={false} />
-        </div>
-      ) : (
-        <div className={styles.document}>
-          <CommentableMarkdown
-            artifact={artifact}
-            source={content}
-            comments={comments}
-            changeRequest={changeRequest}
-          />
-        </div>
-      )}
+      {contentShown()}
     </Dialog>
   )
 }

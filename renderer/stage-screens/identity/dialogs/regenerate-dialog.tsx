@@ -7,17 +7,18 @@ import { RadioCard } from '../../../ui/kit'
 import { ActionDialog, FeedbackField } from '../../common'
 import styles from './dialogs.module.css'
 
+/** Whether only the selected direction is made anew, or all of them. */
 export type Scope = 'selected' | 'all'
 
 interface RegenerateDialogProps {
   selected: ShownDirection | null
-  /** Whom the next run uses. */
+  /** The name of whoever the next run uses. */
   engine: string
   /** The run completes the brand around the user’s own logo. */
   ownLogo: boolean
   feedback: string
   onFeedback: (feedback: string) => void
-  /** Why it couldn’t begin, or null. */
+  /** Answers why the run couldn’t begin, or null. */
   onRegenerate: (scope: Scope, feedback: string) => Promise<Failure | null>
   onClose: () => void
 }
@@ -31,14 +32,9 @@ export function RegenerateDialog({
   onRegenerate,
   onClose,
 }: RegenerateDialogProps) {
-  const name = useId()
+  const radioGroup = useId()
   const [scope, setScope] = useState<Scope>(selected && !ownLogo ? 'selected' : 'all')
   const text = feedback.trim()
-  const example = ownLogo
-    ? 'Warmer surface color and a rounder heading font.'
-    : scope === 'selected'
-      ? 'Make the mark bolder and drop the coral.'
-      : 'Try something more geometric and corporate.'
   return (
     <ActionDialog
       title={ownLogo ? 'Regenerate around your logo' : 'Regenerate direction'}
@@ -57,7 +53,7 @@ export function RegenerateDialog({
       {!ownLogo && (
         <div role="radiogroup" aria-label="What to regenerate" className={styles.choices}>
           <RadioCard
-            name={name}
+            name={radioGroup}
             title={
               selected
                 ? `Refine Direction ${selected.id} · ${selected.name}`
@@ -69,7 +65,7 @@ export function RegenerateDialog({
             onChange={() => setScope('selected')}
           />
           <RadioCard
-            name={name}
+            name={radioGroup}
             title="Three new directions"
             description="Replaces A, B and C. Your selection and token edits start over."
             checked={scope === 'all'}
@@ -77,7 +73,19 @@ export function RegenerateDialog({
           />
         </div>
       )}
-      <FeedbackField value={feedback} onChange={onFeedback} optional={scope === 'all'} example={example} />
+      <FeedbackField
+        value={feedback}
+        onChange={onFeedback}
+        optional={scope === 'all'}
+        example={exampleFor(scope, ownLogo)}
+      />
     </ActionDialog>
   )
+}
+
+/** An example of the feedback that helps. */
+function exampleFor(scope: Scope, ownLogo: boolean): string {
+  if (ownLogo) return 'Warmer surface color and a rounder heading font.'
+  if (scope === 'selected') return 'Make the mark bolder and drop the coral.'
+  return 'Try something more geometric and corporate.'
 }

@@ -12,22 +12,31 @@ import { ActionDialog } from '../../common'
 import { ColorPicker } from '../brand/color-picker'
 import { WeightSelect } from '../brand/weight-select'
 import styles from './dialogs.module.css'
-import { areValid, cleaned, isHex, normalizeHex, pixelsOf, recolored, sameTokens } from './tokens'
+import {
+  areSameTokens,
+  areValidTokens,
+  isHex,
+  normalizeHex,
+  pixelsOf,
+  trimmedTokens,
+  withNewHex,
+} from './tokens'
 
+/** For the spacing grid and the corner radius. */
 const MOST_PIXELS = 32
 
 interface TokensDialogProps {
   direction: ShownDirection
-  /** Why it was refused, or null. */
+  /** Answers why the tokens were refused, or null. */
   onSave: (tokens: DesignTokens) => Promise<Failure | null>
   onClose: () => void
 }
 
 export function TokensDialog({ direction, onSave, onClose }: TokensDialogProps) {
   const { id, ink } = direction
-  /** As they were when the dialog opened. */
-  const [before] = useState(direction.tokens)
-  const [tokens, setTokens] = useState(before)
+  /** The tokens as they were when the dialog opened. */
+  const [initialTokens] = useState(direction.tokens)
+  const [tokens, setTokens] = useState(initialTokens)
   const set = (change: Partial<DesignTokens>) => setTokens({ ...tokens, ...change })
   return (
     <ActionDialog
@@ -35,9 +44,9 @@ export function TokensDialog({ direction, onSave, onClose }: TokensDialogProps) 
       subtitle="The logo files and styleguide.md follow these values. Approving saves them."
       width={600}
       labels={['Save tokens', 'Saving…']}
-      disabled={!areValid(tokens) || sameTokens(tokens, direction.tokens)}
-      unsaved={!sameTokens(tokens, before)}
-      run={() => onSave(cleaned(tokens))}
+      disabled={!areValidTokens(tokens) || areSameTokens(tokens, direction.tokens)}
+      unsaved={!areSameTokens(tokens, initialTokens)}
+      run={() => onSave(trimmedTokens(tokens))}
       onClose={onClose}
     >
       <Section label="Color">
@@ -46,20 +55,20 @@ export function TokensDialog({ direction, onSave, onClose }: TokensDialogProps) 
             // biome-ignore lint/suspicious/noArrayIndexKey: a color is its place
             key={index}
             color={color}
-            start={before.colors[index]?.hex ?? ink}
+            fallback={initialTokens.colors[index]?.hex ?? ink}
             onChange={change => set({ colors: tokens.colors.with(index, { ...color, ...change }) })}
           />
         ))}
       </Section>
       <Section label="Typography" hint="Google Fonts family names.">
-        <Face
+        <TypefaceRow
           label="Heading"
           font={tokens.headingFont}
           weight={tokens.headingWeight}
           onFont={headingFont => set({ headingFont })}
           onWeight={headingWeight => set({ headingWeight })}
         />
-        <Face
+        <TypefaceRow
           label="Body"
           font={tokens.bodyFont}
           weight={tokens.bodyWeight}
@@ -91,18 +100,18 @@ const Section = ({ label, hint, children }: { label: string; hint?: string; chil
 
 interface ColorRowProps {
   color: BrandColor
-  /** Where the picker starts while there is no color. */
-  start: string
+  /** What the picker shows while the typed hex is no color. */
+  fallback: string
   onChange: (change: Partial<BrandColor>) => void
 }
 
-const ColorRow = ({ color, color: { name, role, hex }, start, onChange }: ColorRowProps) => (
+const ColorRow = ({ color, color: { name, role, hex }, fallback, onChange }: ColorRowProps) => (
   <div className={styles.row}>
     <ColorPicker
-      value={isHex(hex) ? hex : start}
+      value={isHex(hex) ? hex : fallback}
       title="Pick a color"
       aria-label={`${name} color`}
-      onPick={picked => onChange(recolored(color, picked))}
+      onPick={picked => onChange(withNewHex(color, picked))}
     />
     <Input
       aria-label="Name"
@@ -128,8 +137,8 @@ const ColorRow = ({ color, color: { name, role, hex }, start, onChange }: ColorR
       invalid={!isHex(normalizeHex(hex))}
       className={styles.narrow}
       value={hex}
-      onChange={event => onChange(recolored(color, event.target.value))}
-      onBlur={() => onChange(recolored(color, normalizeHex(hex)))}
+      onChange={event => onChange(withNewHex(color, event.target.value))}
+      onBlur={() => onChange(withNewHex(color, normalizeHex(hex)))}
     />
   </div>
 )
@@ -142,7 +151,7 @@ interface FaceProps {
   onWeight: (weight: number) => void
 }
 
-const Face = ({ label, font, weight, onFont, onWeight }: FaceProps) => (
+const TypefaceRow = ({ label, font, weight, onFont, onWeight }: FaceProps) => (
   <div className={styles.row}>
     <Input
       aria-label={`${label} font`}
@@ -167,6 +176,7 @@ interface PxProps {
   onChange: (value: number) => void
 }
 
+/** A field for a number of pixels. */
 const Px = ({ label, value, onChange }: PxProps) => (
   <Input
     type="number"

@@ -1,25 +1,26 @@
-/** A direction’s tokens while they are edited. */
+/** Reads and checks a direction’s tokens while they are edited by hand. */
 import { hexOf } from '../../../../main/core/bridge/brand'
 import type { BrandColor, DesignTokens } from '../../../../main/stages/design/identity/records'
 
 const HEX = /^#[\da-f]{6}$/i
 export const isHex = (text: string) => HEX.test(text)
 
-/** "abc" is "#AABBCC"; what is no color stays as it is, with a "#" before it. */
+/** "abc" gives "#AABBCC". What is no color keeps its text, in capitals and with a "#" before it. */
 export function normalizeHex(typed: string): string {
   const text = typed.trim()
   return hexOf(text) ?? (text.startsWith('#') ? text : `#${text}`).toUpperCase()
 }
 
-const isNamed = (text: string) => text.trim() !== ''
+const isFilledIn = (text: string) => text.trim() !== ''
 
-export const areValid = ({ colors, headingFont, bodyFont }: DesignTokens) =>
-  colors.every(({ name, hex }) => isNamed(name) && isHex(hex)) && [headingFont, bodyFont].every(isNamed)
+export const areValidTokens = ({ colors, headingFont, bodyFont }: DesignTokens) =>
+  colors.every(({ name, hex }) => isFilledIn(name) && isHex(hex)) && [headingFont, bodyFont].every(isFilledIn)
 
-export const sameTokens = (one: DesignTokens, other: DesignTokens) =>
+export const areSameTokens = (one: DesignTokens, other: DesignTokens) =>
   JSON.stringify(one) === JSON.stringify(other)
 
-export const cleaned = (tokens: DesignTokens): DesignTokens => ({
+/** The tokens as they are saved: without spaces around their texts, and with every color as "#AABBCC". */
+export const trimmedTokens = (tokens: DesignTokens): DesignTokens => ({
   ...tokens,
   headingFont: tokens.headingFont.trim(),
   bodyFont: tokens.bodyFont.trim(),
@@ -30,10 +31,12 @@ export const cleaned = (tokens: DesignTokens): DesignTokens => ({
   })),
 })
 
-/** Whole pixels; what is no number is none. */
-export const pixelsOf = (typed: string, most: number) =>
-  Math.min(most, Math.max(0, Math.round(Number(typed) || 0)))
+/** Whole pixels from 0 to `most`. What is no number counts as 0. */
+export function pixelsOf(typed: string, most: number): number {
+  const pixels = Math.round(Number(typed) || 0)
+  return Math.min(most, Math.max(0, pixels))
+}
 
-/** A color without a name of its own is called by its hex, also by the next one. */
-export const recolored = ({ name, hex }: BrandColor, next: string): Partial<BrandColor> =>
-  name.toUpperCase() === hex.toUpperCase() ? { hex: next, name: next } : { hex: next }
+/** The change that gives a color another hex. One that was only called by its hex is then called by the new one. */
+export const withNewHex = ({ name, hex }: BrandColor, newHex: string): Partial<BrandColor> =>
+  name.toUpperCase() === hex.toUpperCase() ? { hex: newHex, name: newHex } : { hex: newHex }

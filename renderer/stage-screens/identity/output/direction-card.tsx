@@ -1,4 +1,4 @@
-/** One logo with what it stands for, to be looked at in each of its versions, and picked. */
+/** The card of one logo direction: its logo in each of its versions, what it stands for, and the way to select it. */
 import { Check } from 'lucide-react'
 import { useMemo, useState } from 'react'
 import type { ShownDirection } from '../../../../main/stages/design/identity/records'
@@ -10,7 +10,7 @@ import styles from './directions.module.css'
 interface DirectionCardProps {
   direction: ShownDirection
   selected: boolean
-  /** The direction is being made anew. */
+  /** The direction is being made anew, so its card can’t be used. */
   locked: boolean
   selectable: boolean
   onSelect: () => void
@@ -23,24 +23,25 @@ export function DirectionCard({ direction, selected, locked, selectable, onSelec
   const [variant, setVariant] = useState<VariantId>('color')
   const { id, summary, rationale, edited } = direction
   const title = directionTitle(direction)
-  // A logo may have a megabyte, and the screen is drawn again with every letter that is typed.
+  // Kept between renderings: a logo may have a megabyte, and the screen is drawn again with every letter that is typed.
   const versions = useMemo(
     () =>
-      VARIANTS.map(each => ({
-        ...each,
-        src: svgUrl(direction.svg[each.id]),
-        ground: stageOf(direction, each.id),
+      VARIANTS.map(({ id: variantId, label }) => ({
+        id: variantId,
+        label,
+        src: svgUrl(direction.svg[variantId]),
+        ground: stageOf(direction, variantId),
       })),
     [direction],
   )
-  const shown = versions.find(each => each.id === variant)!
+  const shownVersion = versions.find(version => version.id === variant)!
   const canSelect = selectable && !selected && !locked
   return (
     <li title={rationale ?? undefined} className={styles.direction}>
       <PictureCard
-        src={shown.src}
+        src={shownVersion.src}
         alt={`Direction ${id} mark, ${variant}`}
-        ground={shown.ground}
+        ground={shownVersion.ground}
         title={title}
         picked={selected}
         tabIndex={-1}
@@ -58,13 +59,13 @@ export function DirectionCard({ direction, selected, locked, selectable, onSelec
               Selected
             </Pill>
           ) : (
-            // A press anywhere on the card does the same, so the card takes this one, too.
+            // The card selects on a click anywhere in it, also on this button.
             canSelect && (
               <Button
                 variant="link"
                 aria-label={`Select ${title}`}
                 className={styles.select}
-                // The button goes, and the keyboard's place with it.
+                // Pressed with the keyboard (no click is counted), the button disappears, so its card takes the focus.
                 onClick={event => event.detail === 0 && event.currentTarget.closest('section')?.focus()}
               >
                 Select
@@ -74,18 +75,18 @@ export function DirectionCard({ direction, selected, locked, selectable, onSelec
         }
         plate={
           <Plate align="right" onClick={event => event.stopPropagation()}>
-            {versions.map(each => (
+            {versions.map(version => (
               <button
-                key={each.id}
+                key={version.id}
                 type="button"
-                title={each.label}
-                aria-label={each.label}
-                aria-pressed={each.id === variant}
-                style={{ background: each.ground }}
+                title={version.label}
+                aria-label={version.label}
+                aria-pressed={version.id === variant}
+                style={{ background: version.ground }}
                 className={styles.variant}
-                onClick={() => setVariant(each.id)}
+                onClick={() => setVariant(version.id)}
               >
-                <img src={each.src} alt="" draggable={false} />
+                <img src={version.src} alt="" draggable={false} />
               </button>
             ))}
           </Plate>

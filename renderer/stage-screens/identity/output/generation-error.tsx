@@ -22,22 +22,30 @@ export function failureTitle({ failure, run }: Pick<Stage03View, 'failure' | 'ru
   return FAILURE_TITLE[kind]
 }
 
-/** A generation ended without a result; one that couldn’t even begin has left nothing to go on with. */
+/**
+ * Whether a generation has ended without a result and can go on from there. One that couldn’t even begin, since nobody could draw,
+ * has left nothing to go on with.
+ */
 export const canRetry = ({ error, working, noImages, run, engineRun }: Stage03View) =>
   error !== null && !working && (!noImages || (run !== null && run.number === engineRun))
 
 interface GenerationErrorProps {
   handle: LoadedStage03
-  /** To try again is what leads on here. */
+  /** Whether the notice has the screen’s primary button. */
   leads?: boolean
+  /** The buttons stand under the text, and not beside it. */
   stacked?: boolean
 }
 
 export const GenerationError = ({ handle, leads, stacked }: GenerationErrorProps) => (
   <StepFailure handle={handle} title={failureTitle(handle.state)} lead={leads} stacked={stacked}>
-    {handle.state.noImages
-      ? 'The logos can be drawn now. “Try again” goes on from where it stopped.'
-      : handle.state.failure === 'canceled' &&
-        'You stopped the generation. “Try again” goes on from where it stopped, in a new run.'}
+    {retryHint(handle.state)}
   </StepFailure>
 )
+
+/** What is said in place of the error’s own text, or null when that says enough. */
+function retryHint({ noImages, failure }: Stage03View): string | null {
+  if (noImages) return 'The logos can be drawn now. “Try again” goes on from where it stopped.'
+  if (failure !== 'canceled') return null
+  return 'You stopped the generation. “Try again” goes on from where it stopped, in a new run.'
+}

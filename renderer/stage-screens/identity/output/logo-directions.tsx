@@ -7,6 +7,7 @@ import type { LoadedStage03 } from '../use-stage03'
 import { DirectionCard } from './direction-card'
 import styles from './directions.module.css'
 
+/** Whether the only direction is the logo that the user has uploaded. */
 export const isOwnLogo = (directions: readonly Pick<ShownDirection, 'imageBy'>[]) =>
   directions.length === 1 && directions[0]?.imageBy === 'upload'
 
@@ -38,7 +39,7 @@ export function LogoDirections({ handle, who, editable }: LogoDirectionsProps) {
   )
 }
 
-function headline({ working }: Stage03View, who: string): string {
+function workingHeadline({ working }: Stage03View, who: string): string {
   if (working?.task === 'complete') return `${who} is completing your brand`
   if (working?.task === 'as_is') return 'Plovin is preparing your brand'
   if (working?.direction) return `${who} is refining direction ${working.direction}`
@@ -51,7 +52,7 @@ function Working({ handle, who }: Pick<LogoDirectionsProps, 'handle' | 'who'>) {
   return (
     <div className={styles.working}>
       <Icon icon={LoaderCircle} className={styles.spin} />
-      <strong className={styles.headline}>{headline(handle.state, who)}</strong>
+      <strong className={styles.headline}>{workingHeadline(handle.state, who)}</strong>
       <span role="status" title={activity} className={styles.activity}>
         {activity}
       </span>

@@ -1,4 +1,4 @@
-/** Nobody here can draw logos: what helps, and the way to each of it. */
+/** Says that nobody here can draw logos, with a button for each thing that helps. */
 import { ImageOff, Plug, RotateCcw, Upload } from 'lucide-react'
 import { useOpenIntegrations } from '../../../integrations/catalog'
 import { Button, EmptyState, InlineAlert } from '../../../ui/kit'
@@ -10,11 +10,11 @@ import styles from './output.module.css'
 
 interface NoImagesProps {
   handle: LoadedStage03
-  /** The user has a logo and needs none drawn. */
+  /** Lets the user upload a logo of their own, so that none has to be drawn. */
   onUpload: () => void
-  /** The way that leads on; false: ChatGPT is connected by now, and the start does. */
+  /** Whether the notice has the screen’s primary button. */
   leads: boolean
-  /** There is nothing else to show. */
+  /** There are no logos yet, so this fills the pane. Otherwise it is a notice above them. */
   isNew: boolean
 }
 
@@ -25,7 +25,7 @@ export function NoImages({ handle, onUpload, leads, isNew }: NoImagesProps) {
   const help =
     handle.state.error ??
     'Connect ChatGPT, upload a logo of your own, or ask whoever runs your Plovin server for an image model. A pipeline without this stage needs none.'
-  const ways = (
+  const buttons = (
     <>
       <Button
         size={size}
@@ -50,11 +50,11 @@ export function NoImages({ handle, onUpload, leads, isNew }: NoImagesProps) {
       <ChangePipeline projectId={handle.state.projectId} stage={handle.state.stage} size={size} />
     </>
   )
-  if (isNew) return <EmptyState icon={ImageOff} title={title} description={help} actions={ways} />
+  if (isNew) return <EmptyState icon={ImageOff} title={title} description={help} actions={buttons} />
   return (
     <InlineAlert tone="warning" icon={ImageOff} title={title}>
       {help}
-      <div className={styles.ways}>{ways}</div>
+      <div className={styles.ways}>{buttons}</div>
     </InlineAlert>
   )
 }

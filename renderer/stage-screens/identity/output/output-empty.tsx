@@ -13,10 +13,12 @@ import styles from './output.module.css'
 interface OutputEmptyProps {
   handle: LoadedStage03
   engines: Engines
+  /** What is missing here for a run. */
   lacks: readonly Lack[]
+  /** What a run would do now. */
   task: IdentityTask
   onGenerate: () => void
-  /** What keeps a run from beginning or ending well. */
+  /** The notice of why the last run failed, if it did. */
   failure: ReactNode
 }
 
@@ -57,62 +59,75 @@ interface PurposeProps {
   task: IdentityTask
 }
 
+/** Says what the first run will do. */
 function Purpose({ state, engine, task }: PurposeProps) {
   const { product } = useStageAgent()
-  const draws = usePlatformDraws()
-  const who = engineName(engine)
+  const hasPlatformImages = usePlatformDraws()
+  const name = engineName(engine)
   if (task === 'as_is') return 'Your kit is complete: it becomes the logo files and styleguide.md as it is.'
   if (task === 'complete') {
-    return `Plovin keeps your logo and everything you gave as it is; ${who} fills in only the missing colors and fonts.`
+    return `Plovin keeps your logo and everything you gave as it is; ${name} fills in only the missing colors and fonts.`
   }
-  const inputs = inputsOf(state)
-  const drawnBy = engine === 'chatgpt' ? 'It' : 'The Plovin Platform'
-  const reads = `${who} reads the brief${inputs.length ? ` with ${inputs.join(' and ')}` : ''}`
+
   return (
     <>
       {state.mode === 'brand_kit'
-        ? `Upload your logo and add the colors, fonts and notes you already have in the panel on the left. Plovin keeps them as they are; ${who} generates only what’s missing — and, without a logo, designs three logo directions in your colors and fonts.`
-        : `${reads} and proposes three logo directions, each with its colors and typography. ${drawnBy} draws every mark, and Plovin delivers it as SVG in full color, mono and inverse.`}
-      {state.preferredEngine === 'chatgpt' && draws && (
+        ? `Upload your logo and add the colors, fonts and notes you already have in the panel on the left. Plovin keeps them as they are; ${name} generates only what’s missing — and, without a logo, designs three logo directions in your colors and fonts.`
+        : directionsPurpose(state, engine)}
+      {state.preferredEngine === 'chatgpt' && hasPlatformImages && (
         <span className={styles.aside}>
           {engine === 'chatgpt'
             ? `If ChatGPT isn’t connected, ${product} + Plovin Platform images stand in.`
-            : `ChatGPT isn’t connected, so ${who} + Plovin Platform images stand in.`}
+            : `ChatGPT isn’t connected, so ${name} + Plovin Platform images stand in.`}
         </span>
       )}
     </>
   )
 }
 
+function directionsPurpose(state: Stage03View, engine: Engines['next']): string {
+  const inputs = inputsOf(state)
+  const withInputs = inputs.length ? ` with ${inputs.join(' and ')}` : ''
+  const drawnBy = engine === 'chatgpt' ? 'It' : 'The Plovin Platform'
+  return `${engineName(engine)} reads the brief${withInputs} and proposes three logo directions, each with its colors and typography. ${drawnBy} draws every mark, and Plovin delivers it as SVG in full color, mono and inverse.`
+}
+
 function Progress({ handle, engine }: { handle: LoadedStage03; engine: Engines['current'] }) {
-  const { working, featuresDoc, log } = handle.state
-  const who = engineName(engine)
-  const WORKING: Record<IdentityTask, [title: string, text: string]> = {
-    directions: [
-      `${who} is designing three logo directions`,
-      engine === 'chatgpt'
-        ? `It reads the brief, SPEC.md and ${featuresDoc}, proposes the directions and draws each mark. Plovin vectorizes the marks into SVG. This takes a few minutes.`
-        : `It reads the brief, SPEC.md and ${featuresDoc} and proposes the directions; the Plovin Platform draws each mark and Plovin vectorizes it into SVG. This takes a few minutes.`,
-    ],
-    complete: [
-      `${who} is completing your brand`,
-      'It keeps your logo and everything you gave, and fills in only the missing colors and fonts from the brief and SPEC.md.',
-    ],
-    as_is: [
-      'Plovin is preparing your brand',
-      'Your kit is complete: it becomes the logo files and styleguide.md as it is.',
-    ],
-  }
-  const [title, text] = WORKING[working?.task ?? 'directions']
+  const { working, log } = handle.state
+  const { title, text } = progressWords(handle.state, working?.task ?? 'directions', engine)
   return (
     <div role="status">
       <AgentProgress
         handle={{ ...handle, state: { ...handle.state, activity: log.map(line => line.text) } }}
         title={title}
-        who={who}
+        who={engineName(engine)}
       >
         {text}
       </AgentProgress>
     </div>
   )
+}
+
+function progressWords({ featuresDoc }: Stage03View, task: IdentityTask, engine: Engines['current']) {
+  const name = engineName(engine)
+  switch (task) {
+    case 'directions':
+      return {
+        title: `${name} is designing three logo directions`,
+        text:
+          engine === 'chatgpt'
+            ? `It reads the brief, SPEC.md and ${featuresDoc}, proposes the directions and draws each mark. Plovin vectorizes the marks into SVG. This takes a few minutes.`
+            : `It reads the brief, SPEC.md and ${featuresDoc} and proposes the directions; the Plovin Platform draws each mark and Plovin vectorizes it into SVG. This takes a few minutes.`,
+      }
+    case 'complete':
+      return {
+        title: `${name} is completing your brand`,
+        text: 'It keeps your logo and everything you gave, and fills in only the missing colors and fonts from the brief and SPEC.md.',
+      }
+    case 'as_is':
+      return {
+        title: 'Plovin is preparing your brand',
+        text: 'Your kit is complete: it becomes the logo files and styleguide.md as it is.',
+      }
+  }
 }

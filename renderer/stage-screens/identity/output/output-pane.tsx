@@ -1,4 +1,4 @@
-/** What the stage brings: the logos, the tokens and files that come of them, or what stands in their place. */
+/** The right pane: the logos with their tokens and files, or what is said while there are none. */
 import type { Lack } from '../../../../common/who-can'
 import type { Deliverable, IdentityTask } from '../../../../main/stages/design/identity/records'
 import { Pane, PaneBody, PaneHead } from '../../common'
@@ -17,10 +17,10 @@ interface OutputPaneProps {
   /** What a generation would do now. */
   task: IdentityTask
   editable: boolean
-  /** Nobody here can draw the logos that it would bring. */
-  undrawable: boolean
-  /** Something else has to be done before a generation can help. */
-  held: boolean
+  /** Nobody here can draw the logos that a generation would need. */
+  lacksImages: boolean
+  /** Whether the notice of what failed or is missing has the screen’s primary button. */
+  noticeLeads: boolean
   onGenerate: () => void
   onUpload: () => void
   onEditTokens: () => void
@@ -28,24 +28,27 @@ interface OutputPaneProps {
 }
 
 export function OutputPane(props: OutputPaneProps) {
-  const { handle, engines, task, editable, undrawable, held } = props
+  const { handle, engines, task, editable, lacksImages, noticeLeads } = props
   const { onGenerate, onUpload, onEditTokens, onOpenFile } = props
   const { directions, phase } = handle.state
   const isNew = directions.length === 0
-  const own = isNew ? task !== 'directions' : isOwnLogo(directions)
-  const title = own ? 'Your logo' : 'Logo directions'
-  const undrawn = undrawable && phase !== 'locked' && (
-    <NoImages handle={handle} isNew={isNew} leads={held} onUpload={onUpload} />
+
+  const hasOwnLogo = isNew ? task !== 'directions' : isOwnLogo(directions)
+  const title = hasOwnLogo ? 'Your logo' : 'Logo directions'
+
+  const imagesNotice = lacksImages && phase !== 'locked' && (
+    <NoImages handle={handle} isNew={isNew} leads={noticeLeads} onUpload={onUpload} />
   )
-  const failure = canRetry(handle.state) && !undrawn && (
-    <GenerationError handle={handle} leads={held} stacked={isNew} />
+  const failureNotice = canRetry(handle.state) && !imagesNotice && (
+    <GenerationError handle={handle} leads={noticeLeads} stacked={isNew} />
   )
+
   return (
     <Pane aria-label={title}>
       <PaneHead title={title}>
         {!isNew && (
           <p className={styles.about}>
-            {own
+            {hasOwnLogo
               ? 'From your brand kit, delivered in full color, mono and inverse.'
               : `${editable ? 'Pick one. ' : ''}The mark is delivered in full color, mono and inverse.`}
           </p>
@@ -53,20 +56,22 @@ export function OutputPane(props: OutputPaneProps) {
       </PaneHead>
       {isNew ? (
         <div className={styles.middle}>
-          {undrawn || (
+          {imagesNotice || (
             <OutputEmpty
               handle={handle}
               engines={engines}
               lacks={engines.lacks}
               task={task}
               onGenerate={onGenerate}
-              failure={failure}
+              failure={failureNotice}
             />
           )}
         </div>
       ) : (
         <PaneBody flush>
-          {(undrawn || failure) && <div className={styles.notice}>{undrawn || failure}</div>}
+          {(imagesNotice || failureNotice) && (
+            <div className={styles.notice}>{imagesNotice || failureNotice}</div>
+          )}
           <LogoDirections handle={handle} who={engineName(engines.current)} editable={editable} />
           <Styleguide
             handle={handle}

@@ -1,7 +1,12 @@
 /** The tokens of the logo on show, as they will look, and the files that come of them. */
 import { Download, FileCode, FileText, Pencil } from 'lucide-react'
 import { type CSSProperties, useState } from 'react'
-import type { BrandColor, Deliverable, Stage03View } from '../../../../main/stages/design/identity/records'
+import type {
+  BrandColor,
+  Deliverable,
+  DesignTokens,
+  Stage03View,
+} from '../../../../main/stages/design/identity/records'
 import { useLater } from '../../../ui/data'
 import { kb } from '../../../ui/format'
 import { Button, FileChip } from '../../../ui/kit'
@@ -10,10 +15,12 @@ import { fontStack, useGoogleFonts } from '../google-fonts'
 import type { LoadedStage03 } from '../use-stage03'
 import styles from './styleguide.module.css'
 
+/** So long is it said where the files were saved. */
 const SAVED_MS = 6000
+/** Has every letter, for a brand that has no text of its own yet. */
 const PANGRAM = 'The quick brown fox jumps over the lazy dog.'
 
-/** The one that is selected, else the first. */
+/** The direction whose tokens and files are shown: the selected one, or else the first. */
 export const shownDirection = ({ directions, selected }: Pick<Stage03View, 'directions' | 'selected'>) =>
   directions.find(({ id }) => id === selected) ?? directions[0] ?? null
 
@@ -36,61 +43,22 @@ export function Styleguide({ handle, editable, onEditTokens, onOpenFile }: Style
       : [],
   )
   if (!tokens) return null
-  const { headingFont, headingWeight, bodyFont, bodyWeight, spacing, radius } = tokens
-  const { brief, deliverables } = state
+
+  const { brief } = state
   const samples = state.samples ?? { heading: brief.brandName, body: brief.category || PANGRAM }
   return (
     <section aria-label="Styleguide" className={styles.styleguide}>
       <PaneHead title="Styleguide">
-        <code className={styles.caption}>styleguide.md{savedWords(state)}</code>
-        <Tools handle={handle} editable={editable} onEditTokens={onEditTokens} />
+        <code className={styles.caption}>styleguide.md{savedVersionText(state)}</code>
+        <StyleguideActions handle={handle} editable={editable} onEditTokens={onEditTokens} />
       </PaneHead>
       <div className={styles.tokens}>
-        <div className={styles.part}>
-          <h3 className={styles.label}>Color</h3>
-          <ul
-            style={{ '--columns': columnsFor(tokens.colors.length) } as CSSProperties}
-            className={styles.colors}
-          >
-            {tokens.colors.map((color, index) => (
-              // biome-ignore lint/suspicious/noArrayIndexKey: they may be alike
-              <li key={index} className={styles.color}>
-                <div title={color.hex} style={{ background: color.hex }} className={styles.swatch} />
-                <span title={colorLabel(color)} className={styles.colorName}>
-                  {colorLabel(color)}
-                </span>
-                <code className={styles.hex}>{color.hex}</code>
-              </li>
-            ))}
-          </ul>
-        </div>
-        <div className={styles.part}>
-          <h3 className={styles.label}>Typography</h3>
-          <p
-            title={samples.heading}
-            style={{ fontFamily: fontStack(headingFont), fontWeight: headingWeight }}
-            className={styles.heading}
-          >
-            {samples.heading}
-          </p>
-          <code className={styles.face}>
-            {headingFont} {headingWeight} · headings
-          </code>
-          <p
-            title={samples.body}
-            style={{ fontFamily: fontStack(bodyFont), fontWeight: bodyWeight }}
-            className={styles.body}
-          >
-            {samples.body}
-          </p>
-          <code className={styles.face}>
-            {bodyFont} {bodyWeight} · body, {spacing} px spacing grid, {radius} px radius
-          </code>
-        </div>
+        <Palette colors={tokens.colors} />
+        <Typography tokens={tokens} samples={samples} />
       </div>
       <div className={styles.files}>
         <span className={styles.label}>Deliverables</span>
-        {deliverables.map(file => (
+        {state.deliverables.map(file => (
           <FileChip
             key={file.fileName}
             name={file.fileName}
@@ -106,28 +74,84 @@ export function Styleguide({ handle, editable, onEditTokens, onOpenFile }: Style
   )
 }
 
-function savedWords({ artifacts, unsaved }: Stage03View): string {
+const Palette = ({ colors }: { colors: readonly BrandColor[] }) => (
+  <div className={styles.part}>
+    <h3 className={styles.label}>Color</h3>
+    <ul style={{ '--columns': columnsFor(colors.length) } as CSSProperties} className={styles.colors}>
+      {colors.map((color, index) => (
+        // biome-ignore lint/suspicious/noArrayIndexKey: they may be alike
+        <li key={index} className={styles.color}>
+          <div title={color.hex} style={{ background: color.hex }} className={styles.swatch} />
+          <span title={colorLabel(color)} className={styles.colorName}>
+            {colorLabel(color)}
+          </span>
+          <code className={styles.hex}>{color.hex}</code>
+        </li>
+      ))}
+    </ul>
+  </div>
+)
+
+interface TypographyProps {
+  tokens: DesignTokens
+  /** Texts of the product, set in its typefaces. */
+  samples: NonNullable<Stage03View['samples']>
+}
+
+function Typography({ tokens, samples }: TypographyProps) {
+  const { headingFont, headingWeight, bodyFont, bodyWeight, spacing, radius } = tokens
+  return (
+    <div className={styles.part}>
+      <h3 className={styles.label}>Typography</h3>
+      <p
+        title={samples.heading}
+        style={{ fontFamily: fontStack(headingFont), fontWeight: headingWeight }}
+        className={styles.heading}
+      >
+        {samples.heading}
+      </p>
+      <code className={styles.face}>
+        {headingFont} {headingWeight} · headings
+      </code>
+      <p
+        title={samples.body}
+        style={{ fontFamily: fontStack(bodyFont), fontWeight: bodyWeight }}
+        className={styles.body}
+      >
+        {samples.body}
+      </p>
+      <code className={styles.face}>
+        {bodyFont} {bodyWeight} · body, {spacing} px spacing grid, {radius} px radius
+      </code>
+    </div>
+  )
+}
+
+/** " · v2 · approved": the last saved version, and how it relates to what is on show. */
+function savedVersionText({ artifacts, unsaved }: Stage03View): string {
   const saved = artifacts['styleguide.md']
   if (!saved) return ''
-  const state = unsaved ? ' + your changes' : saved.approval === 'approved' ? ' · approved' : ''
-  return ` · v${saved.currentVersion}${state}`
+  const version = ` · v${saved.currentVersion}`
+  if (unsaved) return `${version} + your changes`
+  return saved.approval === 'approved' ? `${version} · approved` : version
 }
 
-/** Up to six stand in one line, more in two even ones. */
+/** Up to six colors stand in one line, more of them in two lines of the same length. */
 const columnsFor = (colors: number) => (colors > 6 ? Math.ceil(colors / 2) : colors)
 
+/** "Ocean · Primary". A color that is only called by its hex has no name of its own. */
 export function colorLabel({ name, role, hex }: BrandColor): string {
-  const own = name.toUpperCase() === hex.toUpperCase() ? '' : name
-  return [own, role].filter(Boolean).join(' · ') || hex
+  const ownName = name.toUpperCase() === hex.toUpperCase() ? '' : name
+  return [ownName, role].filter(Boolean).join(' · ') || hex
 }
 
-function Tools({
+function StyleguideActions({
   handle,
   editable,
   onEditTokens,
 }: Pick<StyleguideProps, 'handle' | 'editable' | 'onEditTokens'>) {
   const [saving, setSaving] = useState(false)
-  /** The folder, for as long as it is told. */
+  /** Where the files were just saved, for as long as that is said. */
   const [saved, setSaved] = useState<{ folder: string } | null>(null)
   useLater(saved, SAVED_MS, () => setSaved(null))
 

@@ -22,7 +22,7 @@ interface AddScreenDialogProps {
 export function AddScreenDialog({ state, onStart, onClose }: AddScreenDialogProps) {
   const agent = useStageAgent()
   const group = useId()
-  const { one } = unitOf(state)
+  const { unit } = unitOf(state)
   const { gaps } = state
   const [name, setName] = useDraft(`add-screen:${state.projectId}:name`, '')
   const [purpose, setPurpose] = useDraft(`add-screen:${state.projectId}:purpose`, '')
@@ -40,9 +40,9 @@ export function AddScreenDialog({ state, onStart, onClose }: AddScreenDialogProp
   }
   return (
     <ActionDialog
-      title={`Add ${one}`}
-      subtitle={`A new run: ${agent.name} designs the ${one} in Pen.dev and ${place}.`}
-      labels={[`Design ${one}`, 'Starting…']}
+      title={`Add ${unit}`}
+      subtitle={`A new run: ${agent.name} designs the ${unit} in Pen.dev and ${place}.`}
+      labels={[`Design ${unit}`, 'Starting…']}
       icon={Sparkles}
       disabled={!name.trim()}
       run={add}

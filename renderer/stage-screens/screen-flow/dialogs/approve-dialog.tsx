@@ -43,7 +43,7 @@ export function ApproveDialog({ handle, shown: before, onGenerateGaps, onClose }
       icon={TriangleAlert}
       iconTone="warning"
       title="Approve with coverage gaps"
-      subtitle={`${standing(handle.state)} What’s missing goes to the next stages as known gaps.`}
+      subtitle={`${coverageText(handle.state)} What’s missing goes to the next stages as known gaps.`}
       busy={approving}
       onClose={onClose}
       onSubmit={() => isKnown && void approve(seen.mark)}
@@ -99,7 +99,7 @@ export function ApproveDialog({ handle, shown: before, onGenerateGaps, onClose }
   )
 }
 
-function standing({ features, covered, gaps }: Stage04View): string {
+function coverageText({ features, covered, gaps }: Stage04View): string {
   if (features.length) return `${covered}/${features.length} features covered.`
   return `The design lacks ${gaps.length === 1 ? 'one state' : `${gaps.length} states`}.`
 }

@@ -29,7 +29,7 @@ export function RegenerateDialog({
 }: RegenerateDialogProps) {
   const agent = useStageAgent()
   const group = useId()
-  const { one, many } = unitOf(state)
+  const { unit, units } = unitOf(state)
   const [chosen, setChosen] = useState<'screens' | 'all'>(selected.length ? 'screens' : 'all')
   const scope = selected.length ? chosen : 'all'
   const text = feedback.trim()
@@ -47,7 +47,7 @@ export function RegenerateDialog({
 
   return (
     <ActionDialog
-      title={`Regenerate ${many}`}
+      title={`Regenerate ${units}`}
       subtitle={`A new run: ${agent.name} gets your feedback and the current design.pen.`}
       labels={['Regenerate', 'Starting…']}
       icon={RotateCcw}
@@ -58,16 +58,16 @@ export function RegenerateDialog({
       <div role="radiogroup" aria-label="What to regenerate" className={styles.group}>
         <RadioCard
           name={group}
-          title={names.length ? `Selected ${many} (${names.length})` : `Selected ${many}`}
-          description={names.join(', ') || `Select ${many} in the grid first (the box on each thumbnail).`}
+          title={names.length ? `Selected ${units} (${names.length})` : `Selected ${units}`}
+          description={names.join(', ') || `Select ${units} in the grid first (the box on each thumbnail).`}
           disabled={!names.length}
           checked={scope === 'screens'}
           onChange={() => setChosen('screens')}
         />
         <RadioCard
           name={group}
-          title={`Every ${one}`}
-          description={`Reworks the whole ${state.mode === 'single_page' ? 'page' : 'flow'} with your feedback; ${many} that work stay as they are.`}
+          title={`Every ${unit}`}
+          description={`Reworks the whole ${state.mode === 'single_page' ? 'page' : 'flow'} with your feedback; ${units} that work stay as they are.`}
           checked={scope === 'all'}
           onChange={() => setChosen('all')}
         />

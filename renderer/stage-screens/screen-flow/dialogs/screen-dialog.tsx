@@ -4,7 +4,7 @@ import { OS } from '../../../ui/format'
 import { Button, cx, Dialog, InlineAlert } from '../../../ui/kit'
 import { OpenDesign } from '../actions'
 import type { LoadedStage04 } from '../use-stage04'
-import { featureNames, flowsWith, gapOf, isInFigma, isPhone, lackOf, unitOf } from '../words'
+import { featureNames, flawOf, flowsWith, gapOf, isInFigma, isPhoneDisplay, unitOf } from '../words'
 import styles from './dialogs.module.css'
 
 interface ScreenDialogProps {
@@ -18,7 +18,7 @@ export function ScreenDialog({ handle, screen, thumbnail, onClose }: ScreenDialo
   const { state } = handle
   const { name, purpose, width, height, features, nodeId } = screen
   const gap = gapOf(screen, state.gaps)
-  const lack = lackOf(state, screen)
+  const lack = flawOf(state, screen)
   const flows = flowsWith(screen, state.flows)
   const size = width && height ? `${width} × ${height}` : ''
   return (
@@ -44,7 +44,7 @@ export function ScreenDialog({ handle, screen, thumbnail, onClose }: ScreenDialo
             <img
               src={thumbnail}
               alt={name}
-              className={cx(isPhone(screen) && styles.phone)}
+              className={cx(isPhoneDisplay(screen) && styles.phone)}
               style={{ maxWidth: width ?? undefined }}
             />
           </section>
@@ -78,5 +78,5 @@ function noPicture(state: Stage04View): string {
   const ran = `the ${OS.device} that ran the stage`
   return isInFigma(state)
     ? `The thumbnail is exported from Figma on ${ran}. Open Figma to see the screen.`
-    : `The thumbnail is exported on ${ran}. Open design.pen in Pen.dev to see the ${unitOf(state).one}.`
+    : `The thumbnail is exported on ${ran}. Open design.pen in Pen.dev to see the ${unitOf(state).unit}.`
 }

@@ -7,7 +7,7 @@ import { useStageAgent } from '../../common'
 import { Gaps } from '../gaps'
 import shared from '../stage04-screen.module.css'
 import type { Thumbnails } from '../use-thumbnails'
-import { displayOf, featureNames } from '../words'
+import { displayRatio, featureNames } from '../words'
 import styles from './flows.module.css'
 import { Wireframe } from './wireframe'
 
@@ -76,7 +76,7 @@ const Steps = ({ flow, screens, thumbnails, onOpenScreen }: StepsProps) => (
             className={styles.step}
             onClick={() => screen && onOpenScreen(screen)}
           >
-            <Picture screen={screen} src={screen && thumbnails[screen.nodeId]} />
+            <StepPicture screen={screen} src={screen && thumbnails[screen.nodeId]} />
             <span className={styles.stepName}>{screen?.name ?? id}</span>
           </button>
           {index < flow.steps.length - 1 && (
@@ -90,8 +90,8 @@ const Steps = ({ flow, screens, thumbnails, onOpenScreen }: StepsProps) => (
   </ol>
 )
 
-function Picture({ screen, src }: { screen?: ShownScreen; src?: string }) {
-  const display = screen ? displayOf(screen) : null
+function StepPicture({ screen, src }: { screen?: ShownScreen; src?: string }) {
+  const display = screen ? displayRatio(screen) : null
   return (
     <span className={styles.frame}>
       {src ? (

@@ -2,7 +2,7 @@
 import { Check, TriangleAlert } from 'lucide-react'
 import type { ShownScreen, Stage04View } from '../../../../main/stages/design/screen-flow/records'
 import { Checkbox, Icon, PictureCard, Plate } from '../../../ui/kit'
-import { displayOf, featureNames, gapOf, lackOf, nameOf } from '../words'
+import { displayRatio, featureNames, flawOf, gapOf, nameOf } from '../words'
 import styles from './panel.module.css'
 import { Wireframe } from './wireframe'
 
@@ -30,12 +30,12 @@ export function ScreenCard({
 }: ScreenCardProps) {
   const { name, purpose, found, features } = screen
   const gap = gapOf(screen, view.gaps)
-  const lack = lackOf(view, screen)
+  const lack = flawOf(view, screen)
   const warns = lack !== null || gap !== null
   return (
     <PictureCard
       src={thumbnail}
-      display={displayOf(screen)}
+      display={displayRatio(screen)}
       missing={<Wireframe missing={!found} />}
       title={name}
       sign={

@@ -7,7 +7,7 @@ import { Button, Tabs } from '../../../ui/kit'
 import { Pane, PaneBody } from '../../common'
 import type { LoadedStage04 } from '../use-stage04'
 import type { Thumbnails } from '../use-thumbnails'
-import { designToolOf, redoing, unitOf } from '../words'
+import { designToolOf, isBeingRedrawn, unitOf } from '../words'
 import { DesignMd } from './design-md'
 import { Flows } from './flows'
 import styles from './panel.module.css'
@@ -37,7 +37,7 @@ export function ScreensPanel(props: ScreensPanelProps) {
     props
   const { state } = handle
   const { screens, flows, mode } = state
-  const title = capitalized(unitOf(state).many)
+  const title = capitalized(unitOf(state).units)
   const toggle = (id: string) =>
     onSelected(selected.includes(id) ? selected.filter(each => each !== id) : [...selected, id])
   return (
@@ -66,7 +66,7 @@ export function ScreensPanel(props: ScreensPanelProps) {
                 thumbnail={thumbnails[screen.nodeId] ?? null}
                 selected={selected.includes(screen.id)}
                 selectable={editable && mode !== 'import' && screen.doubt !== 'unlisted'}
-                busy={redoing(state, screen)}
+                busy={isBeingRedrawn(state, screen)}
                 onToggle={() => toggle(screen.id)}
                 onOpen={() => onOpenScreen(screen)}
               />
@@ -90,7 +90,7 @@ export function ScreensPanel(props: ScreensPanelProps) {
 
 function PanelActions({ handle, selected, editable, onAdd, onRegenerate, onReimport }: ScreensPanelProps) {
   const { state, pending, syncing, sync } = handle
-  const { one, many } = unitOf(state)
+  const { unit, units } = unitOf(state)
   const ghost = { size: 'sm', variant: 'ghost', disabled: !editable } as const
   return (
     <>
@@ -99,7 +99,7 @@ function PanelActions({ handle, selected, editable, onAdd, onRegenerate, onReimp
         icon={RefreshCw}
         loading={syncing}
         disabled={!syncing && (!editable || pending)}
-        title={`Read the ${many} and thumbnails again from ${designToolOf(state)} (after editing there)`}
+        title={`Read the ${units} and thumbnails again from ${designToolOf(state)} (after editing there)`}
         onClick={sync}
       >
         Sync
@@ -111,12 +111,12 @@ function PanelActions({ handle, selected, editable, onAdd, onRegenerate, onReimp
       ) : (
         <>
           <Button {...ghost} icon={Plus} onClick={onAdd}>
-            Add {one}
+            Add {unit}
           </Button>
           <Button
             {...ghost}
             icon={RotateCcw}
-            title={selected.length ? undefined : `Regenerate every ${one}, or select the ones to redo`}
+            title={selected.length ? undefined : `Regenerate every ${unit}, or select the ones to redo`}
             onClick={onRegenerate}
           >
             Regenerate selected{selected.length > 0 && ` (${selected.length})`}

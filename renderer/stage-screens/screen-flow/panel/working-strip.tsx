@@ -43,14 +43,14 @@ export function WorkingStrip({ handle }: { handle: LoadedStage04 }) {
 }
 
 function taskOf(view: Stage04View, { scope, screenIds }: NonNullable<Stage04View['working']>): string {
-  const { one, many } = unitOf(view)
+  const { unit, units } = unitOf(view)
   switch (scope) {
     case 'import':
       return `importing the design from ${designToolOf(view)}`
     case 'screens':
-      return `redesigning ${counted(screenIds.length, one, many)} in Pen.dev`
+      return `redesigning ${counted(screenIds.length, unit, units)} in Pen.dev`
     case 'add':
-      return `adding a ${one} in Pen.dev`
+      return `adding a ${unit} in Pen.dev`
     case 'gaps':
       return 'designing the missing flows in Pen.dev'
     case 'all':

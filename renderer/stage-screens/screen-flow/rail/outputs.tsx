@@ -40,7 +40,7 @@ export function Outputs({ handle: { state, open }, onOpenDocument }: OutputsProp
         <OutputRow
           icon={FileText}
           name="DESIGN.md"
-          sub={`tokens, components, ${unitOf(state).one} inventory`}
+          sub={`tokens, components, ${unitOf(state).unit} inventory`}
           aside={<Version of={artifacts['DESIGN.md']} />}
           onOpen={designMd ? onOpenDocument : undefined}
         />
@@ -62,9 +62,9 @@ const Version = ({ of: artifact }: { of?: Artifact }) =>
   artifact?.currentVersion ? <span className={styles.version}>v{artifact.currentVersion}</span> : null
 
 function countsOf(view: Stage04View): string {
-  const { one, many } = unitOf(view)
+  const { unit, units } = unitOf(view)
   return [
-    counted(view.screens.length, one, many),
+    counted(view.screens.length, unit, units),
     counted(view.flows.length, 'flow'),
     view.components.length > 0 && counted(view.components.length, 'component'),
   ]

@@ -83,12 +83,12 @@ function FirstDesign({ handle, onGenerate }: Pick<BeginningProps, 'handle' | 'on
             {isPage
               ? `${product} designs the landing page in Pen.dev from the SPEC${inputs && ` and ${inputs}`}: the tokens and components first, then one frame per section, top to bottom — the hero with the call to action first. It writes DESIGN.md.`
               : `${product} designs every screen in Pen.dev${inputs && ` from ${inputs}`}: the tokens and components first, then a screen for each feature in scope and the flows between them. It writes DESIGN.md, and Plovin checks that every feature has a screen.`}
-            <Small>
+            <SmallPrint>
               design.pen lives in{' '}
               <code>{checkout ? `${checkout}/.vask/design` : `a clone of ${repository}`}</code>
-            </Small>
+            </SmallPrint>
             {pen.installed && !pen.running && !failedTool && (
-              <Small>Pen.dev opens when the run starts.</Small>
+              <SmallPrint>Pen.dev opens when the run starts.</SmallPrint>
             )}
           </>
         }
@@ -121,4 +121,4 @@ function FirstDesign({ handle, onGenerate }: Pick<BeginningProps, 'handle' | 'on
   )
 }
 
-const Small = ({ children }: { children: ReactNode }) => <span className={styles.small}>{children}</span>
+const SmallPrint = ({ children }: { children: ReactNode }) => <span className={styles.small}>{children}</span>
