@@ -1,4 +1,4 @@
-/** What can be done with stage 09 as a whole, in the top bar. */
+/** The buttons in the top bar of stage 09, for what can be done with the stage as a whole. */
 import { Download, RefreshCw, Rocket, Sparkles, Square } from 'lucide-react'
 import { useNavigate } from 'react-router'
 import { pad2 } from '../../ui/format'
@@ -14,13 +14,12 @@ interface Actions09Props {
 }
 
 export function Actions09({ handle, onSettings }: Actions09Props) {
-  const { next } = useNeighbours()
-  const navigate = useNavigate()
   const { phase, report } = handle.state
   if (phase === 'locked') return null
+
   const settings = <TestSettingsButton onClick={onSettings} />
   if (phase === 'no_target') return settings
-  // What runs the validation for the first time stands in the middle of the page.
+  // The button for the first run stands in the middle of the page.
   if (hasNothingToShow(handle.state)) {
     return (
       <>
@@ -29,6 +28,7 @@ export function Actions09({ handle, onSettings }: Actions09Props) {
       </>
     )
   }
+
   return (
     <>
       {settings}
@@ -40,39 +40,48 @@ export function Actions09({ handle, onSettings }: Actions09Props) {
       >
         Download report
       </Button>
-      {phase !== 'approved' ? (
-        <>
-          <StageActionsGuard badge>
-            <Control handle={handle} />
-          </StageActionsGuard>
-          <Approve handle={handle} />
-        </>
+      {phase === 'approved' ? (
+        <ActionsAfterApproval handle={handle} />
       ) : (
         <>
-          {canStart09(handle.state) && (
-            <StageActionsGuard>
-              <Rerun handle={handle} />
-            </StageActionsGuard>
-          )}
-          {next && (
-            <Button
-              variant={leadingAction(handle.state) === 'next' ? 'primary' : 'secondary'}
-              icon={Rocket}
-              title={`${pad2(next.number)} · ${next.name}`}
-              onClick={() => navigate(`/pipeline/stage/${next.number}`)}
-            >
-              Go to stage {pad2(next.number)}
-            </Button>
-          )}
+          <StageActionsGuard badge>
+            <RunActions handle={handle} />
+          </StageActionsGuard>
+          <Approve handle={handle} />
         </>
       )}
     </>
   )
 }
 
-function Control({ handle }: { handle: LoadedStage09 }) {
+function ActionsAfterApproval({ handle }: { handle: LoadedStage09 }) {
+  const { next } = useNeighbours()
+  const navigate = useNavigate()
+  return (
+    <>
+      {canStart09(handle.state) && (
+        <StageActionsGuard>
+          <Rerun handle={handle} />
+        </StageActionsGuard>
+      )}
+      {next && (
+        <Button
+          variant={leadingAction(handle.state) === 'next' ? 'primary' : 'secondary'}
+          icon={Rocket}
+          title={`${pad2(next.number)} · ${next.name}`}
+          onClick={() => navigate(`/pipeline/stage/${next.number}`)}
+        >
+          Go to stage {pad2(next.number)}
+        </Button>
+      )}
+    </>
+  )
+}
+
+/** Cancels the run, or begins another one. */
+function RunActions({ handle }: { handle: LoadedStage09 }) {
   const { phase, elsewhere, scenarios, agent, featuresDoc } = handle.state
-  // The notice of the other computer has the way on.
+  // While another computer runs the validation, the page has a notice with the button that takes over.
   if (elsewhere) return null
   if (phase === 'running') {
     return (

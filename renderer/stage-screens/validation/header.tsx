@@ -1,4 +1,4 @@
-/** The head of stage 09: which run this is and where it looks, its four figures, and what the approval waits for. */
+/** The head of stage 09: the run and its target, four figures on its results, and what the approval waits for. */
 import {
   BadgeCheck,
   CircleCheck,
@@ -25,28 +25,30 @@ import { hasNothingToShow, ignoredCount, wasCanceled } from './words'
 
 export function Header09({ state }: { state: Stage09View }) {
   const { agent, target, planFrom, run } = state
-  const shown = run !== null && !hasNothingToShow(state)
+  const hasResults = !hasNothingToShow(state)
+  const isRunShown = run !== null && hasResults
   return (
     <StageHead
-      view={{ ...state, run: shown ? run : null, costUsd: 0 }}
+      view={{ ...state, run: isRunShown ? run : null, costUsd: 0 }}
       words={{ stopped: 'Canceled' }}
       badge={isBeingFixed(state) && <Badge variant="running" label="Being fixed" />}
       namesBranch
       facts={() => [
         { icon: Sparkles, label: `Playwright + ${agent.name}` },
         target.host !== null && { icon: Globe, label: `Target: ${target.host}` },
-        shown && planFrom !== null && { icon: Repeat, label: `Plan from run #${planFrom}` },
-        shown && timeOf(state),
+        isRunShown && planFrom !== null && { icon: Repeat, label: `Plan from run #${planFrom}` },
+        isRunShown && timeOf(state),
       ]}
       gate={({ next, canApprove, agentName }) =>
         fixingGate(state, agentName) ?? gateOf(state, next, canApprove)
       }
     >
-      {!hasNothingToShow(state) && <Figures state={state} />}
+      {hasResults && <Figures state={state} />}
     </StageHead>
   )
 }
 
+/** How long the run has been going on, or when it finished. Null: it hasn't begun. */
 function timeOf({ phase, run }: Stage09View): HeaderItem | null {
   if (phase === 'running' && !run?.finishedAt) {
     if (!run?.startedAt) return null
@@ -67,29 +69,12 @@ function timeOf({ phase, run }: Stage09View): HeaderItem | null {
   return { icon: Clock, label }
 }
 
-/** What the approval waits for, or has led to. */
+/** What the stage waits for: an approval, a run, or an earlier stage. `canApprove` is whether the user may approve it. */
 export function gateOf(state: Stage09View, next: Stage | null, canApprove: boolean): GateCardProps {
-  const { phase, featuresDoc, target, working, upstream, elsewhere } = state
-  const unlocks = next ? `Approving unlocks stage ${pad2(next.number)}.` : 'Approving completes the pipeline.'
-  const ignored = ignoredCount(state)
+  const { phase, target, working, upstream, elsewhere } = state
   switch (phase) {
     case 'ready':
-      if (!canApprove) {
-        return {
-          icon: ShieldCheck,
-          tone: 'accent',
-          title: 'Waiting for a builder’s approval',
-          description: `Validation-report.md is ready. A product builder or an admin approves it; comment on the report to weigh in. ${unlocks}`,
-        }
-      }
-      return {
-        icon: CircleCheck,
-        tone: 'success',
-        title: 'Ready for your approval',
-        description: ignored
-          ? `Every ${featuresDoc} requirement is verified or ignored (${ignored}): the approval keeps each note. ${unlocks}`
-          : `Validation-report.md confirms every ${featuresDoc} requirement against the test environment. ${unlocks}`,
-      }
+      return approvalGate(state, next, canApprove)
     case 'review':
       return {
         icon: OctagonAlert,
@@ -143,6 +128,7 @@ export function gateOf(state: Stage09View, next: Stage | null, canApprove: boole
         description: 'Deploy to test first: the scenarios run against its URL.',
       }
     default:
+      // The stage hasn't been started, or its run was canceled.
       if (wasCanceled(state)) {
         return {
           icon: Pause,
@@ -155,10 +141,38 @@ export function gateOf(state: Stage09View, next: Stage | null, canApprove: boole
         icon: ShieldCheck,
         tone: 'accent',
         title: 'Ready to validate',
-        description: `The scenarios run against ${target.host ?? 'the test environment'}. ${unlocks}`,
+        description: `The scenarios run against ${target.host ?? 'the test environment'}. ${unlocksSentence(next)}`,
       }
   }
 }
+
+/** The run has found nothing that holds up the approval. */
+function approvalGate(state: Stage09View, next: Stage | null, canApprove: boolean): GateCardProps {
+  const unlocks = unlocksSentence(next)
+  if (!canApprove) {
+    return {
+      icon: ShieldCheck,
+      tone: 'accent',
+      title: 'Waiting for a builder’s approval',
+      description: `Validation-report.md is ready. A product builder or an admin approves it; comment on the report to weigh in. ${unlocks}`,
+    }
+  }
+  const { featuresDoc } = state
+  const ignored = ignoredCount(state)
+  return {
+    icon: CircleCheck,
+    tone: 'success',
+    title: 'Ready for your approval',
+    description: ignored
+      ? `Every ${featuresDoc} requirement is verified or ignored (${ignored}): the approval keeps each note. ${unlocks}`
+      : `Validation-report.md confirms every ${featuresDoc} requirement against the test environment. ${unlocks}`,
+  }
+}
+
+const unlocksSentence = (next: Stage | null) =>
+  next ? `Approving unlocks stage ${pad2(next.number)}.` : 'Approving completes the pipeline.'
+
+// ── Figures ──────────────────────────────────────────────────────────────────────────────────────────────────────
 
 type Figure = [
   value: number | string,
@@ -167,11 +181,13 @@ type Figure = [
 ]
 
 export function figuresOf({ counts, scenarios, requirements }: Stage09View): Figure[] {
-  const failures = scenarios.filter(({ ignored }) => ignored).length
-  const waived = requirements.filter(({ ignored }) => ignored).length
-  const verified = requirements.filter(each => each.verified).length
-  const ignoring = (label: string, count: number) => (count ? `${label} · ${count} ignored` : label)
+  const ignoredFailures = scenarios.filter(({ ignored }) => ignored).length
+  const ignoredRequirements = requirements.filter(({ ignored }) => ignored).length
+  const verified = requirements.filter(requirement => requirement.verified).length
   const total = requirements.length
+  const areAllSettled = verified + ignoredRequirements === total
+  const requirementsTone = areAllSettled ? 'accent' : 'danger'
+  const withIgnored = (label: string, count: number) => (count ? `${label} · ${count} ignored` : label)
   return [
     [
       counts.passed,
@@ -179,11 +195,15 @@ export function figuresOf({ counts, scenarios, requirements }: Stage09View): Fig
       counts.passed ? 'success' : null,
     ],
     [counts.flaky, 'flaky · passed on retry', counts.flaky ? 'warning' : null],
-    [counts.failed, ignoring('failed', failures), counts.failed > failures ? 'danger' : null],
+    [
+      counts.failed,
+      withIgnored('failed', ignoredFailures),
+      counts.failed > ignoredFailures ? 'danger' : null,
+    ],
     [
       total ? `${verified}/${total}` : '—',
-      ignoring('requirements verified', waived),
-      total ? (verified + waived === total ? 'accent' : 'danger') : null,
+      withIgnored('requirements verified', ignoredRequirements),
+      total ? requirementsTone : null,
     ],
   ]
 }

@@ -1,4 +1,4 @@
-/** What has to be said over the panes of stage 09. */
+/** The notices over the panes of stage 09: what went wrong, what is outdated, and whether a test account is missing. */
 import { KeyRound } from 'lucide-react'
 import { counted } from '../../ui/format'
 import { Button, InlineAlert } from '../../ui/kit'
@@ -14,12 +14,14 @@ interface Notices09Props {
 
 export function Notices09({ handle, onAccount }: Notices09Props) {
   const { phase, run, working, error, gitError, outdated } = handle.state
+  // The head of the stage says already that the run was interrupted.
+  const isToldInHead = phase === 'interrupted' && error === run?.error?.message
   return (
     <>
-      {/* The head tells that it was interrupted, or didn’t finish, and the bar above runs it again. */}
-      {error !== null && !working && !(phase === 'interrupted' && error === run?.error?.message) && (
+      {error !== null && !working && !isToldInHead && (
         <InlineAlert
           tone="danger"
+          // After a failed run, the head of the stage has this title.
           title={phase === 'failed' ? undefined : 'The validation didn’t finish'}
           actions={<WayOn way={handle.state.way} />}
         >
@@ -27,7 +29,7 @@ export function Notices09({ handle, onAccount }: Notices09Props) {
         </InlineAlert>
       )}
       {gitError !== null && <InlineAlert tone="warning">{gitError}</InlineAlert>}
-      {/* Until the approval, the gate says it. */}
+      {/* Before the approval, the head of the stage gives this as a reason why it can't be approved. */}
       {phase === 'approved' && isOutdated(handle.state) && (
         <InlineAlert tone="warning" title="The approval is for another version">
           {outdated
@@ -41,15 +43,18 @@ export function Notices09({ handle, onAccount }: Notices09Props) {
   )
 }
 
+/** Asks for a test account, or for another one when signing in has failed. */
 function AccountAlert({ handle, onAccount }: Notices09Props) {
   const { testAccount, target } = handle.state
   const { username, needed, error } = testAccount
   const host = target.host ?? 'the test environment'
-  const scenarios = `${counted(needed, 'scenario')} ${needed === 1 ? 'needs' : 'need'}`
+  const scenariosNeed = `${counted(needed, 'scenario')} ${needed === 1 ? 'needs' : 'need'}`
   return (
     <InlineAlert
       tone={error === null ? 'warning' : 'danger'}
-      title={error === null ? `${scenarios} a signed-in user` : `Couldn’t sign in to ${host} as ${username}`}
+      title={
+        error === null ? `${scenariosNeed} a signed-in user` : `Couldn’t sign in to ${host} as ${username}`
+      }
       actions={
         <StageActionsGuard>
           <Button

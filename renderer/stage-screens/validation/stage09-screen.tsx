@@ -1,5 +1,6 @@
-/** Stage 09: a browser tries on the test address what the features document promises, until the result can be approved. */
+/** Stage 09: a browser tries out the deployed product, to validate each requirement of the features document. */
 import { useState } from 'react'
+import type { Stage09View } from '../../../main/stages/validation/records'
 import type { ChangeRequest } from '../../library/comments'
 import { useStageAccess } from '../../ui/session'
 import {
@@ -31,9 +32,10 @@ export function Stage09Screen({ projectId }: { projectId: string }) {
 function Loaded({ handle }: { handle: LoadedStage09 }) {
   const { state } = handle
   const { canRun } = useStageAccess()
+  /** An object stands for the dialog that ignores this scenario or requirement. */
   const [dialog, setDialog] = useState<'settings' | 'account' | Ignorable | null>(null)
-  const close = () => setDialog(null)
-  const askAccount = () => setDialog('account')
+  const closeDialog = () => setDialog(null)
+  const openAccountDialog = () => setDialog('account')
   return (
     <>
       <StagePage
@@ -42,7 +44,7 @@ function Loaded({ handle }: { handle: LoadedStage09 }) {
         actions={<Actions09 handle={handle} onSettings={() => setDialog('settings')} />}
         head={<Header09 state={state} />}
         goOn={handle.start}
-        notices={<Notices09 handle={handle} onAccount={askAccount} />}
+        notices={<Notices09 handle={handle} onAccount={openAccountDialog} />}
       >
         {hasNothingToShow(state) ? (
           <Middle>
@@ -59,7 +61,7 @@ function Loaded({ handle }: { handle: LoadedStage09 }) {
             />
             <Rail
               handle={handle}
-              onAccount={askAccount}
+              onAccount={openAccountDialog}
               onIgnore={({ id, text, note }) =>
                 setDialog({ kind: 'requirement', id, title: text, detail: note })
               }
@@ -72,32 +74,32 @@ function Loaded({ handle }: { handle: LoadedStage09 }) {
           projectId={state.projectId}
           onRunOnce={canRun && canStart09(state) ? testing => handle.startWith({ testing }) : undefined}
           onSaved={() => void handle.reload()}
-          onClose={close}
+          onClose={closeDialog}
         />
       )}
-      {dialog === 'account' && <AccountDialog handle={handle} onClose={close} />}
+      {dialog === 'account' && <AccountDialog handle={handle} onClose={closeDialog} />}
       {dialog && typeof dialog === 'object' && (
-        <IgnoreDialog handle={handle} target={dialog} onClose={close} />
+        <IgnoreDialog handle={handle} target={dialog} onClose={closeDialog} />
       )}
     </>
   )
 }
 
-/** A comment on the report has the validation run again. */
+/** Lets people who comment on the report have the validation run again. Null: there is no report yet. */
 function changeRequestOf(handle: LoadedStage09): ChangeRequest | null {
   const { projectId, stage, run, report, phase } = handle.state
-  return (
-    report && {
-      projectId,
-      stageNumber: stage.number,
-      afterRun: run?.number ?? null,
-      send: handle.start,
-      unavailable:
-        phase === 'running'
-          ? 'The validation is running.'
-          : phase === 'approved'
-            ? 'The validation is approved.'
-            : null,
-    }
-  )
+  if (!report) return null
+  return {
+    projectId,
+    stageNumber: stage.number,
+    afterRun: run?.number ?? null,
+    send: handle.start,
+    unavailable: whyNoRerun(phase),
+  }
+}
+
+function whyNoRerun(phase: Stage09View['phase']): string | null {
+  if (phase === 'running') return 'The validation is running.'
+  if (phase === 'approved') return 'The validation is approved.'
+  return null
 }

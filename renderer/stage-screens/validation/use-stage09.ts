@@ -1,4 +1,4 @@
-/** Stage 09 as its screen sees it, and everything that can be asked of it. */
+/** What the screen of stage 09 shows, and everything that it can ask of the stage. */
 import type { ValidationOptions, WaiverTarget } from '../../../main/core/bridge/validation'
 import type { TestAccount } from '../../../main/stages/validation/records'
 import { ask } from '../../ui/data'
@@ -13,32 +13,34 @@ export function useStage09(projectId: string) {
   })
   return {
     ...handle,
-    /** A new run, with the last plan while that still fits. */
+    /** Begins a new run. It uses the last plan of scenarios as long as the features document hasn't changed. */
     start: () => act(() => bridge().start(projectId)),
-    /** The same, with settings for this run only. The refusal, or null. */
+    /** Begins a run with settings that count for this run only. Answers why it was refused, or null. */
     startWith: (options: ValidationOptions) =>
       submit(() => ask(() => bridge().start(projectId, options), 'Couldn’t start the run.')),
-    /** A new run with a new plan. */
+    /** Begins a new run for which the agent plans the scenarios anew. */
     replan: () => act(() => bridge().start(projectId, { replan: true })),
     cancel: () => act(() => bridge().cancel(projectId)),
-    /** What the mark stands for. */
+    /** `mark` stands for what the user was shown. The approval is refused when there is something newer. */
     approve: (mark: string) => act(() => bridge().approve(projectId, null, mark)),
-    /** The picture’s address; null when it isn’t here. */
+    /** Answers the address of the scenario's screenshot, or null when this computer doesn't have it. */
     screenshot: (scenario: string) => bridge().screenshot(projectId, scenario),
-    /** Saves the report where the user says. */
+    /** Saves the report to a file that the user picks. */
     async downloadReport() {
       const answer = await ask(() => bridge().downloadReport(projectId), 'Couldn’t save the report.')
       if (!answer.ok) showRefusal(answer.error)
     },
-    /** Shows what the run has written in the system’s file manager. */
-    reveal: (what: 'report' | 'screenshots' | 'traces') => void ask(() => bridge().reveal(projectId, what)),
-    /** The agent mends what fails. */
+    /** Shows an output of the run in the system’s file manager. */
+    reveal: (output: 'report' | 'screenshots' | 'traces') =>
+      void ask(() => bridge().reveal(projectId, output)),
+    /** Has the agent fix what fails. */
     fix: () => act(() => bridge().fix(projectId)),
-    /** What the agent has asked, for it to go on. The refusal, or null. */
+    /** Answers the question that the agent has stopped on, and so has it go on. Answers why that was refused, or null. */
     answerFix: (answer: string) =>
       submit(() => ask(() => bridge().fix(projectId, answer), 'Couldn’t send the answer.')),
     setAutoFix: (enabled: boolean) => act(() => bridge().setAutoFix(projectId, enabled)),
     stopAutoFix: () => act(() => bridge().stopAutoFix(projectId)),
+    /** Takes a failed scenario or requirement out of what holds up the approval. The approval keeps the note. */
     ignore: (target: WaiverTarget, note: string) => submit(() => bridge().ignore(projectId, target, note)),
     stopIgnoring: (target: WaiverTarget) => act(() => bridge().ignore(projectId, target, null)),
     saveTestAccount: (account: TestAccount) => submit(() => bridge().setTestAccount(projectId, account)),

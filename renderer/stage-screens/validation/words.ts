@@ -1,21 +1,22 @@
-/** How a validation stands: what is still open, and which one thing leads on. */
+/** What the screen of the validation decides by: which failures are still open, whether a run may start, and what the user does next. */
 import type { Stage09View } from '../../../main/stages/validation/records'
 import type { SignState } from '../../ui/kit'
 
 export type ScenarioView = Stage09View['scenarios'][number]
 export type RequirementView = Stage09View['requirements'][number]
 
-/** Failed, and nobody has said that it doesn’t matter. */
+/** The scenario has failed, and nobody has chosen to ignore that. */
 export const isOpenFailure = ({ status, ignored }: Pick<ScenarioView, 'status' | 'ignored'>) =>
   status === 'failed' && !ignored
+/** No scenario proves the requirement, and nobody has chosen to ignore that. */
 export const isOpenRequirement = ({ verified, ignored }: Pick<RequirementView, 'verified' | 'ignored'>) =>
   !verified && !ignored
 
-/** There is something that an agent could mend. */
+/** There are failures that an agent could fix. */
 export const hasProblems = ({ phase, scenarios, requirements }: Stage09View) =>
   phase === 'review' && (scenarios.some(isOpenFailure) || requirements.some(isOpenRequirement))
 
-/** What was validated isn’t what there is by now. */
+/** The last run validated something else than what is deployed, or planned, by now. */
 export const isOutdated = ({ outdated, stage }: Pick<Stage09View, 'outdated' | 'stage'>) =>
   outdated !== null || stage.stale
 
@@ -27,20 +28,32 @@ export function canStart09(state: Stage09View): boolean {
   return ['not_started', 'review', 'ready', 'failed', 'interrupted'].includes(phase)
 }
 
-/** Some scenarios need somebody who is signed in, and nobody could be. */
+/** Some scenarios need a signed-in user, but there is no test account, or signing in with it has failed. */
 export const needsAccount = ({ phase, testAccount: { username, needed, error } }: Stage09View) =>
   needed > 0 && phase !== 'running' && phase !== 'approved' && (username === null || error !== null)
 
-/** There is nothing to show but what a run will do. */
+/** There are no results to show, so the screen tells what a run will do. */
 export const hasNothingToShow = ({ phase, scenarios }: Pick<Stage09View, 'phase' | 'scenarios'>) =>
   phase === 'locked' || phase === 'no_target' || (phase === 'not_started' && scenarios.length === 0)
 
-/** The one thing that leads on, wherever its button stands; null: nobody has to do anything here. */
+/**
+ * The action whose button is the primary one, wherever on the screen it stands:
+ *
+ * - "run": run the validation again
+ * - "account": add a test account, or change it
+ * - "answer": answer the question that the agent has stopped on
+ * - "fix": have the agent fix what fails
+ * - "approve": approve the result
+ * - "next": go to the next stage
+ *
+ * Null: nobody has to do anything here.
+ */
 export function leadingAction(
   state: Stage09View,
 ): 'run' | 'account' | 'answer' | 'fix' | 'approve' | 'next' | null {
   const { phase, autoFix, elsewhere } = state
-  if (autoFix.active || elsewhere || phase === 'running' || hasNothingToShow(state)) return null
+  const isUnderWay = autoFix.active !== null || Boolean(elsewhere) || phase === 'running'
+  if (isUnderWay || hasNothingToShow(state)) return null
   if (phase === 'approved') return isOutdated(state) ? 'run' : 'next'
   if (phase === 'ready') return 'approve'
   if (isOutdated(state)) return 'run'
@@ -49,17 +62,18 @@ export function leadingAction(
   return autoFix.question ? 'answer' : 'fix'
 }
 
-/** Somebody has stopped it, and what it had found by then still stands there. */
+/** The last run was canceled. The scenarios that it had got to are still shown. */
 export const wasCanceled = ({ phase, run, scenarios }: Pick<Stage09View, 'phase' | 'run' | 'scenarios'>) =>
   phase === 'not_started' && run?.status === 'canceled' && scenarios.length > 0
 
-/** What the approval keeps a note of: a requirement that only follows from its scenarios has none of its own. */
+/** How many notes the approval keeps. A requirement that is ignored only because its scenarios are has no note of its own. */
 export const ignoredCount = ({ scenarios, requirements }: Pick<Stage09View, 'scenarios' | 'requirements'>) =>
   scenarios.filter(({ ignored }) => ignored).length +
   requirements.filter(({ ignored }) => ignored && !ignored.derived).length
 
 // ── Scenarios ────────────────────────────────────────────────────────────────────────────────────────────────────
 
+/** The order counts: scenarios that need a look come first. */
 export const SIGN_OF_STATUS: Record<ScenarioView['status'], SignState> = {
   failed: 'failed',
   flaky: 'retried',
@@ -67,10 +81,9 @@ export const SIGN_OF_STATUS: Record<ScenarioView['status'], SignState> = {
   queued: 'queued',
   passed: 'passed',
 }
-/** What needs a look comes first. */
 const ORDER = Object.keys(SIGN_OF_STATUS)
 
-/** In the features’ own order; within each, what needs a look comes first. */
+/** The scenarios of each feature. Features keep their order, and within each, the scenarios that need a look come first. */
 export function byFeature(
   scenarios: readonly ScenarioView[],
 ): [feature: string, scenarios: ScenarioView[]][] {
@@ -79,11 +92,14 @@ export function byFeature(
     groups.set(scenario.feature, [...(groups.get(scenario.feature) ?? []), scenario])
   }
   const rank = ({ status }: ScenarioView) => ORDER.indexOf(status)
-  return [...groups].map(([feature, own]) => [
+  return [...groups].map(([feature, group]) => [
     feature,
-    own.toSorted((a, b) => rank(a) - rank(b) || a.key.localeCompare(b.key)),
+    group.toSorted((a, b) => rank(a) - rank(b) || a.key.localeCompare(b.key)),
   ])
 }
 
-const hasEnded = ({ status }: ScenarioView) => status !== 'queued' && status !== 'running'
-export const hasPicture = (scenario: ScenarioView) => scenario.screenshot !== null && hasEnded(scenario)
+/** Whether there is a screenshot of the scenario. While it waits or runs, the one that it names isn’t there yet. */
+export function hasPicture({ status, screenshot }: ScenarioView): boolean {
+  const hasEnded = status !== 'queued' && status !== 'running'
+  return hasEnded && screenshot !== null
+}

@@ -1,4 +1,4 @@
-/** Asks for the account that scenarios sign in with. What is typed is kept nowhere here, and the validation runs again with it. */
+/** Asks for the test account that scenarios sign in with. Once it is saved, the validation runs again. */
 import { useState } from 'react'
 import { useKeepsSecrets } from '../../../ui/data'
 import { OS } from '../../../ui/format'
@@ -16,19 +16,21 @@ export function AccountDialog({ handle, onClose }: AccountDialogProps) {
   const { target, testAccount } = handle.state
   const [username, setUsername] = useState(testAccount.username ?? '')
   const [password, setPassword] = useState('')
-  const keeps = useKeepsSecrets()
+  const canKeepSecrets = useKeepsSecrets()
+
   async function save() {
     const refusal = await handle.saveTestAccount({ username: username.trim(), password })
     if (!refusal) void handle.start()
     return refusal
   }
+
   return (
     <ActionDialog
       title="Test account for the validation"
       subtitle={`Plovin signs in with it on ${target.host ?? 'the test environment'} before the signed-in scenarios. Use an account made for testing, without two-step verification.`}
       width={520}
       labels={['Save and re-run', 'Saving…']}
-      disabled={!username.trim() || !password || !keeps}
+      disabled={!username.trim() || !password || !canKeepSecrets}
       unsaved={password !== ''}
       run={save}
       onClose={onClose}

@@ -1,4 +1,4 @@
-/** Answers the question that the agent has stopped on. What is typed stays until it is sent. */
+/** Asks the user the question that the agent has stopped on. A draft of the answer is kept until it is sent. */
 import { Reply } from 'lucide-react'
 import type { KeyboardEvent } from 'react'
 import { LONGEST } from '../../../../common/limits'
@@ -20,12 +20,14 @@ interface AnswerDialogProps {
 export function AnswerDialog({ handle, question, onClose }: AnswerDialogProps) {
   const { product } = useStageAgent()
   const [answer, setAnswer] = useDraft(`answer09:${handle.state.projectId}`, '')
-  const said = answer.trim()
+  const trimmedAnswer = answer.trim()
+
   async function send() {
-    const refusal = await handle.answerFix(said)
+    const refusal = await handle.answerFix(trimmedAnswer)
     if (!refusal) setAnswer('')
     return refusal
   }
+
   return (
     <ActionDialog
       title={question.title}
@@ -35,7 +37,7 @@ export function AnswerDialog({ handle, question, onClose }: AnswerDialogProps) {
       icon={Reply}
       cancelLabel="Later"
       footerNote={`${product} goes on fixing with your answer, deploys to test and re-runs the validation.`}
-      disabled={!said}
+      disabled={!trimmedAnswer}
       needsServices
       run={send}
       onClose={onClose}
@@ -67,6 +69,7 @@ export function AnswerDialog({ handle, question, onClose }: AnswerDialogProps) {
   )
 }
 
+/** Ctrl or ⌘ with Enter sends the answer. Enter alone begins a new line. */
 function sendOnEnter(event: KeyboardEvent<HTMLTextAreaElement>) {
   if (event.key !== 'Enter' || !(event.ctrlKey || event.metaKey)) return
   event.preventDefault()

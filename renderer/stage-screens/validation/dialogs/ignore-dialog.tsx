@@ -1,4 +1,4 @@
-/** Asks why a failure doesn’t matter. The approval keeps the note. */
+/** Asks why a failed scenario or requirement can be ignored. The approval keeps the note. */
 import { LONGEST } from '../../../../common/limits'
 import type { WaiverTarget } from '../../../../main/core/bridge/validation'
 import { useDraft } from '../../../ui/data'
@@ -7,11 +7,12 @@ import { ActionDialog } from '../../common'
 import type { LoadedStage09 } from '../use-stage09'
 import styles from './dialogs.module.css'
 
-const EXAMPLE: Record<WaiverTarget['kind'], string> = {
+const EXAMPLE_NOTES: Record<WaiverTarget['kind'], string> = {
   scenario: 'The test account has no book being imported.',
   requirement: 'No step can show the lock screen media controls.',
 }
 
+/** What is to be ignored. */
 export interface Ignorable extends WaiverTarget {
   title: string
   /** Why it has failed. */
@@ -26,19 +27,21 @@ interface IgnoreDialogProps {
 
 export function IgnoreDialog({ handle, target: { kind, id, title, detail }, onClose }: IgnoreDialogProps) {
   const [note, setNote] = useDraft(`ignore:${handle.state.projectId}:${id}`, '')
-  const said = note.trim()
+  const trimmedNote = note.trim()
+
   async function ignore() {
-    const refusal = await handle.ignore({ kind, id }, said)
+    const refusal = await handle.ignore({ kind, id }, trimmedNote)
     if (!refusal) setNote('')
     return refusal
   }
+
   return (
     <ActionDialog
       title={`Ignore ${id}?`}
       subtitle={`The ${kind} stops holding the approval. Say why: the approval keeps the note, and the team sees it.`}
       width={520}
       labels={[`Ignore ${kind}`, 'Saving…']}
-      disabled={!said}
+      disabled={!trimmedNote}
       run={ignore}
       onClose={onClose}
     >
@@ -51,7 +54,7 @@ export function IgnoreDialog({ handle, target: { kind, id, title, detail }, onCl
           autoFocus
           rows={3}
           maxLength={LONGEST.dismissal}
-          placeholder={EXAMPLE[kind]}
+          placeholder={EXAMPLE_NOTES[kind]}
           value={note}
           onChange={event => setNote(event.target.value)}
         />

@@ -1,4 +1,4 @@
-/** Beside the results: which requirements they prove, what the agent says of them, the test account, and the run’s files. */
+/** The column beside the scenarios: the requirement check, the agent’s summary, the test account, and the run’s files. */
 import { FileText, Folder, Maximize2 } from 'lucide-react'
 import { useState } from 'react'
 import type { Stage09View } from '../../../../main/stages/validation/records'
@@ -12,6 +12,7 @@ import { Requirements } from './requirements'
 
 interface RailProps {
   handle: LoadedStage09
+  /** Opens the dialog for the test account. */
   onAccount: () => void
   onIgnore: (requirement: RequirementView) => void
 }
@@ -38,10 +39,10 @@ export function Rail({ handle, onAccount, onIgnore }: RailProps) {
 
 function Summary({ handle }: { handle: LoadedStage09 }) {
   const { summary, agent, run, counts, requirements } = handle.state
-  const [whole, setWhole] = useState(false)
+  const [isWholeOpen, setWholeOpen] = useState(false)
   if (!summary) return null
   const title = `${agent.name}’s summary`
-  const verified = requirements.filter(each => each.verified).length
+  const verified = requirements.filter(requirement => requirement.verified).length
   return (
     <PaneSection
       title={title}
@@ -52,17 +53,17 @@ function Summary({ handle }: { handle: LoadedStage09 }) {
           icon={Maximize2}
           aria-label={`Read ${title}`}
           title="Read the whole summary"
-          onClick={() => setWhole(true)}
+          onClick={() => setWholeOpen(true)}
         />
       }
     >
       <p className={styles.summary}>{summary}</p>
-      {whole && (
+      {isWholeOpen && (
         <Dialog
           title={title}
           subtitle={`Run #${run?.number ?? '—'} · ${counts.passed}/${counts.total} scenarios passed · ${verified}/${requirements.length} requirements verified`}
           size="lg"
-          onClose={() => setWhole(false)}
+          onClose={() => setWholeOpen(false)}
         >
           <p className={styles.whole}>{summary}</p>
         </Dialog>
@@ -75,8 +76,8 @@ function TestAccount({ handle, onAccount }: Pick<RailProps, 'handle' | 'onAccoun
   const { testAccount, phase, autoFix } = handle.state
   const { username, needed } = testAccount
   if (username === null && needed === 0) return null
-  const disabled = handle.isUnavailable || phase === 'running' || autoFix.active !== null
-  const use = needed
+  const isDisabled = handle.isUnavailable || phase === 'running' || autoFix.active !== null
+  const usage = needed
     ? `${needed} ${needed === 1 ? 'scenario signs' : 'scenarios sign'} in with it.`
     : 'This plan has no signed-in scenarios.'
   return (
@@ -84,11 +85,11 @@ function TestAccount({ handle, onAccount }: Pick<RailProps, 'handle' | 'onAccoun
       title="Test account"
       aside={
         <StageActionsGuard>
-          <Button size="sm" variant="ghost" disabled={disabled} onClick={onAccount}>
+          <Button size="sm" variant="ghost" disabled={isDisabled} onClick={onAccount}>
             {username === null ? 'Add' : 'Change'}
           </Button>
           {username !== null && (
-            <Button size="sm" variant="ghost" disabled={disabled} onClick={handle.forgetTestAccount}>
+            <Button size="sm" variant="ghost" disabled={isDisabled} onClick={handle.forgetTestAccount}>
               Remove
             </Button>
           )}
@@ -97,7 +98,7 @@ function TestAccount({ handle, onAccount }: Pick<RailProps, 'handle' | 'onAccoun
     >
       <p className={styles.username}>{username ?? 'None yet'}</p>
       <p className={styles.caption}>
-        {use} Kept encrypted on {OS.thisDevice}.
+        {usage} Kept encrypted on {OS.thisDevice}.
       </p>
     </PaneSection>
   )
@@ -106,7 +107,7 @@ function TestAccount({ handle, onAccount }: Pick<RailProps, 'handle' | 'onAccoun
 function Outputs({ handle }: { handle: LoadedStage09 }) {
   const { report, counts, requirements, run, outputs, working } = handle.state
   const isOver = report !== null && !working
-  const took = run?.durationMs ? ` · ${formatElapsed(run.durationMs)}` : ''
+  const duration = run?.durationMs ? ` · ${formatElapsed(run.durationMs)}` : ''
   return (
     <PaneSection title="Outputs" flush>
       <div className={styles.outputs}>
@@ -115,7 +116,7 @@ function Outputs({ handle }: { handle: LoadedStage09 }) {
           name="Validation-report.md"
           sub={
             report
-              ? `${counted(counts.total, 'scenario')} · ${counted(requirements.length, 'requirement')}${took}`
+              ? `${counted(counts.total, 'scenario')} · ${counted(requirements.length, 'requirement')}${duration}`
               : 'Written when the run finishes'
           }
           onOpen={report ? () => handle.reveal('report') : undefined}
@@ -137,9 +138,14 @@ function Outputs({ handle }: { handle: LoadedStage09 }) {
   )
 }
 
-/** Only what was tried twice has left one, and nothing is tried that needs a user who couldn’t sign in. */
+/**
+ * How many traces there are, and of which scenarios. Playwright records one when it tries a scenario for the second time. Scenarios that
+ * failed because nobody could sign in aren't tried at all.
+ */
 export function tracesLine(traces: number, { flaky, failed }: Stage09View['counts']): string {
   if (!traces) return failed ? 'None: no scenario was tried twice' : 'None: no scenario failed'
-  const one = traces === 1
-  return `${traces} Playwright ${one ? 'trace' : 'traces'} (${flaky ? 'flaky' : 'failed'} ${one ? 'scenario' : 'scenarios'})`
+  const result = flaky ? 'flaky' : 'failed'
+  return traces === 1
+    ? `1 Playwright trace (${result} scenario)`
+    : `${traces} Playwright traces (${result} scenarios)`
 }

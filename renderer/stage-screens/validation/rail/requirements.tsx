@@ -1,4 +1,4 @@
-/** What the features document promises, and which scenarios prove it. What is still open stands first. */
+/** The requirements of the features document, and the scenarios that prove them. Those without proof stand first. */
 import { EyeOff, Undo2 } from 'lucide-react'
 import { useState } from 'react'
 import { Button, cx, Sign } from '../../../ui/kit'
@@ -7,7 +7,7 @@ import type { LoadedStage09 } from '../use-stage09'
 import { isOpenRequirement, type RequirementView } from '../words'
 import styles from './rail.module.css'
 
-/** The rest has to be asked for, so that what follows the list stays in reach. */
+/** So many verified requirements are listed at first. A button shows all, so a long list doesn't push away what is below it. */
 const MOST_VERIFIED = 12
 
 interface RequirementsProps {
@@ -17,7 +17,7 @@ interface RequirementsProps {
 
 export function Requirements({ handle, onIgnore }: RequirementsProps) {
   const { requirements, working, featuresDoc } = handle.state
-  const [all, setAll] = useState(false)
+  const [isAllShown, setAllShown] = useState(false)
   if (!requirements.length) {
     return (
       <p className={styles.none}>
@@ -27,15 +27,19 @@ export function Requirements({ handle, onIgnore }: RequirementsProps) {
       </p>
     )
   }
+
   const open = requirements.filter(isOpenRequirement)
-  const ignored = requirements.filter(each => each.ignored)
-  const verified = requirements.filter(each => each.verified)
-  const shown = all || verified.length <= MOST_VERIFIED + 1 ? verified : verified.slice(0, MOST_VERIFIED)
-  const settled = verified.length + ignored.length === requirements.length
+  const ignored = requirements.filter(requirement => requirement.ignored)
+  const verified = requirements.filter(requirement => requirement.verified)
+  const areAllSettled = verified.length + ignored.length === requirements.length
+
+  // A single one more is listed as well: the button would take as much room.
+  const isShort = verified.length <= MOST_VERIFIED + 1
+  const listedVerified = isAllShown || isShort ? verified : verified.slice(0, MOST_VERIFIED)
   return (
     <section aria-label="LLM requirement check" className={styles.requirements}>
       <p className={styles.counts}>
-        <span data-tone={settled ? undefined : 'danger'}>
+        <span data-tone={areAllSettled ? undefined : 'danger'}>
           {verified.length}/{requirements.length} verified
         </span>
         {ignored.length > 0 && ` · ${ignored.length} ignored`}
@@ -48,9 +52,9 @@ export function Requirements({ handle, onIgnore }: RequirementsProps) {
           ))}
         </ul>
       )}
-      {shown.length > 0 && (
+      {listedVerified.length > 0 && (
         <ul aria-label="Verified" className={styles.verified}>
-          {shown.map(({ id, text, evidence }) => (
+          {listedVerified.map(({ id, text, evidence }) => (
             <li key={id}>
               <Sign state="passed" label="verified" />
               <span className={styles.text}>{text}</span>
@@ -59,8 +63,8 @@ export function Requirements({ handle, onIgnore }: RequirementsProps) {
           ))}
         </ul>
       )}
-      {shown.length < verified.length && (
-        <Button variant="link" className={styles.more} onClick={() => setAll(true)}>
+      {listedVerified.length < verified.length && (
+        <Button variant="link" className={styles.more} onClick={() => setAllShown(true)}>
           Show all {verified.length} verified
         </Button>
       )}
@@ -72,12 +76,14 @@ interface UnprovenProps extends RequirementsProps {
   requirement: RequirementView
 }
 
+/** A requirement that no scenario proves. Until the approval, it can be ignored with a note. */
 function Unproven({ handle, requirement, onIgnore }: UnprovenProps) {
   const { canRun } = useStageAccess()
   const { id, text, evidence, note, ignored } = requirement
   const { phase, autoFix } = handle.state
+  // Where the requirement is ignored only because its scenarios are, there is nothing to take back here.
   const canIgnore = canRun && phase !== 'running' && phase !== 'approved' && !ignored?.derived
-  const disabled = handle.isUnavailable || autoFix.active !== null
+  const isDisabled = handle.isUnavailable || autoFix.active !== null
   return (
     <li className={cx(ignored && styles.ignored)}>
       <Sign
@@ -100,7 +106,7 @@ function Unproven({ handle, requirement, onIgnore }: UnprovenProps) {
             variant="ghost"
             icon={Undo2}
             aria-label={`Stop ignoring ${id}`}
-            disabled={disabled}
+            disabled={isDisabled}
             onClick={() => handle.stopIgnoring({ kind: 'requirement', id })}
           />
         ) : (
@@ -110,7 +116,7 @@ function Unproven({ handle, requirement, onIgnore }: UnprovenProps) {
             icon={EyeOff}
             aria-label={`Ignore ${id}`}
             title="Ignore: approve without this requirement verified, with a note"
-            disabled={disabled}
+            disabled={isDisabled}
             onClick={() => onIgnore(requirement)}
           />
         ))}
@@ -120,25 +126,27 @@ function Unproven({ handle, requirement, onIgnore }: UnprovenProps) {
 
 interface EvidenceProps {
   handle: LoadedStage09
+  /** The keys of the scenarios, as “S-04”. */
   keys: readonly string[]
-  /** In one line, which has room for few. */
+  /** There is only one line: of more than three keys, the first two are shown, and how many others there are. */
   brief?: boolean
 }
 
+/** The scenarios that prove a requirement, by their keys. Their names are in the tooltip. */
 function Evidence({ handle, keys, brief = false }: EvidenceProps) {
   const names = handle.state.scenarios
     .filter(({ key }) => keys.includes(key))
-    .map(each => `${each.key} · ${each.name}`)
-  const shown = brief && keys.length > 3 ? keys.slice(0, 2) : keys
+    .map(({ key, name }) => `${key} · ${name}`)
+  const listedKeys = brief && keys.length > 3 ? keys.slice(0, 2) : keys
   return (
     <span title={names.join('\n') || undefined} className={styles.evidence}>
-      {shown.map((key, index) => (
+      {listedKeys.map((key, index) => (
         <span key={key}>
           {index > 0 && ', '}
           <span className={styles.key}>{key}</span>
         </span>
       ))}
-      {shown.length < keys.length && ` +${keys.length - shown.length}`}
+      {listedKeys.length < keys.length && ` +${keys.length - listedKeys.length}`}
     </span>
   )
 }

@@ -1,4 +1,4 @@
-/** Has the agent mend what fails: once, by itself after every run, or with the answer that it waits for. */
+/** The bar under the results that has the agent fix what fails: once, or automatically after every run. Its questions are answered here. */
 import { Reply, WandSparkles } from 'lucide-react'
 import { useEffect, useState } from 'react'
 import { StageActionsGuard, useStageAccess } from '../../../ui/session'
@@ -7,47 +7,48 @@ import { AnswerDialog } from '../dialogs/answer-dialog'
 import type { LoadedStage09 } from '../use-stage09'
 import { hasProblems, leadingAction } from '../words'
 
-/** The questions that have shown themselves already, for as long as the window is open. */
-const presented = new Set<string>()
+/** The questions that have opened their dialog already. Each does so only once while the window is open. */
+const presentedQuestions = new Set<string>()
 
 export function FixBar({ handle }: { handle: LoadedStage09 }) {
   const { projectId, autoFix } = handle.state
   const { active, trail } = autoFix
   const { product } = useStageAgent()
   const { canRun } = useStageAccess()
-  const [answering, setAnswering] = useState(false)
-  const problems = hasProblems(handle.state)
-  const question = problems && !active ? autoFix.question : null
+  const [isAnswering, setAnswering] = useState(false)
+  const hasFailures = hasProblems(handle.state)
+  const question = hasFailures && !active ? autoFix.question : null
 
-  const key = question && canRun && !handle.remembered ? `${projectId}:${question.at}` : null
+  const questionKey = question && canRun && !handle.remembered ? `${projectId}:${question.at}` : null
   useEffect(() => {
-    if (!key || presented.has(key)) return
-    presented.add(key)
+    if (!questionKey || presentedQuestions.has(questionKey)) return
+    presentedQuestions.add(questionKey)
     setAnswering(true)
-  }, [key])
+  }, [questionKey])
 
-  if (!problems && !active && !trail.length) return null
-  const way = leadingAction(handle.state)
+  if (!hasFailures && !active && !trail.length) return null
+  const leading = leadingAction(handle.state)
   return (
     <>
       <AutoFixBar
         autoFix={autoFix}
-        failed={problems}
+        failed={hasFailures}
         disabled={handle.isUnavailable}
         words={{
           on: `${product} edits the app, deploys it to test and re-runs the validation, up to 3 times.`,
           off: `Turn it on, or fix once with ${product}.`,
         }}
         allow="canRun"
+        // The bar shows plain text, so Markdown's marks for bold and code are taken out.
         question={question && { ...question, text: question.text.replaceAll(/\*\*|`/g, '') }}
         onSwitch={handle.setAutoFix}
         onStop={handle.stopAutoFix}
       >
-        {problems && !active && (
+        {hasFailures && !active && (
           <StageActionsGuard>
             {question && (
               <OnlineButton
-                variant={way === 'answer' ? 'primary' : 'secondary'}
+                variant={leading === 'answer' ? 'primary' : 'secondary'}
                 icon={Reply}
                 disabled={handle.isUnavailable}
                 onClick={() => setAnswering(true)}
@@ -56,7 +57,7 @@ export function FixBar({ handle }: { handle: LoadedStage09 }) {
               </OnlineButton>
             )}
             <OnlineButton
-              variant={way === 'fix' ? 'primary' : 'secondary'}
+              variant={leading === 'fix' ? 'primary' : 'secondary'}
               icon={WandSparkles}
               disabled={handle.isUnavailable}
               onClick={handle.fix}
@@ -66,7 +67,7 @@ export function FixBar({ handle }: { handle: LoadedStage09 }) {
           </StageActionsGuard>
         )}
       </AutoFixBar>
-      {answering && question && canRun && (
+      {isAnswering && question && canRun && (
         <AnswerDialog handle={handle} question={question} onClose={() => setAnswering(false)} />
       )}
     </>

@@ -1,5 +1,4 @@
 /** The report of the run, which people can comment on. */
-
 import type { Stage09View } from '../../../../main/stages/validation/records'
 import { type ChangeRequest, useComments } from '../../../library/comments'
 import { CommentableMarkdown } from '../../common'

@@ -1,4 +1,4 @@
-/** What a run has brought: its scenarios, what the browser saw, and the report; under them the switch for having it mended. */
+/** The results of a run in three tabs: its scenarios, their screenshots and the report. Under them is the bar that fixes failures. */
 import { useState } from 'react'
 import type { ChangeRequest } from '../../../library/comments'
 import { Pane, PaneBody, Tabs } from '../../../ui/kit'
@@ -19,8 +19,9 @@ interface ResultsPanelProps {
 export function ResultsPanel({ handle, changeRequest, onIgnore }: ResultsPanelProps) {
   const { scenarios, run } = handle.state
   const [tab, setTab] = useState<'scenarios' | 'screenshots' | 'report'>('scenarios')
-  const [viewed, setViewed] = useState<ScenarioView | null>(null)
-  const shots = scenarios.filter(hasPicture)
+  /** The scenario whose screenshot is open. */
+  const [viewedScenario, setViewedScenario] = useState<ScenarioView | null>(null)
+  const withPicture = scenarios.filter(hasPicture)
   return (
     <Pane aria-label="Scenarios">
       <Tabs
@@ -28,7 +29,7 @@ export function ResultsPanel({ handle, changeRequest, onIgnore }: ResultsPanelPr
         className={styles.tabs}
         tabs={[
           { id: 'scenarios', label: 'Scenarios', count: scenarios.length },
-          { id: 'screenshots', label: 'Screenshots', count: shots.length },
+          { id: 'screenshots', label: 'Screenshots', count: withPicture.length },
           { id: 'report', label: 'Validation-report.md' },
         ]}
         value={tab}
@@ -39,13 +40,17 @@ export function ResultsPanel({ handle, changeRequest, onIgnore }: ResultsPanelPr
       />
       <PaneBody flush={tab === 'scenarios'}>
         {tab === 'scenarios' && (
-          <ScenarioList key={run?.id} handle={handle} onView={setViewed} onIgnore={onIgnore} />
+          <ScenarioList key={run?.id} handle={handle} onView={setViewedScenario} onIgnore={onIgnore} />
         )}
-        {tab === 'screenshots' && <ShotGrid handle={handle} shots={shots} onView={setViewed} />}
+        {tab === 'screenshots' && (
+          <ShotGrid handle={handle} scenarios={withPicture} onView={setViewedScenario} />
+        )}
         {tab === 'report' && <ReportTab state={handle.state} changeRequest={changeRequest} />}
       </PaneBody>
       <FixBar handle={handle} />
-      {viewed && <ShotDialog handle={handle} scenario={viewed} onClose={() => setViewed(null)} />}
+      {viewedScenario && (
+        <ShotDialog handle={handle} scenario={viewedScenario} onClose={() => setViewedScenario(null)} />
+      )}
     </Pane>
   )
 }

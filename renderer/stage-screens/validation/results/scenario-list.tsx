@@ -1,4 +1,4 @@
-/** The scenarios of each feature. The first that fails shows at once what the browser saw. */
+/** The scenarios, grouped by feature. The first one that has failed is open from the start. */
 import { useState } from 'react'
 import { counted } from '../../../ui/format'
 import { List } from '../../../ui/kit'
@@ -10,8 +10,8 @@ type ScenarioListProps = Pick<ScenarioRowProps, 'handle' | 'onView' | 'onIgnore'
 
 export function ScenarioList(props: ScenarioListProps) {
   const { scenarios, working, featuresDoc } = props.handle.state
-  /** Whether a press has opened or closed a scenario, by its key. */
-  const [turned, setTurned] = useState<Readonly<Record<string, boolean>>>({})
+  /** The scenarios that the user has opened (true) or closed (false), by their keys. */
+  const [openByKey, setOpenByKey] = useState<Readonly<Record<string, boolean>>>({})
   if (!scenarios.length) {
     return (
       <p className={styles.none}>
@@ -19,24 +19,25 @@ export function ScenarioList(props: ScenarioListProps) {
       </p>
     )
   }
+
   const groups = byFeature(scenarios)
-  const first = groups.flatMap(([, own]) => own).find(isOpenFailure)
-  return groups.map(([feature, own]) => (
+  const firstFailure = groups.flatMap(([, scenariosOfFeature]) => scenariosOfFeature).find(isOpenFailure)
+  return groups.map(([feature, scenariosOfFeature]) => (
     <section key={feature} aria-label={feature} className={styles.group}>
       <h3 className={styles.feature}>
-        {feature} <span className={styles.count}>{counted(own.length, 'scenario')}</span>
+        {feature} <span className={styles.count}>{counted(scenariosOfFeature.length, 'scenario')}</span>
       </h3>
       <List inset={24} className={styles.list}>
-        {own.map(scenario => {
+        {scenariosOfFeature.map(scenario => {
           const { key } = scenario
-          const open = turned[key] ?? scenario === first
+          const isOpen = openByKey[key] ?? scenario === firstFailure
           return (
             <ScenarioRow
               key={key}
               {...props}
               scenario={scenario}
-              open={open}
-              onTurn={() => setTurned({ ...turned, [key]: !open })}
+              open={isOpen}
+              onTurn={() => setOpenByKey({ ...openByKey, [key]: !isOpen })}
             />
           )
         })}

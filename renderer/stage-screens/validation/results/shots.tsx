@@ -1,4 +1,4 @@
-/** What the browser saw at the end of each scenario. The pictures lie on this computer, and are read one by one. */
+/** The screenshots of what the browser saw at the end of each scenario. They are files on this computer, and loaded one by one. */
 import { ImageOff } from 'lucide-react'
 import { useEffect, useRef, useState } from 'react'
 import { useApi } from '../../../ui/data'
@@ -8,46 +8,51 @@ import type { LoadedStage09 } from '../use-stage09'
 import type { ScenarioView } from '../words'
 import styles from './results.module.css'
 
-/** The picture’s address; null: it isn’t here; undefined: nobody knows yet. The last one stays until the next has come. */
-function useShot(handle: LoadedStage09, scenario: string, wanted = true) {
+interface UseShotOptions {
+  /** False: the screenshot isn't loaded yet. */
+  isWanted?: boolean
+}
+
+/** The address of the scenario's screenshot. Null: this computer doesn't have it. Undefined: it is still being loaded. */
+function useShot(handle: LoadedStage09, scenarioKey: string, { isWanted = true }: UseShotOptions = {}) {
   const { data, loading } = useApi(
     'stage09.screenshot',
-    wanted && (() => handle.screenshot(scenario)),
-    [scenario],
+    isWanted && (() => handle.screenshot(scenarioKey)),
+    [scenarioKey],
     {
       asOf: handle.state.run?.id,
       keep: false,
     },
   )
-  return wanted && !loading ? data : undefined
+  return isWanted && !loading ? data : undefined
 }
 
-const GONE = `The screenshot isn’t on ${OS.thisDevice}.`
+const MISSING = `The screenshot isn’t on ${OS.thisDevice}.`
 
-export function Shot({
-  handle,
-  scenario,
-  alt = '',
-}: {
+interface ShotProps {
   handle: LoadedStage09
+  /** The scenario's key, as “S-04”. */
   scenario: string
   alt?: string
-}) {
-  const shot = useShot(handle, scenario)
-  if (shot) return <img src={shot} alt={alt} className={styles.shot} />
-  return <span className={styles.noShot}>{shot === null ? GONE : <Loading>Loading…</Loading>}</span>
+}
+
+export function Shot({ handle, scenario, alt = '' }: ShotProps) {
+  const address = useShot(handle, scenario)
+  if (address) return <img src={address} alt={alt} className={styles.shot} />
+  return <span className={styles.noShot}>{address === null ? MISSING : <Loading>Loading…</Loading>}</span>
 }
 
 interface ShotGridProps {
   handle: LoadedStage09
-  shots: readonly ScenarioView[]
+  /** Those that have a screenshot. */
+  scenarios: readonly ScenarioView[]
   onView: (scenario: ScenarioView) => void
 }
 
-export const ShotGrid = ({ handle, shots, onView }: ShotGridProps) =>
-  shots.length ? (
+export const ShotGrid = ({ handle, scenarios, onView }: ShotGridProps) =>
+  scenarios.length ? (
     <div className={styles.shots}>
-      {shots.map(scenario => (
+      {scenarios.map(scenario => (
         <ShotTile key={scenario.key} handle={handle} scenario={scenario} onOpen={() => onView(scenario)} />
       ))}
     </div>
@@ -61,14 +66,15 @@ interface ShotTileProps {
   onOpen: () => void
 }
 
+/** A screenshot in the grid. It is loaded once it comes near the visible part of the page. */
 function ShotTile({ handle, scenario: { key, name }, onOpen }: ShotTileProps) {
-  const [tile, seen] = useIsNearView()
-  const shot = useShot(handle, key, seen)
+  const [tile, isNearView] = useIsNearView()
+  const address = useShot(handle, key, { isWanted: isNearView })
   return (
     <PictureCard
       ref={tile}
-      src={shot ?? null}
-      missing={shot === null ? <Icon icon={ImageOff} size={20} /> : <Loading />}
+      src={address ?? null}
+      missing={address === null ? <Icon icon={ImageOff} size={20} /> : <Loading />}
       shape="16 / 9"
       title={name}
       note={<code>{key}</code>}
@@ -78,20 +84,20 @@ function ShotTile({ handle, scenario: { key, name }, onOpen }: ShotTileProps) {
   )
 }
 
-/** Whether it has come near the part of the page that is looked at. */
+/** Answers a ref for an element, and whether that has ever come near the visible part of the page. */
 function useIsNearView() {
   const element = useRef<HTMLElement>(null)
-  const [seen, setSeen] = useState(false)
+  const [wasNearView, setWasNearView] = useState(false)
   useEffect(() => {
-    if (seen) return
+    if (wasNearView) return
     const observer = new IntersectionObserver(
-      entries => setSeen(entries.some(({ isIntersecting }) => isIntersecting)),
+      entries => setWasNearView(entries.some(({ isIntersecting }) => isIntersecting)),
       { rootMargin: '200px' },
     )
     observer.observe(element.current!)
     return () => observer.disconnect()
-  }, [seen])
-  return [element, seen] as const
+  }, [wasNearView])
+  return [element, wasNearView] as const
 }
 
 interface ShotDialogProps {
