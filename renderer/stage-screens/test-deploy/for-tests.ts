@@ -19,12 +19,18 @@ const STEPS: [DeployStepKey, label: string, toolId: string, tool: string, detail
   ['push', 'Transfer image to test host', 'docker', 'Docker', `Built on ${HOST}: nothing to send`],
   ['start_container', 'Start container on test host', 'docker', 'Docker', `${HOST} · port 20417 → 3000`],
   [
-    ...(['configure_proxy', 'Configure proxy host'] as const),
-    ...(['nginx_proxy_manager', 'Nginx Proxy Manager', `${ADDRESS} → 10.20.0.12:20417`] as const),
+    'configure_proxy',
+    'Configure proxy host',
+    'nginx_proxy_manager',
+    'Nginx Proxy Manager',
+    `${ADDRESS} → 10.20.0.12:20417`,
   ],
   [
-    ...(['create_dns', 'Create DNS record'] as const),
-    ...(['cloudflare', 'Cloudflare', 'CNAME tidewatch-test → proxy.halden.example'] as const),
+    'create_dns',
+    'Create DNS record',
+    'cloudflare',
+    'Cloudflare',
+    'CNAME tidewatch-test → proxy.halden.example',
   ],
   ['smoke_test', 'Smoke test', 'playwright', 'Playwright', 'GET / and /health expect 200'],
 ]
@@ -32,29 +38,39 @@ const STEPS: [DeployStepKey, label: string, toolId: string, tool: string, detail
 export const linesOf = (...lines: [level: StepLine['level'], text: string][]): StepLine[] =>
   lines.map(([level, text], index) => ({ t: `14:06:${String(index).padStart(2, '0')}`, level, text }))
 
-/** All before it are done, all behind it wait, or were left out after a failure. */
+/**
+ * The steps of a deployment that has got to the step `at`. Those before it have succeeded. Those after it are still pending, or skipped
+ * if `at` has failed. `more` are further fields of that step.
+ */
 export function stepsAt(
   at: DeployStepKey | 'end',
   status: DeployStepView['status'] = 'pending',
   more: Partial<DeployStepView> = {},
 ): DeployStepView[] {
-  const place = at === 'end' ? STEPS.length : STEPS.findIndex(([key]) => key === at)
+  const currentIndex = at === 'end' ? STEPS.length : STEPS.findIndex(([key]) => key === at)
+  const laterStatus = status === 'failed' ? 'skipped' : 'pending'
+
+  function statusAt(index: number): DeployStepView['status'] {
+    if (index < currentIndex) return 'succeeded'
+    return index === currentIndex ? status : laterStatus
+  }
+
   return STEPS.map(([key, label, toolId, tool, detail], index) => {
-    const isDone = index < place
-    const behind = status === 'failed' ? 'skipped' : 'pending'
+    const isDone = index < currentIndex
+    const isSkipped = index > currentIndex && laterStatus === 'skipped'
     return {
       key,
       label,
       toolId,
       tool,
-      detail: behind === 'skipped' && index > place ? null : detail,
-      status: isDone ? 'succeeded' : index === place ? status : behind,
+      detail: isSkipped ? null : detail,
+      status: statusAt(index),
       durationMs: isDone ? [72_000, 1000, 18_000, 2000, 3000, 9000][index]! : null,
-      startedAt: index <= place ? ago(4) : null,
+      startedAt: index <= currentIndex ? ago(4) : null,
       error: null,
       likelyCauses: [],
       lines: [],
-      ...(index === place && more),
+      ...(index === currentIndex && more),
     }
   })
 }

@@ -13,7 +13,10 @@ interface UseShotOptions {
   isWanted?: boolean
 }
 
-/** The address of the scenario's screenshot. Null: this computer doesn't have it. Undefined: it is still being loaded. */
+/**
+ * The address of the scenario's screenshot. Null: this computer doesn't have it. Undefined: it is still being loaded. After another run,
+ * the earlier screenshot stays until the new one is there.
+ */
 function useShot(handle: LoadedStage09, scenarioKey: string, { isWanted = true }: UseShotOptions = {}) {
   const { data, loading } = useApi(
     'stage09.screenshot',
