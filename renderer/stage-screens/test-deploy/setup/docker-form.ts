@@ -1,5 +1,4 @@
 /** The form for the setup of the test host: how it begins, which fields change together, and what is saved of it. */
-
 import { SETUP_TEXTS, type SetupText } from '../../../../common/deploy-setup'
 import type { SetupInput } from '../../../../main/stages/common/deploying/setup/records'
 import type { Stage08View } from '../../../../main/stages/test-deploy/records'
@@ -39,6 +38,7 @@ const DEFAULT_PORT = 3000
 const textFields = <T>(getValue: (name: SetupText) => T) =>
   Object.fromEntries(SETUP_TEXTS.map(name => [name, getValue(name)])) as Record<SetupText, T>
 
+/** The form before the user changes it: the saved setup, or for a first one, what was found out about the project. */
 export function dockerForm({ config, facts }: SetupState): DockerForm {
   const isCompose = isComposeAtFirst({ config, facts })
   const service = config?.composeService ?? facts.compose?.suggested ?? ''
@@ -60,14 +60,17 @@ export function dockerForm({ config, facts }: SetupState): DockerForm {
   }
 }
 
-/** As it was saved. For a first setup, a compose file counts that builds at least one of its services from the repository. */
+/**
+ * Whether the services of a compose file run, as the saved setup says. For a first setup, they do if at least one of them is built from
+ * the repository.
+ */
 function isComposeAtFirst({ config, facts: { compose } }: SetupState): boolean | null {
   if (config?.composeFile !== undefined) return config.composeFile !== null
   if (config || compose === null || compose.error) return null
   return compose.services.some(({ build }) => build)
 }
 
-// ── What goes together ───────────────────────────────────────────────────────────────────────────────────────────
+// ── Fields that change together ──────────────────────────────────────────────────────────────────────────────────
 
 type Facts = SetupState['facts']
 
@@ -98,10 +101,10 @@ export function pickDockerfile({ ports }: DockerForm, { config, facts }: SetupSt
 }
 
 /** Sets the application's port in the first row. An undefined `container` leaves it as it is. */
-const withAppPort = ([first, ...others]: PortRow[], container: number | undefined): PortRow[] => [
-  { host: '', container: '', ...first, ...(container && { container: String(container) }) },
-  ...others,
-]
+function withAppPort([firstRow, ...otherRows]: PortRow[], container: number | undefined): PortRow[] {
+  const appRow = firstRow ?? { host: '', container: '' }
+  return [container ? { ...appRow, container: String(container) } : appRow, ...otherRows]
+}
 
 // ── What is saved ────────────────────────────────────────────────────────────────────────────────────────────────
 

@@ -1,5 +1,4 @@
 /** The part of the setup that Vercel and GitHub Actions have in common: a test address, and the paths of the smoke test. */
-
 import type { SetupInput, SetupView } from '../../../../main/stages/common/deploying/setup/records'
 import type { Stage08View } from '../../../../main/stages/test-deploy/records'
 import { TextEntry } from '../../../ui/kit'
