@@ -16,11 +16,14 @@ export function useStage01(projectId: string) {
   async function saveEdit({ quiet = false } = {}): Promise<boolean> {
     const edit = handle.state && unsavedEdit(projectId, handle.state.phase)
     if (!edit) return true
-    const wasSaved = await act(async () => {
-      const answer = await bridge().editDocument(projectId, edit.doc, edit.text, edit.etag)
-      const isUnchanged = !answer.ok && answer.error.code === 'unchanged'
-      return isUnchanged ? bridge().state(projectId) : answer
-    }, { quiet })
+    const wasSaved = await act(
+      async () => {
+        const answer = await bridge().editDocument(projectId, edit.doc, edit.text, edit.etag)
+        const isUnchanged = !answer.ok && answer.error.code === 'unchanged'
+        return isUnchanged ? bridge().state(projectId) : answer
+      },
+      { quiet },
+    )
     if (wasSaved) edit.forget()
     return wasSaved
   }

@@ -50,7 +50,12 @@ export async function writeBuildResult(
     await commitStageFile(targetOf(record), { subject, run }, { path: BUILD_RESULT_PATH, content }, { env })
   }
   // Uploaded and logged last: when the log has the event, the document is in the repository and the service.
-  record.buildResult = await uploadDocument(record, record.buildResult, { file: BUILD_RESULT, content, note, run })
+  record.buildResult = await uploadDocument(record, record.buildResult, {
+    file: BUILD_RESULT,
+    content,
+    note,
+    run,
+  })
   const { id: artifactId, currentVersion: version } = record.buildResult
   log(record, run, { type: 'artifact', artifactId, version, sha256 })
 }
