@@ -1,6 +1,7 @@
 /** Stage 03: from a brief, and whatever there is of a brand, to a logo and the tokens that all screens follow. */
 import { useState } from 'react'
 import { flushSync } from 'react-dom'
+import type { Failure } from '../../../main/core/result'
 import type { ChangeRequest } from '../../library/comments'
 import { StageActionsGuard, useStageAccess } from '../../ui/session'
 import {
@@ -76,18 +77,6 @@ function Loaded({ handle }: { handle: LoadedStage03 }) {
     document.getElementById(KIT_ID)?.scrollIntoView({ block: 'start' })
   }
 
-  const changeRequest: ChangeRequest = {
-    projectId,
-    stageNumber: stage.number,
-    afterRun: run?.number ?? null,
-    async send(text) {
-      const refusal = await regenerate(selected ? 'selected' : 'all', text)
-      if (refusal) handle.showRefusal(refusal)
-      return refusal === null
-    },
-    unavailable: canRegenerate && !busy ? null : whyUnchangeable(handle),
-  }
-
   return (
     <>
       <StagePage
@@ -151,7 +140,10 @@ function Loaded({ handle }: { handle: LoadedStage03 }) {
           feedback={feedback}
           onFeedback={setFeedback}
           onRegenerate={regenerate}
-          changeRequest={changeRequest}
+          changeRequest={changeRequestOf(handle, {
+            canRegenerate,
+            send: text => regenerate(selected ? 'selected' : 'all', text),
+          })}
           onClose={() => setDialog(null)}
         />
       )}
@@ -159,9 +151,32 @@ function Loaded({ handle }: { handle: LoadedStage03 }) {
   )
 }
 
-/** Said where a change of the identity could be asked for, if it were possible now. */
-function whyUnchangeable({ busy, state }: LoadedStage03): string {
+interface ChangeOptions {
+  canRegenerate: boolean
+  /** Starts a run with this feedback, and answers why it couldn’t begin, or null. */
+  send: (feedback: string) => Promise<Failure | null>
+}
+
+/** How comments on a file are sent to the agent as feedback. */
+function changeRequestOf(handle: LoadedStage03, { canRegenerate, send }: ChangeOptions): ChangeRequest {
+  const { projectId, stage, run } = handle.state
+  return {
+    projectId,
+    stageNumber: stage.number,
+    afterRun: run?.number ?? null,
+    async send(text) {
+      const refusal = await send(text)
+      if (refusal) handle.showRefusal(refusal)
+      return refusal === null
+    },
+    unavailable: whyUnchangeable(handle, canRegenerate),
+  }
+}
+
+/** Why no change of the identity can be asked for now, or null when one can. */
+function whyUnchangeable({ busy, state }: LoadedStage03, canRegenerate: boolean): string | null {
   if (busy) return 'The visual identity is being generated right now.'
+  if (canRegenerate) return null
   if (state.phase === 'locked') return 'An earlier stage has to be approved first.'
   return 'The visual identity is approved.'
 }

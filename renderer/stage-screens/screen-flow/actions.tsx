@@ -7,10 +7,11 @@ import { designToolOf, isInFigma } from './words'
 
 interface Actions04Props extends Pick<ApproveButtonProps, 'approve' | 'onAsk'> {
   handle: LoadedStage04
+  /** The stage is approved, but an earlier one has changed since. */
   stale: boolean
   onGenerate: () => void
   onRegenerate: () => void
-  /** What the user has written for the next run. */
+  /** What the user has written for the next run: an approval would leave it unsent, so it asks first. */
   unsent: string
 }
 
@@ -21,7 +22,7 @@ export function Actions04({ handle, stale, onGenerate, onRegenerate, unsent, ...
     case 'locked':
       return null
     case 'not_started':
-      // The blue button stands in the middle of the page.
+      // The page has the primary button for this in its middle. An import can only be started there.
       return (
         mode !== 'import' && (
           <OnlineButton icon={Sparkles} disabled={busy || !pen.installed} onClick={onGenerate}>
@@ -69,6 +70,7 @@ interface OpenDesignProps extends Pick<ButtonProps, 'size' | 'variant'> {
   handle: LoadedStage04
 }
 
+/** Opens the design in its tool, once there is one. */
 export function OpenDesign({ handle, size, variant }: OpenDesignProps) {
   const { state, remembered, opening, open } = handle
   const tool = designToolOf(state)

@@ -1,4 +1,4 @@
-/** The features that the design doesn’t show, or not to their end. */
+/** The list of coverage gaps: features that no screen shows, or that a screen shows only in part. */
 import type { Stage04View } from '../../../main/stages/design/screen-flow/records'
 import { InlineAlert } from '../../ui/kit'
 import styles from './stage04-screen.module.css'

@@ -15,7 +15,7 @@ export function Header04({ state }: { state: Stage04View }) {
     <StageHead
       view={state}
       facts={({ agent }) => [
-        { icon: SquareTerminal, label: `${tool} via MCP`, title: howItWorks(state, tool, agent) },
+        { icon: SquareTerminal, label: `${tool} via MCP`, title: workDetails(state, tool, agent) },
         inputs.length > 0 && { icon: FileInput, label: `Inputs: ${inputs.join(' · ')}` },
         mode === 'import' && source && { icon: Import, label: `Imported from ${tool}: ${source.label}` },
         screens.length > 0 && {
@@ -28,7 +28,8 @@ export function Header04({ state }: { state: Stage04View }) {
   )
 }
 
-function howItWorks({ mode, model, working, pen, checkout }: Stage04View, tool: string, agent: StageAgent) {
+/** Who designs with what, and where: a line each, shown when the mouse rests on the tool’s name. */
+function workDetails({ mode, model, working, pen, checkout }: Stage04View, tool: string, agent: StageAgent) {
   const place = pen.document ? `Document: ${pen.document}` : checkout && `Runs in ${checkout}`
   return [
     mode === 'import'

@@ -13,9 +13,9 @@ import type { LoadedStage04 } from './use-stage04'
 
 interface FlowErrorProps {
   handle: LoadedStage04
-  /** Nothing else on the screen leads on. */
+  /** Whether the notice has the screen’s primary button. */
   lead: boolean
-  /** The actions stand under the text. */
+  /** The buttons stand under the text, and not beside it. */
   stacked?: boolean
 }
 
@@ -29,7 +29,7 @@ export function FlowError({ handle, lead, stacked }: FlowErrorProps) {
         handle={handle}
         toolId={failedTool}
         title={failedTool === 'figma' ? 'Figma isn’t ready' : 'Pen.dev isn’t available'}
-        again={retry}
+        onRetry={retry}
         lead={lead}
         stacked={stacked}
       >
@@ -37,29 +37,32 @@ export function FlowError({ handle, lead, stacked }: FlowErrorProps) {
       </ToolProblem>
     )
   }
-  // What can't go on as it is has to be put right in the design first.
-  const inDesign = way?.open === 'design'
+
+  // Some failures have to be mended in the design itself, before trying again can help.
+  const isMendedInDesign = way?.open === 'design'
   return (
     <StepFailure
       handle={handle}
       title={runEndedTitle(state)}
       stacked={stacked}
-      lead={lead && !inDesign}
-      actions={inDesign && <OpenDesign handle={handle} size="sm" variant={lead ? 'primary' : undefined} />}
+      lead={lead && !isMendedInDesign}
+      actions={
+        isMendedInDesign && <OpenDesign handle={handle} size="sm" variant={lead ? 'primary' : undefined} />
+      }
     >
       {state.failure === 'canceled' && '“Try again” goes on from where it stopped, in a new run.'}
     </StepFailure>
   )
 }
 
-/** Nothing can be drawn, and nothing was begun. */
+/** Said before the first run: without Pen.dev, no screen can be drawn. */
 export const PenMissing = ({ handle }: { handle: LoadedStage04 }) => (
   <ToolProblem handle={handle} toolId="pen_dev" title="Pen.dev isn’t available" lead stacked>
     Pen.dev isn’t installed on {OS.thisDevice}. Install it and connect it in Integrations.
   </ToolProblem>
 )
 
-/** For an import: no design can be read. */
+/** Said before the first import: neither Pen.dev nor Figma is ready, so no design can be read. */
 export const NoSource = ({ handle }: { handle: LoadedStage04 }) => (
   <ToolProblem handle={handle} toolId="pen_dev" title="No design can be read here yet" lead stacked>
     Set up Pen.dev or Figma, or change to a pipeline without this stage.
@@ -70,19 +73,20 @@ interface ToolProblemProps {
   handle: LoadedStage04
   toolId: DesignTool
   title: string
-  /** Without it, what is there is only looked at again. */
-  again?: () => void
+  /** Tries the failed run again. Without it, no run has failed, and the button only looks again whether the tool is there. */
+  onRetry?: () => void
+  /** Whether the notice has the screen’s primary button. */
   lead: boolean
   stacked?: boolean
   children: ReactNode
 }
 
-function ToolProblem({ handle, toolId, title, again, lead, stacked = false, children }: ToolProblemProps) {
+function ToolProblem({ handle, toolId, title, onRetry, lead, stacked = false, children }: ToolProblemProps) {
   const openIntegrations = useOpenIntegrations()
   const { state, isUnavailable, reload } = handle
-  // One that is there only has to be started, or to be shown the right document.
+  // A tool that is installed only has to be started, or to have the right document opened, so no integration has to be set up.
   const isMissing = toolId === 'pen_dev' && !state.pen.installed
-  const waysOn = (
+  const buttons = (
     <>
       <StageActionsGuard>
         <Button
@@ -90,9 +94,9 @@ function ToolProblem({ handle, toolId, title, again, lead, stacked = false, chil
           variant={lead && !isMissing ? 'primary' : 'ghost'}
           icon={RotateCcw}
           disabled={isUnavailable}
-          onClick={again ?? reload}
+          onClick={onRetry ?? reload}
         >
-          {again ? 'Try again' : 'Check again'}
+          {onRetry ? 'Try again' : 'Check again'}
         </Button>
       </StageActionsGuard>
       {/* A stage with work in it stays in its pipeline. */}
@@ -109,19 +113,19 @@ function ToolProblem({ handle, toolId, title, again, lead, stacked = false, chil
   )
   return (
     <InlineAlert
-      tone={again ? 'danger' : 'warning'}
+      tone={onRetry ? 'danger' : 'warning'}
       icon={TriangleAlert}
       title={title}
-      actions={!stacked && waysOn}
+      actions={!stacked && buttons}
       className={styles.problem}
     >
       {children}
-      {stacked && <div className={styles.waysOn}>{waysOn}</div>}
+      {stacked && <div className={styles.waysOn}>{buttons}</div>}
     </InlineAlert>
   )
 }
 
-/** The screens from before are there, but an earlier stage has to be approved first. */
+/** Stands over the screens of an earlier run, while an earlier stage has to be approved again. */
 export const LockedNotice = ({ stage: { number, name } }: { stage: { number: number; name: string } }) => (
   <InlineAlert
     tone="info"

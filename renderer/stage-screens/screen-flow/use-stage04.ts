@@ -4,7 +4,9 @@ import type { ImportInput, ScreenScope } from '../../../main/stages/design/scree
 import { ask, NO_ANSWER } from '../../ui/data'
 import { type Shown, useStageView } from '../common'
 
+/** A Pen.dev document that the user has picked. */
 export interface PickedPen {
+  /** Stands for the file in the main process. */
   token: string
   name: string
 }
@@ -12,32 +14,33 @@ export interface PickedPen {
 export function useStage04(projectId: string) {
   const bridge = () => window.plovin!.stage04
   const { act, submit, ...handle } = useStageView('screen_flow', bridge, projectId)
-  const [doing, setDoing] = useState<'sync' | 'open' | null>(null)
+  const [toolAction, setToolAction] = useState<'sync' | 'open' | null>(null)
+
   return {
     ...handle,
-    /** These three give the refusal, or null. */
+    /** As `importDesign` and `approve`, answers why it was refused, or null. */
     generate: (scope: ScreenScope) => submit(() => bridge().generate(projectId, scope)),
     importDesign: (input: ImportInput) => submit(() => bridge().importDesign(projectId, input)),
-    approve: (acknowledgeGaps: boolean, mark: string) =>
+    approve: (mark: string, { acknowledgeGaps }: { acknowledgeGaps: boolean }) =>
       submit(() => bridge().approve(projectId, acknowledgeGaps, mark)),
     retry: () => act(() => bridge().retry(projectId)),
     /** Reads the screens from the design tool again. */
     async sync() {
-      setDoing('sync')
+      setToolAction('sync')
       await act(() => bridge().sync(projectId))
-      setDoing(null)
+      setToolAction(null)
     },
-    syncing: doing === 'sync',
+    syncing: toolAction === 'sync',
     /** Opens the design in its tool. */
     async open() {
       handle.clearError()
-      setDoing('open')
+      setToolAction('open')
       const answer = await ask(() => bridge().open(projectId), NO_ANSWER)
-      setDoing(null)
+      setToolAction(null)
       if (!answer.ok) handle.showRefusal(answer.error)
     },
-    opening: doing === 'open',
-    /** Null when nothing was picked. */
+    opening: toolAction === 'open',
+    /** Lets the user pick a Pen.dev document. Null when they have picked none. */
     pickPen: () => ask(() => bridge().pickPen(), NO_ANSWER),
     cancel: () => void bridge().cancel(projectId),
   }

@@ -1,4 +1,7 @@
-/** The pictures of the screens, by the ids of their frames: asked for again when there are new ones. */
+/**
+ * The pictures of the screens, as addresses by the ids of their frames. They are read again when `version` says that there are
+ * new ones.
+ */
 import { useApi } from '../../ui/data'
 
 export type Thumbnails = Readonly<Record<string, string>>

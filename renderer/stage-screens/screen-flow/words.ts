@@ -1,6 +1,7 @@
 /** How stage 04 speaks of its screens, and what it knows of each. */
 import type { Flow, Gap, ShownScreen, Stage04View } from '../../../main/stages/design/screen-flow/records'
 
+/** What the design is made of: the screens of an application, or the sections of a single page. */
 interface Unit {
   unit: string
   units: string
@@ -9,6 +10,7 @@ interface Unit {
 export const unitOf = ({ mode }: Pick<Stage04View, 'mode'>): Unit =>
   mode === 'single_page' ? { unit: 'section', units: 'sections' } : { unit: 'screen', units: 'screens' }
 
+/** Whether the design stays in Figma, from where it was imported. All others are Pen.dev documents. */
 export const isInFigma = ({ mode, source }: Pick<Stage04View, 'mode' | 'source'>) =>
   mode === 'import' && source?.toolId === 'figma'
 
@@ -20,15 +22,15 @@ interface Named {
   name: string
 }
 
-/** The id stands for what isn’t there any more. */
-export const nameOf = (id: string, all: readonly Named[]) => all.find(each => each.id === id)?.name ?? id
+/** The name of the screen or feature with this id. When it isn’t in the list any more, the id itself. */
+export const nameOf = (id: string, all: readonly Named[]) => all.find(item => item.id === id)?.name ?? id
 
 export const featureNames = (ids: readonly string[], features: readonly Named[]) =>
   ids.map(id => nameOf(id, features)).join(' · ') || '—'
 
 type Size = Pick<ShownScreen, 'width' | 'height'>
 
-/** How wide the frames for phones and tablets are at most, and how many times as high such a display is. */
+/** `width`: how wide a frame for such a device is at most, in pixels. `height`: how many times as high as wide its display is. */
 const PHONE = { width: 600, height: 2.4 }
 const TABLET = { width: 1024, height: 1.65 }
 
@@ -42,11 +44,14 @@ export function displayRatio({ width, height }: Size): number | null {
   return Math.max(width / height, 1 / device.height)
 }
 
-/** The frame is what a phone shows at once: nothing of it is too small to be read when it stands whole. */
+/** Whether the frame is what a phone shows at once. Such a frame can be shown whole, and everything in it can still be read. */
 export const isPhoneDisplay = ({ width, height }: Size): boolean =>
   Boolean(width && height && width <= PHONE.width && height > width && height <= width * PHONE.height)
 
-/** What its card says of a screen that can’t be taken for finished, and what its dialog says. Null: it can. */
+/**
+ * Why a screen can’t be taken for finished: `short` for its card, `long` for its dialog. Null when nothing is wrong with it. What the
+ * screen doesn’t show of a feature is a gap, and not told here.
+ */
 export function flawOf(
   view: Pick<Stage04View, 'mode' | 'source'>,
   { found, doubt }: Pick<ShownScreen, 'found' | 'doubt'>,
@@ -81,7 +86,7 @@ export const gapOf = ({ id }: Pick<ShownScreen, 'id'>, gaps: readonly Gap[]) =>
 export const flowsWith = ({ id }: Pick<ShownScreen, 'id'>, flows: readonly Flow[]) =>
   flows.filter(({ steps }) => steps.includes(id))
 
-/** The running work draws this screen anew. */
+/** Whether the run that is at work draws this screen anew. */
 export function isBeingRedrawn(
   { working, gaps }: Pick<Stage04View, 'working' | 'gaps'>,
   screen: ShownScreen,

@@ -9,39 +9,52 @@ import { ActionDialog, useStageAgent } from '../../common'
 import { unitOf } from '../words'
 import styles from './dialogs.module.css'
 
+/** Both in characters. */
 const LONGEST_NAME = 80
 const LONGEST_PURPOSE = 200
 
 interface AddScreenDialogProps {
   state: Stage04View
-  /** The refusal, or null. */
+  /** Answers why the run couldn’t begin, or null. */
   onStart: (scope: ScreenScope) => Promise<Failure | null>
   onClose: () => void
 }
 
 export function AddScreenDialog({ state, onStart, onClose }: AddScreenDialogProps) {
   const agent = useStageAgent()
-  const group = useId()
+  const featuresLabelId = useId()
   const { unit } = unitOf(state)
   const { gaps } = state
   const [name, setName] = useDraft(`add-screen:${state.projectId}:name`, '')
   const [purpose, setPurpose] = useDraft(`add-screen:${state.projectId}:purpose`, '')
-  const [features, setFeatures] = useState(() =>
+  // The features that no screen shows yet are chosen at first.
+  const [featureIds, setFeatureIds] = useState(() =>
     gaps.filter(({ screenId }) => screenId === null).map(({ featureId }) => featureId),
   )
-  const place = state.mode === 'single_page' ? 'puts it in the page' : 'adds it to the flows'
+  const whereItGoes = state.mode === 'single_page' ? 'puts it in the page' : 'adds it to the flows'
+
+  function toggleFeature(id: string, isChosen: boolean) {
+    setFeatureIds(isChosen ? [...featureIds, id] : featureIds.filter(other => other !== id))
+  }
+
   async function add() {
-    const refusal = await onStart({ kind: 'add', name: name.trim(), purpose: purpose.trim(), features })
+    const refusal = await onStart({
+      kind: 'add',
+      name: name.trim(),
+      purpose: purpose.trim(),
+      features: featureIds,
+    })
     if (!refusal) {
       setName('')
       setPurpose('')
     }
     return refusal
   }
+
   return (
     <ActionDialog
       title={`Add ${unit}`}
-      subtitle={`A new run: ${agent.name} designs the ${unit} in Pen.dev and ${place}.`}
+      subtitle={`A new run: ${agent.name} designs the ${unit} in Pen.dev and ${whereItGoes}.`}
       labels={[`Design ${unit}`, 'Starting…']}
       icon={Sparkles}
       disabled={!name.trim()}
@@ -69,8 +82,8 @@ export function AddScreenDialog({ state, onStart, onClose }: AddScreenDialogProp
       </Field>
       {state.features.length > 0 && (
         // biome-ignore lint/a11y/useSemanticElements: a fieldset has no scroll bar of its own
-        <div role="group" aria-labelledby={group} className={styles.group}>
-          <span id={group} className={styles.label}>
+        <div role="group" aria-labelledby={featuresLabelId} className={styles.group}>
+          <span id={featuresLabelId} className={styles.label}>
             Features it covers
           </span>
           <ul className={styles.features}>
@@ -78,12 +91,8 @@ export function AddScreenDialog({ state, onStart, onClose }: AddScreenDialogProp
               <li key={feature.id}>
                 <Checkbox
                   label={feature.name}
-                  checked={features.includes(feature.id)}
-                  onChange={({ target }) =>
-                    setFeatures(
-                      target.checked ? [...features, feature.id] : features.filter(id => id !== feature.id),
-                    )
-                  }
+                  checked={featureIds.includes(feature.id)}
+                  onChange={({ target }) => toggleFeature(feature.id, target.checked)}
                 />
                 {gaps.some(({ featureId }) => featureId === feature.id) && (
                   <Pill size="sm" tone="warning">

@@ -1,4 +1,4 @@
-/** The approval of a design that doesn’t show everything, once the user has said that they know. */
+/** Approves a design with coverage gaps, once the user has acknowledged them. */
 import { Check, Plus, TriangleAlert } from 'lucide-react'
 import { useState } from 'react'
 import { wayOf } from '../../../../common/way-on'
@@ -14,30 +14,41 @@ import styles from './dialogs.module.css'
 
 interface ApproveDialogProps {
   handle: LoadedStage04
-  /** What was on the screen when the user began to approve it; null: what is there now. */
-  shown: MarkShown | null
+  /** The mark of what was on the screen when the user asked for the approval. Null: what is shown now counts. */
+  markShown: MarkShown | null
   onGenerateGaps: () => void
   onClose: () => void
 }
 
-export function ApproveDialog({ handle, shown: before, onGenerateGaps, onClose }: ApproveDialogProps) {
+export function ApproveDialog({ handle, markShown, onGenerateGaps, onClose }: ApproveDialogProps) {
   const { gaps, mode } = handle.state
-  /** The gaps that were acknowledged: others are news. */
-  const [known, setKnown] = useState<string | null>(null)
   const [error, setError] = useState<Failure | null>(null)
-  const shown = JSON.stringify(gaps)
-  const isKnown = known === shown
-  const run = handle.state.run?.id
-  /** Other gaps are seen here, and acknowledged with the design that has them. Another run’s design nobody has looked at. */
-  const [seen, setSeen] = useState(() => ({ run, gaps: shown, mark: before ?? handle.markOnScreen() }))
-  if (seen.gaps !== shown && seen.run === run) setSeen({ run, gaps: shown, mark: handle.markOnScreen() })
+
+  // When the gaps change while the dialog is open, the user has to acknowledge them again.
+  const shownGaps = JSON.stringify(gaps)
+  const [acknowledgedGaps, setAcknowledgedGaps] = useState<string | null>(null)
+  const isAcknowledged = acknowledgedGaps === shownGaps
+
+  // The approval names the design that has the gaps listed here. If they change, that is the newer design of the same run. What
+  // another run has made nobody has looked at yet, so the mark stays the old one, and the approval is refused.
+  const runId = handle.state.run?.id
+  const [approvable, setApprovable] = useState(() => ({
+    runId,
+    gaps: shownGaps,
+    mark: markShown ?? handle.markOnScreen(),
+  }))
+  if (approvable.gaps !== shownGaps && approvable.runId === runId) {
+    setApprovable({ runId, gaps: shownGaps, mark: handle.markOnScreen() })
+  }
+
   const { approve, approving } = useApprove(handle, async mark => {
     setError(null)
-    const refusal = await handle.approve(true, mark)
+    const refusal = await handle.approve(mark, { acknowledgeGaps: true })
     if (refusal) setError(refusal)
     else onClose()
     return refusal === null
   })
+
   return (
     <Dialog
       icon={TriangleAlert}
@@ -46,7 +57,7 @@ export function ApproveDialog({ handle, shown: before, onGenerateGaps, onClose }
       subtitle={`${coverageText(handle.state)} What’s missing goes to the next stages as known gaps.`}
       busy={approving}
       onClose={onClose}
-      onSubmit={() => isKnown && void approve(seen.mark)}
+      onSubmit={() => isAcknowledged && void approve(approvable.mark)}
       footer={
         <>
           {mode !== 'import' && (
@@ -66,7 +77,7 @@ export function ApproveDialog({ handle, shown: before, onGenerateGaps, onClose }
             variant="primary"
             icon={Check}
             loading={approving}
-            disabled={!isKnown && !approving}
+            disabled={!isAcknowledged && !approving}
           >
             Approve anyway
           </Button>
@@ -82,8 +93,8 @@ export function ApproveDialog({ handle, shown: before, onGenerateGaps, onClose }
               : `I acknowledge these ${gaps.length} gaps. They’re recorded with the approval.`
           }
           disabled={approving}
-          checked={isKnown}
-          onChange={({ target }) => setKnown(target.checked ? shown : null)}
+          checked={isAcknowledged}
+          onChange={({ target }) => setAcknowledgedGaps(target.checked ? shownGaps : null)}
         />
         {error && !approving && (
           <InlineAlert
@@ -99,7 +110,9 @@ export function ApproveDialog({ handle, shown: before, onGenerateGaps, onClose }
   )
 }
 
+/** The subtitle’s first sentence. Without a list of features, the gaps are only states that the design lacks. */
 function coverageText({ features, covered, gaps }: Stage04View): string {
   if (features.length) return `${covered}/${features.length} features covered.`
-  return `The design lacks ${gaps.length === 1 ? 'one state' : `${gaps.length} states`}.`
+  const lackingStates = gaps.length === 1 ? 'one state' : `${gaps.length} states`
+  return `The design lacks ${lackingStates}.`
 }

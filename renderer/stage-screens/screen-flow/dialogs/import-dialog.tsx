@@ -1,4 +1,4 @@
-/** Imports the design once more, as it is now. */
+/** Imports a design again that was changed since the last import, or another one in its place. */
 import { Import } from 'lucide-react'
 import { useState } from 'react'
 import { ActionDialog } from '../../common'

@@ -10,11 +10,11 @@ import styles from './dialogs.module.css'
 
 interface RegenerateDialogProps {
   state: Stage04View
-  /** Ids of screens. */
+  /** Ids of the screens that are selected. */
   selected: readonly string[]
   feedback: string
   onFeedback: (text: string) => void
-  /** The refusal, or null. */
+  /** Answers why the run couldn’t begin, or null. */
   onStart: (scope: ScreenScope) => Promise<Failure | null>
   onClose: () => void
 }
@@ -28,14 +28,15 @@ export function RegenerateDialog({
   onClose,
 }: RegenerateDialogProps) {
   const agent = useStageAgent()
-  const group = useId()
+  const radioGroup = useId()
   const { unit, units } = unitOf(state)
-  const [chosen, setChosen] = useState<'screens' | 'all'>(selected.length ? 'screens' : 'all')
-  const scope = selected.length ? chosen : 'all'
+  const [chosenScope, setChosenScope] = useState<'screens' | 'all'>(selected.length ? 'screens' : 'all')
+  // The selected screens may go while the dialog is open.
+  const scope = selected.length ? chosenScope : 'all'
   const text = feedback.trim()
   const names = state.screens.filter(({ id }) => selected.includes(id)).map(({ name }) => name)
 
-  const run = async () => {
+  const regenerate = async () => {
     const refusal = await onStart(
       scope === 'all'
         ? { kind: 'all', feedback: text || null }
@@ -52,24 +53,24 @@ export function RegenerateDialog({
       labels={['Regenerate', 'Starting…']}
       icon={RotateCcw}
       disabled={scope === 'screens' && !text}
-      run={run}
+      run={regenerate}
       onClose={onClose}
     >
       <div role="radiogroup" aria-label="What to regenerate" className={styles.group}>
         <RadioCard
-          name={group}
+          name={radioGroup}
           title={names.length ? `Selected ${units} (${names.length})` : `Selected ${units}`}
           description={names.join(', ') || `Select ${units} in the grid first (the box on each thumbnail).`}
           disabled={!names.length}
           checked={scope === 'screens'}
-          onChange={() => setChosen('screens')}
+          onChange={() => setChosenScope('screens')}
         />
         <RadioCard
-          name={group}
+          name={radioGroup}
           title={`Every ${unit}`}
           description={`Reworks the whole ${state.mode === 'single_page' ? 'page' : 'flow'} with your feedback; ${units} that work stay as they are.`}
           checked={scope === 'all'}
-          onChange={() => setChosen('all')}
+          onChange={() => setChosenScope('all')}
         />
       </div>
       <FeedbackField

@@ -1,4 +1,4 @@
-/** One screen, as large as there is room for, and where it belongs. */
+/** Shows one screen as large as there is room for, with the features and flows that it belongs to. */
 import type { ShownScreen, Stage04View } from '../../../../main/stages/design/screen-flow/records'
 import { OS } from '../../../ui/format'
 import { Button, cx, Dialog, InlineAlert } from '../../../ui/kit'
@@ -18,7 +18,7 @@ export function ScreenDialog({ handle, screen, thumbnail, onClose }: ScreenDialo
   const { state } = handle
   const { name, purpose, width, height, features, nodeId } = screen
   const gap = gapOf(screen, state.gaps)
-  const lack = flawOf(state, screen)
+  const flaw = flawOf(state, screen)
   const flows = flowsWith(screen, state.flows)
   const size = width && height ? `${width} × ${height}` : ''
   return (
@@ -49,7 +49,7 @@ export function ScreenDialog({ handle, screen, thumbnail, onClose }: ScreenDialo
             />
           </section>
         ) : (
-          <p className={cx(styles.picture, styles.nothing)}>{lack ? lack.long : noPicture(state)}</p>
+          <p className={cx(styles.picture, styles.nothing)}>{flaw ? flaw.long : whyNoPicture(state)}</p>
         )}
         <dl className={styles.facts}>
           <div>
@@ -63,7 +63,7 @@ export function ScreenDialog({ handle, screen, thumbnail, onClose }: ScreenDialo
             </div>
           )}
         </dl>
-        {thumbnail && lack && <InlineAlert tone="warning">{lack.long}</InlineAlert>}
+        {thumbnail && flaw && <InlineAlert tone="warning">{flaw.long}</InlineAlert>}
         {gap && <InlineAlert tone="warning">{gap.note}</InlineAlert>}
         <code className={styles.node}>
           {isInFigma(state) ? 'Figma node' : 'Pen.dev frame'} {nodeId}
@@ -73,10 +73,10 @@ export function ScreenDialog({ handle, screen, thumbnail, onClose }: ScreenDialo
   )
 }
 
-/** The screen was made on another computer. */
-function noPicture(state: Stage04View): string {
-  const ran = `the ${OS.device} that ran the stage`
+/** Said of a sound screen whose picture hasn’t come here from the computer that exported it. */
+function whyNoPicture(state: Stage04View): string {
+  const otherDevice = `the ${OS.device} that ran the stage`
   return isInFigma(state)
-    ? `The thumbnail is exported from Figma on ${ran}. Open Figma to see the screen.`
-    : `The thumbnail is exported on ${ran}. Open design.pen in Pen.dev to see the ${unitOf(state).unit}.`
+    ? `The thumbnail is exported from Figma on ${otherDevice}. Open Figma to see the screen.`
+    : `The thumbnail is exported on ${otherDevice}. Open design.pen in Pen.dev to see the ${unitOf(state).unit}.`
 }

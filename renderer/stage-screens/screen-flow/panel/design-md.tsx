@@ -1,4 +1,4 @@
-/** DESIGN.md, which the agent writes with the screens: to be read and commented on, or as it stands. */
+/** DESIGN.md, which the agent writes with the screens: as a document that can be commented on, or as its source text. */
 import { useState } from 'react'
 import type { Stage04View } from '../../../../main/stages/design/screen-flow/records'
 import { type ChangeRequest, useComments } from '../../../library/comments'

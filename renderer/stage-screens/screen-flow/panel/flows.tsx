@@ -1,4 +1,4 @@
-/** The main paths through the screens, step by step, and what no screen shows yet. */
+/** The tab of flows: the main paths through the screens, step by step, and below them the coverage gaps. */
 import { ArrowRight } from 'lucide-react'
 import type { Flow, ShownScreen, Stage04View } from '../../../../main/stages/design/screen-flow/records'
 import { counted } from '../../../ui/format'
@@ -27,7 +27,8 @@ export function Flows({ view, thumbnails, onOpenScreen }: FlowsProps) {
       </p>
     )
   }
-  const homeless = gaps.filter(({ screenId }) => screenId === null).length
+
+  const withoutScreen = gaps.filter(({ screenId }) => screenId === null).length
   return (
     <>
       {flows.map(flow => (
@@ -46,9 +47,9 @@ export function Flows({ view, thumbnails, onOpenScreen }: FlowsProps) {
         <section aria-label="Missing" className={styles.flow}>
           <h3 className={styles.name}>Missing</h3>
           <Gaps view={view} />
-          {homeless > 0 && (
+          {withoutScreen > 0 && (
             <p className={styles.facts}>
-              {homeless} {homeless === 1 ? 'feature has' : 'features have'} no screen at all.
+              {withoutScreen} {withoutScreen === 1 ? 'feature has' : 'features have'} no screen at all.
             </p>
           )}
         </section>
@@ -65,7 +66,7 @@ interface StepsProps extends Omit<FlowsProps, 'view'> {
 const Steps = ({ flow, screens, thumbnails, onOpenScreen }: StepsProps) => (
   <ol className={styles.steps}>
     {flow.steps.map((id, index) => {
-      const screen = screens.find(each => each.id === id)
+      const screen = screens.find(candidate => candidate.id === id)
       return (
         // biome-ignore lint/suspicious/noArrayIndexKey: a path may come through a screen twice
         <li key={index}>
@@ -91,7 +92,8 @@ const Steps = ({ flow, screens, thumbnails, onOpenScreen }: StepsProps) => (
 )
 
 function StepPicture({ screen, src }: { screen?: ShownScreen; src?: string }) {
-  const display = screen ? displayRatio(screen) : null
+  /** Null for a page in a window, which keeps its own proportions. */
+  const ratio = screen ? displayRatio(screen) : null
   return (
     <span className={styles.frame}>
       {src ? (
@@ -100,8 +102,8 @@ function StepPicture({ screen, src }: { screen?: ShownScreen; src?: string }) {
           alt=""
           decoding="async"
           draggable={false}
-          className={cx(styles.picture, display !== null && styles.display)}
-          style={display ? { aspectRatio: display } : undefined}
+          className={cx(styles.picture, ratio !== null && styles.display)}
+          style={ratio ? { aspectRatio: ratio } : undefined}
         />
       ) : (
         <Wireframe missing={!screen?.found} />

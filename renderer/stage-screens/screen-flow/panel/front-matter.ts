@@ -1,7 +1,9 @@
-/** What a document says of itself before it begins: between two lines of dashes, with at least one line in it. */
+/**
+ * Takes the front matter off a document: the lines between two lines of dashes at its very beginning. Null when there is none, or
+ * nothing between the dashes.
+ */
 export function splitFrontMatter(text: string): { frontMatter: string | null; body: string } {
-  const found = /^---\r?\n(.*?)\r?\n---(?:\r?\n)?/s.exec(text)
-  return found
-    ? { frontMatter: found[1] ?? '', body: text.slice(found[0].length) }
-    : { frontMatter: null, body: text }
+  const match = /^---\r?\n(.*?)\r?\n---(?:\r?\n)?/s.exec(text)
+  if (!match) return { frontMatter: null, body: text }
+  return { frontMatter: match[1] ?? '', body: text.slice(match[0].length) }
 }

@@ -1,4 +1,4 @@
-/** One screen as it was drawn, with what it covers, or what it lacks. */
+/** The card of one screen: its picture, and which features it covers or what is wrong with it. */
 import { Check, TriangleAlert } from 'lucide-react'
 import type { ShownScreen, Stage04View } from '../../../../main/stages/design/screen-flow/records'
 import { Checkbox, Icon, PictureCard, Plate } from '../../../ui/kit'
@@ -30,8 +30,15 @@ export function ScreenCard({
 }: ScreenCardProps) {
   const { name, purpose, found, features } = screen
   const gap = gapOf(screen, view.gaps)
-  const lack = flawOf(view, screen)
-  const warns = lack !== null || gap !== null
+  const flaw = flawOf(view, screen)
+  const warns = flaw !== null || gap !== null
+
+  const detail = () => {
+    if (flaw) return flaw.short
+    if (gap) return `Missing flow: ${nameOf(gap.featureId, view.features)}`
+    return view.features.length > 0 && `Covers: ${featureNames(features, view.features)}`
+  }
+
   return (
     <PictureCard
       src={thumbnail}
@@ -46,13 +53,7 @@ export function ScreenCard({
         />
       }
       note={purpose || '—'}
-      detail={
-        lack
-          ? lack.short
-          : gap
-            ? `Missing flow: ${nameOf(gap.featureId, view.features)}`
-            : view.features.length > 0 && `Covers: ${featureNames(features, view.features)}`
-      }
+      detail={detail()}
       picked={selected}
       tone={warns ? 'warning' : undefined}
       busy={busy && 'Redesigning'}

@@ -1,4 +1,4 @@
-/** The design: its screens, the flows through them, and the document that tells how it is made. */
+/** The pane of a finished design, with three tabs: its screens, the flows through them, and DESIGN.md. */
 import { Import, Plus, RefreshCw, RotateCcw } from 'lucide-react'
 import type { ShownScreen } from '../../../../main/stages/design/screen-flow/records'
 import type { ChangeRequest } from '../../../library/comments'
@@ -21,7 +21,7 @@ interface ScreensPanelProps {
   tab: Tab
   onTab: (tab: Tab) => void
   thumbnails: Thumbnails
-  /** Ids of the screens to be drawn anew. */
+  /** Ids of the screens that are selected to be drawn anew. */
   selected: readonly string[]
   onSelected: (ids: string[]) => void
   editable: boolean
@@ -29,6 +29,7 @@ interface ScreensPanelProps {
   onAdd: () => void
   onRegenerate: () => void
   onReimport: () => void
+  /** Lets comments on DESIGN.md be sent to the agent. Null: the agent can’t change the design. */
   changeRequest: ChangeRequest | null
 }
 
@@ -39,7 +40,7 @@ export function ScreensPanel(props: ScreensPanelProps) {
   const { screens, flows, mode } = state
   const title = capitalized(unitOf(state).units)
   const toggle = (id: string) =>
-    onSelected(selected.includes(id) ? selected.filter(each => each !== id) : [...selected, id])
+    onSelected(selected.includes(id) ? selected.filter(other => other !== id) : [...selected, id])
   return (
     <Pane aria-label={title}>
       <Tabs
@@ -91,11 +92,11 @@ export function ScreensPanel(props: ScreensPanelProps) {
 function PanelActions({ handle, selected, editable, onAdd, onRegenerate, onReimport }: ScreensPanelProps) {
   const { state, pending, syncing, sync } = handle
   const { unit, units } = unitOf(state)
-  const ghost = { size: 'sm', variant: 'ghost', disabled: !editable } as const
+  const buttonProps = { size: 'sm', variant: 'ghost', disabled: !editable } as const
   return (
     <>
       <Button
-        {...ghost}
+        {...buttonProps}
         icon={RefreshCw}
         loading={syncing}
         disabled={!syncing && (!editable || pending)}
@@ -105,16 +106,16 @@ function PanelActions({ handle, selected, editable, onAdd, onRegenerate, onReimp
         Sync
       </Button>
       {state.mode === 'import' ? (
-        <Button {...ghost} icon={Import} onClick={onReimport}>
+        <Button {...buttonProps} icon={Import} onClick={onReimport}>
           Import again…
         </Button>
       ) : (
         <>
-          <Button {...ghost} icon={Plus} onClick={onAdd}>
+          <Button {...buttonProps} icon={Plus} onClick={onAdd}>
             Add {unit}
           </Button>
           <Button
-            {...ghost}
+            {...buttonProps}
             icon={RotateCcw}
             title={selected.length ? undefined : `Regenerate every ${unit}, or select the ones to redo`}
             onClick={onRegenerate}

@@ -1,4 +1,4 @@
-/** What the agent does to the screens that are on show, the way to stop it, and its log. */
+/** A strip over the screens while an agent works on them: what it does, its log, and the button that stops it. */
 import { LoaderCircle } from 'lucide-react'
 import { useState } from 'react'
 import type { Stage04View } from '../../../../main/stages/design/screen-flow/records'
@@ -12,9 +12,10 @@ import styles from './panel.module.css'
 
 export function WorkingStrip({ handle }: { handle: LoadedStage04 }) {
   const { name } = useStageAgent()
-  const [open, setOpen] = useState(false)
+  const [isLogOpen, setLogOpen] = useState(false)
   const { working, log } = handle.state
   if (!working) return null
+
   const { activity } = working
   return (
     <div className={styles.working}>
@@ -26,8 +27,8 @@ export function WorkingStrip({ handle }: { handle: LoadedStage04 }) {
         <code title={activity} className={styles.activity}>
           {activity || 'Working…'}
         </code>
-        <Button size="sm" variant="ghost" aria-expanded={open} onClick={() => setOpen(!open)}>
-          {open ? 'Hide log' : 'Log'}
+        <Button size="sm" variant="ghost" aria-expanded={isLogOpen} onClick={() => setLogOpen(!isLogOpen)}>
+          {isLogOpen ? 'Hide log' : 'Log'}
         </Button>
         {!handle.remembered && (
           <StageActionsGuard>
@@ -37,11 +38,12 @@ export function WorkingStrip({ handle }: { handle: LoadedStage04 }) {
           </StageActionsGuard>
         )}
       </div>
-      {open && log.length > 0 && <RunLog live lines={log} className={styles.log} />}
+      {isLogOpen && log.length > 0 && <RunLog live lines={log} className={styles.log} />}
     </div>
   )
 }
 
+/** "adding a screen in Pen.dev", to follow the agent’s name and "is". */
 function taskOf(view: Stage04View, { scope, screenIds }: NonNullable<Stage04View['working']>): string {
   const { unit, units } = unitOf(view)
   switch (scope) {

@@ -7,6 +7,7 @@ import { OnlineButton } from '../../common'
 import { designToolOf, missingFlowLabel, nameOf } from '../words'
 import styles from './rail.module.css'
 
+/** So many gaps are listed here; the tab of flows has all of them. */
 const MOST_GAPS = 3
 
 interface CoverageProps {
@@ -24,6 +25,7 @@ export function Coverage({ view, editable, onGenerateGaps }: CoverageProps) {
     if (!isDesigned) return 'pending'
     return gaps.some(({ featureId }) => featureId === id) ? 'review' : 'done'
   }
+
   return (
     <section aria-label="Feature coverage" className={styles.coverage}>
       {total > 0 ? (
@@ -73,8 +75,9 @@ export function Coverage({ view, editable, onGenerateGaps }: CoverageProps) {
   )
 }
 
+/** What can be done about the gaps. */
 function adviceOn(view: Stage04View): string {
-  // What an earlier stage has changed since then, nobody has acknowledged.
+  // Once an earlier stage has changed, the gaps have to be acknowledged anew.
   if (view.phase === 'approved' && !view.stage.stale) {
     return 'Acknowledged with the approval: the next stages know about them.'
   }

@@ -1,4 +1,4 @@
-/** What the stage leaves behind: the design, and the document that tells of it. */
+/** The files that the stage hands on: the design itself, and DESIGN.md. */
 import { FileText, PenTool } from 'lucide-react'
 import type { Artifact } from '../../../../main/session/records'
 import type { Stage04View } from '../../../../main/stages/design/screen-flow/records'
@@ -17,6 +17,7 @@ interface OutputsProps {
 export function Outputs({ handle: { state, open }, onOpenDocument }: OutputsProps) {
   const { screens, mode, artifacts, designMd, pen, unsaved } = state
   const isDesigned = screens.length > 0
+  const notThereYet = mode === 'import' ? 'Not imported yet' : 'Not drawn yet'
   const onOpen = isDesigned ? () => void open() : undefined
   return (
     <PaneSection title="Outputs" flush>
@@ -32,7 +33,7 @@ export function Outputs({ handle: { state, open }, onOpenDocument }: OutputsProp
           <OutputRow
             icon={PenTool}
             name="design.pen"
-            sub={isDesigned ? countsOf(state) : mode === 'import' ? 'Not imported yet' : 'Not drawn yet'}
+            sub={isDesigned ? countsOf(state) : notThereYet}
             aside={<Version of={artifacts['design.pen']} />}
             onOpen={onOpen}
           />
@@ -61,6 +62,7 @@ export function Outputs({ handle: { state, open }, onOpenDocument }: OutputsProp
 const Version = ({ of: artifact }: { of?: Artifact }) =>
   artifact?.currentVersion ? <span className={styles.version}>v{artifact.currentVersion}</span> : null
 
+/** "12 screens · 3 flows · 8 components" */
 function countsOf(view: Stage04View): string {
   const { unit, units } = unitOf(view)
   return [

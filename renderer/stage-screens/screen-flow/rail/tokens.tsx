@@ -4,6 +4,7 @@ import { KVList, PaneSection } from '../../../ui/kit'
 import { type StageAgent, useStageAgent } from '../../common'
 import styles from './rail.module.css'
 
+/** So many colors are shown, and so many components named. */
 const MOST_COLORS = 6
 const MOST_COMPONENTS = 4
 
@@ -35,6 +36,7 @@ export function Tokens({ view }: { view: Stage04View }) {
   )
 }
 
+/** Said in the place of the colors while none are known. */
 function noTokens({ mode, styleguide }: Stage04View, { name }: StageAgent): string {
   if (mode === 'import') return 'The tokens come from the imported design: see DESIGN.md.'
   return styleguide
@@ -42,14 +44,16 @@ function noTokens({ mode, styleguide }: Stage04View, { name }: StageAgent): stri
     : `No styleguide.md yet — ${name} derives the tokens from the SPEC.`
 }
 
+/** The rows below the colors. What isn’t known has none. */
 function factsOf({ tokens, components, breakpoints }: Stage04View) {
   const fonts = [tokens?.heading, tokens?.body].filter(font => !!font)
-  const grid = [
+  const measures = [
     tokens?.spacing != null && `${tokens.spacing} px`,
     tokens?.radius != null && `radius ${tokens.radius}`,
   ].filter(Boolean)
-  const named = components.slice(0, MOST_COMPONENTS).map(name => name.toLowerCase())
-  const more = components.length > MOST_COMPONENTS ? '…' : ''
+  const componentNames = components.slice(0, MOST_COMPONENTS).map(name => name.toLowerCase())
+  const ellipsis = components.length > MOST_COMPONENTS ? '…' : ''
+
   return [
     fonts.length > 0 && {
       key: 'Fonts',
@@ -64,13 +68,13 @@ function factsOf({ tokens, components, breakpoints }: Stage04View) {
         </span>
       ),
     },
-    grid.length > 0 && { key: 'Grid', value: grid.join(' · ') },
+    measures.length > 0 && { key: 'Grid', value: measures.join(' · ') },
     components.length > 0 && {
       key: 'Components',
       value: (
         <span title={components.join(', ')}>
-          {components.length} ({named.join(', ')}
-          {more})
+          {components.length} ({componentNames.join(', ')}
+          {ellipsis})
         </span>
       ),
     },

@@ -1,4 +1,4 @@
-/** In the place of screens while there are none: what the stage waits for, what it will do, and what it is doing. */
+/** Fills the pane while there are no screens yet: what the stage waits for, what it will do, or what it is doing. */
 import { LayoutTemplate, Sparkles } from 'lucide-react'
 import type { ReactNode } from 'react'
 import type { Stage04View } from '../../../../main/stages/design/screen-flow/records'
@@ -53,26 +53,26 @@ interface LockedProps {
 }
 
 function Locked({ state: { mode, featuresDoc }, waitsFor: { number, name } }: LockedProps) {
-  const waits =
-    mode === 'import'
-      ? `The design is imported once ${name} is approved.`
-      : mode === 'single_page'
-        ? 'The page is designed from the approved SPEC and styleguide.md.'
-        : `The screens are designed from the approved ${featuresDoc} and styleguide.md.`
+  const whatFollows = () => {
+    if (mode === 'import') return `The design is imported once ${name} is approved.`
+    if (mode === 'single_page') return 'The page is designed from the approved SPEC and styleguide.md.'
+    return `The screens are designed from the approved ${featuresDoc} and styleguide.md.`
+  }
   return (
     <LockedStage number={number}>
-      {waits} Approve {name} to unlock this stage.
+      {whatFollows()} Approve {name} to unlock this stage.
     </LockedStage>
   )
 }
 
-function FirstDesign({ handle, onGenerate }: Pick<BeginningProps, 'handle' | 'onGenerate'>) {
+function FirstDesign({ handle, onGenerate }: BeginningProps) {
   const { product } = useStageAgent()
   const { stage, mode, checkout, repository, pen, error, failedTool, elsewhere } = handle.state
-  // Without Pen.dev there is more to say.
+  // That Pen.dev is missing is said by a notice of its own.
   const lacks = useLacks(stage).filter(({ toolId }) => toolId !== 'pen_dev')
   const isPage = mode === 'single_page'
-  const inputs = inputsOf(handle.state).join(' and ')
+  const canStart = pen.installed && !lacks.length && error === null && !elsewhere
+
   return (
     <div className={styles.start}>
       <EmptyState
@@ -80,9 +80,7 @@ function FirstDesign({ handle, onGenerate }: Pick<BeginningProps, 'handle' | 'on
         title={isPage ? 'Design the page' : 'Design the screen flow'}
         description={
           <>
-            {isPage
-              ? `${product} designs the landing page in Pen.dev from the SPEC${inputs && ` and ${inputs}`}: the tokens and components first, then one frame per section, top to bottom — the hero with the call to action first. It writes DESIGN.md.`
-              : `${product} designs every screen in Pen.dev${inputs && ` from ${inputs}`}: the tokens and components first, then a screen for each feature in scope and the flows between them. It writes DESIGN.md, and Plovin checks that every feature has a screen.`}
+            {purposeOf(handle.state, product)}
             <SmallPrint>
               design.pen lives in{' '}
               <code>{checkout ? `${checkout}/.vask/design` : `a clone of ${repository}`}</code>
@@ -93,10 +91,7 @@ function FirstDesign({ handle, onGenerate }: Pick<BeginningProps, 'handle' | 'on
           </>
         }
         actions={
-          pen.installed &&
-          !lacks.length &&
-          error === null &&
-          !elsewhere && (
+          canStart && (
             <StageActionsGuard>
               <OnlineButton
                 variant="primary"
@@ -119,6 +114,17 @@ function FirstDesign({ handle, onGenerate }: Pick<BeginningProps, 'handle' | 'on
       {error === null && pen.installed && <Lacks lacks={lacks} onMended={onGenerate} />}
     </div>
   )
+}
+
+/** Says what the first run will do. */
+function purposeOf(state: Stage04View, agentProduct: string): string {
+  const inputs = inputsOf(state).join(' and ')
+  if (state.mode === 'single_page') {
+    const andInputs = inputs && ` and ${inputs}`
+    return `${agentProduct} designs the landing page in Pen.dev from the SPEC${andInputs}: the tokens and components first, then one frame per section, top to bottom — the hero with the call to action first. It writes DESIGN.md.`
+  }
+  const fromInputs = inputs && ` from ${inputs}`
+  return `${agentProduct} designs every screen in Pen.dev${fromInputs}: the tokens and components first, then a screen for each feature in scope and the flows between them. It writes DESIGN.md, and Plovin checks that every feature has a screen.`
 }
 
 const SmallPrint = ({ children }: { children: ReactNode }) => <span className={styles.small}>{children}</span>

@@ -1,4 +1,4 @@
-/** The start of a stage whose design exists already. */
+/** Before the first import: the user says where the design is, and starts it. */
 import { Import } from 'lucide-react'
 import { useState } from 'react'
 import { EmptyState } from '../../../ui/kit'
@@ -15,10 +15,12 @@ export function FirstImport({ handle }: { handle: LoadedStage04 }) {
   const { state, pending, isUnavailable, importDesign, showRefusal } = handle
   const [choice, setChoice] = useState(() => initialChoice(state))
   const input = inputOf(choice, state.sources)
+
   const start = async () => {
     const refusal = input && (await importDesign(input))
     if (refusal) showRefusal(refusal)
   }
+
   return (
     <div className={styles.start}>
       <EmptyState

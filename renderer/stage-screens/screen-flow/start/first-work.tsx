@@ -1,5 +1,6 @@
 /** The agent at work on a design that has no screens yet. */
 import { LoaderCircle } from 'lucide-react'
+import type { Stage04View } from '../../../../main/stages/design/screen-flow/records'
 import { Icon } from '../../../ui/kit'
 import { RunLog, useStageAgent, WorkingLine } from '../../common'
 import type { LoadedStage04 } from '../use-stage04'
@@ -8,31 +9,40 @@ import styles from './start.module.css'
 
 export function FirstWork({ handle }: { handle: LoadedStage04 }) {
   const { name } = useStageAgent()
-  const { mode, log, featuresDoc } = handle.state
-  const tool = designToolOf(handle.state)
-  const [doing, how] = {
-    import: [
-      `importing the design from ${tool}`,
-      `It reads the design’s frames, tokens and components without changing anything, lists every screen and the flows between them, and writes DESIGN.md. Then Plovin exports a thumbnail of each screen from ${tool}.`,
-    ],
-    single_page: [
-      'designing the page in Pen.dev',
-      'It reads the SPEC and the styleguide, sets up the tokens and components, then draws the page section by section, top to bottom — you can watch it in Pen.dev.',
-    ],
-    flow: [
-      'designing the screens in Pen.dev',
-      `It reads ${featuresDoc} and the styleguide, sets up the tokens and components, then draws every screen — you can watch it in Pen.dev. A full flow takes a while.`,
-    ],
-  }[mode]
+  const { log } = handle.state
+  const { task, explanation } = workWords(handle.state)
   return (
     <div className={styles.work}>
       <Icon icon={LoaderCircle} size={20} className={styles.spin} />
       <h2 className={styles.title}>
-        {name} is {doing}
+        {name} is {task}
       </h2>
-      <p className={styles.how}>{how}</p>
+      <p className={styles.how}>{explanation}</p>
       {log.length > 0 && <RunLog live lines={log} className={styles.log} />}
       <WorkingLine handle={handle} className={styles.doing} />
     </div>
   )
+}
+
+/** What the agent is doing, to follow its name and "is", and what that means in more detail. */
+function workWords(state: Stage04View): { task: string; explanation: string } {
+  const tool = designToolOf(state)
+  switch (state.mode) {
+    case 'import':
+      return {
+        task: `importing the design from ${tool}`,
+        explanation: `It reads the design’s frames, tokens and components without changing anything, lists every screen and the flows between them, and writes DESIGN.md. Then Plovin exports a thumbnail of each screen from ${tool}.`,
+      }
+    case 'single_page':
+      return {
+        task: 'designing the page in Pen.dev',
+        explanation:
+          'It reads the SPEC and the styleguide, sets up the tokens and components, then draws the page section by section, top to bottom — you can watch it in Pen.dev.',
+      }
+    case 'flow':
+      return {
+        task: 'designing the screens in Pen.dev',
+        explanation: `It reads ${state.featuresDoc} and the styleguide, sets up the tokens and components, then draws every screen — you can watch it in Pen.dev. A full flow takes a while.`,
+      }
+  }
 }

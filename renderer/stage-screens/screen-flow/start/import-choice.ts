@@ -1,4 +1,4 @@
-/** Where a design is to be imported from, as the user chooses it. */
+/** Where a design is to be imported from, while the user chooses it, and as the main process is told. */
 import type {
   DesignTool,
   ImportInput,
@@ -10,20 +10,21 @@ import type { PickedPen } from '../use-stage04'
 export interface ImportChoice {
   toolId: DesignTool | null
   pen: PickedPen | null
-  /** As it was typed. */
+  /** The link to a page or frame in Figma, as it was typed. */
   link: string
 }
 
-export const initialChoice = ({
-  source,
-  sources,
-}: Pick<Stage04View, 'source' | 'sources'>): ImportChoice => ({
-  toolId: source?.toolId ?? (sources.find(({ ready }) => ready) ?? sources[0])?.toolId ?? null,
-  pen: null,
-  link: (source?.toolId === 'figma' && source.link) || '',
-})
+/** The source of the last import. Before the first one, a tool that is ready. */
+export function initialChoice({ source, sources }: Pick<Stage04View, 'source' | 'sources'>): ImportChoice {
+  const suggestedSource = sources.find(({ ready }) => ready) ?? sources[0]
+  return {
+    toolId: source?.toolId ?? suggestedSource?.toolId ?? null,
+    pen: null,
+    link: (source?.toolId === 'figma' && source.link) || '',
+  }
+}
 
-/** Null: something is missing. */
+/** What an import needs to know. Null while the tool isn’t ready, or no document is picked. */
 export function inputOf(
   { toolId, pen, link }: ImportChoice,
   options: readonly ImportOption[],

@@ -13,6 +13,7 @@ const ABOUT: Record<ImportOption['toolId'], string> = {
   pen_dev: `A .pen document on ${OS.thisDevice}. Plovin copies it into the project as design.pen.`,
   figma: 'The file open in Figma’s desktop app, read through its MCP server. The design stays in Figma.',
 }
+/** In characters. */
 const LONGEST_LINK = 600
 
 interface ImportSourceFormProps {
@@ -20,42 +21,42 @@ interface ImportSourceFormProps {
   choice: ImportChoice
   onChange: (choice: ImportChoice) => void
   disabled: boolean
-  /** Choosing a document is what leads on, until there is one. */
+  /** Whether the button that picks a document is the screen’s primary one, until there is a document. */
   lead: boolean
 }
 
 export function ImportSourceForm({ handle, choice, onChange, disabled, lead }: ImportSourceFormProps) {
-  const group = useId()
+  const radioGroup = useId()
   const { sources } = handle.state
-  const chosen = sources.find(({ toolId }) => toolId === choice.toolId)
+  const chosenSource = sources.find(({ toolId }) => toolId === choice.toolId)
   return (
     <>
-      <div role="radiogroup" aria-labelledby={`${group}-label`} className={styles.sources}>
-        <span id={`${group}-label`} className={styles.label}>
+      <div role="radiogroup" aria-labelledby={`${radioGroup}-label`} className={styles.sources}>
+        <span id={`${radioGroup}-label`} className={styles.label}>
           Import from
         </span>
         {sources.map(option => (
           <RadioCard
             key={option.toolId}
-            name={group}
+            name={radioGroup}
             title={<SourceName option={option} />}
             description={<AboutSource option={option} />}
-            checked={option === chosen}
+            checked={option === chosenSource}
             disabled={disabled}
             onChange={() => onChange({ ...choice, toolId: option.toolId })}
           />
         ))}
       </div>
-      {chosen?.toolId === 'pen_dev' && (
+      {chosenSource?.toolId === 'pen_dev' && (
         <PenField
           handle={handle}
           choice={choice}
           onChange={onChange}
           disabled={disabled}
-          lead={lead && chosen.ready}
+          lead={lead && chosenSource.ready}
         />
       )}
-      {chosen?.toolId === 'figma' && (
+      {chosenSource?.toolId === 'figma' && (
         <Field
           label="Link to a page or frame"
           hint="Optional"
@@ -99,7 +100,7 @@ function AboutSource({ option: { toolId, ready, reason } }: { option: ImportOpti
           <Button
             variant="link"
             onClick={event => {
-              // The link is about the tool, and chooses nothing.
+              // The button stands in the label of a radio button, which a click on it mustn’t choose.
               event.preventDefault()
               openIntegrations(toolId)
             }}
@@ -116,6 +117,7 @@ function PenField({ handle, choice, onChange, disabled, lead }: ImportSourceForm
   const [picking, setPicking] = useState(false)
   const [error, setError] = useState<string | null>(null)
   const { pen } = choice
+
   const pick = async () => {
     setPicking(true)
     setError(null)
@@ -124,6 +126,7 @@ function PenField({ handle, choice, onChange, disabled, lead }: ImportSourceForm
     if (!answer.ok) setError(answer.error.message)
     else if (answer.data) onChange({ ...choice, pen: answer.data })
   }
+
   return (
     <div className={styles.document}>
       <span className={styles.label}>Document</span>
