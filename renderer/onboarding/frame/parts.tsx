@@ -4,9 +4,9 @@ import type { MouseEvent, ReactNode } from 'react'
 import { Button, cx, Icon, InlineAlert, type KitIcon, keepInView, RadioCard } from '../../ui/kit'
 import styles from './parts.module.css'
 
-export const labelCls = styles.label
-/** Beside a label. */
-export const hintCls = styles.hint
+export const labelClass = styles.label
+/** For what stands at the other end of a label's line, as the free space of a disk. */
+export const hintClass = styles.hint
 
 interface WizardStepProps {
   title: string
@@ -19,7 +19,7 @@ export const WizardStep = ({ title, subtitle, footer, children }: WizardStepProp
   <>
     <div className={styles.scroll}>
       <div className={styles.column}>
-        <h1 ref={beginHere} tabIndex={-1} className={styles.title}>
+        <h1 ref={focusWhenLost} tabIndex={-1} className={styles.title}>
           {title}
         </h1>
         <p className={styles.subtitle}>{subtitle}</p>
@@ -30,13 +30,13 @@ export const WizardStep = ({ title, subtitle, footer, children }: WizardStepProp
   </>
 )
 
-/** The button that led here is gone, and with it the place of whoever uses the keyboard or listens. */
-function beginHere(title: HTMLElement | null) {
+/** The button that led to this step is gone, and the focus with it: keyboard and screen reader begin at the title. */
+function focusWhenLost(title: HTMLElement | null) {
   if (document.activeElement === document.body) title?.focus()
 }
 
 interface WizardFooterProps {
-  /** Stands in the place of "Back" on the first step. */
+  /** Words in the place of "Back", which the first step doesn't have. */
   note?: ReactNode
   onBack?: () => void
   onSkip?: () => void
@@ -53,7 +53,7 @@ export function WizardFooter({ note, onBack, onSkip, primary }: WizardFooterProp
             variant="ghost"
             icon={ArrowLeft}
             disabled={busy}
-            onClick={once(onBack)}
+            onClick={onFirstClick(onBack)}
             className={styles.back}
           >
             Back
@@ -62,7 +62,7 @@ export function WizardFooter({ note, onBack, onSkip, primary }: WizardFooterProp
           <span className={styles.note}>{note}</span>
         )}
         {onSkip && (
-          <Button variant="ghost" icon={SkipForward} disabled={busy} onClick={once(onSkip)}>
+          <Button variant="ghost" icon={SkipForward} disabled={busy} onClick={onFirstClick(onSkip)}>
             Skip this step
           </Button>
         )}
@@ -71,7 +71,7 @@ export function WizardFooter({ note, onBack, onSkip, primary }: WizardFooterProp
           iconRight={busy ? undefined : icon}
           loading={busy}
           disabled={disabled}
-          onClick={once(onClick)}
+          onClick={onFirstClick(onClick)}
         >
           {label}
         </Button>
@@ -80,23 +80,31 @@ export function WizardFooter({ note, onBack, onSkip, primary }: WizardFooterProp
   )
 }
 
-/** The second half of a double click lands on the next step, which nobody has seen yet. */
-const once = (run: () => void) => (click: MouseEvent) => {
+/** Ignores the second half of a double click: it would press the button of the next step, which nobody has seen yet. */
+const onFirstClick = (run: () => void) => (click: MouseEvent) => {
   if (click.detail < 2) run()
 }
 
 interface OptionCardProps {
-  /** The group that it is one choice of. */
+  /** Cards of one name are one choice: selecting one deselects the others. */
   name: string
   selected: boolean
   onSelect: () => void
   title: string
-  desc: ReactNode
+  description: ReactNode
   tag?: ReactNode
   disabled?: boolean
 }
 
-export const OptionCard = ({ name, selected, onSelect, title, desc, tag, disabled }: OptionCardProps) => (
+export const OptionCard = ({
+  name,
+  selected,
+  onSelect,
+  title,
+  description,
+  tag,
+  disabled,
+}: OptionCardProps) => (
   <RadioCard
     name={name}
     checked={selected}
@@ -107,7 +115,7 @@ export const OptionCard = ({ name, selected, onSelect, title, desc, tag, disable
         {title} {tag}
       </>
     }
-    description={desc}
+    description={description}
   />
 )
 

@@ -1,4 +1,4 @@
-/** The four steps of the welcome, and what is known of each. */
+/** The four steps of the welcome: what they are called, and how far somebody has come in them. */
 import type { OnboardingState, WizardStep } from '../../../main/pipeline/onboarding/state'
 
 export const WIZARD_STEPS = ['repository', 'template', 'integrations', 'project'] as const
@@ -22,18 +22,19 @@ export const STEP_META: Readonly<Record<WizardStep, { title: string; description
   },
 }
 
-type StepStatus = 'current' | 'done' | 'skipped' | 'upcoming'
+export type StepStatus = 'current' | 'done' | 'skipped' | 'upcoming'
 
 export const statusOf = (state: OnboardingState, step: WizardStep): StepStatus =>
   step === state.step ? 'current' : (state.steps[step] ?? 'upcoming')
 
-/** A later step that nobody has been at yet is no place to go. */
+/** Whether the list of steps leads there: where the user has been before, which can be later steps after going back. */
 export function isReachable(state: OnboardingState, step: WizardStep): boolean {
   if (step === state.step) return false
   return step in state.steps || WIZARD_STEPS.indexOf(step) < WIZARD_STEPS.indexOf(state.step)
 }
 
-export const fresh = (): OnboardingState => ({
+/** The state of somebody who sees the welcome for the first time. */
+export const newOnboarding = (): OnboardingState => ({
   step: 'repository',
   steps: {},
   templateId: null,

@@ -2,58 +2,68 @@
 import { useEffect, useState } from 'react'
 import type { OnboardingState } from '../../../main/pipeline/onboarding/state'
 import { hasOpenedProject } from '../../ui/session'
-import { fresh } from './steps'
+import { newOnboarding } from './steps'
 
 interface Onboarding {
   status: 'loading' | 'wizard' | 'done'
   state: OnboardingState
-  /** Keeps the record, whether or not it reaches the disk. */
+  /** Shows this state at once, and goes on with it even when it can't be written to the disk. */
   save: (next: OnboardingState) => void
 }
 
-interface Held {
+interface LoadedState {
+  /** Whose state it is: after somebody else has signed in, it counts as not loaded. */
   userId: string | null
-  /** Null while it is read; undefined when it can't be, and the person goes on without it. */
+  /** Null while it is read; undefined when it can't be, and the person goes on without the welcome. */
   state: OnboardingState | null | undefined
 }
 
 const bridge = () => window.plovin?.onboarding
 
-/** Who has worked here before there was a welcome needs none. */
-async function read(userId: string): Promise<OnboardingState> {
+/** Somebody who has opened projects here before there was a welcome doesn't need it any more. */
+async function readOrBegin(userId: string): Promise<OnboardingState> {
   const stored = await bridge()!.get(userId)
-  if (stored || !hasOpenedProject()) return stored ?? fresh()
-  const finished = { ...fresh(), finishedAt: new Date().toISOString() }
-  void keep(userId, finished)
+  if (stored) return stored
+  if (!hasOpenedProject()) return newOnboarding()
+
+  const finished = { ...newOnboarding(), finishedAt: new Date().toISOString() }
+  void writeToDisk(userId, finished)
   return finished
 }
 
-const keep = (userId: string, state: OnboardingState) =>
+const writeToDisk = (userId: string, state: OnboardingState) =>
   bridge()
     ?.save(userId, state)
     .catch(() => {})
 
+function statusOf(state: LoadedState['state']): Onboarding['status'] {
+  if (state === null) return 'loading'
+  if (state === undefined || state.finishedAt) return 'done'
+  return 'wizard'
+}
+
 export function useOnboarding(userId: string | null): Onboarding {
-  const [held, setHeld] = useState<Held>({ userId: null, state: null })
+  const [loaded, setLoaded] = useState<LoadedState>({ userId: null, state: null })
+
   useEffect(() => {
     if (!userId) return
-    let current = true
-    const take = (state: OnboardingState | undefined) => {
-      if (current) setHeld({ userId, state })
+    let isCurrentUser = true
+    const show = (state: OnboardingState | undefined) => {
+      if (isCurrentUser) setLoaded({ userId, state })
     }
-    read(userId).then(take, () => take(undefined))
+    readOrBegin(userId).then(show, () => show(undefined))
     return () => {
-      current = false
+      isCurrentUser = false
     }
   }, [userId])
 
-  const state = held.userId === userId ? held.state : null
+  const state = loaded.userId === userId ? loaded.state : null
   return {
-    status: state === null ? 'loading' : !state || state.finishedAt ? 'done' : 'wizard',
-    state: state ?? fresh(),
+    status: statusOf(state),
+    state: state ?? newOnboarding(),
     save(next) {
-      setHeld({ userId, state: next })
-      if (userId) void keep(userId, next)
+      setLoaded({ userId, state: next })
+      if (userId) void writeToDisk(userId, next)
     },
   }
 }

@@ -9,6 +9,7 @@ import { card, me, SIGNED_IN } from '../../for-tests/people'
 import { App } from '../../ui/app/app'
 import { router } from '../../ui/app/router'
 
+/** Somebody who has closed the application at the third step. */
 const BEGUN: OnboardingState = {
   step: 'integrations',
   steps: { repository: 'done', template: 'skipped' },
@@ -34,7 +35,7 @@ afterEach(async () => {
 })
 
 const button = (name: string | RegExp) => page.getByRole('button', { name })
-const saved = () => callsOf('onboarding:save').map(([, state]) => state as OnboardingState)
+const savedStates = () => callsOf('onboarding:save').map(([, state]) => state as OnboardingState)
 
 test('a person goes on where they stopped, and can go back to what they have seen', async () => {
   answer({ 'onboarding:get': () => BEGUN })
@@ -48,21 +49,23 @@ test('a person goes on where they stopped, and can go back to what they have see
 
   await button(/^Set up repository Done/).click()
   await expect.element(page.getByText('Step 1 of 4')).toBeVisible()
-  expect(saved().at(-1)).toEqual({ ...BEGUN, step: 'repository' })
+  expect(savedStates().at(-1)).toEqual({ ...BEGUN, step: 'repository' })
 })
 
 test('a double click is one step', async () => {
   await render(<App />)
   await button('Skip this step').dblClick()
   await expect.element(page.getByText('Step 2 of 4')).toBeVisible()
-  expect(saved()).toEqual([expect.objectContaining({ step: 'template', steps: { repository: 'skipped' } })])
+  expect(savedStates()).toEqual([
+    expect.objectContaining({ step: 'template', steps: { repository: 'skipped' } }),
+  ])
 })
 
 test('all of it can be set aside, once for all', async () => {
   await render(<App />)
   await button('Skip setup for now').click()
   await expect.element(page.getByRole('heading', { name: 'Projects', exact: true })).toBeVisible()
-  expect(saved()).toEqual([
+  expect(savedStates()).toEqual([
     expect.objectContaining({ step: 'repository', steps: {}, finishedAt: expect.stringMatching(/Z$/) }),
   ])
 })
@@ -70,10 +73,10 @@ test('all of it can be set aside, once for all', async () => {
 test.each([
   ['can’t be read', () => Promise.reject(new Error('gone')), {}],
   ['is missing, but projects were opened here', () => null, { 'plovin:selected-project:wks_a': '{}' }],
-])('nobody is held up when the record %s', async (_, get, kept) => {
-  for (const [key, value] of Object.entries(kept)) localStorage.setItem(key, value)
-  answer({ 'onboarding:get': get })
+])('nobody is held up when the record %s', async (_, readState, storedBefore) => {
+  for (const [key, value] of Object.entries(storedBefore)) localStorage.setItem(key, value)
+  answer({ 'onboarding:get': readState })
   await render(<App />)
   await expect.element(page.getByRole('heading', { name: 'Projects', exact: true })).toBeVisible()
-  expect(saved().every(({ finishedAt }) => finishedAt)).toBe(true)
+  expect(savedStates().every(({ finishedAt }) => finishedAt)).toBe(true)
 })

@@ -1,3 +1,4 @@
+/** The welcome at the first sign-in on a computer: its four steps, and the way from one to the next. */
 import type { OnboardingState, WizardStep } from '../../../main/pipeline/onboarding/state'
 import type { MeRecord } from '../../../main/session/account-records'
 import type { Project } from '../../../main/session/records'
@@ -16,52 +17,55 @@ import { WizardRail } from './wizard-rail'
 export interface WelcomeWizardProps {
   state: OnboardingState
   onChange: (next: OnboardingState) => void
-  /** Leads to what comes next; null: the welcome ended without a project. */
+  /** Opens the project that the last step has begun, or the list of projects where it is null. */
   onDone: (project: Project | null) => Promise<void>
 }
 
 export function WelcomeWizard({ state, onChange, onDone }: WelcomeWizardProps) {
   const { user } = useAuth()
   const { me } = useWorkspace()
-  const device = useDevice()
+  const deviceName = useDeviceName()
   const index = WIZARD_STEPS.indexOf(state.step)
 
-  const go = (step: WizardStep) => onChange({ ...state, step })
-  const back = () => go(WIZARD_STEPS[Math.max(0, index - 1)]!)
+  const goTo = (step: WizardStep) => onChange({ ...state, step })
+  const goBack = () => goTo(WIZARD_STEPS[Math.max(0, index - 1)]!)
+  const toRepository = () => goTo('repository')
+
   async function finish(project: Project | null, steps = state.steps) {
     // The welcome stays until the next screen is loaded: an application that opens without one goes to the projects.
     await onDone(project)
     onChange({ ...state, steps, finishedAt: new Date().toISOString() })
   }
-  function leave(outcome: 'done' | 'skipped', more: Partial<OnboardingState> = {}) {
+
+  /** Notes how the current step has ended, and shows the next one. */
+  function goOn(outcome: 'done' | 'skipped', changes: Partial<OnboardingState> = {}) {
     const steps = { ...state.steps, [state.step]: outcome }
-    const step = WIZARD_STEPS[index + 1]
-    if (step) onChange({ ...state, ...more, steps, step })
+    const nextStep = WIZARD_STEPS[index + 1]
+    if (nextStep) onChange({ ...state, ...changes, steps, step: nextStep })
     else void finish(null, steps)
   }
-  const skip = () => leave('skipped')
-  /** Who goes on with nothing set up has skipped the step. */
-  const ended = (isSetUp: boolean, more?: Partial<OnboardingState>) =>
-    leave(isSetUp ? 'done' : 'skipped', more)
-  const toRepository = () => go('repository')
+  const skip = () => goOn('skipped')
+  /** For “Continue”: whoever presses it with nothing set up has skipped the step. */
+  const continueFrom = (isSetUp: boolean, changes?: Partial<OnboardingState>) =>
+    goOn(isSetUp ? 'done' : 'skipped', changes)
 
   const name = me?.user.displayName || user?.displayName || ''
-  const around = { onBack: back, onSkip: skip, templateId: state.templateId }
+  const shared = { onBack: goBack, onSkip: skip, templateId: state.templateId }
   const screens = {
     repository: () => (
-      <StepRepository workspaceName={me?.workspace?.name ?? null} onNext={ended} onSkip={skip} />
+      <StepRepository workspaceName={me?.workspace?.name ?? null} onNext={continueFrom} onSkip={skip} />
     ),
     template: () => (
       <StepTemplate
-        {...around}
+        {...shared}
         canManage={me?.permissions.canManageTemplates ?? true}
-        onNext={templateId => ended(templateId !== null, { templateId })}
+        onNext={templateId => continueFrom(templateId !== null, { templateId })}
       />
     ),
-    integrations: () => <StepIntegrations {...around} onRepository={toRepository} onNext={ended} />,
+    integrations: () => <StepIntegrations {...shared} onRepository={toRepository} onNext={continueFrom} />,
     project: () => (
       <StepProject
-        {...around}
+        {...shared}
         templateFromStep={state.steps.template === 'done'}
         onRepository={toRepository}
         onFinish={project => void finish(project, { ...state.steps, project: 'done' })}
@@ -76,8 +80,8 @@ export function WelcomeWizard({ state, onChange, onDone }: WelcomeWizardProps) {
         <WizardRail
           firstName={name.includes('@') ? '' : firstName(name)}
           state={state}
-          onGo={go}
-          device={device}
+          onGo={goTo}
+          device={deviceName}
           account={accountLine(me, user?.email)}
         />
         <main className={styles.plane}>
@@ -107,7 +111,7 @@ export function WelcomeWizard({ state, onChange, onDone }: WelcomeWizardProps) {
   )
 }
 
-function useDevice(): string {
+function useDeviceName(): string {
   const { data } = useApi('onboarding.device', asResult(window.plovin!.onboarding.device))
   return data ? `${data.model} · ${data.os}` : OS.ThisDevice
 }
@@ -116,6 +120,8 @@ function useDevice(): string {
 function accountLine(me: MeRecord | null, email: string | undefined): string {
   const role = me?.membership?.role
   const isOwner = role === 'admin' && me?.access.organization?.role === 'owner'
-  const place = [role && roleLabel({ role, isOwner }), me?.workspace?.name]
-  return [me?.user.email || email, place.filter(Boolean).join(', ')].filter(Boolean).join(' · ')
+  const roleAndWorkspace = [role && roleLabel({ role, isOwner }), me?.workspace?.name]
+    .filter(Boolean)
+    .join(', ')
+  return [me?.user.email || email, roleAndWorkspace].filter(Boolean).join(' · ')
 }

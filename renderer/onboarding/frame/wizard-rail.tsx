@@ -2,16 +2,23 @@
 import { Check, Laptop } from 'lucide-react'
 import type { OnboardingState, WizardStep } from '../../../main/pipeline/onboarding/state'
 import { Brand, dragRegion, Icon, noDragRegion } from '../../ui/kit'
-import { isReachable, STEP_META, statusOf, WIZARD_STEPS } from './steps'
+import { isReachable, STEP_META, type StepStatus, statusOf, WIZARD_STEPS } from './steps'
 import styles from './wizard-rail.module.css'
 
+/** What stands under a step's title once the user has been there. */
+const OUTCOMES: Partial<Record<StepStatus, string>> = {
+  done: 'Done',
+  skipped: 'Skipped — finish it later in Settings',
+}
+
 interface WizardRailProps {
+  /** Empty where it isn't known. */
   firstName: string
   state: OnboardingState
   onGo: (step: WizardStep) => void
-  /** What computer this is. */
+  /** The computer and its system, as "Workbook 14 · Debian 13". */
   device: string
-  /** Who is signed in, and as what. */
+  /** As "ines@halden.example · Owner, Halden Works". */
   account: string
 }
 
@@ -28,7 +35,7 @@ export const WizardRail = ({ firstName, state, onGo, device, account }: WizardRa
     <ol className={styles.steps}>
       {WIZARD_STEPS.map((step, index) => {
         const status = statusOf(state, step)
-        const reachable = isReachable(state, step)
+        const canGoThere = isReachable(state, step)
         const { title, description } = STEP_META[step]
         return (
           <li key={step} data-status={status} className={styles.step}>
@@ -37,19 +44,13 @@ export const WizardRail = ({ firstName, state, onGo, device, account }: WizardRa
             </span>
             <button
               type="button"
-              disabled={!reachable}
+              disabled={!canGoThere}
               aria-current={status === 'current' ? 'step' : undefined}
               onClick={() => onGo(step)}
-              className={`${styles.button} ${reachable ? noDragRegion : ''}`}
+              className={`${styles.button} ${canGoThere ? noDragRegion : ''}`}
             >
               <span className={styles.title}>{title}</span>
-              <span className={styles.description}>
-                {status === 'done'
-                  ? 'Done'
-                  : status === 'skipped'
-                    ? 'Skipped — finish it later in Settings'
-                    : description}
-              </span>
+              <span className={styles.description}>{OUTCOMES[status] ?? description}</span>
             </button>
           </li>
         )

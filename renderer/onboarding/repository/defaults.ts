@@ -1,4 +1,4 @@
-/** Which provider new projects use as long as nobody has chosen one. */
+/** Proposes where the repositories of new projects come from, as long as the user hasn't chosen it. */
 import type { RepositoryDefaults } from '../../../main/git/checkout-types'
 import type { ReposStatus } from '../../../main/git/repositories/records'
 
@@ -8,7 +8,9 @@ export function withProvider(
 ): RepositoryDefaults {
   if (draft.provider) return draft
   if (github.valid && github.login) return { ...draft, provider: 'github', owner: github.login }
-  return ssh.configured ? { ...draft, ...ON_SSH } : draft
+  if (ssh.configured) return { ...draft, ...ON_SSH }
+  return draft
 }
 
+/** What choosing the user's own git server changes: it has no owners as GitHub has, and is reached by SSH alone. */
 export const ON_SSH = { provider: 'ssh', owner: null, cloneProtocol: 'ssh' } as const

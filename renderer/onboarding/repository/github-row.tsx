@@ -1,4 +1,4 @@
-/** GitHub in the welcome: signed in to with a code, and left again. */
+/** GitHub among the welcome's providers: connecting it with a code, and disconnecting it. */
 import { Unplug } from 'lucide-react'
 import { useState } from 'react'
 import {
@@ -14,41 +14,42 @@ import { useUntilQuitNote } from '../../ui/data'
 import { Button } from '../../ui/kit'
 import { DefaultTag, type DefaultTagProps, ProviderRow } from './provider-row'
 
-export function GithubRow({ status, repos, ...byDefault }: GithubProps & DefaultTagProps) {
-  const [leaving, setLeaving] = useState(false)
+export function GithubRow({ status, repos, ...defaultTag }: GithubProps & DefaultTagProps) {
+  const [isDisconnecting, setDisconnecting] = useState(false)
   const { connected, valid } = status
-  const signingIn = isSigningIn(repos)
   const { pill, short, metaTone } = githubWords(status, useUntilQuitNote())
+  const actions = valid ? (
+    <>
+      {status.error && <ConnectGithub status={status} repos={repos} />}
+      <DefaultTag {...defaultTag} />
+      <Button
+        variant="ghost"
+        size="sm"
+        icon={Unplug}
+        aria-label="Disconnect GitHub"
+        title="Disconnect"
+        disabled={repos.busy !== null}
+        onClick={() => setDisconnecting(true)}
+      />
+    </>
+  ) : (
+    <ConnectGithub status={status} repos={repos} />
+  )
+
   return (
     <ProviderRow
       icon={GitHubIcon}
       name="GitHub"
       pill={connected ? pill : null}
       detail={short}
-      problem={metaTone === 'warning'}
+      isProblem={metaTone === 'warning'}
       active={valid}
-      action={
-        signingIn ? null : valid ? (
-          <>
-            {status.error && <ConnectGithub status={status} repos={repos} />}
-            <DefaultTag {...byDefault} />
-            <Button
-              variant="ghost"
-              size="sm"
-              icon={Unplug}
-              aria-label="Disconnect GitHub"
-              title="Disconnect"
-              disabled={repos.busy !== null}
-              onClick={() => setLeaving(true)}
-            />
-          </>
-        ) : (
-          <ConnectGithub status={status} repos={repos} />
-        )
-      }
+      actions={!isSigningIn(repos) && actions}
     >
-      {signingIn && <GithubSignIn repos={repos} />}
-      {leaving && <DisconnectGithub status={status} repos={repos} onClose={() => setLeaving(false)} />}
+      {isSigningIn(repos) && <GithubSignIn repos={repos} />}
+      {isDisconnecting && (
+        <DisconnectGithub status={status} repos={repos} onClose={() => setDisconnecting(false)} />
+      )}
     </ProviderRow>
   )
 }

@@ -7,15 +7,15 @@ import styles from './repository.module.css'
 interface ProviderRowProps {
   icon: KitIcon
   name: string
-  /** None where the button beside it says the same. */
+  /** Null where the button beside it says the same, as “Connect” does. */
   pill: RowProps['pill'] | null
   detail: ReactNode
-  /** The detail is why it doesn’t work. */
-  problem?: boolean
-  action?: ReactNode
-  /** The provider is connected and works. */
+  /** Whether the detail tells why the provider doesn’t work. */
+  isProblem?: boolean
+  actions?: ReactNode
+  /** Whether the provider is connected and works. */
   active?: boolean
-  /** What was opened under it. */
+  /** The panels that are open below it, as the form for a server. */
   children?: ReactNode
 }
 
@@ -24,8 +24,8 @@ export const ProviderRow = ({
   name,
   pill,
   detail,
-  problem = false,
-  action,
+  isProblem = false,
+  actions,
   active = false,
   children,
 }: ProviderRowProps) => (
@@ -39,12 +39,12 @@ export const ProviderRow = ({
         </div>
         <p
           title={typeof detail === 'string' ? detail : undefined}
-          className={cx(styles.detail, problem && styles.problem)}
+          className={cx(styles.detail, isProblem && styles.problem)}
         >
           {detail}
         </p>
       </div>
-      {action && <div className={styles.action}>{action}</div>}
+      {actions && <div className={styles.actions}>{actions}</div>}
     </div>
     {children && <div className={styles.under}>{children}</div>}
   </li>
@@ -52,14 +52,15 @@ export const ProviderRow = ({
 
 export interface DefaultTagProps {
   isDefault: boolean
-  onDefault: () => void
+  onMakeDefault: () => void
 }
 
-export const DefaultTag = ({ isDefault, onDefault }: DefaultTagProps) =>
+/** Marks the provider that new projects use, and lets the user choose another one. */
+export const DefaultTag = ({ isDefault, onMakeDefault }: DefaultTagProps) =>
   isDefault ? (
     <span className={styles.default}>Default for new projects</span>
   ) : (
-    <Button variant="link" onClick={onDefault}>
+    <Button variant="link" onClick={onMakeDefault}>
       Make default
     </Button>
   )

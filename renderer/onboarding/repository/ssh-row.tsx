@@ -1,4 +1,4 @@
-/** The user's own git server in the welcome: named, given its key, tested. */
+/** The user's own git server among the welcome's providers: entering its address, giving it the key, testing it. */
 import { Plug, SquareTerminal, Trash2 } from 'lucide-react'
 import { useState } from 'react'
 import type { GitSshStatus } from '../../../main/git/repositories/records'
@@ -16,24 +16,25 @@ interface SshRowProps extends DefaultTagProps {
   onRemoved: () => void
 }
 
-export function SshRow({ status, repos, onRemoved, ...byDefault }: SshRowProps) {
+export function SshRow({ status, repos, onRemoved, ...defaultTag }: SshRowProps) {
   const [panel, setPanel] = useState<'form' | 'remove' | null>(null)
   const { configured, lastTest, publicKey, fingerprint } = status
-  const works = lastTest?.ok === true
+  const hasPassedTest = lastTest?.ok === true
   const { pill, short, metaTone } = sshWords(status)
   const close = () => setPanel(null)
+
   return (
     <ProviderRow
       icon={SquareTerminal}
       name="Custom (SSH)"
       pill={configured ? pill : null}
       detail={short}
-      problem={metaTone === 'warning'}
-      active={configured && works}
-      action={
+      isProblem={metaTone === 'warning'}
+      active={configured && hasPassedTest}
+      actions={
         configured ? (
           <>
-            {works ? <DefaultTag {...byDefault} /> : <TestServer repos={repos} />}
+            {hasPassedTest ? <DefaultTag {...defaultTag} /> : <TestServer repos={repos} />}
             <Button
               variant="ghost"
               size="sm"
@@ -54,7 +55,7 @@ export function SshRow({ status, repos, onRemoved, ...byDefault }: SshRowProps) 
       }
     >
       {!configured && panel === 'form' && <SshForm repos={repos} onCancel={close} />}
-      {configured && !works && <DeployKey publicKey={publicKey} fingerprint={fingerprint} />}
+      {configured && !hasPassedTest && <DeployKey publicKey={publicKey} fingerprint={fingerprint} />}
       {panel === 'remove' && <RemoveServer repos={repos} onClose={close} onRemoved={onRemoved} />}
     </ProviderRow>
   )

@@ -10,7 +10,7 @@ import { useRepos } from '../../settings/repositories/use-repos'
 import { useKeepsSecrets } from '../../ui/data'
 import { formatFreeSpace, OS } from '../../ui/format'
 import { SegmentedControl } from '../../ui/kit'
-import { ErrorBanner, hintCls, labelCls, Note, WizardFooter, WizardStep } from '../frame/parts'
+import { ErrorBanner, hintClass, labelClass, Note, WizardFooter, WizardStep } from '../frame/parts'
 import { ON_SSH, withProvider } from './defaults'
 import { GithubRow } from './github-row'
 import { ProviderRow } from './provider-row'
@@ -19,25 +19,25 @@ import { SshRow } from './ssh-row'
 
 interface StepRepositoryProps {
   workspaceName: string | null
-  /** Whether repositories can come from anywhere now. */
+  /** `isSetUp`: GitHub is connected, or a server has passed its test. */
   onNext: (isSetUp: boolean) => void
   onSkip: () => void
 }
 
 export function StepRepository({ workspaceName, onNext, onSkip }: StepRepositoryProps) {
   const repos = useRepos()
-  const lasts = useKeepsSecrets()
+  const keepsSecrets = useKeepsSecrets()
   const { status, busy, error } = repos
-  const [chosen, setChosen] = useState<Partial<RepositoryDefaults>>({})
+  /** What the user has changed here. It is stored with “Continue”. */
+  const [changes, setChanges] = useState<Partial<RepositoryDefaults>>({})
   const [folderProblem, setFolderProblem] = useState<string | null>(null)
-  const choose = (more: Partial<RepositoryDefaults>) => setChosen(last => ({ ...last, ...more }))
-  const defaults = status && withProvider({ ...status.defaults, ...chosen }, status)
+  const change = (more: Partial<RepositoryDefaults>) => setChanges(earlier => ({ ...earlier, ...more }))
+  const defaults = status && withProvider({ ...status.defaults, ...changes }, status)
 
   async function next() {
-    const changed = defaults && JSON.stringify(defaults) !== JSON.stringify(status.defaults)
-    if (!changed || (await repos.saveDefaults(defaults))) {
-      onNext(Boolean(status?.github.valid || status?.ssh.lastTest?.ok))
-    }
+    const isChanged = defaults && JSON.stringify(defaults) !== JSON.stringify(status.defaults)
+    if (isChanged && !(await repos.saveDefaults(defaults))) return
+    onNext(Boolean(status?.github.valid || status?.ssh.lastTest?.ok))
   }
 
   return (
@@ -54,14 +54,14 @@ export function StepRepository({ workspaceName, onNext, onSkip }: StepRepository
     >
       {error && <ErrorBanner onDismiss={repos.clearError}>{error}</ErrorBanner>}
       <section className={styles.field}>
-        <h2 className={labelCls}>Repository provider</h2>
+        <h2 className={labelClass}>Repository provider</h2>
         {status ? (
           <ul aria-label="Repository provider" className={styles.providers}>
             <GithubRow
               status={status.github}
               repos={repos}
               isDefault={defaults?.provider === 'github'}
-              onDefault={() => choose({ provider: 'github', owner: status.github.login })}
+              onMakeDefault={() => change({ provider: 'github', owner: status.github.login })}
             />
             {SOON.filter(({ short }) => short).map(({ name, icon, short }) => (
               <ProviderRow
@@ -70,15 +70,15 @@ export function StepRepository({ workspaceName, onNext, onSkip }: StepRepository
                 name={name}
                 pill="soon"
                 detail={short}
-                action={<ConnectSoon />}
+                actions={<ConnectSoon />}
               />
             ))}
             <SshRow
               status={status.ssh}
               repos={repos}
               isDefault={defaults?.provider === 'ssh'}
-              onDefault={() => choose(ON_SSH)}
-              onRemoved={() => setChosen({})}
+              onMakeDefault={() => change(ON_SSH)}
+              onRemoved={() => setChanges({})}
             />
           </ul>
         ) : (
@@ -92,8 +92,8 @@ export function StepRepository({ workspaceName, onNext, onSkip }: StepRepository
       <div className={styles.device}>
         <section className={styles.field}>
           <div className={styles.labels}>
-            <h2 className={labelCls}>Local clone folder</h2>
-            <span className={hintCls}>{formatFreeSpace(status?.cloneFolder.freeBytes)}</span>
+            <h2 className={labelClass}>Local clone folder</h2>
+            <span className={hintClass}>{formatFreeSpace(status?.cloneFolder.freeBytes)}</span>
           </div>
           <CloneFolderInput
             folder={status?.cloneFolder}
@@ -108,7 +108,7 @@ export function StepRepository({ workspaceName, onNext, onSkip }: StepRepository
           )}
         </section>
         <section className={styles.field}>
-          <h2 className={labelCls}>Clone protocol</h2>
+          <h2 className={labelClass}>Clone protocol</h2>
           <SegmentedControl
             label="Clone protocol"
             value={defaults?.cloneProtocol ?? 'https'}
@@ -116,13 +116,13 @@ export function StepRepository({ workspaceName, onNext, onSkip }: StepRepository
               { value: 'https', label: 'HTTPS', disabled: !defaults || defaults.provider === 'ssh' },
               { value: 'ssh', label: 'SSH', disabled: !defaults },
             ]}
-            onChange={cloneProtocol => choose({ cloneProtocol })}
+            onChange={cloneProtocol => change({ cloneProtocol })}
           />
         </section>
       </div>
       <Note icon={Laptop}>
         The folder and protocol apply to this device only, and provider sign-ins{' '}
-        {lasts ? `stay encrypted ${OS.inKeychain}` : 'hold until you quit'}
+        {keepsSecrets ? `stay encrypted ${OS.inKeychain}` : 'hold until you quit'}
         {workspaceName && ` — teammates in ${workspaceName} connect their own`}.
       </Note>
     </WizardStep>

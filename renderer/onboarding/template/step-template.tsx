@@ -67,7 +67,7 @@ export function StepTemplate({ templateId, canManage, onNext, onBack, onSkip }: 
                   selected={selected}
                   onSelect={() => choose({ kind: 'template', id: template.id })}
                   title={`${template.name} · ${counted(template.stages.length, 'stage')}`}
-                  desc={template.description || templateSummary(template.stages)}
+                  description={template.description || templateSummary(template.stages)}
                   tag={<Tag selected={selected} template={template} />}
                 />
               )
@@ -78,7 +78,7 @@ export function StepTemplate({ templateId, canManage, onNext, onBack, onSkip }: 
                 selected={choice?.kind === 'lean'}
                 onSelect={() => choose({ kind: 'lean' })}
                 title={`${LEAN.name} · ${counted(LEAN.stages.length, 'stage')}`}
-                desc={LEAN.description}
+                description={LEAN.description}
               />
             )}
             {step.mayChange && (
@@ -87,7 +87,7 @@ export function StepTemplate({ templateId, canManage, onNext, onBack, onSkip }: 
                 selected={choice?.kind === 'custom'}
                 onSelect={() => choose({ kind: 'custom' })}
                 title={CUSTOM.name}
-                desc={CUSTOM.description}
+                description={CUSTOM.description}
               />
             )}
           </div>
