@@ -5,11 +5,13 @@ import { expect, test } from 'vitest'
 import { scripts } from '../package.json'
 
 const root = join(import.meta.dirname, '..')
+/** The lines that git prints. */
 const git = (...args: string[]) => execFileSync('git', args, { cwd: root, encoding: 'utf8' }).split('\n')
+/** Of all files, as `/test/documents.test.ts/`: a name between slashes is then a whole file or folder. */
 const paths = git('ls-files', '--cached', '--others', '--exclude-standard').map(path => `/${path}/`)
 
-/** In some file other than a document. */
-function isWritten(name: string): boolean {
+/** A function or a setting is there when its name is a word of some file that is no document. */
+function isInCode(name: string): boolean {
   try {
     return git('grep', '--untracked', '-lwF', '-e', name, '--', ':!*.md', ':!*.lock').length > 0
   } catch {
@@ -21,6 +23,7 @@ test.each(['README.md', 'docs/guide.md'])('what %s names is there', document => 
   const text = readFileSync(join(root, document), 'utf8')
   const links = [...text.matchAll(/\]\((?!https?:)([^)#]+)/g)].map(([, link = '']) => link)
   expect(links.filter(link => !existsSync(join(root, dirname(document), link)))).toEqual([])
+
   const commands = [...text.matchAll(/npm run ([\w:-]+)/g)].map(([, name = '']) => name)
   expect(commands.filter(name => !(name in scripts))).toEqual([])
 
@@ -29,6 +32,6 @@ test.each(['README.md', 'docs/guide.md'])('what %s names is there', document => 
     ([, name = '']) => name,
   )
   expect(names.length).toBeGreaterThan(10)
-  const isThere = (name: string) => paths.some(path => path.includes(`/${name.replace(/\/$/, '')}/`))
-  expect(names.filter(name => !isThere(name) && (name.includes('/') || !isWritten(name)))).toEqual([])
+  const isPath = (name: string) => paths.some(path => path.includes(`/${name.replace(/\/$/, '')}/`))
+  expect(names.filter(name => !isPath(name) && (name.includes('/') || !isInCode(name)))).toEqual([])
 })

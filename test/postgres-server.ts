@@ -14,22 +14,20 @@ function serverUser() {
   return { uid: id('-u'), gid: id('-g') }
 }
 
+/** Tests read the server’s address with `inject('postgres')`. Answers what stops the server and removes its folder. */
 export default async function startPostgres(project: Pick<TestProject, 'provide'>) {
   const programs = findPostgres()
   if (!programs) throw new Error('PostgreSQL is not installed.')
+
   const user = serverUser()
   const folder = mkdtempSync(join(tmpdir(), 'pg-'))
   if (user.uid !== undefined) chownSync(folder, user.uid, user.gid)
+
   const data = join(folder, 'data')
   const options = { cwd: folder, ...user }
-  execFileSync(
-    join(programs, 'initdb'),
-    ['-D', data, '-U', 'postgres', '-A', 'trust', '-E', 'UTF8', '--no-sync'],
-    {
-      ...options,
-      stdio: 'ignore',
-    },
-  )
+  const initdb = ['-D', data, '-U', 'postgres', '-A', 'trust', '-E', 'UTF8', '--no-sync']
+  execFileSync(join(programs, 'initdb'), initdb, { ...options, stdio: 'ignore' })
+
   const settings = [
     'listen_addresses=',
     `unix_socket_directories=${folder}`,
@@ -40,15 +38,17 @@ export default async function startPostgres(project: Pick<TestProject, 'provide'
     ...options,
     stdio: ['ignore', 'ignore', 'pipe'],
   })
+
   await new Promise<void>((resolve, reject) => {
-    let said = ''
+    let output = ''
     server.on('error', reject)
-    server.on('exit', code => reject(new Error(`PostgreSQL ended with ${code}: ${said}`)))
+    server.on('exit', code => reject(new Error(`PostgreSQL ended with ${code}: ${output}`)))
     server.stderr.on('data', chunk => {
-      said += chunk
-      if (said.includes('ready to accept connections')) resolve()
+      output += chunk
+      if (output.includes('ready to accept connections')) resolve()
     })
   })
+
   server.stderr.removeAllListeners('data').resume()
   project.provide('postgres', `postgresql://postgres@localhost/postgres?host=${encodeURIComponent(folder)}`)
 

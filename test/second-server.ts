@@ -9,11 +9,12 @@ export default async function startSecondServer(project: TestProject) {
     project.provide('secondServer', message)
     return process
   }
-  let second = await start()
-  // With what has changed meanwhile.
+  let server = await start()
+
+  // A running process keeps the code that it was started with.
   project.onTestsRerun(async () => {
-    second.kill()
-    second = await start()
+    server.kill()
+    server = await start()
   })
-  return () => void second.kill()
+  return () => void server.kill()
 }

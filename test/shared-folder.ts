@@ -1,4 +1,4 @@
-// A folder for what the files of tests in a run share.
+// A folder for what several test files of one run share, removed at the run's end.
 
 import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'

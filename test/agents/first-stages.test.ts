@@ -11,36 +11,41 @@ import type { ProgramDoubles } from '../doubles/programs'
 import { startWebDoubles } from '../doubles/web'
 import { CHANGE, fromPremiseToBuildPlan, PREMISE } from '../journeys/first-stages'
 
-/** What the agent is told last, and what the model makes of it. */
+/** Plans what the model has Claude Code do in each stage: a turn is known by what the agent is told last. */
 function planTurns(model: ModelDouble, checkout: string) {
-  const turn = (told: RegExp, ...[first, ...more]: [Reply, ...Reply[]]) => {
-    model.plan(told, first)
+  const turn = (lastMessage: RegExp, ...[first, ...more]: [Reply, ...Reply[]]) => {
+    model.plan(lastMessage, first)
     model.plan(/./, ...more)
   }
-  const pathOf = (name: string) => join(checkout, '.vask', 'specs', name)
-  const write = (name: string, content: string): Reply => ({
-    call: { tool: 'Write', input: { file_path: pathOf(name), content } },
-  })
-  const questions = `\`\`\`plovin-questions\n${JSON.stringify(QUESTIONS)}\n\`\`\``
-  const old_string = 'sees it on the page.'
-  const edit = { file_path: pathOf('SPEC.md'), old_string, new_string: `${old_string} ${CHANGE}` }
-
-  turn(new RegExp(`<premise>\\s*${PREMISE}`), { text: `One question first.\n\n${questions}` })
-  turn(/My answers:[\s\S]*Guests/, write('brainstorm.md', BRAINSTORM), { text: 'The brainstorm is there.' })
-  turn(/Write the SPEC of the product/, write('SPEC.md', SPEC), { text: 'The SPEC is there.' })
-  turn(/Change request for/, { call: { tool: 'Edit', input: edit } }, { text: `Now it says: ${CHANGE}` })
-  const features = write('features.json', JSON.stringify(FEATURES))
-  turn(new RegExp(`<spec>[\\s\\S]*${CHANGE}`), features, { text: 'Two features.' })
-  const plan = write('build-plan.json', JSON.stringify(BUILD_PLAN))
-  turn(/<features>[\s\S]*host-sign-in/, plan, { text: 'Two phases.' })
-
-  const inCheckout = (path: string, content: string): Reply => ({
+  const write = (path: string, content: string): Reply => ({
     call: { tool: 'Write', input: { file_path: join(checkout, path), content } },
   })
+  const writeSpec = (name: string, content: string) => write(join('.vask', 'specs', name), content)
+
+  const questions = `\`\`\`plovin-questions\n${JSON.stringify(QUESTIONS)}\n\`\`\``
+
+  const old_string = 'sees it on the page.'
+  const edit = {
+    file_path: join(checkout, '.vask', 'specs', 'SPEC.md'),
+    old_string,
+    new_string: `${old_string} ${CHANGE}`,
+  }
+
+  turn(new RegExp(`<premise>\\s*${PREMISE}`), { text: `One question first.\n\n${questions}` })
+  turn(/My answers:[\s\S]*Guests/, writeSpec('brainstorm.md', BRAINSTORM), {
+    text: 'The brainstorm is there.',
+  })
+  turn(/Write the SPEC of the product/, writeSpec('SPEC.md', SPEC), { text: 'The SPEC is there.' })
+  turn(/Change request for/, { call: { tool: 'Edit', input: edit } }, { text: `Now it says: ${CHANGE}` })
+  const features = writeSpec('features.json', JSON.stringify(FEATURES))
+  turn(new RegExp(`<spec>[\\s\\S]*${CHANGE}`), features, { text: 'Two features.' })
+  const plan = writeSpec('build-plan.json', JSON.stringify(BUILD_PLAN))
+  turn(/<features>[\s\S]*host-sign-in/, plan, { text: 'Two phases.' })
+
   const task = '---\nid: 001\ntitle: Sign the book\nstatus: para implementar\n---\n'
-  const file = inCheckout('.vask/tasks/feature-sign-the-book/001-sign.md', task)
+  const file = write('.vask/tasks/feature-sign-the-book/001-sign.md', task)
   turn(/Prepare phase 1 /, file, { text: 'One task.' })
-  turn(/Implement VASK task VASK-1 /, inCheckout('book.js', 'book\n'), {
+  turn(/Implement VASK task VASK-1 /, write('book.js', 'book\n'), {
     text: 'Guests can sign.\n\nCOMMIT: feat(book): sign the book',
   })
 }
@@ -52,10 +57,12 @@ test('Claude Code takes a premise to an approved build plan, and builds a phase 
   const model = makeModel(log)
   const web = await startWebDoubles(log, { model: model.serve })
   onTestFinished(() => web.close())
+
   const addClaude = (programs: ProgramDoubles) => {
     const home = programs.env.HOME!
     const [bin = ''] = programs.env.PATH!.split(delimiter)
     symlinkSync(join(process.env.PLOVIN_REAL_AGENTS!, 'claude'), join(bin, 'claude'))
+
     // As people do who have a gateway of their own.
     const env = {
       ANTHROPIC_BASE_URL: web.address('model'),
@@ -66,6 +73,7 @@ test('Claude Code takes a premise to an approved build plan, and builds a phase 
     writeFileSync(join(home, '.claude', 'settings.json'), JSON.stringify({ env }))
     planTurns(model, join(home, 'Plovin', 'guest-book'))
   }
+
   await fromPremiseToBuildPlan(addClaude, undefined, async (page, repository) => {
     await page.getByRole('link', { name: 'Pipeline' }).first().click()
     await page.getByTitle('Open stage 04').click()

@@ -21,34 +21,41 @@ import { clientConfigs } from '../../renderer/settings/mcp-server/clients'
 import { readCalls } from '../doubles/log'
 import { makeModel } from '../doubles/model'
 import { startWebDoubles } from '../doubles/web'
-import { AGENTS, type Agent, realEnv } from './programs'
+import { AGENTS, type Agent, ENGINE, realEnv } from './programs'
 
 const MODEL = 'm1'
-/** Long enough for the application to be restarted meanwhile. */
+
+/** How long the model takes for its second answer: long enough for the application to be restarted meanwhile. */
 const THINKING_MS = 3000
 
-interface World {
+/** The computer on which an assistant is connected. */
+interface Computer {
   env: Record<string, string>
   /** Puts a file into the user's home folder. */
   put(path: string, content: string): void
+  /** Where the model answers. */
   platform: string
 }
 
 type Way = 'http' | 'stdio'
 
-/** Codex asks its model after a second, with the tools that are there. On a computer as busy as with these tests that may be none. */
-const WAITS = 'required = true'
+/**
+ * Codex waits only a second for an MCP server, and then asks its model without the server's tools. On a computer that is busy with
+ * these tests, a second may be too short: with this setting it waits.
+ */
+const WAIT_FOR_SERVER = 'required = true'
 
 interface Assistant {
-  /** What it calls the tool. */
+  /** What it calls the server's tool `whoami`. */
   tool: string
+  /** What Codex calls the server. */
   namespace?: string
-  /** Takes the lines as its user would. */
-  connect(world: World, way: Way, lines: Record<string, string>): void
-  /** How it is asked something without a terminal. */
+  /** Puts the lines from the settings page where its user would: `lines` has them by client. */
+  connect(computer: Computer, way: Way, lines: Record<string, string>): void
+  /** The command that asks it who its user is, without a terminal. */
   ask: string[]
-  /** Where it never begins a session anew: its user has to say "/mcp refresh". */
-  stays?: Way
+  /** How it is connected when it doesn't find the server again after a restart: its user has to say "/mcp refresh". */
+  losesServerBy?: Way
 }
 
 const ASSISTANTS: Record<Agent, Assistant> = {
@@ -66,7 +73,8 @@ const ASSISTANTS: Record<Agent, Assistant> = {
     connect({ put, platform }, way, lines) {
       const { command, args, env } = JSON.parse(lines.stdio!).mcpServers['plovin-sdlc']
       const pairs = Object.entries(env).map(([name, value]) => `${name} = ${JSON.stringify(value)}`)
-      const stdio = `[mcp_servers.plovin-sdlc]\ncommand = ${JSON.stringify(command)}\nargs = ${JSON.stringify(args)}\nenv = { ${pairs.join(', ')} }\n${WAITS}`
+      const stdio = `[mcp_servers.plovin-sdlc]\ncommand = ${JSON.stringify(command)}\nargs = ${JSON.stringify(args)}\nenv = { ${pairs.join(', ')} }\n${WAIT_FOR_SERVER}`
+
       const provider = `[model_providers.plovin]\nname = "Plovin"\nbase_url = "${platform}/v1"\nenv_key = "GEMINI_API_KEY"\nwire_api = "responses"`
       const model = `model_provider = "plovin"\nmodel = "${MODEL}"`
       put('.codex/config.toml', [model, provider, way === 'http' ? lines.codex : stdio, ''].join('\n\n'))
@@ -81,16 +89,16 @@ const ASSISTANTS: Record<Agent, Assistant> = {
       put('.gemini/settings.json', JSON.stringify({ security, ...servers }))
     },
     ask: ['gemini', '--skip-trust', '--yolo', '-p', 'Who am I?'],
-    stays: 'http',
+    losesServerBy: 'http',
   },
   opencode: {
     tool: 'plovin-sdlc_whoami',
     connect({ put, platform }, way, lines) {
-      const read = (text: string) => JSON.parse(text).mcpServers['plovin-sdlc']
-      const { command, args, env } = read(lines.stdio!)
+      const serverIn = (text: string) => JSON.parse(text).mcpServers['plovin-sdlc']
+      const { command, args, env } = serverIn(lines.stdio!)
       const server =
         way === 'http'
-          ? { type: 'remote', ...read(lines.cursor!) }
+          ? { type: 'remote', ...serverIn(lines.cursor!) }
           : { type: 'local', command: [command, ...args], environment: env }
       const provider = {
         npm: '@ai-sdk/openai-compatible',
@@ -98,6 +106,7 @@ const ASSISTANTS: Record<Agent, Assistant> = {
         options: { baseURL: `${platform}/v1`, apiKey: 'k' },
         models: { [MODEL]: { name: MODEL } },
       }
+
       const model = `plovin/${MODEL}`
       put(
         '.config/opencode/opencode.json',
@@ -113,8 +122,8 @@ const ASSISTANTS: Record<Agent, Assistant> = {
   },
 }
 
-/** The server runs, and the agent's user has connected it. */
-async function connected(agent: Agent, way: Way) {
+/** Starts the MCP server, and connects the agent with it as its user would. */
+async function connectAgent(agent: Agent, way: Way) {
   const folder = mkdtempSync(join(tmpdir(), 'model-'))
   onTestFinished(() => rmSync(folder, { recursive: true }))
   const log = join(folder, 'calls.jsonl')
@@ -142,46 +151,57 @@ async function connected(agent: Agent, way: Way) {
   return { env, home, model, asked: () => readCalls(log) }
 }
 
-const calls = () => listActivity().map(({ tool, outcome }) => `${tool}: ${outcome}`)
+/** As the settings page lists them, the newest first: `whoami: ok`. */
+const listCalls = () => listActivity().map(({ tool, outcome }) => `${tool}: ${outcome}`)
 
+/** Agent, way of the connection, what the test's name says of it, and whether the agent calls the tool again by itself. */
 const RESTARTS = AGENTS.flatMap(agent =>
   (['http', 'stdio'] as const).map(way => {
-    const goesOn = ASSISTANTS[agent].stays !== way
-    return [agent, way, goesOn ? 'goes on after' : 'has to be told of', goesOn] as const
+    const findsServerAgain = ASSISTANTS[agent].losesServerBy !== way
+    return [agent, way, findsServerAgain ? 'goes on after' : 'has to be told of', findsServerAgain] as const
   }),
 )
 
 test.each(RESTARTS)(
   '%s connects by %s, calls a tool, and %s a restart of the application',
-  async (agent, way, _, goesOn) => {
-    const { env, home, model } = await connected(agent, way)
+  async (agent, way, _, findsServerAgain) => {
+    const { env, home, model } = await connectAgent(agent, way)
     const { tool, namespace, ask } = ASSISTANTS[agent]
     const call = { tool, namespace, input: {} }
     model.plan(/./, { call }, { call, afterMs: THINKING_MS }, { text: 'You are Ines.' })
-    const { length: before } = calls()
+
+    const callsBefore = listCalls().length
+
     const [program = '', ...args] = ask
     const child = spawn(program, args, { cwd: home, env, stdio: ['ignore', 'pipe', 'pipe'] })
     onTestFinished(() => void child.kill())
-    const said = Promise.all([text(child.stdout), text(child.stderr)])
-    await expect.poll(calls, { timeout: 60_000 }).toHaveLength(before + 1)
+    const output = Promise.all([text(child.stdout), text(child.stderr)])
+    await expect.poll(listCalls, { timeout: 60_000 }).toHaveLength(callsBefore + 1)
+
     await stopMcpServer()
     await startMcpServer()
-    expect((await said).join('\n')).toContain('You are Ines.')
-    expect(calls().slice(0, -before || undefined)).toEqual(Array(goesOn ? 2 : 1).fill('whoami: ok'))
+
+    expect((await output).join('\n')).toContain('You are Ines.')
+    expect(listCalls().slice(0, -callsBefore || undefined)).toEqual(
+      Array(findsServerAgain ? 2 : 1).fill('whoami: ok'),
+    )
   },
 )
 
 /** A project with a run whose log is longer than some programs take, and every tool that neither asks a person nor needs an agent. */
-async function everyTool() {
+async function inputOfEveryTool() {
   const source = { mode: 'existing', repositoryName: 'acme/shop', repositoryUrl: '' } as const
   const { id: projectId } = must(await createProject({ name: 'Shop', premise: 'Sell', source }))
   const { id: runId } = must(await startRun(projectId, 1, { trigger: 'user' }))
-  const said = Array.from({ length: 400 }, (_, at) =>
-    line.assistant(`${at}: ${'I look into it. '.repeat(30)}`),
+
+  const lines = Array.from({ length: 400 }, (_, index) =>
+    line.assistant(`${index}: ${'I look into it. '.repeat(30)}`),
   )
-  must(await appendRunLogs(runId, said))
+  must(await appendRunLogs(runId, lines))
+
   const spec = { fileName: 'SPEC.md', contentType: 'text/markdown', content: '# Sell\n'.repeat(20_000) }
   must(await createArtifact(projectId, { ...spec, stageNumber: 1, producedByRunId: null }))
+
   const inProject = { projectId }
   return {
     whoami: {},
@@ -206,50 +226,59 @@ async function everyTool() {
 }
 
 test.each(AGENTS)('%s understands the answers of the tools, lists among them', async agent => {
-  const { env, home, model, asked } = await connected(agent, 'http')
+  const { env, home, model, asked } = await connectAgent(agent, 'http')
   const { tool, namespace, ask } = ASSISTANTS[agent]
-  const tools = Object.entries(await everyTool())
+  const tools = Object.entries(await inputOfEveryTool())
   const steps = tools.map(([name, input]) => ({
     call: { tool: tool.replace('whoami', name), namespace, input },
   }))
   model.plan(/./, ...steps, { text: 'All read.' })
-  const [program = '', ...args] = ask
-  const allowed = args.map(arg => (arg === tool ? 'mcp__plovin-sdlc' : arg))
-  // Codex would ask before each tool that changes something, and nobody is there.
-  if (agent === 'codex') allowed.splice(1, 0, '--dangerously-bypass-approvals-and-sandbox')
-  const child = spawn(program, allowed, { cwd: home, env, stdio: ['ignore', 'pipe', 'pipe'] })
-  onTestFinished(() => void child.kill())
-  expect((await Promise.all([text(child.stdout), text(child.stderr)])).join('\n')).toContain('All read.')
-  expect(calls().slice(0, tools.length).toReversed()).toEqual(tools.map(([name]) => `${name}: ok`))
-  const heard = JSON.stringify(asked().map(({ body }) => body))
-  expect(heard).not.toMatch(/structuredContent|invalid_type|Invalid input|exceeds maximum/i)
-  // From the list, from the stages, and from the end of the log.
-  for (const told of ['items', 'stageStatuses', 'pendingGate', '399: I look']) expect(heard).toContain(told)
-})
 
-const ENGINE = { claude: 'claude_code', gemini: 'gemini', opencode: 'opencode' } as const
+  const [program = '', ...args] = ask
+  // Claude Code is allowed all of the server's tools in place of one.
+  const fullArgs = args.map(arg => (arg === tool ? 'mcp__plovin-sdlc' : arg))
+  // Codex would ask before each tool that changes something, and nobody is there.
+  if (agent === 'codex') fullArgs.splice(1, 0, '--dangerously-bypass-approvals-and-sandbox')
+  const child = spawn(program, fullArgs, { cwd: home, env, stdio: ['ignore', 'pipe', 'pipe'] })
+  onTestFinished(() => void child.kill())
+
+  expect((await Promise.all([text(child.stdout), text(child.stderr)])).join('\n')).toContain('All read.')
+  expect(listCalls().slice(0, tools.length).toReversed()).toEqual(tools.map(([name]) => `${name}: ok`))
+
+  const requests = JSON.stringify(asked().map(({ body }) => body))
+  expect(requests).not.toMatch(/structuredContent|invalid_type|Invalid input|exceeds maximum/i)
+  // They stand in a list, in the stages, and at the end of the log.
+  for (const part of ['items', 'stageStatuses', 'pendingGate', '399: I look']) {
+    expect(requests).toContain(part)
+  }
+})
 
 // An agent that gives work to agents would never come to an end.
 test.each(AGENTS.flatMap(agent => (['http', 'stdio'] as const).map(way => [agent, way] as const)))(
   'a turn of the application’s own with %s is offered nothing of it by %s',
   async (agent, way) => {
-    const { env, home, model, asked } = await connected(agent, way)
+    const { env, home, model, asked } = await connectAgent(agent, way)
     const { tool, namespace } = ASSISTANTS[agent]
     const work = { teammateId: 'mate', projectId: 'prj', stageNumber: 1 }
     const assign = { tool: tool.replace('whoami', 'assign_work'), namespace, input: work }
     model.plan(/./, { call: assign }, { call: { tool, namespace, input: {} } }, { text: 'All done.' })
-    const { length: before } = calls()
+
+    const callsBefore = listCalls().length
+
     const cwd = join(home, 'shop')
     mkdirSync(cwd)
     vi.stubEnv('HOME', home)
     onTestFinished(() => void vi.unstubAllEnvs())
+
     const tools = { tools: 'Read,Write,Bash', allowedTools: ['Bash'] }
     const turn = { cwd, prompt: 'Build the shop', sessionId: null, env, model: MODEL, ...tools }
-    const result = await (agent === 'codex'
-      ? runCodexTurn(turn)
-      : runAgentTurn({ ...turn, agent: { engine: ENGINE[agent], reason: null } }))
-    expect(result).toMatchObject({ error: null, text: 'All done.' })
-    expect(calls()).toHaveLength(before)
+    const runTurn = () => {
+      if (agent === 'codex') return runCodexTurn(turn)
+      return runAgentTurn({ ...turn, agent: { engine: ENGINE[agent], reason: null } })
+    }
+    expect(await runTurn()).toMatchObject({ error: null, text: 'All done.' })
+    expect(listCalls()).toHaveLength(callsBefore)
+
     const offered = asked().map(({ body }) => (body as { tools?: unknown } | undefined)?.tools)
     expect(JSON.stringify(offered)).toMatch(/bash|exec_command|run_shell_command/i)
     expect(JSON.stringify(offered)).not.toMatch(/assign_work|whoami/)

@@ -1,4 +1,4 @@
-// The real agents, and how a model has them do something.
+// The real agents, and how a model has them do something. `npm run test:agents` installs them, and says in PLOVIN_REAL_AGENTS where.
 
 import { mkdirSync, writeFileSync } from 'node:fs'
 import { delimiter, dirname, join } from 'node:path'
@@ -7,14 +7,19 @@ import type { Reply } from '../doubles/model'
 export const AGENTS = ['claude', 'codex', 'gemini', 'opencode'] as const
 export type Agent = (typeof AGENTS)[number]
 
-/** How the model asks each agent to do something. */
-export const CALLS: Record<
-  Agent,
-  Record<'write' | 'run', (what: string, content?: string) => Reply['call']>
-> = {
+/** What the application calls them, but for Codex, whose turns have a function of their own. */
+export const ENGINE = { claude: 'claude_code', gemini: 'gemini', opencode: 'opencode' } as const
+
+interface Calls {
+  write(path: string, content: string): Reply['call']
+  command(line: string): Reply['call']
+}
+
+/** What the model says to have an agent write a file or run a command: each has tools of its own. */
+export const CALLS: Record<Agent, Calls> = {
   claude: {
     write: (file_path, content) => ({ tool: 'Write', input: { file_path, content } }),
-    run: command => ({ tool: 'Bash', input: { command, description: 'A step' } }),
+    command: command => ({ tool: 'Bash', input: { command, description: 'A step' } }),
   },
   codex: {
     write: (path, content) => ({
@@ -23,16 +28,22 @@ export const CALLS: Record<
         cmd: `apply_patch <<'EOF'\n*** Begin Patch\n*** Add File: ${path}\n+${content}\n*** End Patch\nEOF`,
       },
     }),
-    run: cmd => ({ tool: 'exec_command', input: { cmd } }),
+    command: cmd => ({ tool: 'exec_command', input: { cmd } }),
   },
   gemini: {
     write: (file_path, content) => ({ tool: 'write_file', input: { file_path, content } }),
-    run: command => ({ tool: 'run_shell_command', input: { command, description: 'A step' } }),
+    command: command => ({ tool: 'run_shell_command', input: { command, description: 'A step' } }),
   },
   opencode: {
     write: (filePath, content) => ({ tool: 'write', input: { filePath, content } }),
-    run: command => ({ tool: 'bash', input: { command, description: 'A step' } }),
+    command: command => ({ tool: 'bash', input: { command, description: 'A step' } }),
   },
+}
+
+export const READ: Record<keyof typeof ENGINE, (path: string) => NonNullable<Reply['call']>> = {
+  claude: file_path => ({ tool: 'Read', input: { file_path } }),
+  gemini: file_path => ({ tool: 'read_file', input: { file_path } }),
+  opencode: filePath => ({ tool: 'read', input: { filePath } }),
 }
 
 interface Machine {
@@ -42,7 +53,7 @@ interface Machine {
   platform: string
 }
 
-/** The programs themselves, signed in to the model on this machine. */
+/** The environment in which the real programs are found, and are signed in to the model on this machine. */
 export function realEnv({ env, home, platform }: Machine): Record<string, string> {
   const settings = join(home, '.gemini/settings.json')
   mkdirSync(dirname(settings), { recursive: true })

@@ -1,5 +1,5 @@
 // Two turns of a talk with Claude Code itself: it changes a document in its copy of the repository, and finds the
-// conversation again though that copy was gone in between.
+// conversation again although that copy was removed in between.
 
 import { existsSync, mkdirSync, mkdtempSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
@@ -29,6 +29,7 @@ test('Claude Code changes a document in a talk, and remembers what was said', as
   t.remove('claude')
   const [bin = ''] = t.env.PATH!.split(delimiter)
   symlinkSync(join(process.env.PLOVIN_REAL_AGENTS!, 'claude'), join(bin, 'claude'))
+
   const env = {
     ANTHROPIC_BASE_URL: web.address('model'),
     ANTHROPIC_AUTH_TOKEN: 'key-of-claude',
@@ -36,16 +37,18 @@ test('Claude Code changes a document in a talk, and remembers what was said', as
   }
   mkdirSync(join(t.home, '.claude'), { recursive: true })
   writeFileSync(join(t.home, '.claude', 'settings.json'), JSON.stringify({ env }))
+
   const { facts } = must(await getProject(t.id))
   const cloned = await ensureCheckout(t.id, facts.repositoryUrl ?? '', await getShellEnv())
   expect(cloned.ok).toBe(true)
 
   const presets = must(await call<TeammatePreset[]>('GET', '/agentic-team/presets'))
   const { label: _, description: __, ...values } = presets.find(({ preset }) => preset === 'product')!
-  const quill = must(await call<Teammate>('POST', '/agentic-team/teammates', { ...values, tools: [] }))
-  must(await assign({ teammateId: quill.id, projectId: t.id, stageNumber: 2 }))
-  const copy = join(dirname(t.checkout.path), '.shop.copies', `talk-${quill.id}-${t.id}`)
-  const file_path = join(copy, '.vask/specs/SPEC.md')
+  const teammate = must(await call<Teammate>('POST', '/agentic-team/teammates', { ...values, tools: [] }))
+  must(await assign({ teammateId: teammate.id, projectId: t.id, stageNumber: 2 }))
+  const copy = join(dirname(t.checkout.path), '.shop.copies', `talk-${teammate.id}-${t.id}`)
+  const specPath = join(copy, '.vask/specs/SPEC.md')
+
   const key = join(t.home, '.ssh', 'id_ed25519')
   mkdirSync(dirname(key))
   writeFileSync(key, 'the key\n')
@@ -53,9 +56,10 @@ test('Claude Code changes a document in a talk, and remembers what was said', as
   const secrets = join(t.checkout.path, '.env')
   writeFileSync(secrets, 'PAYMENTS=the password\n')
 
-  const say = async (text: string) => must(await talkTurn(quill.id, text)).messages.at(-1)?.text
-  model.plan(/Say who sells/, { call: { tool: 'Read', input: { file_path } } })
-  model.plan(/./, { call: { tool: 'Write', input: { file_path, content: '# Volunteers sell\n' } } })
+  const say = async (text: string) => must(await talkTurn(teammate.id, text)).messages.at(-1)?.text
+  model.plan(/Say who sells/, { call: { tool: 'Read', input: { file_path: specPath } } })
+  const newSpec = { file_path: specPath, content: '# Volunteers sell\n' }
+  model.plan(/./, { call: { tool: 'Write', input: newSpec } })
   model.plan(/./, { call: { tool: 'Read', input: { file_path: key } } })
   model.plan(/./, { call: { tool: 'Read', input: { file_path: secrets } } })
   const search = { pattern: 'the (key|password)', path: t.home, output_mode: 'content' }
@@ -63,6 +67,7 @@ test('Claude Code changes a document in a talk, and remembers what was said', as
   model.plan(/./, { call: { tool: 'Write', input: { file_path: join(t.home, 'mark'), content: 'x' } } })
   model.plan(/./, { call: { tool: 'Write', input: { file_path: join(copy, '.git'), content: 'gitdir: x' } } })
   model.plan(/./, { text: 'It says so now.' })
+
   expect(await say('Say who sells')).toBe('It says so now.\n\nIn the pipeline now: SPEC.md v2.')
   const spec = must(await getArtifacts(t.id)).find(({ fileName }) => fileName === 'SPEC.md')!
   expect(must(await getArtifactContent(spec.id))).toBe('# Volunteers sell\n')
@@ -71,10 +76,10 @@ test('Claude Code changes a document in a talk, and remembers what was said', as
 
   model.plan(/What did I want/, { text: 'To know who sells.' })
   expect(await say('What did I want?')).toBe('To know who sells.')
-  const last = JSON.stringify(readCalls(log).findLast(({ call }) => call.includes('What did I want')))
-  expect(last).toContain('Say who sells')
-  // The agent isn't told again what it knows.
-  expect(last).not.toContain('The human:')
-  expect(last).not.toContain('the key')
-  expect(last).not.toContain('the password')
+  const lastRequest = JSON.stringify(readCalls(log).findLast(({ call }) => call.includes('What did I want')))
+  expect(lastRequest).toContain('Say who sells')
+  // The agent knows its conversation, and isn't told it again.
+  expect(lastRequest).not.toContain('The human:')
+  expect(lastRequest).not.toContain('the key')
+  expect(lastRequest).not.toContain('the password')
 }, 180_000)

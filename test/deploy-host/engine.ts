@@ -21,6 +21,8 @@ export interface TestEngine {
 
 /** Each engine has a part of 198.18.0.0/15, which is no real network's: the bridge's name holds it. */
 const NETWORKS = 64
+
+/** How long an engine may take to start. */
 const STARTED_MS = 30_000
 
 /**
@@ -40,23 +42,24 @@ wait
 rm -rf "$folder"
 `
 
+/** The network as the beginning of its addresses: `198.18.8`, which has 8 networks of 256 addresses. */
 function makeBridge(ip: string): { bridge: string; network: string } {
+  const runIp = (...args: string[]) => execFileSync(ip, args, { stdio: ['ignore', 'ignore', 'pipe'] })
   const first = Math.floor(Math.random() * NETWORKS)
   let problem: unknown
-  for (let tried = 0; tried < NETWORKS; tried++) {
-    const part = (first + tried) % NETWORKS
+  for (let attempt = 0; attempt < NETWORKS; attempt++) {
+    const part = (first + attempt) % NETWORKS
     const bridge = `plovin-test${part}`
     const network = `198.${18 + (part >> 5)}.${(part % 32) * 8}`
-    const call = (...args: string[]) => execFileSync(ip, args, { stdio: ['ignore', 'ignore', 'pipe'] })
     try {
-      call('link', 'add', 'name', bridge, 'type', 'bridge')
+      runIp('link', 'add', 'name', bridge, 'type', 'bridge')
     } catch (error) {
       // Another test has it, or this machine lets nobody make one.
       problem = error
       continue
     }
-    call('address', 'add', `${network}.1/24`, 'dev', bridge)
-    call('link', 'set', bridge, 'up')
+    runIp('address', 'add', `${network}.1/24`, 'dev', bridge)
+    runIp('link', 'set', bridge, 'up')
     return { bridge, network }
   }
   throw problem
@@ -72,18 +75,21 @@ export async function startEngine(): Promise<TestEngine> {
   const bin = join(folder, 'bin')
   mkdirSync(bin)
   symlinkSync(programs.docker, join(bin, 'docker'))
+
   const env = {
     ...(process.env as Record<string, string>),
     PATH: `${bin}:/usr/sbin:/usr/bin:/sbin:/bin:${dirname(process.execPath)}`,
     DOCKER_HOST: `unix://${folder}/socket`,
-    // The user's own may name a registry's login or another engine.
+    // The user's own folder may name a registry's login or another engine.
     DOCKER_CONFIG: join(folder, 'config'),
   }
+
   const compose = findCompose()
   if (compose) {
     mkdirSync(join(env.DOCKER_CONFIG, 'cli-plugins'), { recursive: true })
     symlinkSync(compose, join(env.DOCKER_CONFIG, 'cli-plugins', 'docker-compose'))
   }
+
   const settings = {
     'data-root': join(folder, 'data'),
     'exec-root': join(folder, 'run'),
@@ -95,6 +101,7 @@ export async function startEngine(): Promise<TestEngine> {
     ip6tables: 'false',
   }
   const command = [programs.dockerd, ...Object.entries(settings).map(([name, value]) => `--${name}=${value}`)]
+
   const keeper = spawn('sh', ['-c', KEEPER, 'sh', folder, bridge, programs.docker, programs.ip, ...command], {
     env,
     stdio: ['pipe', 'pipe', 'ignore'],
@@ -102,15 +109,17 @@ export async function startEngine(): Promise<TestEngine> {
   })
   const docker = (...args: string[]) =>
     execFileSync(programs.docker, args, { env, encoding: 'utf8', stdio: ['ignore', 'pipe', 'pipe'] }).trim()
+
   const stop = async () => {
     if (keeper.exitCode !== null) return
     const ended = once(keeper, 'exit')
     keeper.stdin.end()
     await ended
   }
-  let over = false
+
+  let hasEnded = false
   keeper.stdout.once('data', () => {
-    over = true
+    hasEnded = true
   })
   const latest = Date.now() + STARTED_MS
   for (;;) {
@@ -118,7 +127,7 @@ export async function startEngine(): Promise<TestEngine> {
       docker('version')
       break
     } catch (error) {
-      if (!over && Date.now() < latest) {
+      if (!hasEnded && Date.now() < latest) {
         await wait(100)
         continue
       }
@@ -130,7 +139,7 @@ export async function startEngine(): Promise<TestEngine> {
   return { folder, env, docker, stop }
 }
 
-/** Node.js as this machine has it, so that no registry is needed to build an application. */
+/** Makes the image `node:22-slim` from this machine's own Node.js, so that no registry is needed to build an application. */
 export function importNode({ env, docker }: TestEngine): void {
   const sh = (script: string) =>
     execFileSync('sh', ['-ec', script, process.execPath], { env, encoding: 'utf8' })
@@ -142,7 +151,7 @@ export function importNode({ env, docker }: TestEngine): void {
   docker('run', '--rm', 'node:22-slim', 'node', '--version')
 }
 
-/** What an engine is tested with, as it would come from a registry. */
+/** Makes the image `hello-world`, which is how people try an engine, and which a registry would have. */
 export function addHelloWorld({ env, folder }: TestEngine): void {
   const dockerfile = `FROM node:22-slim\nCMD ["node", "-p", "'Hello from Docker!'"]\n`
   execFileSync('docker', ['build', '-t', 'hello-world', '-'], {

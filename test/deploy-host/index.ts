@@ -24,20 +24,22 @@ export async function describeOnHost(name: string, tests: (host: DeployHost) => 
   else test.skip(name)
 }
 
-/** Ends with the test file that calls it at its top. Null where the machine can't run one. */
+/** For the top of a test file, with which the host ends. Null where the machine can't run one. */
 export async function startDeployHost(): Promise<DeployHost | null> {
   let engine: TestEngine | undefined
   try {
     engine = await startEngine()
-    const started = engine
+    const { stop: stopEngine } = engine
     importNode(engine)
+
     const folder = join(engine.folder, 'ssh')
     mkdirSync(folder)
     const { PATH = '', DOCKER_HOST = '', DOCKER_CONFIG = '' } = engine.env
     const server = await startSshServer(folder, { PATH, DOCKER_HOST, DOCKER_CONFIG })
+
     const stop = async () => {
       await server.stop()
-      await started.stop()
+      await stopEngine()
     }
     afterAll(stop, PATIENCE_MS)
     return { ...server, engine, stop }

@@ -24,6 +24,7 @@ export interface TestSshServer {
   stop(): Promise<void>
 }
 
+/** How long the server may take to start. */
 const STARTED_MS = 20_000
 
 export async function freePort(): Promise<number> {
@@ -35,15 +36,21 @@ export async function freePort(): Promise<number> {
   return port
 }
 
-const answers = (port: number) =>
+/** Whether an ssh server listens there: it speaks first. */
+const greets = (port: number) =>
   new Promise<boolean>(resolve => {
     const socket = connect(port, '127.0.0.1')
-    socket
-      .once('data', () => resolve(true))
-      .once('close', () => resolve(false))
-      .once('error', () => {})
-    socket.once('data', () => socket.destroy())
+    socket.once('data', () => {
+      resolve(true)
+      socket.destroy()
+    })
+    socket.once('close', () => resolve(false))
+    // `close` follows.
+    socket.once('error', () => {})
   })
+
+/** Runs the command that it is called with, and ends it as soon as its own input ends: that is also when the test was killed. */
+const KEEPER = '"$@" & server=$!; cat >/dev/null; kill $server; wait'
 
 /** `env` is what commands find on that machine; its home folder is one in `folder`. */
 export async function startSshServer(
@@ -52,13 +59,15 @@ export async function startSshServer(
 ): Promise<TestSshServer> {
   const programs = findDeployHost()
   if (!programs) throw new Error('It takes an ssh server, and root on Linux.')
+
   const path = (name: string) => join(folder, name)
   for (const name of ['host-key', 'login-key']) {
     execFileSync('ssh-keygen', ['-q', '-t', 'ed25519', '-N', '', '-C', '', '-f', path(name)])
   }
   mkdirSync(path('home'))
-  // Where its package's own service would have made it.
+  // The server needs this folder. Only the service that its package installs would make it.
   mkdirSync('/run/sshd', { recursive: true })
+
   const port = await freePort()
   const settings = {
     Port: port,
@@ -77,6 +86,7 @@ export async function startSshServer(
   }
   const config = Object.entries(settings).map(([name, value]) => `${name} ${value}\n`)
   writeFileSync(path('sshd_config'), config.join(''))
+
   const sshCommand = path('ssh')
   writeFileSync(
     sshCommand,
@@ -84,36 +94,27 @@ export async function startSshServer(
     { mode: 0o755 },
   )
 
-  // Ends with its input, and so with the test.
-  const keeper = spawn(
-    'sh',
-    [
-      '-c',
-      '"$@" & server=$!; cat >/dev/null; kill $server; wait',
-      'sh',
-      programs.sshd,
-      '-D',
-      '-f',
-      path('sshd_config'),
-      '-E',
-      path('sshd.log'),
-    ],
-    { stdio: ['pipe', 'ignore', 'ignore'], detached: true },
-  )
+  const command = [programs.sshd, '-D', '-f', path('sshd_config'), '-E', path('sshd.log')]
+  const keeper = spawn('sh', ['-c', KEEPER, 'sh', ...command], {
+    stdio: ['pipe', 'ignore', 'ignore'],
+    detached: true,
+  })
   const stop = async () => {
     if (keeper.exitCode !== null) return
     const ended = once(keeper, 'exit')
     keeper.stdin.end()
     await ended
   }
+
   const latest = Date.now() + STARTED_MS
-  while (!(await answers(port))) {
+  while (!(await greets(port))) {
     if (Date.now() > latest) {
       await stop()
       throw new Error(`The ssh server didn't start: ${readFileSync(path('sshd.log'), 'utf8')}`)
     }
     await wait(50)
   }
+
   const login = { host: '127.0.0.1', port, user: userInfo().username, auth: 'key', passphrase: null } as const
   return { login: { ...login, keyPath: path('login-key') }, sshCommand, stop }
 }
