@@ -12,60 +12,78 @@ import {
   writeFileSync,
 } from 'node:fs'
 import { homedir, tmpdir } from 'node:os'
-import { join } from 'node:path'
-import { installDebianPackages, isDebianRoot, mirrorAnswers, root } from './prepare.mjs'
+import { dirname, join } from 'node:path'
+import { installDebianPackages, isDebianRoot, reachDebianMirror, root } from './prepare.mjs'
 
-const own = join(root, 'node_modules', '.docker', 'docker-compose')
-const INSTALLED = 'usr/libexec/docker/cli-plugins/docker-compose'
-const places = [
-  own,
-  `/${INSTALLED}`,
+/** Where it is put when Debian's package can't be installed. */
+const OWN_COPY = join(root, 'node_modules', '.docker', 'docker-compose')
+/** Where Debian's package puts it, from the root of the system. */
+const PATH_IN_PACKAGE = 'usr/libexec/docker/cli-plugins/docker-compose'
+const POSSIBLE_PATHS = [
+  OWN_COPY,
+  `/${PATH_IN_PACKAGE}`,
   '/usr/lib/docker/cli-plugins/docker-compose',
   '/usr/local/libexec/docker/cli-plugins/docker-compose',
   '/usr/local/lib/docker/cli-plugins/docker-compose',
   join(homedir(), '.docker/cli-plugins/docker-compose'),
 ]
 
-export const findCompose = () => places.find(existsSync) ?? null
+/** The plugin's path, or null. */
+export const findCompose = () => POSSIBLE_PATHS.find(existsSync) ?? null
 
+/** Brings Docker Compose where that needs nobody's password. Otherwise `findCompose` goes on answering null. */
 export function ensureCompose() {
-  if (findCompose() || !isDebianRoot() || !mirrorAnswers()) return
+  if (findCompose() || !isDebianRoot() || !reachDebianMirror()) return
   const release = readFileSync('/etc/os-release', 'utf8')
-  // Its own package is the old program, which is no plugin.
-  if (/^VERSION_CODENAME=bookworm$/m.test(release)) takeFromNextDebian()
+  const isDebian12 = /^VERSION_CODENAME=bookworm$/m.test(release)
+  // The package of Debian 12 is an older program of the same name, which is no plugin.
+  if (isDebian12) takeFromNextDebian()
   else installDebianPackages('docker-compose')
 }
 
-/** The package of Debian 13 runs on 12. It is unpacked here, and the system stays as it is. */
+/** The package of Debian 13 also runs on Debian 12. It is only unpacked, so that the system stays as it is. */
 function takeFromNextDebian() {
   console.log('Fetching docker-compose of Debian 13 …')
   const folder = mkdtempSync(join(tmpdir(), 'plovin-compose-'))
   try {
-    const sources = ['/etc/apt/sources.list.d/debian.sources', '/etc/apt/sources.list'].find(existsSync)
-    if (!sources) return
-    const list = join(folder, sources.endsWith('.list') ? 'next.list' : 'next.sources')
-    writeFileSync(list, readFileSync(sources, 'utf8').replaceAll('bookworm', 'trixie'))
-    mkdirSync(join(folder, 'lists', 'partial'), { recursive: true })
-    mkdirSync(join(folder, 'cache'))
-    const settings = {
-      'Dir::Etc::SourceList': list,
-      'Dir::Etc::SourceParts': '/dev/null',
-      'Dir::State::Lists': join(folder, 'lists'),
-      'Dir::Cache': join(folder, 'cache'),
-      'APT::Sandbox::User': 'root',
-    }
-    const options = Object.entries(settings).flatMap(([name, value]) => ['-o', `${name}=${value}`])
+    const aptOptions = optionsForNextDebian(folder)
+    if (!aptOptions) return
     const run = (program, ...args) =>
       spawnSync(program, args, { cwd: folder, stdio: ['ignore', 'ignore', 'inherit'] }).status === 0
-    const done =
-      run('apt-get', ...options, '-qq', 'update') &&
-      run('apt-get', ...options, '-qq', 'download', 'docker-compose') &&
+    const isUnpacked =
+      run('apt-get', ...aptOptions, '-qq', 'update') &&
+      run('apt-get', ...aptOptions, '-qq', 'download', 'docker-compose') &&
       run('sh', '-c', 'dpkg-deb -x docker-compose_*.deb .')
-    if (!done) return
-    mkdirSync(join(own, '..'), { recursive: true })
-    copyFileSync(join(folder, INSTALLED), own)
-    chmodSync(own, 0o755)
+    if (!isUnpacked) return
+
+    mkdirSync(dirname(OWN_COPY), { recursive: true })
+    copyFileSync(join(folder, PATH_IN_PACKAGE), OWN_COPY)
+    chmodSync(OWN_COPY, 0o755)
   } finally {
     rmSync(folder, { recursive: true, force: true })
   }
+}
+
+/**
+ * The options with which apt-get takes packages from Debian 13, and keeps all that it notes in `folder`. Null where the
+ * system's own list of sources isn't found.
+ */
+function optionsForNextDebian(folder) {
+  const systemSources = ['/etc/apt/sources.list.d/debian.sources', '/etc/apt/sources.list'].find(existsSync)
+  if (!systemSources) return null
+  // apt tells the two forms of such a list by the ending of its name.
+  const sources = join(folder, systemSources.endsWith('.list') ? 'next.list' : 'next.sources')
+  writeFileSync(sources, readFileSync(systemSources, 'utf8').replaceAll('bookworm', 'trixie'))
+  mkdirSync(join(folder, 'lists', 'partial'), { recursive: true })
+  mkdirSync(join(folder, 'cache'))
+
+  const settings = {
+    'Dir::Etc::SourceList': sources,
+    'Dir::Etc::SourceParts': '/dev/null',
+    'Dir::State::Lists': join(folder, 'lists'),
+    'Dir::Cache': join(folder, 'cache'),
+    // apt would fetch as a user of its own, who may not write to this folder.
+    'APT::Sandbox::User': 'root',
+  }
+  return Object.entries(settings).flatMap(([name, value]) => ['-o', `${name}=${value}`])
 }

@@ -5,18 +5,23 @@ import { delimiter, join } from 'node:path'
 
 export const DEPLOY_HOST_PACKAGES = ['docker.io', 'openssh-server', 'iproute2']
 
-/** Debian's own before any other, and its servers, which are outside of many search paths. */
-const folders = ['/usr/bin', '/usr/sbin', '/sbin', ...(process.env.PATH ?? '').split(delimiter)]
+/** Debian's own programs go before any others. Servers are in the sbin folders, which many search paths leave out. */
+const SEARCHED_FOLDERS = ['/usr/bin', '/usr/sbin', '/sbin', ...(process.env.PATH ?? '').split(delimiter)]
 
-const find = name =>
-  folders.map(folder => folder && join(folder, name)).find(path => path && existsSync(path))
+const findProgram = name =>
+  SEARCHED_FOLDERS.filter(Boolean)
+    .map(folder => join(folder, name))
+    .find(existsSync)
 
 /**
- * Their paths, or null where one is missing or can't be started.
+ * The paths of the programs that a host for deployments is made of, or null where one is missing or can't be started.
  * @returns {{ docker: string, dockerd: string, sshd: string, ip: string } | null}
  */
 export function findDeployHost() {
   if (process.platform !== 'linux' || process.getuid() !== 0) return null
-  const [docker, dockerd, sshd, ip] = ['docker', 'dockerd', 'sshd', 'ip'].map(find)
+  const docker = findProgram('docker')
+  const dockerd = findProgram('dockerd')
+  const sshd = findProgram('sshd')
+  const ip = findProgram('ip')
   return docker && dockerd && sshd && ip ? { docker, dockerd, sshd, ip } : null
 }

@@ -1,4 +1,4 @@
-// Whether ssh's tools are where the application starts them. Windows brings them along.
+// Finds out whether ssh's tools are where the application starts them. Every Windows has them.
 
 import { existsSync } from 'node:fs'
 

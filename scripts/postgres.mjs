@@ -3,18 +3,18 @@
 import { existsSync, readdirSync } from 'node:fs'
 import { delimiter, join } from 'node:path'
 
-const DEBIAN = '/usr/lib/postgresql'
+const DEBIAN_FOLDER = '/usr/lib/postgresql'
 
-/** The folder with `initdb` and `postgres`, or null. */
+/** The folder with `initdb` and `postgres`, or null. The newest version goes first. */
 export function findPostgres() {
-  const versions = existsSync(DEBIAN) ? readdirSync(DEBIAN).sort((a, b) => Number(b) - Number(a)) : []
+  // Debian has a folder for each version, such as "17".
+  const versions = existsSync(DEBIAN_FOLDER) ? readdirSync(DEBIAN_FOLDER) : []
+  const newestFirst = versions.sort((one, other) => Number(other) - Number(one))
   const folders = [
-    ...versions.map(version => join(DEBIAN, version, 'bin')),
+    ...newestFirst.map(version => join(DEBIAN_FOLDER, version, 'bin')),
     ...(process.env.PATH ?? '').split(delimiter),
   ]
-  return (
-    folders.find(
-      folder => folder && existsSync(join(folder, 'initdb')) && existsSync(join(folder, 'postgres')),
-    ) ?? null
-  )
+  const hasServer = folder =>
+    folder && existsSync(join(folder, 'initdb')) && existsSync(join(folder, 'postgres'))
+  return folders.find(hasServer) ?? null
 }

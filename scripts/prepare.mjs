@@ -39,27 +39,31 @@ const BUILT_FROM = [
   // Its version is what the application says of itself.
   'package.json',
 ]
-/** What is older is of a process that was killed, whose number another one may have by now. */
+/**
+ * No installation takes longer. An older mark of one is from a start that was killed, and its process id may belong to
+ * another program by now.
+ */
 const INSTALLS_AT_MOST_MS = 15 * 60_000
 /** An application that still runs loads files from its own build, so the newest few stay. */
 const BUILDS_KEPT = 3
 
-/** Null: it was killed. */
-function statusOf(program, args, env = process.env, stdio = 'inherit') {
+/** Runs a program to its end. Answers its exit code, or null when it was killed or couldn't be started. */
+function statusOf(program, args, { env = process.env, stdio = 'inherit' } = {}) {
   // npm is a batch file on Windows, which only the command interpreter starts.
   const shell = process.platform === 'win32' && program === 'npm'
   return spawnSync(program, args, { cwd: root, stdio, env, shell }).status
 }
 
-const run = (...asked) => statusOf(...asked) === 0
+/** Runs a program to its end, and answers whether it succeeded. */
+const run = (program, args, options) => statusOf(program, args, options) === 0
 
 function stop(message) {
   console.error(message)
   process.exit(1)
 }
 
-/** Said before npm or the build fail over it, which blame other things. */
-function mustWrite(...folders) {
+/** Comes before npm and the build, which would fail over such a folder and blame other things. */
+function stopUnlessWritable(...folders) {
   for (const folder of folders.filter(existsSync)) {
     try {
       accessSync(folder, constants.W_OK)
@@ -72,7 +76,8 @@ function mustWrite(...folders) {
   }
 }
 
-export function mustSuit() {
+/** Ends the start on a system for which a library that can't be done without has no program. */
+export function stopOnUnsupportedSystem() {
   if (process.platform === 'win32' && process.arch === 'arm64') {
     stop(
       'The database that Plovin Arbenza keeps its data in doesn’t run on Node.js for ARM64 under Windows.\n' +
@@ -81,133 +86,170 @@ export function mustSuit() {
   }
 }
 
-/** One start installs at a time: two would empty the folder for each other. Gives what ends the turn. */
-function takeTurn() {
-  const turn = join(root, 'dist', '.installing')
+/**
+ * Waits until no other start installs: two at a time would empty node_modules for each other. Answers a function that
+ * lets the next one begin.
+ */
+function waitForTurnToInstall() {
+  const turnFile = join(root, 'dist', '.installing')
   mkdirSync(join(root, 'dist'), { recursive: true })
-  let isTold = false
+
+  let isWaitAnnounced = false
   while (true) {
     try {
-      writeFileSync(turn, `${process.pid}`, { flag: 'wx' })
-      return () => rmSync(turn, { force: true })
+      // It fails when the file is there already.
+      writeFileSync(turnFile, `${process.pid}`, { flag: 'wx' })
+      return () => rmSync(turnFile, { force: true })
     } catch (error) {
       if (error.code !== 'EEXIST') {
-        // A full disk takes the file, and nothing into it: the next start would wait for nobody.
-        rmSync(turn, { force: true })
+        // On a full disk there is now an empty file: the next start would wait for nobody.
+        rmSync(turnFile, { force: true })
         throw error
       }
     }
-    if (!installs(turn)) {
-      rmSync(turn, { force: true })
+
+    if (!isTurnInUse(turnFile)) {
+      rmSync(turnFile, { force: true })
       continue
     }
-    if (!isTold) console.log('Another start is installing them already. This one waits for it.')
-    isTold = true
-    Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, 300)
+    if (!isWaitAnnounced) console.log('Another start is installing them already. This one waits for it.')
+    isWaitAnnounced = true
+    sleepSync(300)
   }
 }
 
-function installs(turn) {
+function sleepSync(ms) {
+  Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, ms)
+}
+
+/** Whether the start that has written this file still runs. One that was killed leaves its file behind. */
+function isTurnInUse(turnFile) {
   try {
-    const lastsMs = Math.min(uptime() * 1000, INSTALLS_AT_MOST_MS)
-    if (Date.now() - statSync(turn).mtimeMs > lastsMs) return false
-    const pid = Number(readFileSync(turn, 'utf8'))
-    // Empty: it is just being written.
+    const longestMs = Math.min(uptime() * 1000, INSTALLS_AT_MOST_MS)
+    if (Date.now() - statSync(turnFile).mtimeMs > longestMs) return false
+    const pid = Number(readFileSync(turnFile, 'utf8'))
+    // An empty file is just being written.
     return !pid || (pid !== process.pid && process.kill(pid, 0))
   } catch (error) {
-    // Else it is another user's, or has just ended.
+    // ESRCH says that there is no such process. Otherwise it is another user's, or the file has just been removed.
     return error.code !== 'ESRCH'
   }
 }
 
+/** Installs the packages of package-lock.json, unless exactly these are installed already. */
 export function ensureDependencies() {
-  mustSuit()
-  const wanted = createHash('sha256')
+  stopOnUnsupportedSystem()
+  const lockHash = createHash('sha256')
     .update(readFileSync(join(root, 'package-lock.json')))
     .digest('hex')
-  const mark = join(root, 'node_modules', '.installed')
-  const isThere = () => existsSync(mark) && readFileSync(mark, 'utf8') === wanted
-  if (isThere()) return
-  mustWrite(root, join(root, 'node_modules'), join(root, 'dist'))
+  const installedHashFile = join(root, 'node_modules', '.installed')
+  const isInstalled = () =>
+    existsSync(installedHashFile) && readFileSync(installedHashFile, 'utf8') === lockHash
+  if (isInstalled()) return
+
+  stopUnlessWritable(root, join(root, 'node_modules'), join(root, 'dist'))
   console.log('Installing what Plovin Arbenza is built from …')
-  const endTurn = takeTurn()
-  if (isThere()) return endTurn()
-  // npm asks for hundreds of packages again and again before it says a word.
-  if (
-    !run(
-      'npm',
-      ['view', 'typescript', 'version', '--fetch-retries=0', '--fetch-timeout=10000'],
-      process.env,
-      'ignore',
-    )
-  ) {
-    console.log('The package registry doesn’t answer. Are you online? npm goes on trying for some minutes.')
-  }
-  // npm lists here what it has installed whole, and takes the rest for whole, too, once it is there. So the list is away
-  // meanwhile: after a kill it is missing, and everything comes anew.
-  const list = join(root, 'node_modules', '.package-lock.json')
-  const whole = existsSync(list) ? readFileSync(list) : null
-  rmSync(list, { force: true })
-  // `npm ci` empties the folder first, which would break whatever runs from it.
-  const status = statusOf('npm', [...(whole ? ['install', '--no-save'] : ['ci']), '--no-progress'])
-  // What fails by itself leaves everything as it was.
-  if (whole && status) writeFileSync(list, whole)
-  if (status !== 0) {
+  const endTurn = waitForTurnToInstall()
+  // The start that this one has waited for may have installed them.
+  if (isInstalled()) return endTurn()
+
+  warnWhenRegistryIsSilent()
+  if (!installPackages()) {
     endTurn()
     stop('The packages could not be installed. npm says why above. Are you online?')
   }
   flushSync(join(root, 'node_modules'))
-  writeFileSync(mark, wanted)
+  writeFileSync(installedHashFile, lockHash)
   endTurn()
 }
 
+/** Without an answer, npm asks for hundreds of packages again and again before it says a word. */
+function warnWhenRegistryIsSilent() {
+  const askForOne = ['view', 'typescript', 'version', '--fetch-retries=0', '--fetch-timeout=10000']
+  if (run('npm', askForOne, { stdio: 'ignore' })) return
+  console.log('The package registry doesn’t answer. Are you online? npm goes on trying for some minutes.')
+}
+
+/**
+ * Answers whether it succeeded.
+ *
+ * npm keeps a list of what it has installed. While the list is there, npm takes every package folder for complete, even
+ * one that a killed installation has left half empty. So the list is away meanwhile: after a kill it is missing, and the
+ * next start installs everything anew.
+ */
+function installPackages() {
+  const npmListFile = join(root, 'node_modules', '.package-lock.json')
+  const npmList = existsSync(npmListFile) ? readFileSync(npmListFile) : null
+  rmSync(npmListFile, { force: true })
+
+  // `npm ci` empties the folder first, which would break whatever runs from it.
+  const command = npmList ? ['install', '--no-save'] : ['ci']
+  const status = statusOf('npm', [...command, '--no-progress'])
+
+  // npm undoes its work when it fails by itself, but not when it is killed: then the status is null.
+  const hasFailedByItself = Boolean(status)
+  if (npmList && hasFailedByItself) writeFileSync(npmListFile, npmList)
+  return status === 0
+}
+
+/** Whether Debian packages can be installed here without anybody's password. */
 export const isDebianRoot = () =>
   process.platform === 'linux' && process.getuid() === 0 && existsSync('/usr/bin/apt-get')
 
-let answers = null
+/** Null until it has been asked. */
+let isDebianMirrorReachable = null
 
-/** Asked once: apt would wait for every one of a hundred packages on its own. */
-export function mirrorAnswers() {
-  if (answers !== null) return answers
+/**
+ * Fetches the lists of Debian packages, and answers whether that worked. It is tried once for the whole run: apt would
+ * wait again for each package.
+ */
+export function reachDebianMirror() {
+  if (isDebianMirrorReachable !== null) return isDebianMirrorReachable
   const env = { ...process.env, LC_ALL: 'C', RES_OPTIONS: 'timeout:3 attempts:1' }
-  let why = ''
-  // A second time with more patience: one bad moment must not cost all that needs them.
+  let problem = ''
+  // A second time with more patience: one bad moment must not cost all the tests that need a package.
   for (const seconds of [10, 30]) {
     const args = ['update', '-q', '-o', 'Acquire::Retries=0', '-o', `Acquire::http::Timeout=${seconds}`]
     const { stdout, stderr } = spawnSync('apt-get', args, { env, encoding: 'utf8' })
     // One source of several that is gone is no reason to do without the others.
-    answers = /^(?:Hit|Get):/m.test(stdout)
-    if (answers) return true
-    why = stderr.split('\n')[0]
+    isDebianMirrorReachable = /^(?:Hit|Get):/m.test(stdout)
+    if (isDebianMirrorReachable) return true
+    problem = stderr.split('\n')[0]
   }
-  console.log(`No Debian package can be had now. ${why}`)
+  console.log(`No Debian package can be had now. ${problem}`)
   return false
 }
 
-/** Installs Debian packages where that needs nobody's password. */
+/** Installs Debian packages where that needs nobody's password, and answers whether they are there now. */
 export function installDebianPackages(...names) {
-  if (!isDebianRoot() || answers === false) return false
+  if (!isDebianRoot() || isDebianMirrorReachable === false) return false
   console.log(`Installing ${names.join(', ')} …`)
-  const env = { ...process.env, DEBIAN_FRONTEND: 'noninteractive' }
-  return mirrorAnswers() && run('apt-get', ['install', '-y', '-qq', '--no-install-recommends', ...names], env)
+  if (!reachDebianMirror()) return false
+  return run('apt-get', ['install', '-y', '-qq', '--no-install-recommends', ...names], {
+    env: { ...process.env, DEBIAN_FRONTEND: 'noninteractive' },
+  })
 }
 
+/** Ends the start where there is no git that will do, and none can be installed. */
 export function ensureGit() {
-  const problem = () => {
+  const findProblem = () => {
     const { status, stdout } = spawnSync('git', ['--version'], { encoding: 'utf8' })
     if (status === 0) return gitTooOld(stdout)
     return 'Plovin Arbenza keeps your products in git repositories, and git was not found.'
   }
-  if (!problem()) return
+  if (!findProblem()) return
   installDebianPackages('git')
-  const left = problem()
-  if (!left) return
-  stop(`${left}\nInstall it from https://git-scm.com or with your system’s packages, and start again.`)
+  const remainingProblem = findProblem()
+  if (!remainingProblem) return
+  stop(
+    `${remainingProblem}\nInstall it from https://git-scm.com or with your system’s packages, and start again.`,
+  )
 }
 
+/** Ends the start where there is no browser to draw the window with, and none can be installed. */
 export function ensureBrowser() {
   const named = process.env.PLOVIN_BROWSER
-  // The application passes over no such setting either.
+  // The application doesn't look for another browser in place of a wrong setting either.
   if (named && !isProgram(named)) stop(`PLOVIN_BROWSER is ${named}, which is no program on this computer.`)
   if (findBrowser()) return
   if (installDebianPackages('chromium') && findBrowser()) return
@@ -217,6 +259,7 @@ export function ensureBrowser() {
   )
 }
 
+/** The files of a folder in a fixed order, without its tests; a single file by itself. */
 function sourceFiles(path) {
   if (!statSync(path).isDirectory()) return [path]
   return readdirSync(path, { withFileTypes: true })
@@ -224,6 +267,7 @@ function sourceFiles(path) {
     .flatMap(entry => (/\.test\.tsx?$/.test(entry.name) ? [] : sourceFiles(join(path, entry.name))))
 }
 
+/** Names a build after everything that it depends on, so that a change of any of it leads to another build. */
 function sourcesHash() {
   const hash = createHash('sha256').update(process.version.split('.')[0])
   for (const path of BUILT_FROM) {
@@ -240,34 +284,44 @@ export function ensureBuild() {
   const folder = join(builds, sourcesHash())
   if (existsSync(folder)) return folder
 
-  mustWrite(existsSync(builds) ? builds : root)
+  stopUnlessWritable(existsSync(builds) ? builds : root)
   console.log('Building …')
-  const unfinished = join(builds, `.unfinished-${process.pid}`)
   mkdirSync(builds, { recursive: true })
-  const vite = join(root, 'node_modules', 'vite', 'bin', 'vite.js')
-  const env = { ...process.env, BUILD_OUT: unfinished, NODE_ENV: 'production' }
   // Another start may be building too: each has a folder of its own.
-  if (!run(process.execPath, [vite, 'build', '--app', '--bypass-lock', '--logLevel', 'warn'], env)) {
-    rmSync(unfinished, { recursive: true, force: true })
-    stop('The build failed.')
-  }
-  // The command pack is installed into the agents from here.
-  cpSync(join(root, 'vask'), join(unfinished, 'vask'), { recursive: true })
-  // The test runners of products load these as they are.
-  cpSync(join(root, 'main/stages/checks/reporters'), join(unfinished, 'main/reporters'), { recursive: true })
+  const unfinished = join(builds, `.unfinished-${process.pid}`)
+  buildInto(unfinished)
   flushSync(unfinished)
   try {
     moveSync(unfinished, folder)
   } catch (error) {
-    // Another start has built the same sources meanwhile.
     rmSync(unfinished, { recursive: true, force: true })
+    // When it is there now, another start has built the same sources meanwhile.
     if (!existsSync(folder)) throw error
   }
-  const age = name => statSync(join(builds, name)).mtimeMs
-  const older = readdirSync(builds)
-    .filter(name => /^[0-9a-f]{16}$/.test(name))
-    .sort((a, b) => age(b) - age(a))
-    .slice(BUILDS_KEPT)
-  for (const name of older) rmSync(join(builds, name), { recursive: true, force: true })
+  removeOldBuilds(builds)
   return folder
+}
+
+function buildInto(folder) {
+  const vite = join(root, 'node_modules', 'vite', 'bin', 'vite.js')
+  const env = { ...process.env, BUILD_OUT: folder, NODE_ENV: 'production' }
+  if (!run(process.execPath, [vite, 'build', '--app', '--bypass-lock', '--logLevel', 'warn'], { env })) {
+    rmSync(folder, { recursive: true, force: true })
+    stop('The build failed.')
+  }
+
+  // The command pack is installed into the agents from here.
+  cpSync(join(root, 'vask'), join(folder, 'vask'), { recursive: true })
+  // The test runners of products load these as they are.
+  cpSync(join(root, 'main/stages/checks/reporters'), join(folder, 'main/reporters'), { recursive: true })
+}
+
+function removeOldBuilds(builds) {
+  const builtAt = name => statSync(join(builds, name)).mtimeMs
+  const newestFirst = readdirSync(builds)
+    .filter(name => /^[0-9a-f]{16}$/.test(name))
+    .sort((one, other) => builtAt(other) - builtAt(one))
+  for (const name of newestFirst.slice(BUILDS_KEPT)) {
+    rmSync(join(builds, name), { recursive: true, force: true })
+  }
 }

@@ -4,12 +4,13 @@ import { join } from 'node:path'
 import { pathToFileURL } from 'node:url'
 import { ensureBuild, ensureDependencies } from './prepare.mjs'
 
-// npm keeps a SIGTERM to itself, and would leave a server behind that nobody knows of.
+// When somebody ends npm with a SIGTERM, npm doesn't pass it on, and would leave a server behind that nobody knows of.
+// So the server ends itself as soon as it has another parent process than npm.
 if (process.env.npm_lifecycle_event) {
-  const parent = process.ppid
-  const looking = setInterval(() => {
-    if (process.ppid === parent) return
-    clearInterval(looking)
+  const npmPid = process.ppid
+  const parentCheck = setInterval(() => {
+    if (process.ppid === npmPid) return
+    clearInterval(parentCheck)
     process.kill(process.pid, 'SIGTERM')
   }, 300).unref()
 }

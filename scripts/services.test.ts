@@ -17,28 +17,29 @@ test.skipIf(process.platform === 'win32')(
     })
     onTestFinished(() => {
       try {
+        // A negative id stands for npm with all that it has started.
         process.kill(-(npm.pid ?? 0), 'SIGKILL')
       } catch {
-        // Nothing is left of it.
+        // All of them have ended already.
       }
       rmSync(folder, { recursive: true, force: true })
     })
-    let said = ''
+
+    let output = ''
     npm.stdout.setEncoding('utf8').on('data', text => {
-      said += text
+      output += text
     })
-    const address = () => /PLOVIN_PIPELINE_API_URL=(\S+)/.exec(said)?.[1]
+    const address = () => /PLOVIN_PIPELINE_API_URL=(\S+)/.exec(output)?.[1]
     await expect.poll(address).toBeTruthy()
     expect((await fetch(`${address()}/health`)).status).toBe(200)
+
     npm.kill('SIGTERM')
     await once(npm, 'exit')
-    await expect
-      .poll(() =>
-        fetch(`${address()}/health`).then(
-          () => 'answers',
-          () => 'gone',
-        ),
+    const serverState = () =>
+      fetch(`${address()}/health`).then(
+        () => 'answers',
+        () => 'gone',
       )
-      .toBe('gone')
+    await expect.poll(serverState).toBe('gone')
   },
 )

@@ -2,16 +2,20 @@
 
 import { join } from 'node:path'
 import { pathToFileURL } from 'node:url'
-import { ensureBrowser, ensureBuild, ensureDependencies, ensureGit, mustSuit } from './prepare.mjs'
+import {
+  ensureBrowser,
+  ensureBuild,
+  ensureDependencies,
+  ensureGit,
+  stopOnUnsupportedSystem,
+} from './prepare.mjs'
 
-// What the user has to see to comes first: nobody waits for the packages to read that there is no browser.
-mustSuit()
-const hasScreen =
-  process.platform !== 'linux' ||
-  process.env.DISPLAY ||
-  process.env.WAYLAND_DISPLAY ||
-  process.env.PLOVIN_ENV === 'test'
-if (!hasScreen) {
+// What only the user can mend is looked at first: nobody should wait for the packages, and then read that there is no
+// browser.
+stopOnUnsupportedSystem()
+// In tests, the browser draws its window without a display.
+const needsDisplay = process.platform === 'linux' && process.env.PLOVIN_ENV !== 'test'
+if (needsDisplay && !process.env.DISPLAY && !process.env.WAYLAND_DISPLAY) {
   console.error(
     'There is no display to open the window on. Start this from a desktop session, or over ssh with “ssh -X”.',
   )

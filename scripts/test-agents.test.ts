@@ -4,6 +4,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 
+/** The user id of “nobody” on Linux. */
 const NOBODY = 65_534
 
 // Only root can make a folder that belongs to somebody else.
@@ -13,7 +14,7 @@ test.runIf(process.getuid?.() === 0)('agents that another user has put there are
   mkdirSync(planted)
   chownSync(planted, NOBODY, NOBODY)
   const script = join(import.meta.dirname, 'test-agents.mjs')
-  // Without npm, nothing is installed in case the folder is trusted after all.
+  // With this PATH there is no npm: should the folder be trusted after all, nothing is installed.
   const { status, stderr } = spawnSync(process.execPath, [script], {
     env: { TMPDIR: folder, PATH: folder },
     encoding: 'utf8',

@@ -1,20 +1,25 @@
-// What `npm test` needs of a run, as a reporter of the test runner: how many tests passed, and what failed.
+// A reporter of the test runner. It writes down what `npm test` needs to know of a run: how many tests passed, and which
+// files are worth a second try.
 
 import { writeFileSync } from 'node:fs'
 
 export default class TestResults {
-  onTestRunEnd(files, errors, end) {
+  /** `errors` are those that happened outside of all tests. */
+  onTestRunEnd(files, errors, reason) {
     const tests = files.flatMap(file => [...file.children.allTests()])
-    const count = state => tests.filter(test => test.result().state === state).length
-    const failed = [...new Set(files.filter(file => !file.ok()).map(({ moduleId }) => moduleId))]
-    // Nobody can tell which file an error outside of all tests belongs to, nor what a run that was ended early (--bail) would have found.
-    const isAll = errors.length === 0 && end !== 'interrupted'
+    const countIn = state => tests.filter(test => test.result().state === state).length
+
+    // A file comes once for each project that it is tested in.
+    const failedPaths = [...new Set(files.filter(file => !file.ok()).map(file => file.moduleId))]
+    // Nobody can tell which file caused an error outside of all tests, nor what a run that was ended early by --bail would
+    // have found. Then a second try of the failed files would prove nothing.
+    const isEveryFailureKnown = errors.length === 0 && reason !== 'interrupted'
+
     const results = {
-      passed: count('passed'),
-      failed: count('failed'),
-      skipped: count('skipped'),
-      /** The files that are all that is wrong, so a second try can disprove it. */
-      again: isAll ? failed : [],
+      passed: countIn('passed'),
+      failed: countIn('failed'),
+      skipped: countIn('skipped'),
+      again: isEveryFailureKnown ? failedPaths : [],
     }
     writeFileSync(process.env.PLOVIN_TEST_RESULTS, JSON.stringify(results))
   }

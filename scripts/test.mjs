@@ -13,120 +13,132 @@ import { findNginx } from './nginx.mjs'
 import { hasOpenSsh } from './open-ssh.mjs'
 import { findPostgres } from './postgres.mjs'
 import { ensureBrowser, ensureBuild, ensureDependencies, installDebianPackages, root } from './prepare.mjs'
-import { canZip } from './zip.mjs'
+import { canPackAndUnpack } from './zip.mjs'
 
-ensureDependencies()
+/** With more failed files than this, a busy machine isn't to blame, and they get no second try. */
+const MOST_FILES_FAILING_BY_CHANCE = 5
 
-/** What this machine has nothing for. It is said again at the end, since nobody scrolls back over a thousand tests. */
-const untested = []
-function lacks(message) {
-  untested.push(message)
-  console.log(message)
-}
+/** Said at once, and again at the end, since nobody scrolls back over a thousand tests. */
+const untestedNotices = []
 
-// Without the screens, a run proves too little to let a change through.
-if (process.env.CI) {
-  ensureBrowser()
-} else if (!findBrowser() && !(installDebianPackages('chromium') && findBrowser())) {
-  lacks(
-    'No Chromium, Google Chrome or Microsoft Edge was found: the screens, the journeys and what else needs a browser are not tested. (PLOVIN_BROWSER can name its program.)',
-  )
-}
-if (!findPostgres() && !installDebianPackages('postgresql')) {
-  lacks('PostgreSQL is not installed: the services are tested on SQLite only.')
-}
-if (!findNginx() && !installDebianPackages('nginx-light')) {
-  lacks('nginx is not installed: the services are not tested behind it.')
-}
-if (!findDeployHost()) installDebianPackages(...DEPLOY_HOST_PACKAGES)
-if (findDeployHost()) {
-  ensureCompose()
-} else {
-  lacks(
-    'A host needs root on Linux, a Docker engine, an ssh server and iproute2: deployments to one are not tested.',
-  )
-}
-if (!findCompose()) lacks('Docker Compose is not installed: deployments with a compose file are not tested.')
-if (!hasOpenSsh() && !installDebianPackages('openssh-client')) {
-  lacks('OpenSSH is not installed: the key for a git server of the user’s own is not tested.')
-}
-if (!canZip() && !installDebianPackages('zip', 'unzip')) {
-  lacks('Neither zip and unzip nor python3 is installed: updates of an installation are not tested.')
-}
-const disk = makeDisk(8)
-disk?.remove()
-if (!disk) lacks('Cutting off a disk needs root on Linux, and loop devices: power cuts are not tested.')
+/** The reporter in test-results.mjs writes into this file. */
+const resultsFile = join(tmpdir(), `plovin-tests-${process.pid}.json`)
+process.env.PLOVIN_TEST_RESULTS = resultsFile
 
-const tool = (path, ...args) => {
-  const { status } = spawnSync(process.execPath, [join(root, 'node_modules', ...path.split('/')), ...args], {
-    cwd: root,
-    stdio: 'inherit',
-  })
-  return status === 0
-}
-
-const results = join(tmpdir(), `plovin-tests-${process.pid}.json`)
-process.env.PLOVIN_TEST_RESULTS = results
-
-const test = (...args) =>
-  tool(
-    'vitest/vitest.mjs',
-    'run',
-    '--reporter=default',
-    `--reporter=${join(root, 'scripts/test-results.mjs')}`,
-    ...args,
-  )
-
-/** Null: the run broke off. */
-function readResults() {
-  try {
-    return JSON.parse(readFileSync(results, 'utf8'))
-  } catch {
-    return null
-  }
-}
-
-/** So many files don't fail because a shared machine was busy. */
-const MOST_BY_CHANCE = 5
-
-/** Tries the files that failed once more, with the machine to themselves and with nothing left of the first try. */
-function passesAlone() {
-  const files = readResults()?.again ?? []
-  if (!files.length || files.length > MOST_BY_CHANCE) return false
-  const names = files.map(file => relative(root, file)).join(', ')
-  console.log(`Once more, alone: ${names}`)
-  const passed = test(...files)
-  if (passed) console.log(`UNSTEADY, passed only when run again alone: ${names}`)
-  return passed
-}
-
+/** How many tests passed, failed and were skipped at the first try; null until they have come to an end. */
 let counts = null
 
-const steps = {
-  'Type check': () => tool('typescript/bin/tsc'),
-  Lint: () => tool('@biomejs/biome/bin/biome', 'ci', '--error-on-warnings', '--max-diagnostics=100'),
-  Tests: () => {
-    ensureBuild()
-    const passed = test(...process.argv.slice(2))
-    counts = readResults()
-    return passed || (Boolean(process.env.CI) && passesAlone())
-  },
-}
+ensureDependencies()
+bringTestPrograms()
+const hasTypeCheckPassed = runStep('Type check', () => runTool('typescript/bin/tsc'))
+const hasLintPassed = runStep('Lint', () =>
+  runTool('@biomejs/biome/bin/biome', 'ci', '--error-on-warnings', '--max-diagnostics=100'),
+)
+const haveTestsPassed = runStep('Tests', runAllTests)
 
-let failed = false
-for (const [name, step] of Object.entries(steps)) {
-  const started = performance.now()
-  const passed = step()
-  failed ||= !passed
-  console.log(
-    `${name}: ${passed ? 'passed' : 'FAILED'} in ${((performance.now() - started) / 1000).toFixed(1)} s`,
-  )
-}
-for (const message of untested) console.log(message)
+for (const notice of untestedNotices) console.log(notice)
 console.log(
   counts
     ? `${counts.passed} passed, ${counts.failed} failed, ${counts.skipped} skipped`
     : 'The tests did not come to an end.',
 )
-rmSync(results, { force: true })
-process.exit(failed ? 1 : 0)
+rmSync(resultsFile, { force: true })
+process.exit(hasTypeCheckPassed && hasLintPassed && haveTestsPassed ? 0 : 1)
+
+/** Installs what the tests need besides the packages. What can't be had on this machine stays untested. */
+function bringTestPrograms() {
+  // Without the screens, a run proves too little to let a change through.
+  if (process.env.CI) {
+    ensureBrowser()
+  } else if (!findBrowser() && !(installDebianPackages('chromium') && findBrowser())) {
+    noteUntested(
+      'No Chromium, Google Chrome or Microsoft Edge was found: the screens, the journeys and what else needs a browser are not tested. (PLOVIN_BROWSER can name its program.)',
+    )
+  }
+
+  if (!findPostgres() && !installDebianPackages('postgresql')) {
+    noteUntested('PostgreSQL is not installed: the services are tested on SQLite only.')
+  }
+  if (!findNginx() && !installDebianPackages('nginx-light')) {
+    noteUntested('nginx is not installed: the services are not tested behind it.')
+  }
+
+  if (!findDeployHost()) installDebianPackages(...DEPLOY_HOST_PACKAGES)
+  if (findDeployHost()) {
+    ensureCompose()
+  } else {
+    noteUntested(
+      'A host needs root on Linux, a Docker engine, an ssh server and iproute2: deployments to one are not tested.',
+    )
+  }
+  if (!findCompose()) {
+    noteUntested('Docker Compose is not installed: deployments with a compose file are not tested.')
+  }
+
+  if (!hasOpenSsh() && !installDebianPackages('openssh-client')) {
+    noteUntested('OpenSSH is not installed: the key for a git server of the user’s own is not tested.')
+  }
+  if (!canPackAndUnpack() && !installDebianPackages('zip', 'unzip')) {
+    noteUntested('Neither zip and unzip nor python3 is installed: updates of an installation are not tested.')
+  }
+
+  // Whether this machine can make such a disk only shows when one is made.
+  const disk = makeDisk(8)
+  disk?.remove()
+  if (!disk) {
+    noteUntested('Cutting off a disk needs root on Linux, and loop devices: power cuts are not tested.')
+  }
+}
+
+function noteUntested(notice) {
+  untestedNotices.push(notice)
+  console.log(notice)
+}
+
+/** Runs a step, says how it went, and answers whether it passed. */
+function runStep(name, step) {
+  const started = performance.now()
+  const hasPassed = step()
+  const seconds = ((performance.now() - started) / 1000).toFixed(1)
+  console.log(`${name}: ${hasPassed ? 'passed' : 'FAILED'} in ${seconds} s`)
+  return hasPassed
+}
+
+/** Runs a script of an installed package, and answers whether it succeeded. */
+function runTool(pathInPackages, ...args) {
+  const script = join(root, 'node_modules', ...pathInPackages.split('/'))
+  const { status } = spawnSync(process.execPath, [script, ...args], { cwd: root, stdio: 'inherit' })
+  return status === 0
+}
+
+function runAllTests() {
+  ensureBuild()
+  const hasPassed = runTests(...process.argv.slice(2))
+  counts = readResults()
+  return hasPassed || (Boolean(process.env.CI) && failedFilesPassAlone())
+}
+
+function runTests(...args) {
+  const ownReporter = `--reporter=${join(root, 'scripts/test-results.mjs')}`
+  return runTool('vitest/vitest.mjs', 'run', '--reporter=default', ownReporter, ...args)
+}
+
+/** What the last run has written down; null when it broke off before. */
+function readResults() {
+  try {
+    return JSON.parse(readFileSync(resultsFile, 'utf8'))
+  } catch {
+    return null
+  }
+}
+
+/** Tries the files that failed once more, with the machine to themselves and with nothing left of the first try. */
+function failedFilesPassAlone() {
+  const files = readResults()?.again ?? []
+  if (!files.length || files.length > MOST_FILES_FAILING_BY_CHANCE) return false
+  const names = files.map(file => relative(root, file)).join(', ')
+  console.log(`Once more, alone: ${names}`)
+  const havePassed = runTests(...files)
+  if (havePassed) console.log(`UNSTEADY, passed only when run again alone: ${names}`)
+  return havePassed
+}

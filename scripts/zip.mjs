@@ -1,10 +1,11 @@
-// Whether this machine can pack an installation, and unpack it again, as the test of updates does.
+// Finds out whether this machine can zip and unzip: packages are made with the one, and the test of updates needs both.
+// Python does either by itself.
 
 import { spawnSync } from 'node:child_process'
 
-const runs = (program, flag) => spawnSync(program, [flag], { stdio: 'ignore' }).status === 0
+const canRun = (program, flag) => spawnSync(program, [flag], { stdio: 'ignore' }).status === 0
 
-const hasPython = () => runs('python3', '--version')
+const hasPython = () => canRun('python3', '--version')
 
-export const canPack = () => hasPython() || runs('zip', '-v')
-export const canZip = () => hasPython() || (runs('zip', '-v') && runs('unzip', '-v'))
+export const canPack = () => hasPython() || canRun('zip', '-v')
+export const canPackAndUnpack = () => hasPython() || (canRun('zip', '-v') && canRun('unzip', '-v'))

@@ -23,61 +23,76 @@ else set -- "$version/main/index.js" "$@"; fi
 exec "$version/node" "$@"
 `
 
-/** Without quotes Node.js would cut an address at its "#", and a value of two lines would be two settings. */
+/**
+ * The settings as lines that Node.js reads with --env-file. Without quotes it would cut an address at its "#", and a value
+ * of two lines would be two settings.
+ */
 export function settingsText(settings) {
-  const quoted = value => {
-    const mark = ["'", '`', '"'].find(mark => !value.includes(mark)) ?? ''
-    return mark + value + mark
+  const inQuotes = value => {
+    const quote = ["'", '`', '"'].find(mark => !value.includes(mark)) ?? ''
+    return quote + value + quote
   }
   return Object.entries(settings)
-    .map(([name, value]) => `${name}=${quoted(value)}\n`)
+    .map(([name, value]) => `${name}=${inQuotes(value)}\n`)
     .join('')
 }
 
-/** Into `folder`/plovin-arbenza. `build` is a folder as `ensureBuild` gives it. */
+/**
+ * Makes an installation in `folder`/plovin-arbenza, and answers that path. `build` is the path of a build as `ensureBuild`
+ * makes it.
+ */
 export function layOut(folder, { version, build, settings }) {
-  const base = join(folder, 'plovin-arbenza')
-  const place = join(base, version)
-  mkdirSync(place, { recursive: true })
+  const installation = join(folder, 'plovin-arbenza')
+  // An update puts its own folder beside this one.
+  const versionFolder = join(installation, version)
+  mkdirSync(versionFolder, { recursive: true })
+
   for (const part of ['main', 'renderer', 'page', 'vask']) {
-    cpSync(join(build, part), join(place, part), { recursive: true })
+    cpSync(join(build, part), join(versionFolder, part), { recursive: true })
   }
-  copyFileSync(join(root, 'main', 'updates', 'install', 'switch.mjs'), join(place, 'switch.mjs'))
-  copyFileSync(process.execPath, join(place, 'node'))
-  chmodSync(join(place, 'node'), 0o755)
-  for (const name of librariesUnder(WITH_BINARIES)) {
-    cpSync(join(root, 'node_modules', name), join(place, 'node_modules', name), { recursive: true })
+  copyFileSync(join(root, 'main', 'updates', 'install', 'switch.mjs'), join(versionFolder, 'switch.mjs'))
+  copyFileSync(process.execPath, join(versionFolder, 'node'))
+  chmodSync(join(versionFolder, 'node'), 0o755)
+  for (const name of withDependencies(WITH_BINARIES)) {
+    cpSync(join(root, 'node_modules', name), join(versionFolder, 'node_modules', name), { recursive: true })
   }
-  writeFileSync(join(place, 'licences.txt'), licences())
-  writeFileSync(join(base, 'current'), `${version}\n`)
-  writeFileSync(join(base, 'settings.env'), settingsText(settings))
-  writeFileSync(join(base, 'plovin-arbenza'), LAUNCHER)
-  chmodSync(join(base, 'plovin-arbenza'), 0o755)
-  return base
+  writeFileSync(join(versionFolder, 'licences.txt'), licences())
+
+  writeFileSync(join(installation, 'current'), `${version}\n`)
+  writeFileSync(join(installation, 'settings.env'), settingsText(settings))
+  writeFileSync(join(installation, 'plovin-arbenza'), LAUNCHER)
+  chmodSync(join(installation, 'plovin-arbenza'), 0o755)
+  return installation
 }
 
-/** npm installs the database's library for both kinds of Linux, and the package's own Node.js runs on one. */
-const OTHER_LINUX = process.report.getReport().header.glibcVersionRuntime ? '-musl' : '-gnu'
+/**
+ * How the names of packages end that are for the other C library of Linux. npm installs the database's library for both,
+ * and the Node.js that a package brings runs on one of them only.
+ */
+const OTHER_C_LIBRARY = process.report.getReport().header.glibcVersionRuntime ? '-musl' : '-gnu'
 
-/** As they are installed here: those for other systems aren't there. */
-function librariesUnder(names, found = new Set()) {
+/** The names of these libraries and of all that they need. What is for other systems isn't installed, and left out. */
+function withDependencies(names, found = new Set()) {
   for (const name of names) {
-    const facts = join(root, 'node_modules', name, 'package.json')
-    if (found.has(name) || name.endsWith(OTHER_LINUX) || !existsSync(facts)) continue
+    const packageJson = join(root, 'node_modules', name, 'package.json')
+    if (found.has(name) || name.endsWith(OTHER_C_LIBRARY) || !existsSync(packageJson)) continue
     found.add(name)
-    const { dependencies, optionalDependencies } = JSON.parse(readFileSync(facts, 'utf8'))
-    librariesUnder(Object.keys({ ...dependencies, ...optionalDependencies }), found)
+    const { dependencies, optionalDependencies } = JSON.parse(readFileSync(packageJson, 'utf8'))
+    withDependencies(Object.keys({ ...dependencies, ...optionalDependencies }), found)
   }
   return found
 }
 
-/** Puts what stands in `folder` into one file. False: nothing on this computer can. */
-export function zipped(folder, file, ...options) {
-  const programs = [
-    ['zip', '-q', '-r', '-y', ...options, file, 'plovin-arbenza'],
-    ['python3', '-m', 'zipfile', '-c', file, 'plovin-arbenza'],
+/**
+ * Zips the installation that lies in `folder`, and answers whether a program was found that can. `options` are for `zip`
+ * alone.
+ */
+export function zipInstallation(folder, zipFile, ...options) {
+  const commands = [
+    ['zip', '-q', '-r', '-y', ...options, zipFile, 'plovin-arbenza'],
+    ['python3', '-m', 'zipfile', '-c', zipFile, 'plovin-arbenza'],
   ]
-  return programs.some(([program, ...args]) => {
+  return commands.some(([program, ...args]) => {
     const { status } = spawnSync(program, args, { cwd: folder, stdio: ['ignore', 'ignore', 'inherit'] })
     return status === 0
   })

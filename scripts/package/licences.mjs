@@ -5,25 +5,30 @@ import { existsSync, readdirSync, readFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { root } from '../prepare.mjs'
 
-const LICENCE = /^(licen[cs]e|copying|notice|copyright)/i
+/** The names of files with such texts: LICENSE, licence.md, COPYING, NOTICE.txt … */
+const LICENCE_FILE = /^(licen[cs]e|copying|notice|copyright)/i
 
+/** One text with all of them. */
 export function licences() {
   const { packages } = JSON.parse(readFileSync(join(root, 'package-lock.json'), 'utf8'))
+  // The keys are folders such as "node_modules/hono". The project itself has an empty one.
   const libraries = Object.entries(packages)
-    .filter(([place, { dev }]) => place && !dev && existsSync(join(root, place)))
-    .map(([place, { version, license }]) =>
-      chapter(`${place.split('node_modules/').at(-1)} ${version} (${license})`, join(root, place)),
-    )
-  const node = join(dirname(process.execPath), '..')
+    .filter(([folder, { dev }]) => folder && !dev && existsSync(join(root, folder)))
+    .map(([folder, { version, license }]) => {
+      const name = folder.split('node_modules/').at(-1)
+      return chapter(`${name} ${version} (${license})`, join(root, folder))
+    })
+  const nodeFolder = join(dirname(process.execPath), '..')
   return [
-    chapter(`Node.js ${process.version}, https://github.com/nodejs/node/blob/main/LICENSE`, node),
+    chapter(`Node.js ${process.version}, https://github.com/nodejs/node/blob/main/LICENSE`, nodeFolder),
     ...libraries,
   ].join('\n')
 }
 
+/** A title with all licence texts that lie in the folder. */
 function chapter(title, folder) {
   const files = readdirSync(folder, { withFileTypes: true }).filter(
-    file => file.isFile() && LICENCE.test(file.name),
+    file => file.isFile() && LICENCE_FILE.test(file.name),
   )
   const texts = files.map(({ name }) => readFileSync(join(folder, name), 'utf8').trim())
   return [`${'='.repeat(80)}\n${title}\n`, ...texts, ''].join('\n')

@@ -9,9 +9,9 @@ import { tmpdir } from 'node:os'
 import { basename, join, resolve } from 'node:path'
 import { ensureBuild, ensureDependencies, root } from '../prepare.mjs'
 import { canPack } from '../zip.mjs'
-import { layOut, zipped } from './layout.mjs'
+import { layOut, zipInstallation } from './layout.mjs'
 import { addRelease, signingKey } from './release.mjs'
-import { remarks, sharedSettings, whyUseless } from './settings.mjs'
+import { remarksOn, sharedSettings, whyUseless } from './settings.mjs'
 
 function stop(message) {
   console.error(message)
@@ -27,6 +27,7 @@ if (process.config.variables.node_shared) {
 if (!canPack()) {
   stop('A package is a zip file, and neither zip nor python3 was found. Install one of them and start again.')
 }
+
 const keyFile = process.env.PLOVIN_UPDATE_SIGNING_KEY?.trim()
 if (!keyFile || resolve(keyFile).startsWith(`${root}/`)) {
   stop(
@@ -34,21 +35,21 @@ if (!keyFile || resolve(keyFile).startsWith(`${root}/`)) {
       'It is made when it isn’t there. Keep it: installations accept no other.',
   )
 }
+
 const releases = resolve(process.argv[2] ?? join(root, 'dist', 'releases'))
 const settings = sharedSettings(process.env, releases)
-const useless = whyUseless(settings)
-if (useless) stop(useless)
+const problem = whyUseless(settings)
+if (problem) stop(problem)
 const key = signingKey(resolve(keyFile))
 
 ensureDependencies()
 const build = ensureBuild()
 const { version } = JSON.parse(readFileSync(join(root, 'package.json'), 'utf8'))
 
-const work = mkdtempSync(join(tmpdir(), 'plovin-package-'))
-// `stop` ends the process at once, past every `finally`.
-process.on('exit', () => rmSync(work, { recursive: true, force: true }))
-
-layOut(work, {
+const workFolder = mkdtempSync(join(tmpdir(), 'plovin-package-'))
+// `stop` ends the process at once, without any `finally`.
+process.on('exit', () => rmSync(workFolder, { recursive: true, force: true }))
+layOut(workFolder, {
   version,
   build,
   settings: {
@@ -57,19 +58,22 @@ layOut(work, {
     PLOVIN_UPDATE_PUBLIC_KEY: key.publicKey,
   },
 })
+
+// Where installations look for a newer version.
 const folder = join(releases, 'plovin-arbenza-client', 'primary')
 mkdirSync(folder, { recursive: true })
 const fileName = `plovin-arbenza-${version}-linux-${process.arch}.zip`
 const unfinished = join(folder, `.${fileName}.part`)
 rmSync(unfinished, { force: true })
-if (!zipped(work, unfinished)) stop('The package couldn’t be zipped.')
-const { added, message } = addRelease(folder, {
+if (!zipInstallation(workFolder, unfinished)) stop('The package couldn’t be zipped.')
+const refusal = addRelease(folder, {
   version,
   fileName,
   unfinished,
   key,
   build: basename(build),
 })
-if (!added) stop(message)
+if (refusal) stop(refusal)
+
 console.log(`${join(folder, fileName)}\n\nWhoever unpacks it starts plovin-arbenza/plovin-arbenza.`)
-for (const remark of remarks(settings)) console.log(remark)
+for (const remark of remarksOn(settings)) console.log(remark)

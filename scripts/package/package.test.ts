@@ -5,7 +5,7 @@ import { join } from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
 import { settingsText } from './layout.mjs'
 import { addRelease, signingKey } from './release.mjs'
-import { remarks, sharedSettings, whyUseless } from './settings.mjs'
+import { remarksOn, sharedSettings, whyUseless } from './settings.mjs'
 
 function temporaryFolder(): string {
   const folder = mkdtempSync(join(tmpdir(), 'package-'))
@@ -17,10 +17,9 @@ test('an installation gets each setting as it was set', () => {
   const settings = { A: 'https://docs.example/#start', B: 'it’s "so"\nC=more', D: "it's", E: '' }
   const file = join(temporaryFolder(), 'settings.env')
   writeFileSync(file, settingsText(settings))
-  const read = execFileSync(process.execPath, [`--env-file=${file}`, '-p', 'JSON.stringify(process.env)'], {
-    env: {},
-  })
-  expect(JSON.parse(String(read))).toEqual(settings)
+  const args = [`--env-file=${file}`, '-p', 'JSON.stringify(process.env)']
+  const environment = execFileSync(process.execPath, args, { env: {}, encoding: 'utf8' })
+  expect(JSON.parse(environment)).toEqual(settings)
 })
 
 test('no release takes the place of a newer one, or of the same with other contents', () => {
@@ -29,17 +28,20 @@ test('no release takes the place of a newer one, or of the same with other conte
   const add = (version: string, contents: string, build?: string) => {
     const unfinished = join(folder, '.part')
     writeFileSync(unfinished, contents)
-    return addRelease(folder, { version, fileName: `${version}.zip`, unfinished, key, build }).message
+    return addRelease(folder, { version, fileName: `${version}.zip`, unfinished, key, build })
   }
+
   expect(add('0.9.0', 'first')).toBeNull()
   expect(add('0.10.0', 'second')).toBeNull()
   expect(add('0.9.0', 'first, once more')).toBe('0.10.0 is released already, and 0.9.0 is older.')
   expect(add('0.10.0', 'changed')).toMatch(/^0\.10\.0 is there already/)
-  // The same once more, with the settings that were forgotten.
+
+  // A package may be made again from the same build, as when its settings were forgotten at first.
   expect(add('0.11.0', 'without', 'build 1')).toBeNull()
   expect(add('0.11.0', 'with settings', 'build 1')).toBeNull()
   expect(add('0.11.0', 'changed', 'build 2')).toMatch(/^0\.11\.0 is there already/)
   expect(readFileSync(join(folder, '0.11.0.zip'), 'utf8')).toBe('with settings')
+
   const { version, artifacts } = JSON.parse(readFileSync(join(folder, 'latest.json'), 'utf8'))
   expect([version, artifacts]).toMatchObject(['0.11.0', [{ size: 13 }]])
   expect(readFileSync(join(folder, '0.9.0.zip'), 'utf8')).toBe('first')
@@ -49,34 +51,38 @@ test('no release takes the place of a newer one, or of the same with other conte
 test('a package leads to the server in whose folder it is made, and never to the computer that it is on', () => {
   const folder = temporaryFolder()
   const releases = join(folder, 'releases')
-  expect(remarks(sharedSettings({}, releases))).toEqual([
+  expect(remarksOn(sharedSettings({}, releases))).toEqual([
     expect.stringContaining('works alone'),
     expect.stringContaining('no updates'),
   ])
-  const left = (server: string) =>
+
+  /** As a team's server does in its folder. */
+  const writeAddresses = (server: string) =>
     writeFileSync(
       join(folder, 'addresses.json'),
       JSON.stringify({ PLOVIN_B2C_URL: server, PLOVIN_RELEASES_URL: `${server}/releases`, OTHER: 'secret' }),
     )
-  left('https://plovin.example.com')
+  writeAddresses('https://plovin.example.com')
   const settings = sharedSettings({ PLOVIN_GITHUB_CLIENT_ID: 'ours', PLOVIN_MODELS_KEY: 'secret' }, releases)
   expect(settings).toEqual({
     PLOVIN_B2C_URL: 'https://plovin.example.com',
     PLOVIN_GITHUB_CLIENT_ID: 'ours',
     PLOVIN_RELEASES_URL: 'https://plovin.example.com/releases',
   })
-  expect([whyUseless(settings), remarks(settings)]).toEqual([null, []])
+  expect([whyUseless(settings), remarksOn(settings)]).toEqual([null, []])
+
   for (const address of ['http://127.0.0.1:8790', 'http://0.0.0.0:8790', 'http://[::]:8790']) {
-    left(address)
+    writeAddresses(address)
     expect(whyUseless(sharedSettings({}, releases))).toContain('PLOVIN_SERVICES_ADDRESS')
   }
-  left('http://10.0.0.4:8790')
-  expect(remarks(sharedSettings({}, releases))).toEqual([expect.stringContaining('over https only')])
+  writeAddresses('http://10.0.0.4:8790')
+  expect(remarksOn(sharedSettings({}, releases))).toEqual([expect.stringContaining('over https only')])
 })
 
 test.runIf(process.platform === 'linux')('what can’t be zipped is not begun', () => {
   const folder = temporaryFolder()
   const key = join(folder, 'key.pem')
+  // With this PATH, neither program is found.
   const { status, stderr } = spawnSync(process.execPath, [join(import.meta.dirname, 'package.mjs'), folder], {
     env: { PATH: folder, PLOVIN_UPDATE_SIGNING_KEY: key },
     encoding: 'utf8',

@@ -1,10 +1,10 @@
-// The settings that a package takes along: what a team shares, and nothing else. Whoever runs its server has more of them set, and
-// anybody can fetch a package.
+// The settings that a package takes along: what a team shares, and nothing else. Anybody can fetch a package, and whoever
+// makes it may have secrets among their settings.
 
 import { existsSync, readFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 
-const SHARED = [
+const SHARED_NAMES = [
   'PLOVIN_B2C_URL',
   'PLOVIN_PIPELINE_API_URL',
   'PLOVIN_FIREBASE_IDENTITY_URL',
@@ -16,41 +16,48 @@ const SHARED = [
   'PLOVIN_RELEASES_URL',
 ]
 
-/** Those that are set, and else those that a team's server has left in its folder, where the releases lie too.
- * @type {(env: Record<string, string | undefined>, releases: string) => Record<string, string>} */
+/**
+ * What is set in the environment. What isn't set there comes from the file that a team's server has written into its
+ * folder, where the releases lie, too.
+ * @type {(env: Record<string, string | undefined>, releases: string) => Record<string, string>}
+ */
 export function sharedSettings(env, releases) {
-  const file = join(dirname(releases), 'addresses.json')
-  const known = existsSync(file) ? JSON.parse(readFileSync(file, 'utf8')) : {}
-  return Object.fromEntries(
-    SHARED.flatMap(name => {
-      const value = env[name]?.trim() || known[name]
-      return value ? [[name, value]] : []
-    }),
-  )
+  const serverFile = join(dirname(releases), 'addresses.json')
+  const serverSettings = existsSync(serverFile) ? JSON.parse(readFileSync(serverFile, 'utf8')) : {}
+  const settings = SHARED_NAMES.map(name => [name, env[name]?.trim() || serverSettings[name]])
+  return Object.fromEntries(settings.filter(([, value]) => value))
 }
 
-const isHere = address =>
+const leadsToThisComputer = address =>
   URL.canParse(address) &&
   /^(localhost|.*\.localhost|127\..*|0\.0\.0\.0|\[::1?\])$/.test(new URL(address).hostname)
 
-/** Why no other computer could use the package; null when one can. */
+/** Why no other computer could use a package with these settings; null when others can. */
 export function whyUseless(settings) {
-  const [name, address] = Object.entries(settings).find(([, value]) => isHere(value)) ?? []
-  return name
-    ? `${name} is ${address}, which leads every other computer to itself.\n` +
-        'Start the server with PLOVIN_SERVICES_ADDRESS, the address at which others reach it, and make the package then.'
-    : null
+  const localSetting = Object.entries(settings).find(([, value]) => leadsToThisComputer(value))
+  if (!localSetting) return null
+  const [name, address] = localSetting
+  return (
+    `${name} is ${address}, which leads every other computer to itself.\n` +
+    'Start the server with PLOVIN_SERVICES_ADDRESS, the address at which others reach it, and make the package then.'
+  )
 }
 
-/** What whoever hands the package out should know.
+/** What people should know who hand out a package with these settings.
  * @type {(settings: Record<string, string>) => string[]} */
-export function remarks({ PLOVIN_B2C_URL, PLOVIN_RELEASES_URL }) {
-  return [
-    !PLOVIN_B2C_URL &&
+export function remarksOn({ PLOVIN_B2C_URL, PLOVIN_RELEASES_URL }) {
+  const remarks = []
+  if (!PLOVIN_B2C_URL) {
+    remarks.push(
       'It has no team’s server: whoever starts it works alone. For a team, set what “npm run services” prints.',
-    !PLOVIN_RELEASES_URL && 'Without PLOVIN_RELEASES_URL it will find no updates.',
-    PLOVIN_RELEASES_URL &&
-      !PLOVIN_RELEASES_URL.startsWith('https:') &&
+    )
+  }
+  if (!PLOVIN_RELEASES_URL) {
+    remarks.push('Without PLOVIN_RELEASES_URL it will find no updates.')
+  } else if (!PLOVIN_RELEASES_URL.startsWith('https:')) {
+    remarks.push(
       `It will find no updates: they come over https only, and PLOVIN_RELEASES_URL is ${PLOVIN_RELEASES_URL}.`,
-  ].filter(Boolean)
+    )
+  }
+  return remarks
 }

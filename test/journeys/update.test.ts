@@ -2,10 +2,10 @@ import { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 
 import { join } from 'node:path'
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
-import { layOut, zipped } from '../../scripts/package/layout.mjs'
+import { layOut, zipInstallation } from '../../scripts/package/layout.mjs'
 import { addRelease, signingKey } from '../../scripts/package/release.mjs'
 import { ensureBuild } from '../../scripts/prepare.mjs'
-import { canZip } from '../../scripts/zip.mjs'
+import { canPackAndUnpack } from '../../scripts/zip.mjs'
 import { openWorld, processesOf, signIn, startApplication, type World } from './application'
 import { endlessAgent } from './endless-agent'
 
@@ -31,8 +31,8 @@ function publish({ folder }: World, version: string, changed: Record<string, str
   mkdirSync(releases, { recursive: true })
   const fileName = `plovin-arbenza-${version}.zip`
   const unfinished = join(releases, `.${fileName}`)
-  expect(zipped(work, unfinished, '-0')).toBe(true)
-  expect(addRelease(releases, { version, fileName, unfinished, key }).added).toBe(true)
+  expect(zipInstallation(work, unfinished, '-0')).toBe(true)
+  expect(addRelease(releases, { version, fileName, unfinished, key })).toBeNull()
 }
 
 const version = (page: Page) => page.evaluate(() => window.plovin!.getAppInfo().then(info => info.version))
@@ -47,7 +47,7 @@ async function update(page: Page, to: string) {
 }
 
 /** Installations are for Linux. */
-const packs = process.platform === 'linux' && canZip()
+const packs = process.platform === 'linux' && canPackAndUnpack()
 
 test.runIf(packs)(
   'an installation becomes the next version, and comes back from one that doesn’t start',
