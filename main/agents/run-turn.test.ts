@@ -53,7 +53,7 @@ describe.each(AGENTS)('%s', agent => {
 
   test.each<[string, TurnStep[], string]>([
     ['dies', [{ die: 'SIGKILL' }], 'stopped unexpectedly (SIGKILL) before finishing its turn.'],
-    ['gives up', [{ complain: 'Disk full\n' }, { exit: 3 }], 'Disk full'],
+    ['gives up', [{ printError: 'Disk full\n' }, { exit: 3 }], 'Disk full'],
     ['ends in the middle of a line', [{ print: '{"type":"resu' }, { exit: 0 }], ''],
     ['has an error of its own', [{ fail: 'The model is overloaded' }], 'The model is overloaded'],
   ])('an agent that %s has failed, and what it did is kept', async (_, end, message) => {
@@ -96,7 +96,7 @@ test.each([
 test('ends with everything that the agent has started, also against its will', async () => {
   const agents = await testAgents(['claude'])
   const server = () => readFileSync(join(agents.cwd, 'server.pid'), 'utf8')
-  const leave = { leave: 'echo $$ > server.pid; exec sleep 600' }
+  const leave = { leaveRunning: 'echo $$ > server.pid; exec sleep 600' }
   agents.planTurn(/Build/, [
     { ignoreSigterm: true },
     leave,
@@ -145,7 +145,7 @@ test.each(['claude', 'gemini', 'opencode'] as const)(
   '%s that is done but doesn’t exit is ended, and its answer counts',
   async agent => {
     const agents = await testAgents([agent])
-    agents.planTurn(/Build/, [{ say: 'All done.' }, { stay: true }])
+    agents.planTurn(/Build/, [{ say: 'All done.' }, { stayAfterEnd: true }])
     const running = run(agents, agent)
     vi.useFakeTimers({ toFake: ['setTimeout'] })
     onTestFinished(() => void vi.useRealTimers())

@@ -1,5 +1,6 @@
-// Makes a certificate for servers that stand in for real ones over https, signed by itself or by
-// another one: a client that is told to trust that one trusts nothing else.
+// Makes certificates for stand-ins that answer over https. Each is signed by itself or by another one, so a client that
+// is told to trust that other one trusts nobody else. A certificate holds only what clients look at in tests: one host,
+// a week in which it is valid, and that it may sign others.
 
 import { generateKeyPairSync, randomBytes, sign } from 'node:crypto'
 import { isIPv4 } from 'node:net'
@@ -11,33 +12,50 @@ export interface Certificate {
   host: string
 }
 
-/** `authority`: another one that signs it. */
+/** The kinds of values in the binary form of certificates (DER). */
+const BOOLEAN = 0x01
+const INTEGER = 0x02
+const BIT_STRING = 0x03
+const OCTET_STRING = 0x04
+const OBJECT_ID = 0x06
+const UTF8_STRING = 0x0c
+const UTC_TIME = 0x17
+const SEQUENCE = 0x30
+const SET = 0x31
+/** Kinds whose meaning depends on where they stand: these two are a host, the others a part of the certificate. */
+const DNS_NAME = 0x82
+const IP_ADDRESS = 0x87
+const VERSION_PART = 0xa0
+const EXTENSIONS_PART = 0xa3
+
+/** Version 3 is written as 2. */
+const VERSION_3 = 2
+const DAY_MS = 86_400_000
+
+/** Signed by `authority`, or by itself without one. */
 export function makeCertificate(host: string, authority?: Certificate): Certificate {
   const { privateKey, publicKey } = generateKeyPairSync('ec', { namedCurve: 'prime256v1' })
-  const named = (name: string) => sequence(set(sequence(COMMON_NAME, der(0x0c, Buffer.from(name)))))
-  const place = isIPv4(host)
-    ? der(0x87, Buffer.from(host.split('.').map(Number)))
-    : der(0x82, Buffer.from(host))
-  const day = (offset: number) => {
-    const date = new Date(Date.now() + offset * 86_400_000).toISOString()
-    return der(0x17, Buffer.from(`${date.slice(2, 19).replace(/[-:T]/g, '')}Z`))
-  }
   const extensions = sequence(
-    extension(SUBJECT_ALT_NAME, sequence(place)),
-    extension(BASIC_CONSTRAINTS, sequence(der(0x01, Buffer.from([0xff])))),
+    extension(SUBJECT_ALT_NAME, sequence(alternativeName(host))),
+    // It may sign other certificates.
+    extension(BASIC_CONSTRAINTS, sequence(der(BOOLEAN, Buffer.from([0xff])))),
   )
+
   const content = sequence(
-    der(0xa0, integer(2)),
+    der(VERSION_PART, integer(VERSION_3)),
+    // Its serial number.
     integer(1, ...randomBytes(8)),
     sequence(ECDSA_WITH_SHA256),
-    named(authority?.host ?? host),
-    sequence(day(-1), day(7)),
-    named(host),
+    commonName(authority?.host ?? host),
+    sequence(daysFromNow(-1), daysFromNow(7)),
+    commonName(host),
     publicKey.export({ type: 'spki', format: 'der' }),
-    der(0xa3, extensions),
+    der(EXTENSIONS_PART, extensions),
   )
+  // A string of bits begins with how many bits of its last byte don't count.
   const signature = Buffer.concat([Buffer.from([0]), sign('sha256', content, authority?.key ?? privateKey)])
-  const certificate = sequence(content, sequence(ECDSA_WITH_SHA256), der(0x03, signature))
+  const certificate = sequence(content, sequence(ECDSA_WITH_SHA256), der(BIT_STRING, signature))
+
   const lines = certificate.toString('base64').match(/.{1,64}/g)!
   return {
     key: privateKey.export({ type: 'pkcs8', format: 'pem' }).toString(),
@@ -46,21 +64,39 @@ export function makeCertificate(host: string, authority?: Certificate): Certific
   }
 }
 
-/** One value of the binary form that certificates have: its kind, its length, its content. */
-function der(tag: number, ...parts: Uint8Array[]): Buffer {
-  const content = Buffer.concat(parts)
-  const { length } = content
-  const size = length < 128 ? [length] : length < 256 ? [0x81, length] : [0x82, length >> 8, length & 255]
-  return Buffer.concat([Buffer.from([tag, ...size]), content])
+const commonName = (name: string) => sequence(set(sequence(COMMON_NAME, der(UTF8_STRING, Buffer.from(name)))))
+
+function alternativeName(host: string): Buffer {
+  if (isIPv4(host)) return der(IP_ADDRESS, Buffer.from(host.split('.').map(Number)))
+  return der(DNS_NAME, Buffer.from(host))
 }
 
-const sequence = (...parts: Uint8Array[]) => der(0x30, ...parts)
-const set = (...parts: Uint8Array[]) => der(0x31, ...parts)
-const id = (hex: string) => der(0x06, Buffer.from(hex, 'hex'))
-const integer = (...bytes: number[]) => der(0x02, Buffer.from(bytes))
-const extension = (name: Uint8Array, value: Uint8Array) => sequence(name, der(0x04, value))
+/** Written as "270103101425Z". */
+function daysFromNow(days: number): Buffer {
+  const date = new Date(Date.now() + days * DAY_MS).toISOString()
+  return der(UTC_TIME, Buffer.from(`${date.slice(2, 19).replace(/[-:T]/g, '')}Z`))
+}
 
-const ECDSA_WITH_SHA256 = id('2a8648ce3d040302')
-const COMMON_NAME = id('550403')
-const SUBJECT_ALT_NAME = id('551d11')
-const BASIC_CONSTRAINTS = id('551d13')
+/** One value: its kind, its length, its content. */
+function der(kind: number, ...parts: Uint8Array[]): Buffer {
+  const content = Buffer.concat(parts)
+  return Buffer.concat([Buffer.from([kind, ...lengthBytes(content.length)]), content])
+}
+
+/** From 128 on, the length stands behind a byte that says how many bytes it takes. */
+function lengthBytes(length: number): number[] {
+  if (length < 128) return [length]
+  if (length < 256) return [0x81, length]
+  return [0x82, length >> 8, length & 255]
+}
+
+const sequence = (...parts: Uint8Array[]) => der(SEQUENCE, ...parts)
+const set = (...parts: Uint8Array[]) => der(SET, ...parts)
+const objectId = (hex: string) => der(OBJECT_ID, Buffer.from(hex, 'hex'))
+const integer = (...bytes: number[]) => der(INTEGER, Buffer.from(bytes))
+const extension = (name: Uint8Array, value: Uint8Array) => sequence(name, der(OCTET_STRING, value))
+
+const ECDSA_WITH_SHA256 = objectId('2a8648ce3d040302')
+const COMMON_NAME = objectId('550403')
+const SUBJECT_ALT_NAME = objectId('551d11')
+const BASIC_CONSTRAINTS = objectId('551d13')

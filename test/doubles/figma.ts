@@ -1,4 +1,5 @@
-// Figma's desktop application, as far as its MCP server goes: it shows the frames of the open file.
+// Figma's desktop application, as far as its MCP server goes. It lists the tools of the real one, but whichever is
+// called answers with a picture of a frame, as `get_screenshot` does: nothing else of a file can be read.
 //
 //   const figma = await startFigma({ '12:34': picture })
 //   onTestFinished(() => figma.close())
@@ -8,28 +9,29 @@ import { WebStandardStreamableHTTPServerTransport } from '@modelcontextprotocol/
 import { CallToolRequestSchema, ListToolsRequestSchema } from '@modelcontextprotocol/sdk/types.js'
 import { serve } from './listen'
 
-/** A picture, or what Figma says in its place. "silent": it never answers. */
+/** A picture, or the error that Figma gives in its place. "silent": it never answers. */
 export type FigmaFrame = Uint8Array | { says: string } | 'silent'
 
 const TOOLS = ['get_metadata', 'get_design_context', 'get_variable_defs', 'get_screenshot', 'whoami']
 
 export interface FigmaDouble {
   url: string
-  /** Ids of the frames that were asked for. */
-  asked: string[]
-  /** When it is asked for the frame. */
-  on(frame: string, run: () => void): void
+  /** The ids of the frames that were asked for, in order. */
+  askedFrames: string[]
+  /** Runs something at the moment when this frame is asked for, before the answer. */
+  onAsked(frameId: string, run: () => void): void
   /** The application is closed: what it is being asked stays without an answer. */
   close(): Promise<void>
 }
 
+/** `frames`: those of the open file, by their ids. */
 export async function startFigma(frames: Record<string, FigmaFrame>): Promise<FigmaDouble> {
-  const asked: string[] = []
-  const hooks = new Map<string, () => void>()
+  const askedFrames: string[] = []
+  const listeners = new Map<string, () => void>()
 
   function screenshot(id: string) {
-    asked.push(id)
-    hooks.get(id)?.()
+    askedFrames.push(id)
+    listeners.get(id)?.()
     const frame = frames[id] ?? { says: `Node ${id} not found.` }
     if (frame === 'silent') return new Promise<never>(() => {})
     if ('says' in frame) return { isError: true, content: [{ type: 'text' as const, text: frame.says }] }
@@ -53,5 +55,10 @@ export async function startFigma(frames: Record<string, FigmaFrame>): Promise<Fi
   }
 
   const { url, close } = await serve(answer)
-  return { url: `${url}/mcp`, asked, on: (frame, run) => void hooks.set(frame, run), close }
+  return {
+    url: `${url}/mcp`,
+    askedFrames,
+    onAsked: (frameId, run) => void listeners.set(frameId, run),
+    close,
+  }
 }

@@ -1,4 +1,5 @@
-// A device that keeps passkeys and confirms each use at once.
+// A device that keeps passkeys, played by the browser itself: web pages notice no difference. Nobody has to touch it:
+// it confirms each use at once, as if the user had just shown a finger or a PIN.
 
 import type { Page } from 'playwright-core'
 

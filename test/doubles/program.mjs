@@ -1,5 +1,7 @@
-// What every stand-in for a program runs: it logs the call, gives a planned answer where there is one, and leaves the
-// rest to the program's own part.
+// What runs when the application starts a program that is a stand-in: `node program.mjs <name> <folder> <its
+// arguments>`. It logs the call, and gives the answer that a test has planned for it. Without one, the program's own
+// file answers as the real program would. All of it lies in the folder: `calls.jsonl`, `plans`, `turns` and `state`
+// (see `programs.ts`).
 
 import {
   appendFileSync,
@@ -13,8 +15,8 @@ import {
 import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 
-/** Each answers with its exit code, when it isn't 0. */
-const PARTS = {
+/** Each file's default function answers the program's exit code; nothing stands for 0. */
+const PROGRAMS = {
   claude: () => import('./agents/claude.mjs'),
   codex: () => import('./agents/codex.mjs'),
   gemini: () => import('./agents/gemini.mjs'),
@@ -31,34 +33,42 @@ const PARTS = {
   brew: () => import('./installers.mjs'),
 }
 
-/** What the application hands to programs in their environment, and tests want to see there. */
-const TOLD =
+/** The variables that the application sets for programs. Tests see them in the log; all others are left out there. */
+const LOGGED_VARIABLES =
   /^(?:PLOVIN_(?:API|OLLAMA).*|ANTHROPIC_.*|CLAUDE.*|GOOGLE_.*|GEMINI_.*|RIPGREP_.*|CODEX_.*|OPENCODE_.*|SEMGREP_.*|SONAR(?:QUBE)?_.*|VASK_.*|XDG_DATA_HOME|NONINTERACTIVE|NO_BROWSER|CI)$/
+
+/** More than three weeks: until somebody ends the program. */
+const FOREVER_MS = 2 ** 31 - 1
 
 const [name, folder, ...args] = process.argv.slice(2)
 const call = [name, ...args].join(' ')
-const env = Object.fromEntries(Object.entries(process.env).filter(([key]) => TOLD.test(key)))
+const env = Object.fromEntries(Object.entries(process.env).filter(([key]) => LOGGED_VARIABLES.test(key)))
 const entry = { double: name, call, args, cwd: process.cwd(), env }
 appendFileSync(join(folder, 'calls.jsonl'), `${JSON.stringify(entry)}\n`)
 
-// An application that was killed has left it behind, and its test is over.
+// When a test is over, it removes the folder. Whoever still runs then was left behind by an application that was
+// killed.
 setInterval(() => existsSync(folder) || process.exit(), 1000).unref()
 
-const planned = takePlan()
-if (planned) {
-  await give(planned)
+const plannedAnswer = takePlannedAnswer()
+if (plannedAnswer) {
+  await give(plannedAnswer)
 } else {
-  const { default: run } = await PARTS[name]()
+  const { default: run } = await PROGRAMS[name]()
   process.exitCode = (await run({ name, args, folder, state: stateOf(name) })) ?? 0
 }
 
-function takePlan() {
+/**
+ * The oldest one that fits this call, and is used up now. Each is a file of its own, so no two programs take the same.
+ */
+function takePlannedAnswer() {
   const plans = join(folder, 'plans')
   for (const file of readdirSync(plans).sort()) {
     const path = join(plans, file)
     try {
       const { begins, pattern, flags, answer } = JSON.parse(readFileSync(path, 'utf8'))
-      if (begins ? !call.startsWith(begins) : !new RegExp(pattern, flags).test(call)) continue
+      const fits = begins ? call.startsWith(begins) : new RegExp(pattern, flags).test(call)
+      if (!fits) continue
       unlinkSync(path)
       return answer
     } catch {
@@ -67,27 +77,30 @@ function takePlan() {
   }
 }
 
+/** The answer is a `PlannedRun` (`programs.ts`). */
 async function give({ stdout = '', stderr = '', code = 0, signal, hang, delayMs = 0 }) {
   await wait(delayMs)
   process.stdout.write(stdout)
   process.stderr.write(stderr)
-  if (hang) await wait(2 ** 31 - 1)
+  if (hang) await wait(FOREVER_MS)
   if (signal) {
     process.kill(process.pid, signal)
+    // The signal takes a moment to arrive.
     await wait(60_000)
   }
   process.exitCode = code
 }
 
-/** What the program remembers from one call to the next. */
+/** What a program keeps from one call to the next, such as its account. Tests set it with `programs.set`. */
 function stateOf(program) {
   const file = join(folder, 'state', `${program}.json`)
   return {
     get: () => (existsSync(file) ? JSON.parse(readFileSync(file, 'utf8')) : {}),
-    set(change) {
-      // In one step: the program may be ended in the middle of it.
+    /** Fields that aren't named stay as they are. */
+    set(changes) {
+      // Renamed once it is whole: the program may be ended in the middle of writing.
       const next = `${file}.${process.pid}`
-      writeFileSync(next, JSON.stringify({ ...stateOf(program).get(), ...change }))
+      writeFileSync(next, JSON.stringify({ ...stateOf(program).get(), ...changes }))
       renameSync(next, file)
     },
   }

@@ -204,12 +204,12 @@ test('begins anew when its conversation is gone, and says when it can’t work a
 
   const noise =
     'Warning: 256-color support not detected.\nRipgrep is not available. Falling back to GrepTool.\n'
-  agents.planTurn(/Out/, [{ complain: `${noise}Please set an Auth method\n` }, { exit: 41 }])
+  agents.planTurn(/Out/, [{ printError: `${noise}Please set an Auth method\n` }, { exit: 41 }])
   const out = await runAgentTurn(agents.turn('Out', { agent }))
   expect(out.error).toMatch(/^Gemini CLI isn’t signed in .* \(Please set an Auth method\)$/)
 
   const complaint = 'Policy file error in /tmp/x/policy.toml'
-  agents.planTurn(/Four/, [{ complain: `${complaint}\n` }, { hang: true }])
+  agents.planTurn(/Four/, [{ printError: `${complaint}\n` }, { hang: true }])
   const fourth = await runAgentTurn(agents.turn('Four', { agent }))
   expect(fourth.error).toBe(
     `Gemini CLI couldn’t load the stage’s tool rules, so Plovin stopped the turn (${complaint}). Update Gemini CLI in Integrations.`,

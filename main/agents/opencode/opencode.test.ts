@@ -128,7 +128,7 @@ test('gets a new key when the old one is refused, and a new conversation when th
   expect(keys()).toEqual(['gateway-key-1', 'gateway-key-2'])
 
   agents.planTurn(/Build/, [
-    { complain: 'x level=ERROR  no such column: y\n' },
+    { printError: 'x level=ERROR  no such column: y\n' },
     { fail: 'Unexpected server error' },
   ])
   const { sessionId } = await runAgentTurn(agents.turn('Begin', { agent }))

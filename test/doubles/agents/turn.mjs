@@ -1,5 +1,7 @@
-// What all four agents do in a turn: they recognise it by its texts, work in the working folder, and say how it went. Each
-// agent's own part knows its command line and how its events are written.
+// What all four agents do in a turn. No model is asked: a test has planned the steps, or they are those that usually
+// follow on such a prompt (`usual-turns.mjs`). The tools really work in the working folder, as the agents' own do. What
+// differs between the agents is in a file for each: its command line, the events that it prints, and what it doesn't
+// let its model do.
 
 import { execFileSync, spawn } from 'node:child_process'
 import {
@@ -20,129 +22,164 @@ import { usualTurn } from './usual-turns.mjs'
 const FOREVER_MS = 30 * 60_000
 
 /**
- * `face` writes the events: `text(text)`, `tool({ name, input, output, failed })` with Claude Code's names, and
- * `end({ error })`, which gives the exit code. `refusesToWrite(file)` and `refusesToRun(command)` say why the program doesn't
- * let its agent do it, and `writesByShell` that the agent knows another way to write.
+ * Answers the program's exit code.
+ *
+ * `agent` is what one of the four does in its own way. It prints events:
+ * - `reportText(text)`, `reportTool({ name, input, output, failed })` with Claude Code's names of the tools, and
+ *   `reportEnd({ error, status })`, which answers the exit code; `error` is null when all went well;
+ * - `reportBackground(commands)` and `awaitMessage()`, which only Claude Code has.
+ *
+ * And it may refuse: `refusalToWrite(file)` and `refusalToRun(command)` answer the reason, or nothing when it is
+ * allowed. With `canWriteByShell`, the model knows that a file which it may not write can be written by a command.
  */
-export async function runTurn({ name, folder, prompt, system = '', sessionId, settings, mcpConfig }, face) {
+export async function runTurn({ name, folder, prompt, system = '', sessionId, settings, mcpConfig }, agent) {
   const entry = { double: name, call: `${name} turn`, prompt, system, sessionId, settings }
   appendFileSync(join(folder, 'calls.jsonl'), `${JSON.stringify(entry)}\n`)
-  const steps = takePlanned(folder, name, `${system}\n${prompt}`) ?? usualTurn(prompt, system)
+
+  const steps = takePlannedSteps(folder, name, `${system}\n${prompt}`) ?? usualTurn(prompt, system)
   const servers = mcpServers(mcpConfig)
   try {
     for (const step of steps) {
-      const [kind] = Object.keys(step)
-      const end = await STEPS[kind](step[kind], face, step, servers)
-      if (end !== undefined) return end
+      const exitCode = await takeStep(step, agent, servers)
+      if (exitCode !== undefined) return exitCode
     }
-    return face.end({ error: null })
+    return agent.reportEnd({ error: null })
   } finally {
     await servers.close()
   }
 }
 
+/** The first field of a step says what it is. Answers the exit code when the turn ends with it. */
+function takeStep(step, agent, servers) {
+  const [kind] = Object.keys(step)
+  return STEPS[kind](step, agent, servers)
+}
+
+/** By their first fields; `TurnStep` in `programs.ts` says what each is for. */
 const STEPS = {
-  say: (text, face) => face.text(text),
-  write(path, face, { content = '', base64 }) {
+  say: ({ say: text }, agent) => agent.reportText(text),
+
+  write({ write: path, content = '', base64 }, agent) {
     const file = resolve(path)
-    const refused = face.refusesToWrite?.(file)
-    if (refused) {
-      face.tool({ name: 'Write', input: { file_path: file, content }, output: refused, failed: true })
+    const refusal = agent.refusalToWrite?.(file)
+    if (refusal) {
+      agent.reportTool({ name: 'Write', input: { file_path: file, content }, output: refusal, failed: true })
     }
-    if (refused && !face.writesByShell) return
+    if (refusal && !agent.canWriteByShell) return
+
     mkdirSync(dirname(file), { recursive: true })
     writeFileSync(file, base64 ? Buffer.from(base64, 'base64') : content)
-    if (refused) face.tool({ name: 'Bash', input: { command: `cat > '${file}'` }, output: '' })
-    else face.tool({ name: 'Write', input: { file_path: file, content }, output: 'Written.' })
+    if (refusal) agent.reportTool({ name: 'Bash', input: { command: `cat > '${file}'` }, output: '' })
+    else agent.reportTool({ name: 'Write', input: { file_path: file, content }, output: 'Written.' })
   },
-  read(path, face) {
+
+  read({ read: path }, agent) {
     const file = resolve(path)
-    face.tool({ name: 'Read', input: { file_path: file }, output: readFileSync(file, 'utf8') })
+    agent.reportTool({ name: 'Read', input: { file_path: file }, output: readFileSync(file, 'utf8') })
   },
-  run(command, face) {
-    const refused = face.refusesToRun?.(command)
-    if (refused) return face.tool({ name: 'Bash', input: { command }, output: refused, failed: true })
+
+  run({ run: command }, agent) {
+    const report = (output, { failed = false } = {}) =>
+      agent.reportTool({ name: 'Bash', input: { command }, output, failed })
+    const refusal = agent.refusalToRun?.(command)
+    if (refusal) return report(refusal, { failed: true })
     try {
-      const output = execFileSync('/bin/sh', ['-c', command], { encoding: 'utf8', stdio: 'pipe' })
-      face.tool({ name: 'Bash', input: { command }, output })
+      report(execFileSync('/bin/sh', ['-c', command], { encoding: 'utf8', stdio: 'pipe' }))
     } catch (error) {
-      face.tool({ name: 'Bash', input: { command }, output: `${error.stdout}${error.stderr}`, failed: true })
+      report(`${error.stdout}${error.stderr}`, { failed: true })
     }
   },
-  others: command => void execFileSync('/bin/sh', ['-c', command]),
-  /** A tool of the turn's own MCP server; Pen.dev's wants to hear which document is meant. */
-  async call(tool, face, { server, input = {}, patienceMs }, servers) {
-    const name = server ?? servers.first
-    const given = tool === 'execute' ? { filePath: resolve('.vask/design/design.pen'), ...input } : input
-    const result = await servers.call(name, tool, given, patienceMs)
-    face.tool({ name: `mcp__${name}__${tool}`, input: given, ...result })
+
+  othersRun: ({ othersRun: command }) => void execFileSync('/bin/sh', ['-c', command]),
+
+  async call({ call: tool, server, input = {}, patienceMs }, agent, servers) {
+    const name = server ?? servers.firstName
+    // Pen.dev wants to hear which document is meant.
+    const wholeInput = tool === 'execute' ? { filePath: resolve('.vask/design/design.pen'), ...input } : input
+    const result = await servers.call(name, tool, wholeInput, patienceMs)
+    agent.reportTool({ name: `mcp__${name}__${tool}`, input: wholeInput, ...result })
   },
-  /** One that is only shown. */
-  tool: (tool, face) => face.tool({ input: {}, output: '', ...tool }),
-  /** Waits for a message that the user sends in the middle of the turn. */
-  hear: async (_, face) => void (await face.hear()),
-  /** As it stands, between the events. */
-  print: text => void writeAll(1, text),
-  complain: text => void writeAll(2, text),
-  /** So many characters that are no events. */
-  flood(length, _, { line = 'x'.repeat(99) }) {
+
+  tool: ({ tool }, agent) => agent.reportTool({ input: {}, output: '', ...tool }),
+
+  awaitMessage: async (_, agent) => void (await agent.awaitMessage()),
+
+  print: ({ print: text }) => writeAll(STDOUT, text),
+  printError: ({ printError: text }) => writeAll(STDERR, text),
+
+  flood({ flood: length, line = 'x'.repeat(99) }) {
     const piece = `${line}\n`.repeat(1000)
-    for (let written = 0; written < length; written += piece.length) writeAll(1, piece)
+    for (let written = 0; written < length; written += piece.length) writeAll(STDOUT, piece)
   },
-  wait: ms => wait(ms),
-  async background(command, face, { after = [] }, servers) {
+
+  wait: ({ wait: ms }) => wait(ms),
+
+  async background({ background: command, after = [] }, agent, servers) {
     const child = spawn('/bin/sh', ['-c', command], { stdio: 'ignore' })
-    const gone = new Promise(resolve => child.once('exit', resolve))
-    face.background([command])
-    face.end({ error: null })
-    await gone
-    face.background([])
-    for (const step of after) await STEPS[Object.keys(step)[0]](Object.values(step)[0], face, step, servers)
+    const commandEnded = new Promise(resolve => child.once('exit', resolve))
+    agent.reportBackground([command])
+    agent.reportEnd({ error: null })
+
+    await commandEnded
+    agent.reportBackground([])
+    for (const step of after) await takeStep(step, agent, servers)
   },
-  /** A program that goes on by itself: in a session of its own, and with the agent's output in its hands. */
-  leave: command =>
+
+  /** The command gets a session of its own, so it isn't ended with the agent, and it holds the agent's output open. */
+  leaveRunning: ({ leaveRunning: command }) =>
     void spawn('/bin/sh', ['-c', command], {
       detached: true,
       stdio: ['ignore', 'inherit', 'inherit'],
     }).unref(),
+
   ignoreSigterm: () => void process.on('SIGTERM', () => {}),
+
   hang: () => wait(FOREVER_MS),
-  /** All is done, but the program goes on. */
-  async stay(_, face) {
-    face.end({ error: null })
+
+  async stayAfterEnd(_, agent) {
+    agent.reportEnd({ error: null })
     await wait(FOREVER_MS)
   },
-  /** The agent's own report that it couldn't go on. */
-  fail: (error, face, { status }) => face.end({ error, status }),
-  /** Without any report. */
-  exit: code => code,
-  async die(signal) {
+
+  fail: ({ fail: error, status }, agent) => agent.reportEnd({ error, status }),
+
+  exit: ({ exit: code }) => code,
+
+  async die({ die: signal }) {
     process.kill(process.pid, signal)
+    // The signal takes a moment to arrive.
     await wait(60_000)
   },
 }
 
-/** Also to a pipe that is full. */
+const STDOUT = 1
+const STDERR = 2
+
+/** Waits while the reader is slow: a full pipe takes only a part, or refuses with EAGAIN. */
 function writeAll(stream, text) {
   const bytes = Buffer.from(text)
-  for (let at = 0; at < bytes.length; ) {
+  let written = 0
+  while (written < bytes.length) {
     try {
-      at += writeSync(stream, bytes, at)
+      written += writeSync(stream, bytes, written)
     } catch (error) {
       if (error.code !== 'EAGAIN') throw error
     }
   }
 }
 
-export const printEvent = event => writeAll(1, `${JSON.stringify(event)}\n`)
+export const printEvent = event => writeAll(STDOUT, `${JSON.stringify(event)}\n`)
 
-function takePlanned(folder, name, text) {
+/**
+ * The oldest plan whose pattern is in the turn's texts; it is used up then. Undefined: no test has planned this turn.
+ */
+function takePlannedSteps(folder, name, texts) {
   const plans = join(folder, 'turns')
   for (const file of readdirSync(plans).sort()) {
     const path = join(plans, file)
     try {
       const { program, pattern, flags, steps } = JSON.parse(readFileSync(path, 'utf8'))
-      if ((program && program !== name) || !new RegExp(pattern, flags).test(text)) continue
+      if ((program && program !== name) || !new RegExp(pattern, flags).test(texts)) continue
       unlinkSync(path)
       return steps
     } catch {

@@ -1,17 +1,18 @@
-// Nginx Proxy Manager on loopback. It really forwards: http://127.0.0.1:<port> passes each request on by its Host header.
+// Nginx Proxy Manager on loopback. It really forwards: http://127.0.0.1:<port> passes each request on by its Host
+// header.
 //
 //   const proxy = await startProxyManager()
 //   onTestFinished(() => proxy.close())
 //   writeSealed('nginx_proxy_manager', 'login', proxy.login) // as if the user had connected it
 //   PLOVIN_TEST_PROXY_PORT = proxy.port                      // for addresses of sites over http
 //
-// A world's `hosts`, `certificates` and `user` may be read and changed at any time. What a test changes holds at once, what is
-// changed through the interface as late as in the real one.
+// A world's `hosts`, `certificates` and `user` may be read and changed at any time. What a test changes holds at once,
+// what is changed through the interface as late as in the real one.
 
 import { createServer, get } from 'node:http'
 import { text } from 'node:stream/consumers'
 import { getRequestListener } from '@hono/node-server'
-import { closed, listen } from '../listen'
+import { closeServer, listen } from '../listen'
 import { type Admin, adminOf, type World } from './admin'
 import { forward, GUEST } from './forward'
 import { nginxFor } from './nginx'
@@ -78,6 +79,6 @@ export async function startProxyManager({ port = 0 } = {}): Promise<ProxyManager
     plan: admin.plan,
     visit: (address: string) => visit(address),
     visitAsGuest: (address: string) => visit(address, { authorization: GUEST }),
-    close: async () => void (await Promise.all([interfaces, sites].map(closed))),
+    close: async () => void (await Promise.all([interfaces, sites].map(closeServer))),
   })
 }

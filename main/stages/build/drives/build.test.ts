@@ -130,7 +130,7 @@ test('an agent hears the user in the middle of its work, and one that does nothi
   const { record } = t
   t.planTurn(/^Implement VASK task VASK-1 /m, [
     { say: 'I begin.' },
-    { hear: true },
+    { awaitMessage: true },
     { say: 'Blue it is.' },
     { say: 'Shall I go on?' },
   ])

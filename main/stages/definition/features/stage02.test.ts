@@ -261,7 +261,7 @@ test('what somebody has committed on the stage’s branch themselves holds an au
   const commit = (subject: string) =>
     `env -u GIT_COMMITTER_NAME -u GIT_COMMITTER_EMAIL git -C "${t.checkout.path}" -c user.name=Ana -c user.email=ana@example.com commit --quiet --allow-empty --message "${subject}"`
   t.checkout.git('switch', '--quiet', '--create', 'idea', 'main')
-  t.planTurn(MARK, [{ others: commit('WIP: not for anybody yet') }, writes(FEATURES), { say: 'Again.' }])
+  t.planTurn(MARK, [{ othersRun: commit('WIP: not for anybody yet') }, writes(FEATURES), { say: 'Again.' }])
   const { approves, run } = await done(t, stage02.generate(t.id, INPUTS))
   const own = { sha: expect.any(String), subject: 'WIP: not for anybody yet' }
   expect(run).toMatchObject({

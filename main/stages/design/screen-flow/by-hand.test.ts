@@ -25,8 +25,8 @@ test('a rework begins with the description as people have changed it, and what w
   const found = join(t.folder, 'found.md')
   const go = join(t.folder, 'go')
   const drawn = draws({ frames: ['home'], screens: [HOME, TICKETS] })
-  const waits = { others: `touch "${go}.drawn"; while [ ! -e "${go}" ]; do sleep 0.1; done` }
-  t.planTurn(/A home page/, [{ others: `cp ${MD} "${found}"` }, ...drawn, waits])
+  const waits = { othersRun: `touch "${go}.drawn"; while [ ! -e "${go}" ]; do sleep 0.1; done` }
+  t.planTurn(/A home page/, [{ othersRun: `cp ${MD} "${found}"` }, ...drawn, waits])
   must(await stage04.generate(t.id, { kind: 'all', feedback: 'A home page' }))
   await vi.waitFor(() => expect(existsSync(`${go}.drawn`)).toBe(true))
   await t.pen.closeDocument()
@@ -112,7 +112,7 @@ test.each([
   t.checkout.write(MD, designMd)
   const app = await startApplication(t, { settings })
   const flag = join(t.folder, 'half')
-  t.planTurn(/Darker/, [{ write: MD, content: '# Half' }, { others: `touch "${flag}"` }, { hang: true }])
+  t.planTurn(/Darker/, [{ write: MD, content: '# Half' }, { othersRun: `touch "${flag}"` }, { hang: true }])
   await app.ask('screen_flow.generate', t.id, { kind: 'all', feedback: 'Darker' })
   await vi.waitFor(() => expect(existsSync(flag)).toBe(true))
   app.end()

@@ -35,7 +35,7 @@ test('a flow is designed, its gap closed, a frame changed by hand, and all of it
 
   const changed = join(t.folder, 'changed')
   t.planTurn(/"featureId": "ticket-sales"/, [
-    { others: `git -C '${t.checkout.path}' status --porcelain > '${changed}'` },
+    { othersRun: `git -C '${t.checkout.path}' status --porcelain > '${changed}'` },
     ...draws({ frames: ['tickets'], screens: [HOME, TICKETS] }),
   ])
   const closed = await done(t, stage04.generate(t.id, { kind: 'gaps' }))
@@ -127,7 +127,7 @@ test('what Pen.dev had not saved when it was closed is drawn again', async () =>
   const t = await testDesign()
   t.planTurn(MARK, [
     ...draws({ screens: [HOME] }).slice(0, -1),
-    { others: `kill $(cat "${t.apps}/Pen/pid")` },
+    { othersRun: `kill $(cat "${t.apps}/Pen/pid")` },
   ])
   const failed = await done(t, stage04.generate(t.id, ALL))
   expect(failed).toMatchObject({

@@ -10,7 +10,7 @@ test('what a review has found is mended, verified in the next round, and known t
   const bug = { title: 'Everything costs 1', severity: 'high', kind: 'bug', file: 'pay.js', line: 1 }
   t.planTurn(/the reviewer of stage 07/, [
     { read: 'pay.js' },
-    { others: 'echo Edited > README.md' },
+    { othersRun: 'echo Edited > README.md' },
     { say: `\`\`\`json\n${JSON.stringify({ summary: 'It pays too little.', findings: [bug] })}\n\`\`\`` },
   ])
   const record = await t.run({ kind: 'new-run' })

@@ -99,13 +99,13 @@ const GONE = /^Figma stopped answering while its screens were read\. /
 test('the old pictures stay when Figma is closed meanwhile, or stops answering', async () => {
   const shot = await picture(10, 10)
   const closed = await opened({ '1:1': shot, '1:2': 'silent' })
-  closed.figma.on('1:2', () => void closed.figma.close())
+  closed.figma.onAsked('1:2', () => void closed.figma.close())
   await expect(closed.read(['1:1', '1:2', '1:3'])).rejects.toThrow(GONE)
   expect(closed.thumbs()).toEqual(['old.png'])
 
   const silent = await opened({ '1:1': 'silent', '1:2': shot, '1:3': 'silent', '1:4': 'silent' })
   await expect(silent.read(['1:1', '1:2', '1:3', '1:4', '1:5'], { timeoutMs: 300 })).rejects.toThrow(GONE)
-  expect(silent.figma.asked).toEqual(['1:1', '1:2', '1:3', '1:4'])
+  expect(silent.figma.askedFrames).toEqual(['1:1', '1:2', '1:3', '1:4'])
   expect(silent.thumbs()).toEqual(['old.png'])
   expect(await silent.read(['1:1', '1:2'], { timeoutMs: 300 })).toEqual([
     ['1:1', true, null, null],
@@ -118,7 +118,7 @@ test('the old pictures stay when Figma is closed meanwhile, or stops answering',
 test('it can be stopped, and writes nothing through a link', async () => {
   const { figma, checkout, read, thumbs } = await opened({ '1:1': 'silent', '1:2': await picture(10, 10) })
   const stop = new AbortController()
-  figma.on('1:1', () => stop.abort(new Error('Stopped.')))
+  figma.onAsked('1:1', () => stop.abort(new Error('Stopped.')))
   await expect(read(['1:1', '1:2'], { signal: stop.signal })).rejects.toThrow(/^Stopped\.$/)
   expect(thumbs()).toEqual(['old.png'])
 
