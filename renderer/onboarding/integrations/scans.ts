@@ -1,4 +1,4 @@
-/** Looks for tools on this computer, all at once: each is known as soon as its own answer has come. */
+/** Looks for tools on this computer, all at once: each is shown as soon as its own answer has come. */
 import { useEffect, useEffectEvent, useRef, useState } from 'react'
 import type { Result } from '../../../main/core/result'
 import { catalogTool, type ToolSetup } from '../../integrations/catalog'
@@ -9,46 +9,49 @@ export const NO_ANSWER = 'The app didn’t answer.'
 
 export function useScans(toolIds: readonly string[]) {
   const [scans, setScans] = useState<Partial<Record<string, Scan>>>({})
-  const newest = useRef(new Map<string, symbol>())
+  /** Each tool's newest scan: an earlier one that answers later is ignored. */
+  const newestScans = useRef(new Map<string, symbol>())
 
   async function scanOne(toolId: string) {
     const setup = catalogTool(toolId)?.setup
     if (!setup) return
-    const own = Symbol()
-    newest.current.set(toolId, own)
+
+    const thisScan = Symbol()
+    newestScans.current.set(toolId, thisScan)
     const show = (scan: Scan) => {
-      if (newest.current.get(toolId) === own) setScans(last => ({ ...last, [toolId]: scan }))
+      if (newestScans.current.get(toolId) === thisScan) setScans(others => ({ ...others, [toolId]: scan }))
     }
     show('checking')
-    show(await look(toolId, setup))
+    show(await scanTool(toolId, setup))
   }
   const scanAll = () => {
     for (const toolId of toolIds) void scanOne(toolId)
   }
 
-  const first = useEffectEvent(scanAll)
-  // biome-ignore lint/correctness/useExhaustiveDependencies: other tools are looked for anew
-  useEffect(() => first(), [toolIds.join()])
+  const scanAllNow = useEffectEvent(scanAll)
+  // biome-ignore lint/correctness/useExhaustiveDependencies: a template with other tools has them scanned
+  useEffect(() => scanAllNow(), [toolIds.join()])
 
   return { scans, scanOne, scanAll }
 }
 
-function look(toolId: string, setup: ToolSetup): Promise<Scan> {
+function scanTool(toolId: string, setup: ToolSetup): Promise<Scan> {
   const { integrations, repos } = window.plovin!
-  // The whole application has one sign-in to GitHub.
-  if (toolId === 'github') return found(repos.status, ({ github }) => ({ github }))
-  return setup === 'cli'
-    ? found(
-        () => integrations.localStatus(toolId),
-        local => ({ local }),
-      )
-    : found(
-        () => integrations.mcpStatus(toolId),
-        mcp => ({ mcp }),
-      )
+  // GitHub has no connector of its own: the whole application uses the sign-in of the repositories.
+  if (toolId === 'github') return scanFrom(repos.status, ({ github }) => ({ github }))
+  if (setup === 'cli') {
+    return scanFrom(
+      () => integrations.localStatus(toolId),
+      local => ({ local }),
+    )
+  }
+  return scanFrom(
+    () => integrations.mcpStatus(toolId),
+    mcp => ({ mcp }),
+  )
 }
 
-async function found<T>(request: () => Promise<Result<T>>, as: (answer: T) => Scan): Promise<Scan> {
+async function scanFrom<T>(request: () => Promise<Result<T>>, toScan: (answer: T) => Scan): Promise<Scan> {
   const result = await ask(request, NO_ANSWER)
-  return result.ok ? as(result.data) : { error: result.error.message }
+  return result.ok ? toScan(result.data) : { error: result.error.message }
 }

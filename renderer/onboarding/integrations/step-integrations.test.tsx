@@ -13,6 +13,7 @@ import { openWelcome } from '../for-tests'
 const row = (name: string) => page.getByRole('row', { name: new RegExp(`^${name}`) })
 const button = (name: string | RegExp) => page.getByRole('button', { name })
 
+/** What a test of a connection answers. Without more, the tool has passed it. */
 const tested = (more: object) =>
   ok({
     ok: true,
@@ -36,8 +37,8 @@ const open = (answers: Parameters<typeof openWelcome>[1] = {}) =>
   })
 
 test('every tool that the template calls stands there with its stages, and one is connected', async () => {
-  const known: IntegrationRecord[] = [recordOf('claude_code')]
-  await open({ 'integrations:list': () => ok([...known]) })
+  const connected: IntegrationRecord[] = [recordOf('claude_code')]
+  await open({ 'integrations:list': () => ok([...connected]) })
   await expect
     .element(page.getByText(/^We scanned this computer for the 12 tools Standard MVP uses\./))
     .toBeVisible()
@@ -48,7 +49,7 @@ test('every tool that the template calls stands there with its stages, and one i
 
   answer({
     'integrations:test-connection': toolId => {
-      known.push(recordOf(toolId))
+      connected.push(recordOf(toolId))
       return tested({})
     },
   })

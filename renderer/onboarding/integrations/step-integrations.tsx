@@ -1,27 +1,27 @@
 /** The welcome's third step: which of the tools that the chosen template calls work on this computer. */
 import { RefreshCw } from 'lucide-react'
 import { useState } from 'react'
+import type { Result } from '../../../main/core/result'
+import type { ConnectionTestResult } from '../../../main/integrations/answers'
 import type { PipelineTemplate } from '../../../main/session/records'
-import { mergeIntegrations } from '../../integrations/catalog'
 import { useMayNotConnect } from '../../integrations/setup/pieces'
-import { toolsOf } from '../../projects/pipeline/stages/tool-statuses'
-import { needsOf } from '../../projects/stage-needs'
 import { Missing } from '../../settings/notices'
 import { ask, useApi } from '../../ui/data'
-import { OS, toolName } from '../../ui/format'
+import { counted, OS } from '../../ui/format'
 import { Button, Loading } from '../../ui/kit'
 import { ErrorBanner, WizardFooter, WizardStep } from '../frame/parts'
 import { pickTemplate, useWizardTemplates } from '../template/wizard-templates'
 import styles from './integrations.module.css'
-import { NO_ANSWER, useScans } from './scans'
+import { NO_ANSWER } from './scans'
+import { useTemplateTools } from './template-tools'
 import { ToolDrawer } from './tool-drawer'
-import { CHECKING, type ToolAction, viewOf } from './tool-view'
+import { CHECKING, type ToolAction } from './tool-view'
 import { type ListedTool, ToolsTable } from './tools-table'
 
 interface StepIntegrationsProps {
   templateId: string | null
   onRepository: () => void
-  /** Whether any tool is ready. */
+  /** `isSetUp`: at least one tool is ready. */
   onNext: (isSetUp: boolean) => void
   onBack: () => void
   onSkip: () => void
@@ -37,44 +37,29 @@ export function StepIntegrations({
   const templates = useWizardTemplates()
   const template = pickTemplate(templates, templateId)
   const workspace = useApi('integrations.list', () => window.plovin!.integrations.list())
+  const { tools, missingForFirstStage, scanOne, scanAll } = useTemplateTools(template, workspace)
   const mayNotConnect = useMayNotConnect()
-  const [opened, setOpened] = useState<string | null>(null)
+  const [openToolId, setOpenToolId] = useState<string | null>(null)
   const [error, setError] = useState<string | null>(null)
-  const [tested, setTested] = useState<{ toolId: string; done: boolean } | null>(null)
-  // Until the workspace tells what has become of it.
-  const connecting = tested && (!tested.done || workspace.refreshing) ? tested.toolId : null
+  const [lastTest, setLastTest] = useState<{ toolId: string; isDone: boolean } | null>(null)
 
-  const here = workspace.data && toolsOf(workspace.data)
-  const called = mergeIntegrations(workspace.data ?? [])
-    .map(row => ({ ...row, stagesUsed: stagesWith(row.toolId, template) }))
-    .filter(({ stagesUsed }) => stagesUsed.length > 0)
-  const { scans, scanOne, scanAll } = useScans(called.map(({ toolId }) => toolId))
-  const tools = called.map(row => {
-    const known = {
-      ...row,
-      status: workspace.loading ? null : row.status,
-      models: here?.get(row.toolId)?.models,
-    }
-    return { row, view: viewOf(known, scans[row.toolId]) }
-  })
-  const first = needsOf(template, here)
-    .filter(({ stages }) => stages.includes(1))
-    .map(({ toolId }) => toolName(toolId))
-    .join(' and ')
-  const openedRow = called.find(({ toolId }) => toolId === opened)
+  const openTool = tools.find(({ row }) => row.toolId === openToolId)?.row
+  // After its test, a tool is still being connected until the workspace has told its new status.
+  const isConnecting = lastTest && (!lastTest.isDone || workspace.refreshing)
 
   async function connect(toolId: string) {
-    setTested({ toolId, done: false })
+    setLastTest({ toolId, isDone: false })
     setError(null)
     const result = await ask(() => window.plovin!.integrations.testConnection(toolId), NO_ANSWER)
-    setTested({ toolId, done: true })
+    setLastTest({ toolId, isDone: true })
     workspace.reload()
-    const problem = !result.ok ? result.error.message : result.data.ok ? null : result.data.message
-    if (problem) {
-      setError(problem)
-      setOpened(toolId)
+
+    const failure = failureOf(result)
+    if (failure) {
+      setError(failure)
+      setOpenToolId(toolId)
     } else if (result.ok && result.data.mirrorError) {
-      const name = called.find(row => row.toolId === toolId)?.name ?? toolId
+      const name = tools.find(({ row }) => row.toolId === toolId)?.row.name ?? toolId
       setError(
         `${name} works on ${OS.thisDevice}, but the workspace couldn’t be updated: ${result.data.mirrorError}`,
       )
@@ -84,27 +69,28 @@ export function StepIntegrations({
     if (kind === 'repository') onRepository()
     else if (kind === 'connect') void connect(toolId)
     else if (kind === 'scan') void scanOne(toolId)
-    else setOpened(toolId)
+    else setOpenToolId(toolId)
   }
-  function lookAgain(toolId: string) {
+  function scanAgain(toolId: string) {
     workspace.reload()
     void scanOne(toolId)
   }
   function closeDrawer(toolId: string) {
-    setOpened(null)
-    lookAgain(toolId)
+    setOpenToolId(null)
+    scanAgain(toolId)
     document.querySelector<HTMLElement>(`[data-tool="${toolId}"]`)?.focus()
   }
 
+  const firstStageNeeds = missingForFirstStage.join(' and ')
   return (
     <WizardStep
       title="Set up your integrations"
-      subtitle={`We scanned ${OS.thisDevice} for ${wantedTools(tools.length, template)}. A stage can’t start while one of its tools needs attention.${first && ` The first one still needs ${first}: the rest can wait.`}`}
+      subtitle={`We scanned ${OS.thisDevice} for ${wantedTools(tools.length, template)}. A stage can’t start while one of its tools needs attention.${firstStageNeeds && ` The first one still needs ${firstStageNeeds}: the rest can wait.`}`}
       footer={
         <WizardFooter
           onBack={onBack}
           onSkip={onSkip}
-          primary={{ label: 'Continue', onClick: () => onNext(tools.some(({ view }) => view.ready)) }}
+          primary={{ label: 'Continue', onClick: () => onNext(tools.some(({ view }) => view.isReady)) }}
         />
       }
     >
@@ -116,7 +102,7 @@ export function StepIntegrations({
         <section className={styles.scan}>
           <Summary
             tools={tools}
-            scanning={workspace.loading || tools.some(({ view }) => view === CHECKING)}
+            isScanning={workspace.loading || tools.some(({ view }) => view === CHECKING)}
             onScan={() => {
               setError(null)
               workspace.reload()
@@ -124,7 +110,12 @@ export function StepIntegrations({
             }}
           />
           {tools.length > 0 ? (
-            <ToolsTable tools={tools} connecting={connecting} mayNotConnect={mayNotConnect} onAct={act} />
+            <ToolsTable
+              tools={tools}
+              connectingId={isConnecting ? lastTest.toolId : null}
+              mayNotConnect={mayNotConnect}
+              onAct={act}
+            />
           ) : (
             <p className={styles.none}>This template’s stages call no tools.</p>
           )}
@@ -139,59 +130,62 @@ export function StepIntegrations({
           onRetry={templates.reload}
         />
       )}
-      {openedRow && (
+      {openTool && (
         <ToolDrawer
-          row={openedRow}
-          onClose={() => closeDrawer(openedRow.toolId)}
-          onChanged={() => lookAgain(openedRow.toolId)}
+          row={openTool}
+          onClose={() => closeDrawer(openTool.toolId)}
+          onChanged={() => scanAgain(openTool.toolId)}
         />
       )}
     </WizardStep>
   )
 }
 
-const stagesWith = (toolId: string, template: PipelineTemplate | null) =>
-  template?.stages.flatMap(({ tools }, index) => (tools.includes(toolId) ? [index + 1] : [])) ?? []
+/** Why a tool didn't pass its test. Null where it did. */
+function failureOf(result: Result<ConnectionTestResult>): string | null {
+  if (!result.ok) return result.error.message
+  return result.data.ok ? null : result.data.message
+}
 
 /** "the 12 tools Standard MVP uses" */
 function wantedTools(count: number, template: PipelineTemplate | null) {
-  const many = count === 0 ? 'tools' : `${count} ${count === 1 ? 'tool' : 'tools'}`
-  return `the ${many} ${template?.name ?? 'the pipeline'} uses`
+  const countedTools = count === 0 ? 'tools' : counted(count, 'tool')
+  return `the ${countedTools} ${template?.name ?? 'the pipeline'} uses`
 }
 
 interface SummaryProps {
   tools: readonly ListedTool[]
-  scanning: boolean
+  isScanning: boolean
   onScan: () => void
 }
 
-function Summary({ tools, scanning, onScan }: SummaryProps) {
-  const ready = tools.filter(({ view }) => view.ready).length
-  const later = tools.filter(({ view }) => view.later).length
-  const waiting = tools.length - ready - later
+function Summary({ tools, isScanning, onScan }: SummaryProps) {
+  const readyCount = tools.filter(({ view }) => view.isReady).length
+  const laterCount = tools.filter(({ view }) => view.isForLater).length
+  const waitingCount = tools.length - readyCount - laterCount
   return (
     <div className={styles.summary}>
-      {scanning ? (
+      {isScanning ? (
         <Loading>Scanning {OS.thisDevice}…</Loading>
       ) : (
         <p role="status">
           <strong>
-            {ready} of {tools.length} ready
+            {readyCount} of {tools.length} ready
           </strong>
-          {waiting > 0 && (
+          {waitingCount > 0 && (
             <span className={styles.waiting}>
               {' '}
-              · {waiting} {waiting === 1 ? 'needs' : 'need'} attention
+              · {waitingCount} {waitingCount === 1 ? 'needs' : 'need'} attention
             </span>
           )}
-          {later > 0 && <span className={styles.later}> · {later} set up later</span>}
+          {laterCount > 0 && <span className={styles.later}> · {laterCount} set up later</span>}
         </p>
       )}
       <Button
         variant="ghost"
         size="sm"
         icon={RefreshCw}
-        disabled={scanning || tools.length === 0}
+        disabled={isScanning || tools.length === 0}
         onClick={onScan}
       >
         Scan again

@@ -1,4 +1,4 @@
-/** A tool's own panel over the welcome, which has no room beside it. */
+/** A tool's setup panel. It covers a part of the welcome, which has no room for it at its side. */
 import { useRef } from 'react'
 import type { IntegrationRow } from '../../integrations/catalog'
 import { IntegrationDrawer } from '../../integrations/drawer/integration-drawer'
@@ -8,6 +8,7 @@ import styles from './integrations.module.css'
 interface ToolDrawerProps {
   row: IntegrationRow
   onClose: () => void
+  /** The user has changed the tool in the panel: its row is out of date. */
   onChanged: () => void
 }
 

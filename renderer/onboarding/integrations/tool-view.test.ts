@@ -11,9 +11,11 @@ const tool = (more: Partial<KnownTool> = {}): KnownTool => ({
   ...more,
 })
 
-const told = (known: KnownTool, scan?: Scan) => {
-  const { label, detail, ready, action } = viewOf(known, scan)
-  return [label, detail, ready ? 'ready' : action ? `${action.label} (${action.kind})` : null]
+/** As ["Needs sign-in", "v2.1.358", "Sign in (drawer)"]: the label, the detail, and what there is to do. */
+const shown = (known: KnownTool, scan?: Scan) => {
+  const { label, detail, isReady, action } = viewOf(known, scan)
+  const button = action ? `${action.label} (${action.kind})` : null
+  return [label, detail, isReady ? 'ready' : button]
 }
 
 const mcp = (more: Partial<ConnectorStatus>): Scan => ({ mcp: serviceOf(more) })
@@ -90,35 +92,39 @@ test.each<[string, Scan, unknown[]]>([
     mcp({ authorized: true, error: 'Nothing answers.' }),
     ['Couldn’t check', 'Nothing answers.', 'Details (drawer)'],
   ],
-])('%s is told by what was found here', (_, scan, expected) => expect(told(tool(), scan)).toEqual(expected))
+])('%s is told by what was found here', (_, scan, expected) => expect(shown(tool(), scan)).toEqual(expected))
 
 test('what works here is as ready as the workspace says', () => {
   const scan = { local: programOf() }
   const detail = 'v2.1.358 · Claude Max'
   expect(viewOf(tool({ status: null }), scan)).toBe(CHECKING)
-  expect(told(tool({ status: 'disconnected' }), scan)).toEqual(['Not connected', detail, 'Connect (connect)'])
-  expect(told(tool({ status: 'unreachable' }), scan)).toEqual(['Unreachable', detail, 'Re-check (connect)'])
+  expect(shown(tool({ status: 'disconnected' }), scan)).toEqual([
+    'Not connected',
+    detail,
+    'Connect (connect)',
+  ])
+  expect(shown(tool({ status: 'unreachable' }), scan)).toEqual(['Unreachable', detail, 'Re-check (connect)'])
 })
 
 test('GitHub leads to the repository step, and can be asked again when it couldn’t be', () => {
   const github = tool({ toolId: 'github', setup: 'mcp', status: 'disconnected' })
   const signedIn = { connected: true, valid: true, login: 'ines-moreau', error: null } as GitHubStatus
-  expect(told(github, { github: signedIn })).toEqual(['Ready', '@ines-moreau', 'ready'])
-  expect(told(github, { github: { ...signedIn, connected: false, valid: false } })[2]).toBe(
+  expect(shown(github, { github: signedIn })).toEqual(['Ready', '@ines-moreau', 'ready'])
+  expect(shown(github, { github: { ...signedIn, connected: false, valid: false } })[2]).toBe(
     'Connect (repository)',
   )
-  expect(told(github, { github: { ...signedIn, valid: false } })).toEqual([
+  expect(shown(github, { github: { ...signedIn, valid: false } })).toEqual([
     'Needs sign-in',
     'sign-in expired',
     'Reconnect (repository)',
   ])
-  expect(told(github, { error: 'Gone.' })).toEqual(['Couldn’t check', 'Gone.', 'Try again (scan)'])
+  expect(shown(github, { error: 'Gone.' })).toEqual(['Couldn’t check', 'Gone.', 'Try again (scan)'])
 })
 
 test('a tool that can’t be set up yet is for later, unless the workspace has it', () => {
   const lint = tool({ toolId: 'lint_typecheck', setup: null, status: 'disconnected' })
-  expect(viewOf(lint, undefined)).toMatchObject({ label: 'Not set up', later: true })
-  expect(told({ ...lint, status: 'connected', config: { instance: 'ci.example' } })).toEqual([
+  expect(viewOf(lint, undefined)).toMatchObject({ label: 'Not set up', isForLater: true })
+  expect(shown({ ...lint, status: 'connected', config: { instance: 'ci.example' } })).toEqual([
     'Ready',
     'ci.example',
     'ready',

@@ -10,12 +10,13 @@ import { withoutScheme } from '../../integrations/setup/pieces/addresses'
 import { counted, OS } from '../../ui/format'
 import type { KitIcon, StatusTone } from '../../ui/kit'
 
-/** What was found on this computer. */
+/** What was found of a tool on this computer. */
 export type Scan =
   'checking' | { error: string } | { github: GitHubStatus } | { local: ToolStatus } | { mcp: ConnectorStatus }
 
 export interface ToolAction {
   label: string
+  /** Connecting it to the workspace, the welcome's first step, the tool's setup panel, or another scan. */
   kind: 'connect' | 'repository' | 'drawer' | 'scan'
 }
 
@@ -25,10 +26,10 @@ export interface ToolView {
   spin?: boolean
   label: string
   detail: string
-  ready: boolean
+  isReady: boolean
   action?: ToolAction
-  /** The tool can't be set up yet. */
-  later?: boolean
+  /** Whether nobody can set the tool up yet, so that it doesn't wait for the user. */
+  isForLater?: boolean
 }
 
 export const CHECKING: ToolView = {
@@ -37,26 +38,33 @@ export const CHECKING: ToolView = {
   spin: true,
   label: 'Checking',
   detail: 'scanning…',
-  ready: false,
+  isReady: false,
 }
 
-const READY = { tone: 'success', icon: Check, label: 'Ready', ready: true } as const
-const AWAY = { tone: 'ghost', icon: CircleDashed, ready: false } as const
+const READY = { tone: 'success', icon: Check, label: 'Ready', isReady: true } as const
+const NOT_HERE = { tone: 'ghost', icon: CircleDashed, isReady: false } as const
 
-const inDrawer = (label: string): ToolAction => ({ label, kind: 'drawer' })
-const lacks = (label: string, detail: string, action: ToolAction): ToolView => ({
+const openDrawer = (label: string): ToolAction => ({ label, kind: 'drawer' })
+const warning = (label: string, detail: string, action: ToolAction): ToolView => ({
   tone: 'warning',
   icon: TriangleAlert,
-  ready: false,
+  isReady: false,
   label,
   detail,
   action,
 })
-const notInstalled = (detail: string, action = 'Install'): ToolView => ({
-  ...AWAY,
+const notInstalled = (detail: string, buttonLabel = 'Install'): ToolView => ({
+  ...NOT_HERE,
   label: 'Not installed',
   detail,
-  action: inDrawer(action),
+  action: openDrawer(buttonLabel),
+})
+
+const notSetUp = (detail: string): ToolView => ({
+  ...NOT_HERE,
+  label: 'Not set up',
+  detail,
+  isForLater: true,
 })
 
 export interface KnownTool extends Pick<IntegrationRow, 'toolId' | 'setup' | 'config'> {
@@ -70,49 +78,49 @@ export function viewOf(
   { toolId, setup, status, config, models }: KnownTool,
   scan: Scan | undefined,
 ): ToolView {
+  // Such a tool can't be set up here yet, but the workspace may have one that runs elsewhere.
   if (!setup) {
     if (!status) return CHECKING
-    return status === 'connected'
-      ? { ...READY, detail: config.url ?? config.instance ?? config.server ?? 'connected' }
-      : { ...AWAY, label: 'Not set up', detail: `not available on ${OS.thisDevice} yet`, later: true }
+    if (status === 'connected') {
+      return { ...READY, detail: config.url ?? config.instance ?? config.server ?? 'connected' }
+    }
+    return notSetUp(`not available on ${OS.thisDevice} yet`)
   }
-  // No stage needs more of it than that.
+  // The user's Plovin account gives them the platform's models without the workspace having connected it.
   if (toolId === 'plovin_platform' && models && (!status || status === 'disconnected')) {
-    return models.chat
-      ? { ...READY, detail: 'with your Plovin account' }
-      : { ...AWAY, label: 'Not set up', detail: 'no models on this server', later: true }
+    if (models.chat) return { ...READY, detail: 'with your Plovin account' }
+    return notSetUp('no models on this server')
   }
+
   if (!scan || scan === 'checking') return CHECKING
   if ('error' in scan) {
-    // GitHub belongs to the repository step, which says no more of it.
-    const again = toolId === 'github'
-    return lacks(
-      'Couldn’t check',
-      scan.error,
-      again ? { label: 'Try again', kind: 'scan' } : inDrawer('Details'),
-    )
+    // GitHub is connected in the repository step, and its panel would say no more about the failure.
+    const action: ToolAction =
+      toolId === 'github' ? { label: 'Try again', kind: 'scan' } : openDrawer('Details')
+    return warning('Couldn’t check', scan.error, action)
   }
   if ('github' in scan) return githubView(scan.github)
-  const usable: Usable = detail => standing(status, detail)
-  if ('local' in scan) return programView(scan.local, usable)
-  return serviceView(scan.mcp, usable)
+
+  const worksHere: WorksHere = detail => workspaceView(status, detail)
+  if ('local' in scan) return programView(scan.local, worksHere)
+  return serviceView(scan.mcp, worksHere)
 }
 
-/** The view of a tool that works here: the rest is up to the workspace. */
-type Usable = (detail: string) => ToolView
+/** Gives the view of a tool that works on this computer: what is left to do depends on its status in the workspace. */
+type WorksHere = (detail: string) => ToolView
 
-function standing(status: IntegrationStatus | null, detail: string): ToolView {
+function workspaceView(status: IntegrationStatus | null, detail: string): ToolView {
   if (!status) return CHECKING
   if (status === 'connected') return { ...READY, detail }
   if (needsAttention(status)) {
-    return lacks(STATUS_META[status].label, detail, { label: 'Re-check', kind: 'connect' })
+    return warning(STATUS_META[status].label, detail, { label: 'Re-check', kind: 'connect' })
   }
   return {
     tone: 'neutral',
     icon: CircleDashed,
     label: 'Not connected',
     detail,
-    ready: false,
+    isReady: false,
     action: { label: 'Connect', kind: 'connect' },
   }
 }
@@ -120,108 +128,121 @@ function standing(status: IntegrationStatus | null, detail: string): ToolView {
 function githubView({ connected, valid, login, error }: GitHubStatus): ToolView {
   if (valid) return { ...READY, detail: `@${login}` }
   if (connected) {
-    return lacks('Needs sign-in', error ?? 'sign-in expired', { label: 'Reconnect', kind: 'repository' })
+    return warning('Needs sign-in', error ?? 'sign-in expired', { label: 'Reconnect', kind: 'repository' })
   }
   return {
-    ...AWAY,
+    ...NOT_HERE,
     label: 'Not connected',
     detail: 'repository provider',
     action: { label: 'Connect', kind: 'repository' },
   }
 }
 
-const SECOND_STEP: Record<Exclude<Step2, 'account'>, [label: string, action: string]> = {
-  sign_in: ['Needs sign-in', 'Sign in'],
-  agents: ['Needs commands', 'Install'],
-  browser: ['Needs a browser', 'Install'],
-  provider: ['Provider not ready', 'Details'],
+/** What a program says that is installed, but lacks the step that follows on it. An account is optional. */
+const WITHOUT_SECOND_STEP: Record<Exclude<Step2, 'account'>, { label: string; buttonLabel: string }> = {
+  sign_in: { label: 'Needs sign-in', buttonLabel: 'Sign in' },
+  agents: { label: 'Needs commands', buttonLabel: 'Install' },
+  browser: { label: 'Needs a browser', buttonLabel: 'Install' },
+  provider: { label: 'Provider not ready', buttonLabel: 'Details' },
 }
 
-function programView({ state, binary, auth, step2 }: ToolStatus, usable: Usable): ToolView {
+function programView({ state, binary, auth, step2 }: ToolStatus, worksHere: WorksHere): ToolView {
   if (state === 'not_installed') return notInstalled('not found on this device')
-  if (state === 'broken') return lacks('Broken install', binary?.error ?? 'doesn’t start', inDrawer('Repair'))
+  if (state === 'broken') {
+    return warning('Broken install', binary?.error ?? 'doesn’t start', openDrawer('Repair'))
+  }
+
   const version = binary?.version ? `v${binary.version}` : 'installed'
   if (auth.state !== 'signed_in' && step2 !== 'account') {
-    const [label, action] = SECOND_STEP[step2]
-    return lacks(label, version, inDrawer(action))
+    const { label, buttonLabel } = WITHOUT_SECOND_STEP[step2]
+    return warning(label, version, openDrawer(buttonLabel))
   }
-  return usable(auth.label ? `${version} · ${auth.label}` : version)
+  return worksHere(auth.label ? `${version} · ${auth.label}` : version)
 }
 
-type Judge = (status: ConnectorStatus, usable: Usable) => ToolView
+type ServiceView = (status: ConnectorStatus, worksHere: WorksHere) => ToolView
 
-/** What only one service tells decides on it. */
-const SERVICES: Partial<Record<ServiceId, Judge>> = {
-  docker({ app, docker }, usable) {
+/** Services whose connector tells more than whether they let the user in. */
+const VIEWS_BY_SERVICE: Partial<Record<ServiceId, ServiceView>> = {
+  docker({ app, docker }, worksHere) {
     if (!app?.installed || !docker) return notInstalled('Docker not found')
     const { running, version, error, isOff } = docker.engine
-    if (running) return usable(version ? `engine ${version}` : 'engine running')
+    if (running) return worksHere(version ? `engine ${version}` : 'engine running')
     return !error || isOff
-      ? lacks('Not running', 'Docker is stopped', inDrawer('Start'))
-      : lacks('Needs attention', error, inDrawer('Details'))
+      ? warning('Not running', 'Docker is stopped', openDrawer('Start'))
+      : warning('Needs attention', error, openDrawer('Details'))
   },
-  ssh({ ssh, authorized, error }, usable) {
+  ssh({ ssh, authorized, error }, worksHere) {
     if (!ssh?.client) return notInstalled('ssh not found', 'Details')
-    const { length } = ssh.servers
-    if (!length) return lacks('Needs a server', `no server on ${OS.thisDevice}`, inDrawer('Add server'))
+    const serverCount = ssh.servers.length
+    if (serverCount === 0) {
+      return warning('Needs a server', `no server on ${OS.thisDevice}`, openDrawer('Add server'))
+    }
     return authorized
-      ? usable(counted(length, 'server'))
-      : lacks('Needs attention', error ?? 'a server didn’t answer', inDrawer('Details'))
+      ? worksHere(counted(serverCount, 'server'))
+      : warning('Needs attention', error ?? 'a server didn’t answer', openDrawer('Details'))
   },
-  slack({ slack }, usable) {
+  slack({ slack }, worksHere) {
     if (!slack?.access) {
       const detail = slack?.token ? 'token needs attention' : `no bot token on ${OS.thisDevice}`
-      return lacks('Needs token', detail, inDrawer('Add token'))
+      return warning('Needs token', detail, openDrawer('Add token'))
     }
     const { channel, channelError } = slack
     return channel && !channelError
-      ? usable(`#${channel.name}`)
-      : lacks('Needs a channel', channelError ?? 'no channel picked', inDrawer('Pick channel'))
+      ? worksHere(`#${channel.name}`)
+      : warning('Needs a channel', channelError ?? 'no channel picked', openDrawer('Pick channel'))
   },
-  nginx_proxy_manager({ proxyManager, authorized, error }, usable) {
+  nginx_proxy_manager({ proxyManager, authorized, error }, worksHere) {
     const { url = null, loginError = null } = proxyManager ?? {}
     if (!url || loginError) {
-      return lacks('Needs login', loginError ?? `no login on ${OS.thisDevice}`, inDrawer('Add login'))
+      return warning('Needs login', loginError ?? `no login on ${OS.thisDevice}`, openDrawer('Add login'))
     }
     return authorized && !error
-      ? usable(withoutScheme(url))
-      : lacks('Needs attention', error ?? 'MCP server didn’t answer', inDrawer('Details'))
+      ? worksHere(withoutScheme(url))
+      : warning('Needs attention', error ?? 'MCP server didn’t answer', openDrawer('Details'))
   },
-  sonarqube({ sonar, authorized, error }, usable) {
+  sonarqube({ sonar, authorized, error }, worksHere) {
     if (!sonar?.user) {
-      return lacks('Needs key', error ?? `no token on ${OS.thisDevice}`, inDrawer('Add token'))
+      return warning('Needs key', error ?? `no token on ${OS.thisDevice}`, openDrawer('Add token'))
     }
     // The token is fine; its server may still want Docker, or an image.
     return authorized
-      ? usable(withoutScheme(sonar.url))
-      : lacks('Needs attention', error ?? 'MCP server didn’t answer', inDrawer('Details'))
+      ? worksHere(withoutScheme(sonar.url))
+      : warning('Needs attention', error ?? 'MCP server didn’t answer', openDrawer('Details'))
   },
 }
 
-const KINDS: Partial<Record<ConnectorKind, Judge>> = { app: appView, oauth: accountView, repo: accountView }
+/** All others, by how they let the user in. */
+const VIEWS_BY_KIND: Partial<Record<ConnectorKind, ServiceView>> = {
+  app: appView,
+  oauth: accountView,
+  repo: accountView,
+}
 
-const serviceView: Judge = (status, usable) =>
-  (SERVICES[status.toolId as ServiceId] ?? KINDS[status.kind] ?? reachableView)(status, usable)
+function serviceView(status: ConnectorStatus, worksHere: WorksHere): ToolView {
+  const view = VIEWS_BY_SERVICE[status.toolId as ServiceId] ?? VIEWS_BY_KIND[status.kind] ?? serverView
+  return view(status, worksHere)
+}
 
-function appView({ app, authorized }: ConnectorStatus, usable: Usable): ToolView {
+function appView({ app, authorized }: ConnectorStatus, worksHere: WorksHere): ToolView {
   if (!app?.installed) return notInstalled('app not found')
-  if (!app.running) return lacks('Not running', `${app.name} is closed`, inDrawer('Open'))
+  if (!app.running) return warning('Not running', `${app.name} is closed`, openDrawer('Open'))
   return authorized
-    ? usable('MCP · running')
-    : lacks('Server off', `${app.name} · MCP off`, inDrawer('Turn on'))
+    ? worksHere('MCP · running')
+    : warning('Server off', `${app.name} · MCP off`, openDrawer('Turn on'))
 }
 
-/** Nobody signs in to it: it has to run, and to answer. */
-function reachableView({ authorized, error, serverUrl }: ConnectorStatus, usable: Usable): ToolView {
+/** For a server that nobody signs in to: it only has to answer. */
+function serverView({ authorized, error, serverUrl }: ConnectorStatus, worksHere: WorksHere): ToolView {
   return authorized && !error
-    ? usable(withoutScheme(serverUrl))
-    : lacks('Needs attention', error ?? 'not set up yet', inDrawer('Details'))
+    ? worksHere(withoutScheme(serverUrl))
+    : warning('Needs attention', error ?? 'not set up yet', openDrawer('Details'))
 }
 
-function accountView({ authorized, error }: ConnectorStatus, usable: Usable): ToolView {
+function accountView({ authorized, error }: ConnectorStatus, worksHere: WorksHere): ToolView {
   if (!authorized) {
-    return lacks('Needs sign-in', error ? 'sign-in expired' : 'not signed in', inDrawer('Sign in'))
+    return warning('Needs sign-in', error ? 'sign-in expired' : 'not signed in', openDrawer('Sign in'))
   }
   // Whoever is offline is still signed in.
-  return error ? lacks('Couldn’t check', error, inDrawer('Details')) : usable('signed in')
+  return error ? warning('Couldn’t check', error, openDrawer('Details')) : worksHere('signed in')
 }

@@ -1,6 +1,5 @@
-/** The tools of a template: how each stands on this computer, and the way on. */
-import type { IntegrationRow } from '../../integrations/catalog'
-import { ToolIcon } from '../../integrations/catalog'
+/** The tools of a template: the state of each on this computer, and the button that brings it further. */
+import { type IntegrationRow, ToolIcon } from '../../integrations/catalog'
 import { pad2 } from '../../ui/format'
 import { Button, StatusPill, Table, TBody, TD, TH, THead, TR } from '../../ui/kit'
 import styles from './integrations.module.css'
@@ -13,14 +12,14 @@ export interface ListedTool {
 
 interface ToolsTableProps {
   tools: readonly ListedTool[]
-  /** The one that is being connected. */
-  connecting: string | null
-  /** Why this person can't connect tools to the workspace. */
+  /** The tool that is being connected. Meanwhile no other one can be. */
+  connectingId: string | null
+  /** Why this person can't connect tools to the workspace. Undefined if they can. */
   mayNotConnect: string | undefined
   onAct: (toolId: string, action: ToolAction) => void
 }
 
-export const ToolsTable = ({ tools, connecting, mayNotConnect, onAct }: ToolsTableProps) => (
+export const ToolsTable = ({ tools, connectingId, mayNotConnect, onAct }: ToolsTableProps) => (
   <Table aria-label="Tools" className={styles.table}>
     <THead>
       <TR>
@@ -33,8 +32,9 @@ export const ToolsTable = ({ tools, connecting, mayNotConnect, onAct }: ToolsTab
       </TR>
     </THead>
     <TBody>
-      {tools.map(({ row: { toolId, name, stagesUsed }, view: { ready, detail, action, later, ...pill } }) => {
-        const refused = action?.kind === 'connect' ? mayNotConnect : undefined
+      {tools.map(({ row: { toolId, name, stagesUsed }, view }) => {
+        const { tone, icon, spin, label, detail, action } = view
+        const refusal = action?.kind === 'connect' ? mayNotConnect : undefined
         return (
           <TR key={toolId} data-tool={toolId} tabIndex={-1} className={styles.row}>
             <TD>
@@ -50,17 +50,17 @@ export const ToolsTable = ({ tools, connecting, mayNotConnect, onAct }: ToolsTab
             </TD>
             <TD className={styles.numbers}>{stagesUsed.map(pad2).join(' · ')}</TD>
             <TD>
-              <StatusPill {...pill} />
+              <StatusPill tone={tone} icon={icon} spin={spin} label={label} />
             </TD>
             <TD className={styles.action}>
-              {connecting === toolId ? (
+              {connectingId === toolId ? (
                 <Button variant="link" loading aria-label={`Connecting ${name}`} />
               ) : (
                 action && (
                   <Button
                     variant="link"
-                    disabled={connecting !== null || refused !== undefined}
-                    title={refused}
+                    disabled={connectingId !== null || refusal !== undefined}
+                    title={refusal}
                     onClick={() => onAct(toolId, action)}
                   >
                     {action.label}

@@ -14,113 +14,125 @@ import { pickTemplate, useWizardTemplates } from '../template/wizard-templates'
 
 export type Mode = 'import' | 'create'
 
-/** "acme/field-ops_app.git" → "Field Ops App"; here dots part words too. */
+/** "acme/field-ops_app.git" → "Field Ops App", and unlike elsewhere "acme/next.js" → "Next Js". */
 export const titleCase = (repositoryName: string) =>
   deriveProjectName(repositoryName.replace(/\.git$/i, '').replaceAll('.', '-'))
 
 export function useFirstProject(templateId: string | null, onFinish: (project: Project) => void) {
   const templates = useWizardTemplates()
   const template = pickTemplate(templates, templateId)
-  // What is typed here and left is found again in the dialog for new projects.
+  // The dialog for new projects has the same drafts: what is typed here and left is found again there.
   const [typedName, setTypedName] = useDraft('new-project:name', '')
   const [premise, setPremise] = useDraft('new-project:premise', '')
-  const [isNamed, setNamed] = useState(typedName !== '')
+  const [isNameTyped, setNameTyped] = useState(typedName !== '')
   const [mode, setMode] = useState<Mode>(premise ? 'create' : 'import')
-  const [selected, setSelected] = useState<GitHubRepository | null>(null)
-  const [submitting, setSubmitting] = useState(false)
+  const [selectedRepository, setSelectedRepository] = useState<GitHubRepository | null>(null)
+  const [isSubmitting, setSubmitting] = useState(false)
   const [error, setError] = useState<string | null>(null)
-  const [imported, setImported] = useState<Project | null>(null)
+  /** The project whose import has succeeded but for its branch. Null as long as there is none. */
+  const [projectWithoutBranch, setProjectWithoutBranch] = useState<Project | null>(null)
 
   const isImport = mode === 'import'
-  const name = isImport && selected && !isNamed ? titleCase(selected.name) : typedName
+  const name = isImport && selectedRepository && !isNameTyped ? titleCase(selectedRepository.name) : typedName
   const product = {
     name: name.trim(),
     premise: isImport ? '' : premise.trim(),
     template: templates.supported ? template : null,
   }
-  const made = useMadeOnce(product)
-  const used = made.repositories.filter(made.isTaken)
-  const repository = useNewRepository(isImport ? '' : name, used, made)
+  const madeOnce = useMadeOnce(product)
+  const usedRepositories = madeOnce.repositories.filter(madeOnce.isTaken)
+  const newRepository = useNewRepository(isImport ? '' : name, usedRepositories, madeOnce)
   const pipeline = useRepositoryPipelineFile(
-    isImport ? (selected?.name ?? null) : null,
-    selected?.defaultBranch ?? null,
+    isImport ? (selectedRepository?.name ?? null) : null,
+    selectedRepository?.defaultBranch ?? null,
   )
-  const isReady =
-    Boolean(product.name && repository.status?.github.valid) &&
-    (isImport
-      ? selected !== null && !pipeline.loading && !used.some(other => isSameRepository(other, selected.name))
-      : repository.available && Boolean(product.premise))
 
-  /** Gives the project, or why there is none. */
-  async function importIt({ name: fullName, ...repository }: GitHubRepository): Promise<Project | string> {
-    const branch = repository.defaultBranch ?? ''
+  const canImport =
+    selectedRepository !== null &&
+    !pipeline.loading &&
+    !usedRepositories.some(used => isSameRepository(used, selectedRepository.name))
+  const canCreate = newRepository.available && Boolean(product.premise)
+  const isReady =
+    Boolean(product.name && newRepository.status?.github.valid) && (isImport ? canImport : canCreate)
+
+  /** Makes the project of a repository, unless an earlier try has made it already. */
+  async function makeProjectOf(repository: GitHubRepository): Promise<Result<Project>> {
+    if (projectWithoutBranch) return { ok: true, data: projectWithoutBranch }
+    const earlierProject = await madeOnce.findProject(repository.name)
+    if (earlierProject) return earlierProject
+
     const { file } = pipeline
-    const project: Result<Project> = imported
-      ? { ok: true, data: imported }
-      : ((await made.findProject(fullName)) ??
-        (await made.create(fullName, null, () =>
-          createImported({
-            name: product.name,
-            repository: { ...repository, name: fullName },
-            branch,
-            startFrom: 'analyze',
-            template: product.template,
-            pipelineFile: file?.status === 'valid' ? file.content : null,
-          }),
-        )))
-    if (!project.ok) return project.error.message
-    const placed = await takeToBranch(project.data, branch)
-    if (placed.error) {
-      setImported(project.data)
-      return placed.error
+    return madeOnce.create(repository.name, null, () =>
+      createImported({
+        name: product.name,
+        repository,
+        branch: repository.defaultBranch ?? '',
+        startFrom: 'analyze',
+        template: product.template,
+        pipelineFile: file?.status === 'valid' ? file.content : null,
+      }),
+    )
+  }
+
+  /** Answers the project, or why there is none. */
+  async function importRepository(repository: GitHubRepository): Promise<Project | string> {
+    const made = await makeProjectOf(repository)
+    if (!made.ok) return made.error.message
+
+    const onBranch = await takeToBranch(made.data, repository.defaultBranch ?? '')
+    if (onBranch.error) {
+      setProjectWithoutBranch(made.data)
+      return onBranch.error
     }
-    made.forget()
-    return placed.project ?? project.data
+    madeOnce.forget()
+    return onBranch.project ?? made.data
   }
 
   async function finish() {
     setSubmitting(true)
     setError(null)
-    const done = await (isImport ? importIt(selected!) : startProduct(repository, product, made))
-    if (done === null || typeof done === 'string') {
+    const outcome = await (isImport
+      ? importRepository(selectedRepository!)
+      : startProduct(newRepository, product, madeOnce))
+    if (outcome === null || typeof outcome === 'string') {
       setSubmitting(false)
-      return setError(done)
+      return setError(outcome)
     }
+
     setTypedName('')
     if (!isImport) setPremise('')
-    // After a success nothing can be pressed until the application has taken the welcome's place.
-    onFinish(done)
+    // It stays submitting, so that nothing can be pressed until the project's first stage is shown.
+    onFinish(outcome)
   }
 
   return {
     mode,
-    templates,
     template,
-    used,
-    selected,
-    repository,
+    usedRepositories,
+    selectedRepository,
+    newRepository,
     pipeline,
     name,
     premise,
     setPremise,
-    submitting,
+    isSubmitting,
     error,
     isReady,
     finish,
-    /** The project is there: only its branch is still to be set. */
-    locked: submitting || imported !== null,
-    dismiss: () => setError(null),
-    setMode(next: Mode) {
-      setMode(next)
+    /** Whether nothing can be changed any more: an imported project that only lacks its branch is there already. */
+    isLocked: isSubmitting || projectWithoutBranch !== null,
+    dismissError: () => setError(null),
+    chooseMode(newMode: Mode) {
+      setMode(newMode)
       setError(null)
     },
-    pick(next: GitHubRepository) {
-      setSelected(next)
+    selectRepository(repository: GitHubRepository) {
+      setSelectedRepository(repository)
       setError(null)
     },
-    setName(next: string) {
-      setTypedName(next)
-      setNamed(true)
+    changeName(newName: string) {
+      setTypedName(newName)
+      setNameTyped(true)
     },
   }
 }

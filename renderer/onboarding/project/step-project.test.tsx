@@ -53,7 +53,7 @@ afterEach(async () => {
 const button = (name: string | RegExp) => page.getByRole('button', { name })
 const field = (name: string) => page.getByRole('textbox', { name })
 const finish = button('Finish and open project')
-/** The screen there is loaded when it is first opened. */
+/** Waits for the address: the code of the screen there is loaded when it is first opened. */
 const expectPath = (path: string) => expect.poll(() => router.state.location.pathname).toBe(path)
 
 test.each([
@@ -88,15 +88,15 @@ test('an imported repository begins its first stage on its own branch, which can
 })
 
 test('a project whose answer was lost is not made twice, nor is its repository', async () => {
-  let isThere = false
+  let isProjectMade = false
   await open({
     'repos:create-repository': ({ owner, name }) =>
       ok({ fullName: `${owner}/${name}`, htmlUrl: '', defaultBranch: 'main' }) as never,
     'pipeline:create-project': () => {
-      isThere = true
+      isProjectMade = true
       return refused('The connection broke.')
     },
-    'pipeline:list-projects': () => (isThere ? refused('Offline.') : ok([card('Tidewatch')])),
+    'pipeline:list-projects': () => (isProjectMade ? refused('Offline.') : ok([card('Tidewatch')])),
     'pipeline:get-project': id => (id === 'prj_menus' ? ok(project('Menus')) : refused('Which?')),
   })
   await page.getByRole('radio', { name: 'Create a new project' }).click()
@@ -137,9 +137,9 @@ test('without GitHub there is a way to it, and a word for who has another Git se
 })
 
 test('a reviewer finishes without a project', async () => {
-  const rights = me()
-  rights.permissions = { ...rights.permissions!, canApproveDocuments: false, canDeploy: false }
-  await open({ 'workspace:resolve': () => ok({ status: 'ready', me: rights }) })
+  const reviewer = me()
+  reviewer.permissions = { ...reviewer.permissions!, canApproveDocuments: false, canDeploy: false }
+  await open({ 'workspace:resolve': () => ok({ status: 'ready', me: reviewer }) })
   await expect.element(page.getByText(/^As a reviewer you review/)).toBeVisible()
   expect(button('Skip this step').elements()).toEqual([])
   await button('Finish setup').click()

@@ -1,4 +1,4 @@
-/** The welcome's step "project": the first one begins as soon as it is there. */
+/** The welcome's last step: the first project, whose first stage begins as soon as the project is there. */
 import { Check, CircleAlert, Folder, FolderPlus, Info } from 'lucide-react'
 import { PIPELINE_FILE_PATH } from '../../../common/pipelines'
 import type { ReposStatus } from '../../../main/git/repositories/records'
@@ -40,9 +40,11 @@ const GitHubMark = toolIconComponent('github')
 
 interface StepProjectProps {
   templateId: string | null
-  /** The user has chosen it a moment ago. */
+  /** Whether the user has chosen the template in the welcome, rather than getting the workspace's default. */
   templateFromStep: boolean
+  /** Leads to the step in which GitHub is connected. */
   onRepository: () => void
+  /** Null for somebody who can't start projects. */
   onFinish: (project: Project | null) => void
   onBack: () => void
   onSkip: () => void
@@ -50,10 +52,10 @@ interface StepProjectProps {
 
 export function StepProject(props: StepProjectProps) {
   const { canRun } = useStageAccess()
-  return canRun ? <StartProject {...props} /> : <ReviewersEnd {...props} />
+  return canRun ? <StartProject {...props} /> : <FinishAsReviewer {...props} />
 }
 
-const ReviewersEnd = ({ onBack, onFinish }: StepProjectProps) => (
+const FinishAsReviewer = ({ onBack, onFinish }: StepProjectProps) => (
   <WizardStep
     {...HEAD}
     footer={
@@ -79,10 +81,9 @@ function StartProject({
   onSkip,
 }: StepProjectProps) {
   const project = useFirstProject(templateId, onFinish)
-  const { mode, selected, repository, pipeline, locked, submitting } = project
-  const { status } = repository
-  const isConnected = status?.github.valid === true
-  const isReady = !useStageNeeds(project.template).some(({ stages }) => stages.includes(1))
+  const { mode, selectedRepository, pipeline, isLocked } = project
+  const isConnected = project.newRepository.status?.github.valid === true
+  const canFirstStageStart = !useStageNeeds(project.template).some(({ stages }) => stages.includes(1))
   return (
     <WizardStep
       {...HEAD}
@@ -92,45 +93,29 @@ function StartProject({
           onSkip={onSkip}
           primary={{
             label: 'Finish and open project',
-            busy: submitting,
+            busy: project.isSubmitting,
             disabled: !project.isReady,
             onClick: () => void project.finish(),
           }}
         />
       }
     >
-      {project.error && <ErrorBanner onDismiss={project.dismiss}>{project.error}</ErrorBanner>}
+      {project.error && <ErrorBanner onDismiss={project.dismissError}>{project.error}</ErrorBanner>}
       <ChoiceOfTwo
         label="Start from"
         options={MODES}
         value={mode}
-        disabled={locked}
-        onChange={project.setMode}
+        disabled={isLocked}
+        onChange={project.chooseMode}
       />
-      {repository.loading ? (
-        <Loading>Checking your repository providers…</Loading>
-      ) : !isConnected ? (
-        <ConnectFirst mode={mode} status={status} onRepository={onRepository} />
-      ) : mode === 'import' ? (
-        <RepositoryPicker
-          provider="github"
-          from="GitHub"
-          selected={selected}
-          usedRepositories={project.used}
-          onlyNew
-          disabled={locked}
-          onSelect={project.pick}
-        />
-      ) : (
-        <NewRepositoryField repository={repository} disabled={locked} />
-      )}
+      <RepositoryField project={project} onRepository={onRepository} />
       <div className={styles.two}>
         <Field label="Project name">
           <Input
             placeholder="Field Ops App"
             value={project.name}
-            disabled={locked}
-            onChange={event => project.setName(event.target.value)}
+            disabled={isLocked}
+            onChange={event => project.changeName(event.target.value)}
           />
         </Field>
         <PipelineField project={project} templateFromStep={templateFromStep} />
@@ -141,23 +126,44 @@ function StartProject({
             rows={3}
             placeholder="Field technicians lose 40 minutes a day re-entering job data from paper forms. Build a mobile-first tracker that works offline."
             value={project.premise}
-            disabled={locked}
+            disabled={isLocked}
             onChange={event => project.setPremise(event.target.value)}
           />
         </Field>
       )}
-      {selected && pipeline.file?.status === 'invalid' && (
+      {selectedRepository && pipeline.file?.status === 'invalid' && (
         <Note icon={CircleAlert}>
-          {selected.name} has {PIPELINE_FILE_PATH}, but Plovin can’t read it ({problemOf(pipeline.file)}). The
-          project uses the template; fix the file and Plovin shows it as a change to review.
+          {selectedRepository.name} has {PIPELINE_FILE_PATH}, but Plovin can’t read it (
+          {problemOf(pipeline.file)}). The project uses the template; fix the file and Plovin shows it as a
+          change to review.
         </Note>
       )}
       {isConnected && (
         <Note icon={mode === 'import' ? Folder : FolderPlus}>
-          {mode === 'import' ? importNote(project) : createNote(project, isReady)}
+          {mode === 'import' ? importNote(project) : createNote(project, canFirstStageStart)}
         </Note>
       )}
     </WizardStep>
+  )
+}
+
+/** The repository to import or to create, or the way to GitHub as long as it isn't connected. */
+function RepositoryField({ project, onRepository }: { project: FirstProject; onRepository: () => void }) {
+  const { mode, newRepository, isLocked } = project
+  const { status, loading } = newRepository
+  if (loading) return <Loading>Checking your repository providers…</Loading>
+  if (!status?.github.valid) return <ConnectFirst mode={mode} status={status} onRepository={onRepository} />
+  if (mode === 'create') return <NewRepositoryField repository={newRepository} disabled={isLocked} />
+  return (
+    <RepositoryPicker
+      provider="github"
+      from="GitHub"
+      selected={project.selectedRepository}
+      usedRepositories={project.usedRepositories}
+      onlyNew
+      disabled={isLocked}
+      onSelect={project.selectRepository}
+    />
   )
 }
 
@@ -191,17 +197,17 @@ function ConnectFirst({ mode, status, onRepository }: ConnectFirstProps) {
   )
 }
 
+/** The pipeline that the project gets: its repository's own, if there is one, else the template's. */
 function PipelineField({ project, templateFromStep }: { project: FirstProject; templateFromStep: boolean }) {
   const { pipeline, template } = project
   const file = pipeline.file?.status === 'valid' ? pipeline.file : null
-  const origin = templateFromStep ? 'From step 2' : 'Workspace default'
-  const text = file
-    ? repositoryFileSummary(file)
-    : template
-      ? `${template.name} · ${counted(template.stages.length, 'stage')}`
-      : 'Loading…'
+  const templateOrigin = templateFromStep ? 'From step 2' : 'Workspace default'
+  const templateText = template
+    ? `${template.name} · ${counted(template.stages.length, 'stage')}`
+    : 'Loading…'
+  const text = file ? repositoryFileSummary(file) : templateText
   return (
-    <Field label="Pipeline template" note={file ? `From ${PIPELINE_FILE_PATH}` : origin}>
+    <Field label="Pipeline template" note={file ? `From ${PIPELINE_FILE_PATH}` : templateOrigin}>
       {pipeline.loading ? (
         <SkeletonBlock label={`Looking for ${PIPELINE_FILE_PATH}`} className={styles.looking} />
       ) : (
@@ -211,24 +217,31 @@ function PipelineField({ project, templateFromStep }: { project: FirstProject; t
   )
 }
 
-function problemOf({ issues: [first], message }: Extract<RepositoryPipelineFile, { status: 'invalid' }>) {
-  return first ? `${first.field}${first.line == null ? '' : `, line ${first.line}`}: ${first.issue}` : message
+/** "spec.stages, line 3: required: at least one stage" */
+function problemOf({ issues, message }: Extract<RepositoryPipelineFile, { status: 'invalid' }>): string {
+  const [firstIssue] = issues
+  if (!firstIssue) return message
+  const { field, line, issue } = firstIssue
+  return line == null ? `${field}: ${issue}` : `${field}, line ${line}: ${issue}`
 }
 
-const rootOf = ({ repository }: FirstProject) => repository.status?.cloneFolder?.display ?? '~/Plovin'
+/** The folder that all projects are cloned into, as it is shown to people. */
+const cloneFolderOf = ({ newRepository }: FirstProject) =>
+  newRepository.status?.cloneFolder?.display ?? '~/Plovin'
 
 function importNote(project: FirstProject): string {
-  const root = rootOf(project)
-  const { selected } = project
-  if (!selected) {
-    return `Pick a repository: Plovin clones it into ${root} on this device and reads the code to pre-fill the spec.`
+  const cloneFolder = cloneFolderOf(project)
+  const { selectedRepository } = project
+  if (!selectedRepository) {
+    return `Pick a repository: Plovin clones it into ${cloneFolder} on this device and reads the code to pre-fill the spec.`
   }
-  const folder = selected.name.slice(selected.name.lastIndexOf('/') + 1).replace(/\.git$/i, '')
-  return `Clones into ${root}/${folder} on this device when the first stage runs, then reads the code to pre-fill the spec. Each stage works on its own branch; ${selected.defaultBranch ?? 'the default branch'} only changes when you approve one.`
+  const { name, defaultBranch } = selectedRepository
+  const folder = name.slice(name.lastIndexOf('/') + 1).replace(/\.git$/i, '')
+  return `Clones into ${cloneFolder}/${folder} on this device when the first stage runs, then reads the code to pre-fill the spec. Each stage works on its own branch; ${defaultBranch ?? 'the default branch'} only changes when you approve one.`
 }
 
-function createNote(project: FirstProject, isReady: boolean): string {
-  const { fullName, name, isPrivate } = project.repository
-  const folder = name ? `${rootOf(project)}/${name}` : rootOf(project)
-  return `Plovin creates ${fullName || 'the repository'} on GitHub (${isPrivate ? 'private' : 'public'}) with a first commit, clones it into ${folder} and ${isReady ? 'starts Stage 01 from the premise' : 'opens Stage 01, which says what it still needs'}.`
+function createNote(project: FirstProject, canFirstStageStart: boolean): string {
+  const { fullName, name, isPrivate } = project.newRepository
+  const folder = name ? `${cloneFolderOf(project)}/${name}` : cloneFolderOf(project)
+  return `Plovin creates ${fullName || 'the repository'} on GitHub (${isPrivate ? 'private' : 'public'}) with a first commit, clones it into ${folder} and ${canFirstStageStart ? 'starts Stage 01 from the premise' : 'opens Stage 01, which says what it still needs'}.`
 }
