@@ -16,6 +16,8 @@ export function McpServerSettingsScreen() {
   const server = useMcpServer()
   const { status, activity, notice, dismiss } = server
   const clipboard = useLastCopied()
+  // Asked for before there is a token, so that the warning beside the token doesn't appear later than the token.
+  const keychainProblem = useKeychainProblem()
   return (
     <SettingsPage
       title="MCP server"
@@ -24,7 +26,12 @@ export function McpServerSettingsScreen() {
       <div>
         <ListenerSection server={server} />
         {status.running && status.token && (
-          <TokenSection server={server} token={status.token} clipboard={clipboard} />
+          <TokenSection
+            server={server}
+            token={status.token}
+            keychainProblem={keychainProblem}
+            clipboard={clipboard}
+          />
         )}
         <ClientsSection server={server} clipboard={clipboard} />
         <SettingsSection
@@ -116,11 +123,14 @@ function PortField({ savedPort, currentPort, disabled, onChange }: PortFieldProp
 interface TokenSectionProps {
   server: McpServer
   token: string
+  /** Why the token can't be kept, and what helps. Null while nothing is known to be wrong. */
+  keychainProblem: string | null
   clipboard: Clipboard
 }
 
-function TokenSection({ server: { busy, renewToken }, token, clipboard }: TokenSectionProps) {
-  const keychainProblem = useKeychainProblem()
+function TokenSection(props: TokenSectionProps) {
+  const { server, token, keychainProblem, clipboard } = props
+  const { busy, renewToken } = server
   const isCopied = clipboard.copiedId === 'token'
   return (
     <SettingsSection
