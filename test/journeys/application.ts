@@ -17,7 +17,9 @@ import { PATIENCE_MS } from '../patience.mjs'
 import { connect, environment, firstPage, freePort } from './launch'
 
 const root = join(import.meta.dirname, '..', '..')
-const MOMENT_MS = 5000
+
+/** How long a browser may take to notice that its application was killed. */
+const BROWSER_ENDS_MS = 5000
 
 export interface Application {
   page: Page
@@ -29,9 +31,9 @@ export interface Application {
   /** What the diagnostics log holds. */
   log(): Record<string, unknown>[]
   process: ChildProcess
-  /** As the system opens a link: with the program that the status file names. */
+  /** Opens a link as the system does, with the program that the status file names, and gives that program's exit code. */
   open(link: string): Promise<number | null>
-  /** The window of whatever has taken this application's place. */
+  /** The window of the application that has taken this one's place, as after an update. */
   successor(): Promise<Page>
   /** The application's window in another browser, when the first one has died. */
   reopened(): Promise<Page>
@@ -42,10 +44,11 @@ export interface Application {
 }
 
 export interface ApplicationOptions {
-  /** What an earlier application of the same test used. */
+  /** Left out, the application gets a new one. */
   world?: World
+  /** Besides the variables that each application gets. */
   env?: Record<string, string>
-  /** What is started in place of the checkout. */
+  /** An installed application, which is started in place of the checkout. */
   program?: string
   /** Started by `npm start` in a terminal, which then is `process`: what is written to it is typed. */
   terminal?: boolean
@@ -58,14 +61,21 @@ export interface World {
   doubles: WebDoubles
 }
 
-/** `models`: where the operator's AI models answer. `team`: the services are a team's server, where accounts are made first. */
-export async function openWorld(models?: string, team = false): Promise<World> {
+interface WorldOptions {
+  /** Where the AI models of the services' operator answer. */
+  models?: string
+  /** The services are a team's server, on which nobody can create an account by themselves. */
+  team?: boolean
+}
+
+export async function openWorld({ models, team = false }: WorldOptions = {}): Promise<World> {
   const folder = newComputer()
   const services = await startServices({
     folder: join(folder, 'services'),
     models: models ? { address: models, key: '' } : null,
     ...(team && { team: { host: '127.0.0.1', port: 0 } }),
   })
+
   const doubles = await startWebDoubles(join(folder, 'doubles.log'))
   onTestFinished(async () => {
     await services.close()
@@ -74,7 +84,7 @@ export async function openWorld(models?: string, team = false): Promise<World> {
   return { folder, services, doubles }
 }
 
-/** Another person's, on the same services. */
+/** Another person's computer, or the same person's second one, with the same services. */
 export const anotherComputer = (world: World): World => ({ ...world, folder: newComputer() })
 
 function newComputer(): string {
@@ -86,12 +96,13 @@ function newComputer(): string {
 
 export const PASSWORD = 'correct horse battery'
 
+/** Signs in and leaves the welcome out: afterwards the list of projects is there. */
 export async function signIn(page: Page, email: string, workspace?: string): Promise<void> {
   await signInToWelcome(page, email, workspace)
   await skipWelcome(page)
 }
 
-/** Creates the workspace when one is named. */
+/** `workspace` is the name of a new one. It is left out for somebody who was invited. */
 export async function signInToWelcome(page: Page, email: string, workspace?: string): Promise<void> {
   await page.getByLabel('Email').fill(email)
   await page.getByLabel('Password', { exact: true }).fill(PASSWORD)
@@ -102,7 +113,7 @@ export async function signInToWelcome(page: Page, email: string, workspace?: str
   }
 }
 
-/** The welcome is there only for who signs in here for the first time. */
+/** The welcome is there only for somebody who signs in on this computer for the first time. */
 export async function skipWelcome(page: Page): Promise<void> {
   const skip = page.getByRole('button', { name: 'Skip setup for now' })
   await skip
@@ -112,11 +123,28 @@ export async function skipWelcome(page: Page): Promise<void> {
   if (await skip.isVisible()) await skip.click()
 }
 
-/** Only the first to sign in makes their own. */
+/** The first person creates their own account by signing in; everybody else needs one before. */
 export async function addAccountFor(email: string, { folder }: World): Promise<void> {
   const db = await openDatabase(join(folder, 'services', 'data.db'))
   await addAccount(db, email, await hashPassword(PASSWORD, 2), new Date())
   await db.destroy()
+}
+
+/** The program that starts the application, and its arguments. */
+function commandOf({ program, terminal }: ApplicationOptions): [program: string, ...args: string[]] {
+  // `script` gives a command a terminal.
+  if (terminal) return ['script', '--quiet', '--return', '--command', 'npm start', '/dev/null']
+  if (program) return [program]
+  return [process.execPath, join(root, 'scripts', 'start.mjs')]
+}
+
+/** When the test fails, a picture of the page is left in `test-results/`. */
+function takePictureOfFailure(page: Page): void {
+  onTestFinished(async ({ task }) => {
+    if (task.result?.state !== 'fail') return
+    const path = join(root, 'test-results', `${task.name.replace(/\W+/g, '-')}.png`)
+    await page.screenshot({ path, timeout: 5000 }).catch(() => {})
+  })
 }
 
 export async function startApplication(options: ApplicationOptions = {}): Promise<Application> {
@@ -127,34 +155,27 @@ export async function startApplication(options: ApplicationOptions = {}): Promis
     ...environment(world.folder, world.services.addresses, world.doubles, port),
     ...options.env,
   }
-  const [program, ...args] = options.terminal
-    ? ['script', '--quiet', '--return', '--command', 'npm start', '/dev/null']
-    : options.program
-      ? [options.program]
-      : [process.execPath, join(root, 'scripts', 'start.mjs')]
-  const child = spawn(program!, args, { cwd: root, stdio: 'pipe', env })
+  const [program, ...args] = commandOf(options)
+
+  const child = spawn(program, args, { cwd: root, stdio: 'pipe', env })
   let output = ''
   for (const stream of [child.stdout, child.stderr]) stream.on('data', chunk => (output += chunk))
+
   const ended = new Promise<number | null>(resolve => child.on('exit', resolve))
   onTestFinished(async () => {
     if (child.exitCode === null && child.signalCode === null) child.kill('SIGKILL')
     await ended
-    // The browser of an application that was killed goes on writing for a moment, into the folder that goes next.
-    const until = Date.now() + MOMENT_MS
+    // The browser of an application that was killed goes on writing for a moment, into the folder that is removed next.
+    const until = Date.now() + BROWSER_ENDS_MS
     while (processesOf(world.folder).length && Date.now() < until) await sleep(50)
   })
 
-  const browser = await connect(
-    port,
-    () => child.exitCode,
-    () => output,
-  )
-  const page = await firstPage(browser)
-  onTestFinished(async ({ task }) => {
-    if (task.result?.state !== 'fail') return
-    const picture = join(root, 'test-results', `${task.name.replace(/\W+/g, '-')}.png`)
-    await page.screenshot({ path: picture, timeout: 5000 }).catch(() => {})
-  })
+  /** Waits no longer than the process runs, unless another one takes its place. */
+  const openPage = async (exitCode = () => child.exitCode) =>
+    firstPage(await connect(port, exitCode, () => output))
+  const page = await openPage()
+  takePictureOfFailure(page)
+
   return {
     page,
     folder: world.folder,
@@ -168,30 +189,18 @@ export async function startApplication(options: ApplicationOptions = {}): Promis
     process: child,
     async successor() {
       await ended
-      // The browser of the one before may still answer for a moment.
-      for (const until = Date.now() + PATIENCE_MS; ; await sleep(100)) {
+      const until = Date.now() + PATIENCE_MS
+      for (;;) {
         try {
-          return await firstPage(
-            await connect(
-              port,
-              () => null,
-              () => output,
-            ),
-          )
+          return await openPage(() => null)
         } catch (error) {
+          // The window may have been one of the previous application, whose browser was about to end.
           if (Date.now() > until) throw error
         }
+        await sleep(100)
       }
     },
-    async reopened() {
-      return firstPage(
-        await connect(
-          port,
-          () => child.exitCode,
-          () => output,
-        ),
-      )
-    },
+    reopened: () => openPage(),
     open(link) {
       const status = readFileSync(join(world.folder, 'ecosystem', 'apps', 'arbenza.json'), 'utf8')
       const opener = spawn(JSON.parse(status).executable, [link], { stdio: 'ignore', env })
@@ -199,9 +208,10 @@ export async function startApplication(options: ApplicationOptions = {}): Promis
     },
     async quit() {
       child.kill('SIGTERM')
+
       const code = await Promise.race([ended, sleep(PATIENCE_MS, 'late' as const)])
       if (code === 'late') {
-        throw new Error(`The application did not quit. It says:\n${await saidBy(page)}\n${output}`)
+        throw new Error(`The application did not quit. It says:\n${await textOfWindows(page)}\n${output}`)
       }
       await expect.poll(() => processesOf(world.folder)).toEqual([])
       return code
@@ -213,8 +223,8 @@ export async function startApplication(options: ApplicationOptions = {}): Promis
   }
 }
 
-/** In all windows: what an application waits for is said in one of its own. */
-async function saidBy(page: Page): Promise<string> {
+/** The text of all windows: a question that an application waits for has one of its own. */
+async function textOfWindows(page: Page): Promise<string> {
   const windows = page.context().pages()
   const texts = windows.map(window => window.locator('body').innerText({ timeout: 5000 }))
   return (await Promise.allSettled(texts))
@@ -222,7 +232,7 @@ async function saidBy(page: Page): Promise<string> {
     .join('\n—\n')
 }
 
-/** Everything that still runs for a folder: the application, its browser, its tools. */
+/** All processes that have the folder in their command line, as `4711 node …`: the application, its browser, its tools. */
 export function processesOf(folder: string): string[] {
   if (process.platform !== 'linux') return []
 

@@ -6,11 +6,12 @@ import { WORK_MS } from '../patience.mjs'
 import { signIn } from './application'
 import { picture } from './picture'
 import { walk } from './road'
-import { ADDRESSES, connectTools, createProject, prepareRoad, publishLoop } from './road-project'
+import { ADDRESSES, createProject, prepareRoad, publishLoop } from './road-project'
+import { connectTools } from './tools'
 
 const host = await startDeployHost()
 
-/** No gate opens these. */
+/** These buttons remain for a person: no gate opens by itself what they lead to. */
 const FOR_A_PERSON = [
   /^Deploy to production$/,
   /^Release anyway$/,
@@ -33,36 +34,43 @@ test.runIf(host)(
     await publishLoop(page, 'auto')
     await createProject(page)
 
-    const project = () =>
+    const readProject = () =>
       page.evaluate(async () => {
         const listed = await window.plovin!.pipeline.listProjects()
         return listed.ok ? listed.data[0] : undefined
       })
+
+    /** Does what only a person can, until the stage is done. */
     const decideOn = (stage: number) =>
       walk(page, {
         addresses: ADDRESSES,
-        offers: () => FOR_A_PERSON,
-        until: async () => (await project())?.stageStatuses[stage - 1] === 'done',
+        buttons: () => FOR_A_PERSON,
+        until: async () => (await readProject())?.stageStatuses[stage - 1] === 'done',
       })
-    // Whoever has begun the project sits before its first questions.
+
+    // Whoever has begun the project has its first questions on the screen, and needs no notice of them.
     await decideOn(1)
+
+    /** The stages to which notices have called her, in their order. */
     const calledTo: number[] = []
-    while ((await project())?.state !== 'in_production') {
+    while ((await readProject())?.state !== 'in_production') {
       await page.evaluate(() => {
         location.hash = '#/notifications'
       })
-      const call = page
+      const calls = page
         .getByRole('listitem')
         .filter({ hasText: 'Unread.' })
         .filter({ hasText: /is waiting (on you|for your approval)/ })
-      await call.first().waitFor({ timeout: WORK_MS })
+      await calls.first().waitFor({ timeout: WORK_MS })
       await picture(page, `called-${calledTo.length}`)
-      const stage = Number(/Stage (\d+)/.exec(await call.first().innerText())?.[1])
+
+      const stage = Number(/Stage (\d+)/.exec(await calls.first().innerText())?.[1])
       calledTo.push(stage)
-      await call.first().getByRole('button').last().click()
+      await calls.first().getByRole('button').last().click()
       await decideOn(stage)
     }
-    // A screen is missing, phases are merged, and each address is asked for.
+
+    // A screen is missing in stage 4, phases are merged in stage 6, and both deployments need an address.
     expect(calledTo).toEqual([4, 6, 8, 10])
     expect(await proxy.visit(ADDRESSES.production)).toContain('Guest book')
     const features = await page.evaluate(async () => {
@@ -73,6 +81,7 @@ test.runIf(host)(
       return iterations.ok ? iterations.data[0]?.features.map(({ name }) => name) : []
     })
     expect(features).toContain('Sign the book')
+
     await pen.quit()
     expect(await application.quit()).toBe(0)
   },

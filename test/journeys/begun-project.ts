@@ -1,6 +1,5 @@
 // A project in the middle of its pipeline: whoever opens it here has approved the first stages on another computer.
 
-import { execFileSync } from 'node:child_process'
 import { join } from 'node:path'
 import type { Page } from 'playwright-core'
 import { onTestFinished } from 'vitest'
@@ -15,12 +14,11 @@ import {
   startApplication,
   type World,
 } from './application'
-import { asElsewhere } from './as-elsewhere'
-
-const root = join(import.meta.dirname, '..', '..')
+import { signInElsewhere } from './sign-in-elsewhere'
+import { connectTools, installVask } from './tools'
 
 export interface BegunProject {
-  /** What each approved stage has left: the artifact's file name and text. */
+  /** The stages that are approved, and the document that each has produced. */
   approved: Partial<Record<StageKind, [fileName: string, content: string]>>
   /** The stages that are still to come. */
   next: readonly [StageKind, ...StageKind[]]
@@ -28,19 +26,19 @@ export interface BegunProject {
   loop?: TemplateLoop
   /** What is on the repository's base branch. */
   files: Record<string, string>
-  /** For the application, beside what it needs anyway. */
+  /** Variables of the application besides those that it needs anyway. */
   env?: Record<string, string>
-  /** Tools that are connected too, by their ids, and what their forms have collected. */
+  /** Tools that are connected besides Claude Code and GitHub, by their ids, with what their forms would collect. */
   tools?: Record<string, object>
-  /** For the stages that need others than the agent. */
+  /** The tools of stages that need others than Claude Code. */
   stageTools?: Partial<Record<StageKind, string[]>>
   /** Where the AI models of the services' operator answer. */
   models?: string
-  /** On a team's server. */
+  /** The services are a team's server. */
   team?: boolean
 }
 
-/** She is signed in, her tools are connected, and the first stage that is still to come is open. */
+/** Afterwards Ines is signed in, her tools are connected, and the first stage that is still to come is open. */
 export async function openBegunProject({
   approved,
   next,
@@ -52,27 +50,33 @@ export async function openBegunProject({
   models,
   team,
 }: BegunProject) {
-  const world = await openWorld(models, team)
+  const world = await openWorld({ models, team })
   if (team) await addAccountFor('ines@halden.example', world)
+
   const github = await startGitHub({
     folder: join(world.folder, 'github'),
     log: join(world.folder, 'github.log'),
   })
   onTestFinished(() => github.close())
+
   const repository = await github.addRepository('acme/guest-book', files)
   repository.looksUntilDone = 0
-  const startAt = ({ folder }: World, programs: ProgramDoubles) =>
+
+  const startAt = (computer: World, programs: ProgramDoubles) =>
     startApplication({
-      world: { ...world, folder },
+      world: computer,
       env: { ...github.env, ...programs.env, ...env },
     })
+
   const programs = programsIn(world)
   const start = () => startAt(world, programs)
+
   const application = await start()
   const { page } = application
   await signIn(page, 'ines@halden.example', 'Halden Works')
   await page.getByRole('heading', { name: 'No projects yet' }).waitFor()
-  await connect(page, tools)
+  await connectTools(page, tools)
+
   const templateId = await publishTemplate(
     page,
     [...(Object.keys(approved) as StageKind[]), ...next],
@@ -80,15 +84,18 @@ export async function openBegunProject({
     loop ?? null,
   )
   const project = await approveElsewhere(world, templateId, Object.values(approved))
+
+  // The list of projects is asked for when it is opened.
   await page.getByRole('link', { name: 'Templates' }).click()
   await page.getByRole('link', { name: 'Projects' }).click()
   await page.getByRole('button', { name: 'Open', exact: true }).click()
-  const opens = `Open stage ${String(Object.keys(approved).length + 1).padStart(2, '0')}`
-  // In the list of stages, or beside a loop.
+  const openStage = `Open stage ${String(Object.keys(approved).length + 1).padStart(2, '0')}`
+  // A pipeline that runs once has this title in its list of stages; a loop has a button beside it.
   await page
-    .getByTitle(opens)
-    .or(page.getByRole('button', { name: opens }))
+    .getByTitle(openStage)
+    .or(page.getByRole('button', { name: openStage }))
     .click()
+
   return {
     world,
     repository,
@@ -96,7 +103,7 @@ export async function openBegunProject({
     start,
     application,
     project,
-    /** Another member, with the same tools at a computer of their own. */
+    /** Invites another person, and starts the application on their own computer, with the same tools. */
     async colleague(email: string) {
       await addAccountFor(email, world)
       const invited = await page.evaluate(
@@ -104,12 +111,13 @@ export async function openBegunProject({
         email,
       )
       if (!invited.ok) throw new Error(invited.error.message)
+
       const computer = anotherComputer(world)
       const programs = programsIn(computer)
       const application = await startAt(computer, programs)
       await signIn(application.page, email)
       await application.page.getByRole('heading', { name: 'Projects', exact: true }).waitFor()
-      await connect(application.page, tools)
+      await connectTools(application.page, tools)
       return { programs, application }
     },
   }
@@ -117,27 +125,11 @@ export async function openBegunProject({
 
 function programsIn({ folder }: World): ProgramDoubles {
   const programs = programDoubles(join(folder, 'programs'), ['npm', 'claude'])
-  execFileSync(process.execPath, [join(root, 'vask/bin/vask.js'), 'install', '--quiet'], {
-    env: programs.env,
-  })
+  installVask(programs)
   return programs
 }
 
-const connect = (page: Page, tools: NonNullable<BegunProject['tools']>): Promise<void> =>
-  page.evaluate(async tools => {
-    const { integrations } = window.plovin!
-    const answers = [
-      await integrations.testConnection('claude_code'),
-      await integrations.mcpAuthorize('github'),
-    ]
-    for (const [id, input] of Object.entries(tools)) {
-      answers.push(await integrations.mcpConfigure(id, input), await integrations.testConnection(id))
-    }
-    for (const answer of answers) {
-      if (!answer.ok) throw new Error(answer.error.message)
-    }
-  }, tools)
-
+/** Answers the template's id. */
 const publishTemplate = (
   page: Page,
   kinds: StageKind[],
@@ -171,12 +163,13 @@ const publishTemplate = (
     [kinds, tools, loop] as const,
   )
 
+/** Each document's stage has one run, whose result is approved. Answers also the function that asks the services there. */
 async function approveElsewhere(
   { services }: World,
   templateId: string,
   documents: readonly (readonly [string, string])[],
 ) {
-  const ask = await asElsewhere(services)
+  const ask = await signInElsewhere(services)
   const repository = {
     repositoryName: 'acme/guest-book',
     repositoryUrl: 'https://github.com/acme/guest-book',
@@ -187,18 +180,20 @@ async function approveElsewhere(
     templateId,
     source: { mode: 'existing', ...repository },
   })
-  for (const [at, [fileName, content]] of documents.entries()) {
-    const stages = `/projects/${project.id}/stages/${at + 1}`
-    const run = await ask('POST', `${stages}/runs`, { trigger: 'user' })
+
+  for (const [index, [fileName, content]] of documents.entries()) {
+    const stageNumber = index + 1
+    const stage = `/projects/${project.id}/stages/${stageNumber}`
+    const run = await ask('POST', `${stage}/runs`, { trigger: 'user' })
     const artifact = await ask('POST', `/projects/${project.id}/artifacts`, {
-      stageNumber: at + 1,
+      stageNumber,
       fileName,
       contentType: 'text/markdown',
       content,
       producedByRunId: run.id,
     })
     await ask('PATCH', `/runs/${run.id}`, { status: 'needs_review' })
-    await ask('POST', `${stages}/approve`, { artifactVersions: [{ artifactId: artifact.id, version: 1 }] })
+    await ask('POST', `${stage}/approve`, { artifactVersions: [{ artifactId: artifact.id, version: 1 }] })
   }
   return { id: String(project.id), ask }
 }

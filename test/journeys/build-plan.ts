@@ -2,13 +2,14 @@
 
 import type { Page } from 'playwright-core'
 
-/** The pipeline is open. `picture` is called where there is something to see. */
+/** Begins where the project's pipeline is open. `picture` is called where there is something to see. */
 export async function planTheBuild(
   page: Page,
   picture: (page: Page, name: string) => unknown = () => {},
 ): Promise<void> {
   const button = (name: string | RegExp) => page.getByRole('button', { name, exact: true })
   await publishShortPipeline(page)
+
   await button('Change pipeline').click()
   await page.getByText('Straight to code').click()
   await button('Switch to Straight to code').click()
@@ -18,9 +19,11 @@ export async function planTheBuild(
   await button('Plan phases').first().click()
   const phase = (title: string) => page.getByRole('region', { name: title })
   const feature = page.locator('[data-feature="host-sign-in"]')
+
   await phase('Phase 2 · Host').locator(feature).dragTo(page.locator('[data-feature="sign-the-book"]'))
   await phase('Phase 1 · Book').locator(feature).waitFor()
   await picture(page, 'build-plan')
+
   await button('Host sign-in').click()
   await page.getByRole('menuitem', { name: 'Move to Phase 2 · Host' }).click()
   await phase('Phase 2 · Host').locator(feature).waitFor()
@@ -31,9 +34,11 @@ export async function planTheBuild(
   await picture(page, 'build-plan-phase')
   await button('Save phase').click()
   await phase('Phase 2 · Host').getByText('Weeks 2–3').waitFor()
+
   await page.getByRole('checkbox', { name: 'There is one book for the whole hotel.' }).click()
   await button('Approve Build-plan.md').click()
   await page.getByText('04 · Build').first().waitFor()
+
   await page.getByRole('link', { name: 'Pipeline' }).first().click()
   await page.getByTitle('Open stage 03').click()
   await page.getByText('Merged into main').waitFor()

@@ -1,4 +1,4 @@
-// An agent that works on the first stage of a new project until somebody ends it, and the question whether to.
+// An agent that works on the first stage of a new project until somebody ends it, and the application's question whether to.
 
 import { execFileSync } from 'node:child_process'
 import { existsSync, readFileSync } from 'node:fs'
@@ -9,22 +9,24 @@ import { expect } from 'vitest'
 import { isAlive } from '../../main/core/process'
 import { programDoubles } from '../doubles/programs'
 import type { World } from './application'
+import { installVask } from './tools'
 
 export function endlessAgent(world: World) {
   const programs = programDoubles(join(world.folder, 'programs'), ['claude'])
-  const vask = join(import.meta.dirname, '../../vask/bin/vask.js')
-  execFileSync(process.execPath, [vask, 'install', '--quiet'], { env: programs.env })
-  const file = join(world.folder, 'agent')
-  programs.planTurn(/vask:start/, [{ run: `echo $PPID > '${file}'` }, { hang: true }])
+  installVask(programs)
+  const pidFile = join(world.folder, 'agent')
+  programs.planTurn(/vask:start/, [{ run: `echo $PPID > '${pidFile}'` }, { hang: true }])
+
   const remote = join(world.folder, 'shop.git')
   execFileSync('git', ['init', '--quiet', '--bare', '--initial-branch=main', remote])
+  /** The agent's process id. */
   let agent = 0
 
   return {
-    /** With the real programs behind the doubles. */
+    /** The stand-ins come first on the PATH, and behind them the programs of this computer. */
     env: { ...programs.env, PATH: `${programs.env.PATH}:${process.env.PATH}` },
     isAtWork: () => isAlive(agent),
-    /** In the project "Shop". */
+    /** Creates the project "Shop", and waits until the agent is at work. */
     async begin(page: Page): Promise<void> {
       const started = await page.evaluate(async repositoryUrl => {
         const { integrations, pipeline, stage01 } = window.plovin!
@@ -37,22 +39,23 @@ export function endlessAgent(world: World) {
         return project.ok ? stage01.start(project.data.id) : project
       }, pathToFileURL(remote).href)
       expect(started).toMatchObject({ ok: true })
-      const begun = () => existsSync(file) && Number(readFileSync(file, 'utf8'))
-      await expect.poll(begun).toBeTruthy()
-      agent = Number(begun())
+
+      const readPid = () => existsSync(pidFile) && Number(readFileSync(pidFile, 'utf8'))
+      await expect.poll(readPid).toBeTruthy()
+      agent = Number(readPid())
     },
-    /** `how` is what would end the agent. It works until the user has answered. */
-    async answer(page: Page, how: () => unknown, button: 'Keep working' | 'Quit anyway'): Promise<void> {
+    /** Does what would end the agent, and answers the application's question. The agent works until then. */
+    async answer(page: Page, endAgent: () => unknown, button: 'Keep working' | 'Quit anyway'): Promise<void> {
       // The question has a window of its own.
-      const opened = page.context().waitForEvent('page')
-      await how()
-      const question = await opened
+      const opening = page.context().waitForEvent('page')
+      await endAgent()
+      const question = await opening
       await question.getByText('A pipeline stage is still running').waitFor()
       expect(isAlive(agent)).toBe(true)
       await question
         .getByRole('button', { name: button })
         .click()
-        .catch(() => {}) // the window may be gone before the button is up
+        .catch(() => {}) // The window may close before the click is over.
       await expect.poll(() => question.isClosed()).toBe(true)
     },
   }

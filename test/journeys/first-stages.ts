@@ -12,8 +12,8 @@ export const PREMISE = 'Guests of a small hotel leave a greeting that the host l
 export const CHANGE = 'Greetings are at most 200 letters long.'
 
 /**
- * `addClaude` puts Claude Code on the PATH, signed in. `picture` is called where there is something to see, `goOn` when
- * the plan is approved.
+ * `addClaude` puts Claude Code on the PATH, signed in. `picture` is called where there is something to see, and `goOn` once the
+ * build plan is approved.
  */
 export async function fromPremiseToBuildPlan(
   addClaude: (programs: ProgramDoubles) => void,
@@ -26,8 +26,10 @@ export async function fromPremiseToBuildPlan(
     log: join(world.folder, 'github.log'),
   })
   onTestFinished(() => github.close())
+
   const programs = programDoubles(join(world.folder, 'programs'), ['npm'])
   addClaude(programs)
+
   const application = await startApplication({ world, env: { ...github.env, ...programs.env } })
   const { page } = application
   const button = (name: string | RegExp) => page.getByRole('button', { name, exact: true })
@@ -65,7 +67,9 @@ export async function fromPremiseToBuildPlan(
   await button('Approve brainstorm').waitFor()
   await picture(page, 'premise')
   await button('Approve brainstorm').click()
+
   const approve = (name: string) => button(`Approve ${name}`).and(page.locator(':enabled'))
+
   await approve('SPEC.md').waitFor()
   await page.getByPlaceholder(/change/i).fill(CHANGE)
   await button('Send to the agent').click()
@@ -76,14 +80,16 @@ export async function fromPremiseToBuildPlan(
   await approve('PRODUCT.md').waitFor()
   await picture(page, 'features')
   await approve('PRODUCT.md').click()
+
   await page.getByText('03 · Visual identity').first().waitFor()
   await page.getByRole('link', { name: 'Pipeline' }).first().click()
   await page.getByRole('group', { name: '02 · Features' }).getByText('Done').waitFor()
   await picture(page, 'pipeline')
-  // Until then the application asks before it quits.
+  // Until the merge is done, the application would ask before it quits.
   await page.getByTitle('Open stage 02').click()
   await page.getByText('Merged into main').waitFor()
   await page.getByRole('link', { name: 'Pipeline' }).first().click()
+
   await planTheBuild(page, picture)
 
   // What was approved is on the base branch, in commits that say where they come from.
@@ -92,6 +98,7 @@ export async function fromPremiseToBuildPlan(
   expect(await repository.git('show', 'main:.vask/specs/PRODUCT.md')).toContain('Host sign-in')
   expect(await repository.git('show', 'main:.vask/specs/Build-plan.md')).toContain('## Phase 2 · Host')
   expect(await repository.git('log', '--format=%B', 'main')).toMatch(/^Plovin-Stage: /m)
+
   await goOn(page, repository)
   expect(await application.quit()).toBe(0)
 }

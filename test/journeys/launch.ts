@@ -7,20 +7,29 @@ import { type Browser, chromium, type Page } from 'playwright-core'
 import type { WebDoubles } from '../doubles/web'
 import { PATIENCE_MS } from '../patience.mjs'
 
-/** All that makes it the user's own copy is in the folder. */
+/** The application's variables: everything that it keeps lies in the folder, and everything that it asks is on this machine. */
 export function environment(
   folder: string,
   services: Record<string, string>,
   doubles: Pick<WebDoubles, 'address'>,
   port: number,
 ): Record<string, string> {
-  const outside = ['github_api', 'github_login', 'github_mcp', 'cloudflare_mcp', 'vercel_mcp', 'slack_api']
-  const more = ['linear_mcp', 'figma_mcp', 'ollama']
+  const outsideServices = [
+    'github_api',
+    'github_login',
+    'github_mcp',
+    'cloudflare_mcp',
+    'vercel_mcp',
+    'slack_api',
+    'linear_mcp',
+    'figma_mcp',
+    'ollama',
+  ]
   return {
     PLOVIN_ENV: 'test',
     ...services,
     ...Object.fromEntries(
-      [...outside, ...more].map(name => [`PLOVIN_${name.toUpperCase()}_URL`, doubles.address(name)]),
+      outsideServices.map(name => [`PLOVIN_${name.toUpperCase()}_URL`, doubles.address(name)]),
     ),
     PLOVIN_USER_DATA_DIR: join(folder, 'data'),
     PLOVIN_APPS_DIR: join(folder, 'apps'),
@@ -30,7 +39,7 @@ export function environment(
     PLOVIN_DNS_SERVERS: '',
     PLOVIN_TEST_DEBUG_PORT: String(port),
     HOME: join(folder, 'home'),
-    // The checks of a product would.
+    // The checks of a product would download one.
     PLAYWRIGHT_SKIP_BROWSER_DOWNLOAD: '1',
   }
 }
@@ -43,6 +52,7 @@ export async function freePort(): Promise<number> {
   return port
 }
 
+/** Waits for the application's browser, which listens on the port. Fails once the application has an exit code. */
 export async function connect(
   port: number,
   exitCode: () => number | null,
@@ -51,11 +61,11 @@ export async function connect(
   const until = Date.now() + PATIENCE_MS
   while (Date.now() < until) {
     if (exitCode() !== null) throw new Error(`The application ended with ${exitCode()}.\n${output()}`)
-    const answers = await fetch(`http://127.0.0.1:${port}/json/version`).then(
+    const isListening = await fetch(`http://127.0.0.1:${port}/json/version`).then(
       response => response.ok,
       () => false,
     )
-    if (answers) return chromium.connectOverCDP(`http://127.0.0.1:${port}`, { timeout: PATIENCE_MS })
+    if (isListening) return chromium.connectOverCDP(`http://127.0.0.1:${port}`, { timeout: PATIENCE_MS })
     await sleep(50)
   }
   throw new Error(`The application’s window did not open.\n${output()}`)

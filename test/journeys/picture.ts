@@ -8,6 +8,7 @@ const SIZES = [
   [1120, 720],
 ] as const
 
+/** Nothing is taken where PICTURES isn't set. */
 export async function picture(page: Page, name: string): Promise<void> {
   const { PICTURES: folder } = process.env
   if (!folder) return

@@ -1,29 +1,6 @@
 import { expect, test } from 'vitest'
-import type { Services } from '../../services'
 import { signIn, startApplication } from './application'
-
-/** As the same person’s other computer does: it asks the services itself. */
-async function startElsewhere({ addresses }: Services, projectId: string) {
-  const post = async (url: string, body: object, token = '') => {
-    const headers = {
-      'content-type': 'application/json',
-      'idempotency-key': 'elsewhere',
-      authorization: `Bearer ${token}`,
-    }
-    const answer = await fetch(url, { method: 'POST', headers, body: JSON.stringify(body) })
-    return answer.json()
-  }
-  const { idToken } = await post(`${addresses.PLOVIN_FIREBASE_IDENTITY_URL}/accounts:signInWithPassword`, {
-    email: 'ines@halden.example',
-    password: 'correct horse battery',
-    returnSecureToken: true,
-  })
-  return post(
-    `${addresses.PLOVIN_PIPELINE_API_URL}/projects/${projectId}/stages/1/runs`,
-    { trigger: 'user' },
-    idToken,
-  )
-}
+import { signInElsewhere } from './sign-in-elsewhere'
 
 test('a run of a project’s first stage is seen, followed and stopped on its pipeline', async () => {
   const application = await startApplication()
@@ -52,9 +29,10 @@ test('a run of a project’s first stage is seen, followed and stopped on its pi
   await stage.getByText('No runs yet.').waitFor()
   await stage.getByText('Not started').waitFor()
 
-  expect(await startElsewhere(application.services, created.data.id)).toMatchObject({
-    data: { number: 1, status: 'queued' },
-  })
+  const ask = await signInElsewhere(application.services)
+  const run = await ask('POST', `/projects/${created.data.id}/stages/1/runs`, { trigger: 'user' })
+  expect(run).toMatchObject({ number: 1, status: 'queued' })
+
   await page.getByRole('link', { name: 'Templates' }).click()
   await page.getByRole('link', { name: 'Pipeline' }).click()
   await stage.getByText('Run #1 · queued by ines').waitFor()

@@ -11,28 +11,31 @@ import { expect, onTestFailed, test } from 'vitest'
 import { startDeployHost } from '../deploy-host'
 import { drawAccidents, strike } from './accidents'
 import { signIn } from './application'
-import { asElsewhere } from './as-elsewhere'
 import { breakableLine } from './breakable-line'
 import { walk } from './road'
 import { GREETING, PRODUCT } from './road-product'
-import { ADDRESSES, connectTools, createProject, prepareRoad, publishLoop } from './road-project'
+import { ADDRESSES, createProject, prepareRoad, publishLoop } from './road-project'
+import { signInElsewhere } from './sign-in-elsewhere'
+import { connectTools } from './tools'
 
-const { PLOVIN_KILLS_SEED: asked = '927415' } = process.env
-const seed = asked === 'random' ? randomInt(1_000_000) : Number(asked)
+const { PLOVIN_KILLS_SEED: seedSetting = '927415' } = process.env
+const seed = seedSetting === 'random' ? randomInt(1_000_000) : Number(seedSetting)
 const kills = Number(process.env.PLOVIN_KILLS || 5)
 
-/** So many a person needs when nothing happens. */
+/** A person needs so many clicks when nothing happens. */
 const CLICKS = 32
 
 const host = await startDeployHost()
 
 test.runIf(host)(`a product gets to production through ${kills} accidents (seed ${seed})`, async () => {
-  const begun = Date.now()
+  const beginning = Date.now()
+  /** What has happened, and when: printed if the test fails. */
   const story: string[] = []
-  const say = (text: string) => story.push(`${Math.round((Date.now() - begun) / 1000)} s: ${text}`)
+  const say = (text: string) => story.push(`${Math.round((Date.now() - beginning) / 1000)} s: ${text}`)
   onTestFailed(() => console.log(story.join('\n')))
   const { world, github, programs, proxy, login, start, pen } = await prepareRoad(host!, { pauseMs: 300 })
   const line = await breakableLine(world.services.addresses)
+
   let application = await start(line.addresses)
   let { page } = application
   await signIn(page, 'ines@halden.example', 'Halden Works')
@@ -41,16 +44,20 @@ test.runIf(host)(`a product gets to production through ${kills} accidents (seed 
 
   const accidents = drawAccidents(seed, kills, CLICKS)
   console.log(`PLOVIN_KILLS_SEED=${seed} PLOVIN_KILLS=${kills}`)
+
   const hasEnded = () => application.process.exitCode !== null || application.process.signalCode !== null
   const isOver = () => hasEnded() || page.isClosed()
   let clicks = 0
-  let last = ''
+  let lastButton = ''
+  /** Null as long as no accident is on its way. After one that ends the application or its window, it stays set until both are back. */
   let happening: Promise<void> | null = null
-  const takes = (name: string) => {
-    // Whoever gets no answer clicks again.
-    if (name === last) return
-    last = name
+
+  const onClick = (name: string) => {
+    // Somebody who gets no answer clicks once more, which isn't counted.
+    if (name === lastButton) return
+    lastButton = name
     say(`${++clicks}. ${name}`)
+
     if (happening || !accidents[0] || clicks < accidents[0].click) return
     const accident = accidents.shift()!
     happening = sleep(accident.afterMs).then(async () => {
@@ -60,23 +67,27 @@ test.runIf(host)(`a product gets to production through ${kills} accidents (seed 
     })
   }
 
-  const ask = await asElsewhere(world.services)
+  const ask = await signInElsewhere(world.services)
   const isLive = () =>
     page
       .getByText(/is in production/)
       .first()
       .isVisible()
+
+  // Each round ends with the product in production, or with an accident.
   for (;;) {
     try {
       if (!(await ask('GET', '/projects')).length) {
-        takes('Create project')
+        onClick('Create project')
         await createProject(page)
       }
-      await walk(page, { addresses: ADDRESSES, until: async () => isOver() || (await isLive()), takes })
+      await walk(page, { addresses: ADDRESSES, until: async () => isOver() || (await isLive()), onClick })
       if (!happening) break
     } catch (error) {
+      // Only an accident excuses a failure.
       if (!happening) throw error
     }
+
     await happening
     happening = null
     if (hasEnded()) {
@@ -85,8 +96,9 @@ test.runIf(host)(`a product gets to production through ${kills} accidents (seed 
     } else if (page.isClosed()) {
       page = await application.reopened()
     }
-    last = ''
+    lastButton = ''
   }
+
   await pen.quit()
   expect(await application.quit()).toBe(0)
 
@@ -109,21 +121,23 @@ test.runIf(host)(`a product gets to production through ${kills} accidents (seed 
     expect(await repository.git('show', `main:${path}`), path).toBe(content.replace(/\n$/, ''))
   }
   expect(await repository.git('grep', '-lE', '^(<{7}|>{7})( |$)', 'main').catch(() => '')).toBe('')
-  const done = (await repository.git('log', '--format=%s', 'main'))
+
+  const subjects = (await repository.git('log', '--format=%s', 'main'))
     .split('\n')
     .filter(subject => /^(feat|fix|Merge)\b/.test(subject))
-  expect(done.toSorted()).toEqual([...new Set(done)].toSorted())
-  expect(done).toEqual(
+  expect(subjects.toSorted()).toEqual([...new Set(subjects)].toSorted())
+  expect(subjects).toEqual(
     expect.arrayContaining([
       'feat(book): let guests sign',
       'feat(book): host sign-in',
       'fix(book): welcome guests',
     ]),
   )
+
   const checkout = join(programs.env.HOME!, 'Plovin', 'guest-book')
-  const local = (...args: string[]) => execFileSync('git', ['-C', checkout, ...args], { encoding: 'utf8' })
-  expect([local('stash', 'list'), local('status', '--porcelain')]).toEqual(['', ''])
-  expect(local('worktree', 'list').trim().split('\n')).toHaveLength(1)
+  const localGit = (...args: string[]) => execFileSync('git', ['-C', checkout, ...args], { encoding: 'utf8' })
+  expect([localGit('stash', 'list'), localGit('status', '--porcelain')]).toEqual(['', ''])
+  expect(localGit('worktree', 'list').trim().split('\n')).toHaveLength(1)
   expect(readdirSync(join(checkout, '.git')).filter(name => name.endsWith('.lock'))).toEqual([])
 
   // Nothing waits, and nothing seems to be still running.

@@ -2,8 +2,10 @@
 
 import { join } from 'node:path'
 
+/** The checks' tools come from here, so that the product is installed without a registry. */
 const MODULES = join(import.meta.dirname, '..', '..', 'node_modules')
 
+/** The test wants "Welcome", and an agent has to mend it. */
 export const GREETING = `export const greet = guest => 'Hello, ' + guest\n`
 
 const SERVER = `import { createServer } from 'node:http'
@@ -18,8 +20,9 @@ createServer(({ url }, answer) => {
 }).listen(3000)
 `
 
+/** The files of the product, by their paths. */
 export const PRODUCT: Record<string, string> = {
-  // The only image that the host has.
+  // It is built from the only image that the host has.
   Dockerfile: 'FROM node:22-slim\nWORKDIR /app\nCOPY . .\nEXPOSE 3000\nCMD ["node", "server.js"]\n',
   'server.js': SERVER,
   'greet.js': GREETING,

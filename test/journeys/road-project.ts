@@ -1,6 +1,5 @@
 // The beginning of the whole road: a person with all tools, a new project, and what stands in for the outside world.
 
-import { execFileSync } from 'node:child_process'
 import { join } from 'node:path'
 import type { Page } from 'playwright-core'
 import { onTestFinished } from 'vitest'
@@ -16,21 +15,27 @@ import { startProxyManager } from '../doubles/proxy-manager'
 import { anotherComputer, openWorld, startApplication, type World } from './application'
 import { picture } from './picture'
 import { GREETING, PRODUCT } from './road-product'
+import { installVask } from './tools'
 
-const root = join(import.meta.dirname, '..', '..')
 export const ADDRESSES = { test: 'test.guest-book.localhost', production: 'guest-book.localhost' }
 export const PREMISE = 'Guests of a small hotel leave a greeting that the host looks after.'
 
-/** Whatever stops a turn, the next one does the same. */
+/** How often each turn is planned. A turn that something has stopped is taken once more, and does the same then. */
 const MOST_TURNS = 20
 
-/**
- * `start` starts the application, also once more after it was killed; `another` is a colleague’s computer. `pauseMs`: how long
- * the agent thinks after each file, so that it can be caught with half of its work.
- */
-export async function prepareRoad({ engine, login, sshCommand }: DeployHost, { pauseMs = 0 } = {}) {
+interface RoadOptions {
+  /** How long the agent thinks after each file, so that it can be caught with half of its work. */
+  pauseMs?: number
+}
+
+/** `start` starts the application, also once more after it was killed; `addComputer` gives a colleague one of their own. */
+export async function prepareRoad(
+  { engine, login, sshCommand }: DeployHost,
+  { pauseMs = 0 }: RoadOptions = {},
+) {
   const model = await startModel()
-  const world = await openWorld(model.address)
+  const world = await openWorld({ models: model.address })
+
   const github = await startGitHub({
     folder: join(world.folder, 'github'),
     log: join(world.folder, 'github.log'),
@@ -40,16 +45,18 @@ export async function prepareRoad({ engine, login, sshCommand }: DeployHost, { p
   onTestFinished(async () => {
     await Promise.all([github.close(), proxy.close(), dns.close()])
   })
+
   const { DOCKER_HOST = '', DOCKER_CONFIG = '' } = engine.env
-  function computerOf(at: World) {
-    const pen = installPenDev(join(at.folder, 'apps'))
+
+  function prepareComputer(computer: World) {
+    const pen = installPenDev(join(computer.folder, 'apps'))
     onTestFinished(pen.close)
-    const programs = programsIn(at.folder, pauseMs)
-    const start = (more: Record<string, string> = {}) =>
+    const programs = programsIn(computer.folder, pauseMs)
+    const start = (env: Record<string, string> = {}) =>
       startApplication({
-        world: at,
+        world: computer,
         env: {
-          ...more,
+          ...env,
           ...github.env,
           ...programs.env,
           DOCKER_HOST,
@@ -63,19 +70,21 @@ export async function prepareRoad({ engine, login, sshCommand }: DeployHost, { p
       })
     return { programs, start, pen }
   }
-  const another = () => computerOf(anotherComputer(world))
-  return { world, github, proxy, login, ...computerOf(world), another }
+
+  const addComputer = () => prepareComputer(anotherComputer(world))
+  return { world, github, proxy, login, ...prepareComputer(world), addComputer }
 }
 
+/** Claude Code builds the product, mends its failing test, and adds a search in the second round. */
 function programsIn(folder: string, pauseMs: number) {
   const programs = programDoubles(join(folder, 'programs'), ['npm', 'claude', 'playwright-mcp'])
-  execFileSync(process.execPath, [join(root, 'vask/bin/vask.js'), 'install', '--quiet'], {
-    env: programs.env,
-  })
+  installVask(programs)
+
   const plan = (match: RegExp, steps: TurnStep[]) => {
-    const paced = steps.flatMap(step => [step, { wait: pauseMs }])
-    for (let time = 0; time < MOST_TURNS; time++) programs.planTurn(match, paced)
+    const slowSteps = steps.flatMap(step => [step, { wait: pauseMs }])
+    for (let turns = 0; turns < MOST_TURNS; turns++) programs.planTurn(match, slowSteps)
   }
+
   plan(/^Implement VASK task VASK-1 /m, [
     ...Object.entries(PRODUCT).map(([write, content]) => ({ write, content })),
     { say: 'The book is there.\n\nCOMMIT: feat(book): let guests sign' },
@@ -84,7 +93,7 @@ function programsIn(folder: string, pauseMs: number) {
     { write: 'greet.js', content: GREETING.replace('Hello', 'Welcome') },
     { say: 'It greets as the test wants it.\n\nCOMMIT: fix(book): welcome guests' },
   ])
-  // What the second round brings.
+  // The second round begins with a wish from the backlog.
   plan(/^Implement VASK task VASK-3 /m, [
     { write: 'server.js', content: PRODUCT['server.js']!.replace('</h1>', '</h1><input type="search">') },
     { say: 'Greetings can be searched.\n\nCOMMIT: feat(book): search the greetings' },
@@ -92,22 +101,10 @@ function programsIn(folder: string, pauseMs: number) {
   return programs
 }
 
-export const connectTools = (page: Page, tools: Record<string, object>) =>
-  page.evaluate(async tools => {
-    const { integrations } = window.plovin!
-    const answers = [
-      await integrations.testConnection('claude_code'),
-      await integrations.mcpAuthorize('github'),
-    ]
-    for (const [id, input] of Object.entries(tools)) {
-      answers.push(await integrations.mcpConfigure(id, input), await integrations.testConnection(id))
-    }
-    for (const answer of answers) {
-      if (!answer.ok) throw new Error(answer.error.message)
-    }
-  }, tools)
-
-/** All ten stages; what testing or the validation finds goes back to the code, and a release begins the next round. */
+/**
+ * A pipeline with all ten stages: what testing or the validation finds goes back to the code, and after a release the next round
+ * can begin. Answers the template's id.
+ */
 export const publishLoop = (page: Page, gate: GateMode = 'approval') =>
   page.evaluate(async gate => {
     const { templates } = window.plovin!
@@ -123,7 +120,7 @@ export const publishLoop = (page: Page, gate: GateMode = 'approval') =>
       validation: 'Validation',
       deploy_production: 'Production',
     }
-    const back = { action: 'return', returnToStageId: 'implementation', maxAttempts: 2 } as const
+    const backToCode = { action: 'return', returnToStageId: 'implementation', maxAttempts: 2 } as const
     const created = await templates.create({
       name: 'The whole road',
       description: '',
@@ -144,8 +141,8 @@ export const publishLoop = (page: Page, gate: GateMode = 'approval') =>
         trigger: 'manual',
         carryOver: 'approved_artifacts',
         phases: [
-          { id: 'check', name: 'Check', stageIds: ['testing'], onFailure: back },
-          { id: 'prove', name: 'Prove', stageIds: ['deploy_test', 'validation'], onFailure: back },
+          { id: 'check', name: 'Check', stageIds: ['testing'], onFailure: backToCode },
+          { id: 'prove', name: 'Prove', stageIds: ['deploy_test', 'validation'], onFailure: backToCode },
         ],
       },
     })

@@ -4,7 +4,7 @@
 import type { Locator, Page } from 'playwright-core'
 import { PATIENCE_MS, WORK_MS } from '../patience.mjs'
 
-/** What only a person can say. */
+/** The buttons for what only a person can decide. */
 export const DECISIONS: readonly RegExp[] = [
   // In dialogs
   /^Create project$/,
@@ -25,29 +25,33 @@ export const DECISIONS: readonly RegExp[] = [
   /^Set up (the environment|production)$/,
 ]
 
-/** Possible at any time: whoever can't approve the result would go round in circles with it. */
-const REPEAT = /^Re-run validation$/
+/**
+ * This button is there at any time. Somebody who can't approve the result would click it again and again, so it counts only where it
+ * is the main one.
+ */
+const REPEAT_VALIDATION = /^Re-run validation$/
 
-/** What an automatic gate begins, too. */
+/** The buttons that begin work or set it going again. With automatic gates, the application begins the work by itself. */
 export const BEGINNINGS: readonly RegExp[] = [
   /^Generate (features|directions|screen flow)$/,
   /^Plan phases$/,
   /^Start (implementation|phase \d+)$/,
   /^Run (checks|the checks again|validation)$/,
-  REPEAT,
+  REPEAT_VALIDATION,
   /^Deploy to test$/,
   // Troubles
   /^(Resume|Resume deployment|Continue|Retry|Try again|Retry from (failed step|step \d+ .*))$/,
   /^Fix with Claude Code$/,
 ]
 
+/** The buttons that lead to another stage. */
 export const ONWARDS: readonly RegExp[] = [/^Continue to stage \d+$/, /^(Review|Go to) stage \d+$/]
 
-/** The work on the stage is on another computer, which may be alive. */
+/** The buttons where the work on a stage runs on another computer, or has stopped there. */
 export const CONTINUE_HERE: readonly RegExp[] = [/^Stop it and continue here$/, /^Continue here$/]
 
-/** What is on the screen to click. In this order: what is open lies on top. */
-const OFFERS: readonly RegExp[] = [...DECISIONS, ...BEGINNINGS, ...ONWARDS, ...CONTINUE_HERE]
+/** All of them in the order in which a person looks for them: a dialog lies on top of everything else. */
+const ALL_BUTTONS: readonly RegExp[] = [...DECISIONS, ...BEGINNINGS, ...ONWARDS, ...CONTINUE_HERE]
 const ANYTHING = /./
 
 async function fillIfThere(scope: Locator, label: string, text: string): Promise<void> {
@@ -58,39 +62,44 @@ async function fillIfThere(scope: Locator, label: string, text: string): Promise
 export interface Walk {
   /** The addresses of the two deployments. */
   addresses: { test: string; production: string }
-  /** Reached when it is true. */
+  /** The walk ends when it answers true. */
   until: () => Promise<boolean>
-  /** What this person does, when others do the rest. */
-  offers?: () => readonly RegExp[]
-  /** Hears of each step before it is taken. */
-  takes?: (name: string) => unknown
+  /** The buttons that this person clicks, when others do the rest. It is asked before each step. */
+  buttons?: () => readonly RegExp[]
+  /** Gets the text of each button before it is clicked, and is waited for. */
+  onClick?: (text: string) => unknown
 }
 
+/** How long a person waits before the next look at the window. */
 const LOOK_MS = 250
-/** What was there a moment ago may be gone. */
-const GLANCE_MS = 5000
-/** Afterwards a person takes the one button that stands out on a stage's screen, whatever it says. */
+/** How long a person tries to click something. It may have gone since they saw it. */
+const CLICK_MS = 5000
+/** After so long without a step, a person takes the one button that stands out on a stage's screen, whatever it says. */
 const HESITATION_MS = 5000
-/** Afterwards a person looks at the pipeline for what waits. */
+/** After so long without a step, a person looks at the pipeline for the stage that waits. */
 const IDLE_MS = 8000
 
-export async function walk(page: Page, { addresses, until, offers, takes = () => {} }: Walk): Promise<void> {
-  let moved = Date.now()
-  let looked = Date.now()
-  page.setDefaultTimeout(GLANCE_MS)
+export async function walk(
+  page: Page,
+  { addresses, until, buttons, onClick = () => {} }: Walk,
+): Promise<void> {
+  let lastStepAt = Date.now()
+  let lastLookAt = Date.now()
+  page.setDefaultTimeout(CLICK_MS)
   try {
     while (!(await until())) {
-      const hesitates = Date.now() - moved > HESITATION_MS && page.url().includes('/stage/')
-      const known = offers?.() ?? (hesitates ? [...OFFERS, ANYTHING] : OFFERS)
-      const name = await step(page, addresses, takes, known).catch(() => null)
-      if (name) {
-        moved = looked = Date.now()
-      } else if (Date.now() - moved > WORK_MS) {
+      const hesitates = Date.now() - lastStepAt > HESITATION_MS && page.url().includes('/stage/')
+      const wanted = buttons?.() ?? (hesitates ? [...ALL_BUTTONS, ANYTHING] : ALL_BUTTONS)
+      const hasClicked = await takeStep(page, { addresses, wanted, onClick }).catch(() => false)
+      if (hasClicked) {
+        lastStepAt = Date.now()
+        lastLookAt = Date.now()
+      } else if (Date.now() - lastStepAt > WORK_MS) {
         const offered = await page.locator('button:enabled').allInnerTexts()
         throw new Error(`Nothing leads on. The window offers: ${offered.filter(Boolean).join(' | ')}`)
-      } else if (Date.now() - looked > IDLE_MS) {
-        looked = Date.now()
-        await toWhatWaits(page).catch(() => {})
+      } else if (Date.now() - lastLookAt > IDLE_MS) {
+        lastLookAt = Date.now()
+        await openWaitingStage(page).catch(() => {})
       }
       await page.waitForTimeout(LOOK_MS)
     }
@@ -99,13 +108,15 @@ export async function walk(page: Page, { addresses, until, offers, takes = () =>
   }
 }
 
-/** Gives the name of what was clicked. */
-async function step(
-  page: Page,
-  addresses: Walk['addresses'],
-  takes: NonNullable<Walk['takes']>,
-  offers: readonly RegExp[],
-): Promise<string | null> {
+interface Step {
+  addresses: Walk['addresses']
+  /** In the order in which they are looked for. */
+  wanted: readonly RegExp[]
+  onClick: NonNullable<Walk['onClick']>
+}
+
+/** Fills in what the screen asks for, and clicks the first wanted button. False when there is none. */
+async function takeStep(page: Page, { addresses, wanted, onClick }: Step): Promise<boolean> {
   const dialog = page.locator('[role="dialog"], [role="alertdialog"]').last()
   const inDialog = await dialog.isVisible()
   const scope = inDialog ? dialog : page.locator('body')
@@ -114,34 +125,41 @@ async function step(
     await fillIfThere(scope, 'Test address', addresses.test)
     await fillIfThere(scope, 'Production address', addresses.production)
   } else {
-    const assumption = page.getByRole('checkbox', { name: 'There is one book for the whole hotel.' })
-    if ((await assumption.isVisible()) && !(await assumption.isChecked())) await assumption.click()
-    const send = page.getByRole('button', { name: 'Send answers' })
-    const answers = offers.some(offer => offer.test('Send answers'))
-    if (answers && (await send.isVisible()) && !(await send.isEnabled())) {
-      // The agent may have asked before.
-      await page.getByText('Guests', { exact: true }).last().click()
-    }
+    await tickAssumption(page)
+    if (wanted.some(name => name.test('Send answers'))) await answerQuestion(page)
   }
-  // What is only possible is shown quietly: a merged phase can be deployed to test, too.
-  const leads = page.locator(':enabled:not([data-variant="ghost"])')
-  const standsOut = page.locator('main :enabled[data-variant="primary"]')
-  for (const name of offers) {
+
+  // What is possible but leads nowhere is shown quietly: a merged phase can be deployed to test, too.
+  const leadsOn = page.locator(':enabled:not([data-variant="ghost"])')
+  const mainButton = page.locator('main :enabled[data-variant="primary"]')
+  for (const name of wanted) {
     const button = scope
       .getByRole('button', { name })
-      .and(name === ANYTHING || name === REPEAT ? standsOut : leads)
+      .and(name === ANYTHING || name === REPEAT_VALIDATION ? mainButton : leadsOn)
       .first()
     if (!(await button.isVisible())) continue
-    const said = await button.innerText()
-    await takes(said)
+    await onClick(await button.innerText())
     await button.click()
-    return said
+    return true
   }
-  return null
+  return false
 }
 
-/** The stage that isn't done yet, as the pipeline shows it. */
-export async function toWhatWaits(page: Page): Promise<void> {
+/** Without the tick, the build plan would be approved with an unconfirmed assumption. */
+async function tickAssumption(page: Page): Promise<void> {
+  const assumption = page.getByRole('checkbox', { name: 'There is one book for the whole hotel.' })
+  if ((await assumption.isVisible()) && !(await assumption.isChecked())) await assumption.click()
+}
+
+async function answerQuestion(page: Page): Promise<void> {
+  const send = page.getByRole('button', { name: 'Send answers' })
+  if (!(await send.isVisible()) || (await send.isEnabled())) return
+  // The agent may have asked the same before: the last question is the open one.
+  await page.getByText('Guests', { exact: true }).last().click()
+}
+
+/** Opens the stage that the pipeline leads to: the first that isn't done. */
+export async function openWaitingStage(page: Page): Promise<void> {
   if (await page.locator('[role="dialog"]').isVisible()) return
   const pipeline = page.getByRole('link', { name: 'Pipeline' }).first()
   // After an accident the window may have forgotten which project it showed.

@@ -3,9 +3,9 @@
 import { expect, test } from 'vitest'
 import { assistantOf } from '../../services/gateway/for-tests'
 import { addAccountFor, PASSWORD } from './application'
-import { asElsewhere } from './as-elsewhere'
 import { openBegunProject } from './begun-project'
 import { picture } from './picture'
+import { signInElsewhere } from './sign-in-elsewhere'
 
 const RUI = 'rui@halden.example'
 
@@ -20,7 +20,7 @@ test('a colleague looks for the cause, sees only what he is let, and is out when
   const button = (name: string) => page.getByRole('button', { name, exact: true })
   await addAccountFor(RUI, world)
   await page.evaluate(email => window.plovin!.workspace.invite(email, 'admin'), RUI)
-  await (await asElsewhere(world.services, RUI))('GET', '/me')
+  await (await signInElsewhere(world.services, RUI))('GET', '/me')
   const rui = await assistantOf(world.services.addresses, { email: RUI, password: PASSWORD })
   const use = async (name: string, args: Record<string, unknown> = {}) => {
     const { content } = await rui.callTool({ name, arguments: args })

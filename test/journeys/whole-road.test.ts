@@ -6,11 +6,12 @@ import { startDeployHost } from '../deploy-host'
 import { signIn } from './application'
 import { picture } from './picture'
 import { walk } from './road'
-import { ADDRESSES, connectTools, createProject, prepareRoad, publishLoop } from './road-project'
+import { ADDRESSES, createProject, prepareRoad, publishLoop } from './road-project'
+import { connectTools } from './tools'
 
 const host = await startDeployHost()
 
-/** What is worth a picture, by what is clicked next. */
+/** The names of pictures of the road, by the button that is clicked next. */
 const SIGHTS: Record<string, string> = {
   'Approve SPEC.md': 'premise',
   'Approve logo + styleguide': 'identity',
@@ -33,7 +34,7 @@ test.runIf(host)(
     await signIn(page, 'ines@halden.example', 'Halden Works')
     await connectTools(page, { docker: { remote: login }, nginx_proxy_manager: proxy.login })
     await publishLoop(page)
-    // The window hasn't connected the tools itself.
+    // The tools were connected past the window's screens, which learn of it by being loaded again.
     await page.reload()
     await createProject(page)
 
@@ -42,22 +43,24 @@ test.runIf(host)(
         .getByText(/is in production/)
         .first()
         .isVisible()
-    const seen = new Set<string>()
+
+    const clickedButtons = new Set<string>()
     await walk(page, {
       addresses: ADDRESSES,
       until: isLive,
-      async takes(name) {
-        // What was clicked stays for a moment, and would be seen once more, at work.
-        if (!SIGHTS[name] || seen.has(name)) return
-        seen.add(name)
+      async onClick(name) {
+        // A button stays for a moment after its click. A second picture would show the stage at work on what comes next.
+        if (!SIGHTS[name] || clickedButtons.has(name)) return
+        clickedButtons.add(name)
         await picture(page, `road-${SIGHTS[name]}`)
       },
     })
+
     const visit = () => proxy.visit(ADDRESSES.production)
     expect(await visit()).toContain('Guest book')
     await picture(page, 'road-live')
 
-    // Somebody misses something. It comes with the next round.
+    // Somebody misses a search, which comes with the next round.
     await page.getByRole('link', { name: 'Pipeline' }).first().click()
     await page.getByTitle('Open the backlog').click()
     await page.getByLabel('Title').fill('Guests can search the greetings')
@@ -67,8 +70,10 @@ test.runIf(host)(
     await page.keyboard.press('Escape')
     await button('Start iteration 2').click()
     await picture(page, 'road-second')
+
     const hasSearch = async () => (await visit()).includes('type="search"')
     await walk(page, { addresses: ADDRESSES, until: async () => (await isLive()) && (await hasSearch()) })
+
     await pen.quit()
     const repository = github.repository('acme/guest-book')
     expect(await repository.git('show', 'main:server.js')).toContain('Guest book')
