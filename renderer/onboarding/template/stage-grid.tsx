@@ -6,61 +6,69 @@ import { pad2 } from '../../ui/format'
 import { Icon } from '../../ui/kit'
 import styles from './template.module.css'
 
+/** The style sheet has as many. What a last row lacks is filled with empty cells, or the lines' color would show there. */
 const COLUMNS = 5
 
 interface StageGridProps {
   title: string
   hint: string
   stages: readonly TemplateStage[]
-  /** With it, every kind of stage is there to be picked. */
-  pick?: { picked: readonly StageKind[]; toggle: (kind: StageKind) => void }
+  /** Given, the grid offers every kind of stage as a button that picks it. */
+  picking?: { toggle: (kind: StageKind) => void }
 }
 
-export function StageGrid({ title, hint, stages, pick }: StageGridProps) {
-  const cells = pick ? STAGE_KINDS.length : stages.length
+export function StageGrid({ title, hint, stages, picking }: StageGridProps) {
+  const cellCount = picking ? STAGE_KINDS.length : stages.length
+  const emptyCount = (COLUMNS - (cellCount % COLUMNS)) % COLUMNS
   return (
     <section aria-label={title} className={styles.grid}>
       <header className={styles.gridHead}>
         <h2 className={styles.gridTitle}>{title}</h2>
         <span className={styles.gridHint}>{hint}</span>
       </header>
-      {cells === 0 ? (
+      {cellCount === 0 ? (
         <p className={styles.none}>This template has no stages yet.</p>
       ) : (
         <ol className={styles.cells}>
-          {pick
-            ? STAGE_KINDS.map(kind => {
-                const at = stages.findIndex(stage => stage.kind === kind)
-                return (
-                  <li key={kind}>
-                    <button
-                      type="button"
-                      aria-pressed={at >= 0}
-                      className={styles.pick}
-                      onClick={() => pick.toggle(kind)}
-                    >
-                      <Cell
-                        number={at >= 0 ? pad2(at + 1) : '—'}
-                        name={usualStage(kind).name}
-                        muted={at < 0}
-                      />
-                      {at >= 0 && <Icon icon={Check} size={14} className={styles.picked} />}
-                    </button>
-                  </li>
-                )
-              })
-            : stages.map(({ id, name }, at) => (
+          {picking
+            ? STAGE_KINDS.map(kind => (
+                <li key={kind}>
+                  <KindButton
+                    kind={kind}
+                    position={stages.findIndex(stage => stage.kind === kind)}
+                    onClick={() => picking.toggle(kind)}
+                  />
+                </li>
+              ))
+            : stages.map(({ id, name }, index) => (
                 <li key={id}>
-                  <Cell number={pad2(at + 1)} name={name} />
+                  <Cell number={pad2(index + 1)} name={name} />
                 </li>
               ))}
-          {Array.from({ length: (COLUMNS - (cells % COLUMNS)) % COLUMNS }, (_, at) => (
+          {Array.from({ length: emptyCount }, (_, index) => (
             // biome-ignore lint/suspicious/noArrayIndexKey: they are all alike
-            <li key={`empty ${at}`} aria-hidden />
+            <li key={`empty ${index}`} aria-hidden />
           ))}
         </ol>
       )}
     </section>
+  )
+}
+
+interface KindButtonProps {
+  kind: StageKind
+  /** Its index among the picked stages; -1: it isn't picked. */
+  position: number
+  onClick: () => void
+}
+
+function KindButton({ kind, position, onClick }: KindButtonProps) {
+  const isPicked = position >= 0
+  return (
+    <button type="button" aria-pressed={isPicked} className={styles.pick} onClick={onClick}>
+      <Cell number={isPicked ? pad2(position + 1) : '—'} name={usualStage(kind).name} muted={!isPicked} />
+      {isPicked && <Icon icon={Check} size={14} className={styles.picked} />}
+    </button>
   )
 }
 

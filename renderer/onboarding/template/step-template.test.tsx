@@ -10,7 +10,8 @@ import { BUILT_IN_STANDARD } from '../../projects/template-model'
 import { openWelcome } from '../for-tests'
 
 const STANDARD = { ...BUILT_IN_STANDARD, id: 'tpl_standard', version: 3 }
-const short = (more: Partial<PipelineTemplate> = {}): PipelineTemplate => ({
+/** One of the workspace's own, with two stages. */
+const shortTemplate = (more: Partial<PipelineTemplate> = {}): PipelineTemplate => ({
   ...STANDARD,
   id: 'tpl_short',
   name: 'Short way',
@@ -23,16 +24,16 @@ const short = (more: Partial<PipelineTemplate> = {}): PipelineTemplate => ({
   ...more,
 })
 
-/** What the workspace has: the service's answers follow from it. */
+/** The workspace's templates. Saving changes them, and listing answers them. */
 let stored: PipelineTemplate[]
-const store = (id: string, change: Partial<PipelineTemplate>) => {
-  const saved = { ...stored.find(template => template.id === id)!, ...change }
+const change = (id: string, changes: Partial<PipelineTemplate>) => {
+  const saved = { ...stored.find(template => template.id === id)!, ...changes }
   stored = [...stored.filter(template => template.id !== id), saved]
   return ok(saved)
 }
 
 beforeEach(() => {
-  stored = [short(), STANDARD]
+  stored = [shortTemplate(), STANDARD]
 })
 
 const open = (answers: Parameters<typeof openWelcome>[1] = {}) =>
@@ -40,14 +41,20 @@ const open = (answers: Parameters<typeof openWelcome>[1] = {}) =>
     'pipeline:list-projects': () => ok([card('Tidewatch')]),
     'templates:list': () => ok(stored),
     'templates:create': input => {
-      const made = { ...short(), ...input, id: `tpl_${stored.length}`, version: 1, status: 'draft' as const }
+      const made = {
+        ...shortTemplate(),
+        ...input,
+        id: `tpl_${stored.length}`,
+        version: 1,
+        status: 'draft' as const,
+      }
       stored = [...stored, made]
       return ok(made)
     },
-    'templates:publish': id => store(id, { status: 'published' }),
+    'templates:publish': id => change(id, { status: 'published' }),
     'templates:update': (id, version, input) =>
       stored.find(template => template.id === id)?.version === version
-        ? store(id, { ...input, version: version + 1 })
+        ? change(id, { ...input, version: version + 1 })
         : refused('It was saved by someone else meanwhile.', 'precondition_failed'),
     ...answers,
   })
@@ -55,7 +62,7 @@ const open = (answers: Parameters<typeof openWelcome>[1] = {}) =>
 const button = (name: string | RegExp) => page.getByRole('button', { name })
 const option = (name: RegExp) => page.getByRole('radio', { name })
 const toggle = (name: RegExp) => page.getByRole('switch', { name })
-const chosen = () => callsOf('onboarding:save').at(-1)?.[1]
+const lastSavedState = () => callsOf('onboarding:save').at(-1)?.[1]
 const goOn = async () => {
   await button('Continue').click()
   await expect.element(page.getByText('Step 3 of 4')).toBeVisible()
@@ -68,30 +75,32 @@ test('the recommended template is there to be taken as it is', async () => {
   await expect.element(toggle(/^Use as the default/)).toBeDisabled()
   await expectAccessible()
   await goOn()
-  expect(chosen()).toMatchObject({ templateId: 'tpl_standard', steps: { template: 'done' } })
+  expect(lastSavedState()).toMatchObject({ templateId: 'tpl_standard', steps: { template: 'done' } })
   expect(callsOf('templates:update')).toEqual([])
 })
 
 test.each([
   ['stays as it is while others work here', [card('Tidewatch')], []],
   ['becomes the one that is chosen before there is a project', [], ['tpl_short']],
-])('the workspace’s default %s', async (_, projects, changed) => {
+])('the workspace’s default %s', async (_, projects, changedIds) => {
   await open({ 'pipeline:list-projects': () => ok(projects) })
   await option(/^Short way/).click()
-  await expect.element(toggle(/^Use as the default/)).toHaveAttribute('aria-checked', `${changed.length > 0}`)
+  await expect
+    .element(toggle(/^Use as the default/))
+    .toHaveAttribute('aria-checked', `${changedIds.length > 0}`)
   await goOn()
-  expect(callsOf('templates:update').map(([id]) => id)).toEqual(changed)
+  expect(callsOf('templates:update').map(([id]) => id)).toEqual(changedIds)
 })
 
 test('whoever goes on without a template has skipped the step', async () => {
   await open({ 'templates:list': () => refused('It took too long.') })
   await expect.element(page.getByText('Couldn’t load the templates: It took too long.')).toBeVisible()
   await goOn()
-  expect(chosen()).toMatchObject({ templateId: null, steps: { template: 'skipped' } })
+  expect(lastSavedState()).toMatchObject({ templateId: null, steps: { template: 'skipped' } })
 })
 
 test('picked stages keep their order, and a second try goes on with the first one’s draft', async () => {
-  stored = [...stored, short({ id: 'tpl_c', name: ' custom ', status: 'draft' })]
+  stored = [...stored, shortTemplate({ id: 'tpl_c', name: ' custom ', status: 'draft' })]
   await open({ 'templates:publish': () => refused('Not now.') })
   await option(/^Custom/).click()
   await expect.element(button('Continue')).toBeDisabled()
@@ -106,7 +115,7 @@ test('picked stages keep their order, and a second try goes on with the first on
     .element(page.getByText('Custom 2 was saved as a draft but couldn’t be published: Not now.'))
     .toBeVisible()
 
-  answer({ 'templates:publish': id => store(id, { status: 'published' }) })
+  answer({ 'templates:publish': id => change(id, { status: 'published' }) })
   await goOn()
   expect(callsOf('templates:create')).toHaveLength(1)
   const made = stored.find(({ name }) => name === 'Custom 2')!
@@ -115,14 +124,14 @@ test('picked stages keep their order, and a second try goes on with the first on
     ['premise', 'approval'],
     ['testing', 'approval'],
   ])
-  expect(chosen()).toMatchObject({ templateId: made.id })
+  expect(lastSavedState()).toMatchObject({ templateId: made.id })
 })
 
 test('what a colleague has saved meanwhile is read, and the choice stays', async () => {
   await open()
   await option(/^Short way/).click()
   await toggle(/^Pause for approval/).click()
-  stored = [short({ version: 6, stages: STANDARD.stages.slice(0, 3) }), STANDARD]
+  stored = [shortTemplate({ version: 6, stages: STANDARD.stages.slice(0, 3) }), STANDARD]
   await button('Continue').click()
   await expect.element(page.getByText(/^Short way was saved by someone else meanwhile/)).toBeVisible()
   await expect.element(option(/^Short way · 3 stages/)).toBeChecked()
@@ -140,5 +149,5 @@ test('a service without templates has the built-in one, and one that is away can
   await expect.element(page.getByText(/^This workspace runs every project on/)).toBeVisible()
   expect(page.getByRole('radio').elements()).toHaveLength(1)
   await goOn()
-  expect(chosen()).toMatchObject({ templateId: 'standard' })
+  expect(lastSavedState()).toMatchObject({ templateId: 'standard' })
 })

@@ -1,4 +1,4 @@
-/** The welcome's step "template": which stages new projects go through. */
+/** The welcome's second step: the template that says which stages the first project goes through. */
 import { Info } from 'lucide-react'
 import type { PipelineTemplate } from '../../../main/session/records'
 import { SwitchRow, SwitchRows } from '../../settings/switch-row'
@@ -12,8 +12,11 @@ import { useTemplateStep } from './template-step'
 import { isStandard, NOT_LOADED, templateSummary } from './wizard-templates'
 
 interface StepTemplateProps {
+  /** What was chosen when the user was here before. */
   templateId: string | null
+  /** Whether this person may change the workspace's templates. */
   canManage: boolean
+  /** Null where there was no template to choose. */
   onNext: (templateId: string | null) => void
   onBack: () => void
   onSkip: () => void
@@ -22,7 +25,7 @@ interface StepTemplateProps {
 export function StepTemplate({ templateId, canManage, onNext, onBack, onSkip }: StepTemplateProps) {
   const step = useTemplateStep(templateId, canManage, onNext)
   const { published, supported, loading, error, reload } = step.templates
-  const { choice, choose, stages, pick, pause, asDefault } = step
+  const { choice, choose, stages, picking, pauseSwitch, defaultSwitch } = step
   return (
     <WizardStep
       title="Set up your pipeline template"
@@ -33,14 +36,14 @@ export function StepTemplate({ templateId, canManage, onNext, onBack, onSkip }: 
           onSkip={onSkip}
           primary={{
             label: 'Continue',
-            busy: step.busy,
+            busy: step.isSaving,
             disabled: choice?.kind === 'custom' && stages.length === 0,
             onClick: () => void step.next(),
           }}
         />
       }
     >
-      {step.error && <ErrorBanner onDismiss={step.dismiss}>{step.error}</ErrorBanner>}
+      {step.error && <ErrorBanner onDismiss={step.dismissError}>{step.error}</ErrorBanner>}
       {error && (
         <InlineAlert
           tone="danger"
@@ -81,7 +84,7 @@ export function StepTemplate({ templateId, canManage, onNext, onBack, onSkip }: 
                 description={LEAN.description}
               />
             )}
-            {step.mayChange && (
+            {step.canChange && (
               <OptionCard
                 name="template"
                 selected={choice?.kind === 'custom'}
@@ -95,32 +98,32 @@ export function StepTemplate({ templateId, canManage, onNext, onBack, onSkip }: 
       )}
       {choice && (
         <StageGrid
-          title={pick ? `Pick the stages for ${step.name}` : `Stages in ${step.name}`}
-          hint={pick ? `${pick.picked.length} of 10 picked` : templateSummary(stages)}
+          title={picking ? `Pick the stages for ${step.name}` : `Stages in ${step.name}`}
+          hint={picking ? `${picking.pickedKinds.length} of 10 picked` : templateSummary(stages)}
           stages={stages}
-          pick={pick}
+          picking={picking}
         />
       )}
-      {step.mayChange ? (
+      {step.canChange ? (
         choice && (
           <SwitchRows>
             <SwitchRow
               title="Pause for approval at every stage"
               description="Nothing moves to the next stage until you approve its output."
-              on={pause.on}
+              on={pauseSwitch.isOn}
               disabled={stages.length === 0}
-              onChange={pause.change}
+              onChange={pauseSwitch.change}
             />
             <SwitchRow
               title="Use as the default for new projects"
               description={
-                asDefault.already
+                defaultSwitch.isFixed
                   ? 'It already is: new projects start from it unless you pick another.'
                   : 'Applies to projects you create or import from this workspace.'
               }
-              on={asDefault.on}
-              disabled={asDefault.already}
-              onChange={asDefault.change}
+              on={defaultSwitch.isOn}
+              disabled={defaultSwitch.isFixed}
+              onChange={defaultSwitch.change}
             />
           </SwitchRows>
         )

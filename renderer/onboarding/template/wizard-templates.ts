@@ -5,7 +5,7 @@ import { BUILT_IN_STANDARD } from '../../projects/template-model'
 import { useApi } from '../../ui/data'
 import { counted } from '../../ui/format'
 
-/** Known to all who show the workspace's templates. */
+/** The key of the answer in the cache. Other screens use it, too: what one of them has loaded or changed, all show. */
 export const TEMPLATES_KEY = 'templates.list'
 
 export const NOT_LOADED = 'Couldn’t load the templates.'
@@ -17,7 +17,7 @@ export function useWizardTemplates() {
     [],
     { failure: NOT_LOADED },
   )
-  /** Whether the service stores templates at all. */
+  /** False for an earlier service, which stores no templates: every project gets the built-in one. */
   const supported = errorCode !== 'templates_unsupported'
   const all = useMemo(() => (supported ? (data ?? []) : [BUILT_IN_STANDARD]), [supported, data])
   /** Those that a project can be made from, the one for most people first. */
@@ -32,10 +32,11 @@ export function useWizardTemplates() {
 export const isStandard = ({ builtIn, builtInKey }: PipelineTemplate) =>
   builtIn && (builtInKey ?? 'standard') === 'standard'
 
+/** Standard MVP before the other built-in ones, and those before the workspace's own. */
 const rank = (template: PipelineTemplate) =>
   4 * Number(isStandard(template)) + 2 * Number(template.builtIn) + Number(template.isDefault)
 
-/** The one with this id, as long as it can be had; else the workspace's default. */
+/** The template with this id, as long as it is published; else the workspace's default. Null where there is none at all. */
 export const pickTemplate = (
   { published }: { published: readonly PipelineTemplate[] },
   id: string | null,
