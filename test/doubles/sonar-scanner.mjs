@@ -1,29 +1,28 @@
-// The SonarQube scanner: takes its settings where the real one does, tells the server of an analysis, and leaves word of it.
+// The SonarQube scanner. It takes its settings where the real one does, and afterwards leaves the file that tells of
+// the analysis. But it analyses nothing: it counts the lines of code, and sends the SonarQube double
+// (`sonarqube-analyses.ts`) that figure with its settings, in a form that only the two know. What is found, a test says
+// there.
 
 import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { filesIn } from './semgrep.mjs'
 
-const PROPERTIES = 'sonar-project.properties'
+const PROPERTIES_FILE = 'sonar-project.properties'
 
 export default async function scanner({ args }) {
-  const { SONAR_HOST_URL, SONAR_TOKEN } = process.env
-  const own = existsSync(PROPERTIES) ? readFileSync(PROPERTIES, 'utf8').split('\n') : []
-  const settings = {
-    'sonar.host.url': SONAR_HOST_URL,
-    ...Object.fromEntries(own.filter(line => line.includes('=')).map(pair)),
-    ...Object.fromEntries(args.map(arg => pair(arg.replace(/^-D/, '')))),
-  }
+  const settings = settingsFrom(args)
   const project = settings['sonar.projectKey']
+  // This is how containers call the machine that they run on.
   const url = settings['sonar.host.url'].replace('host.docker.internal', '127.0.0.1')
   console.log(`INFO  Communicating with ${url}`)
   console.log(
     'INFO  Sensor JavaScript analysis [javascript]\nINFO  Sensor JavaScript analysis (done) | time=2ms',
   )
+
   const answer = await fetch(`${url}/api/ce/submit`, {
     method: 'POST',
-    headers: { authorization: `Bearer ${SONAR_TOKEN}`, 'content-type': 'application/json' },
-    body: JSON.stringify({ project, settings, lines: linesIn(settings['sonar.sources']) }),
+    headers: { authorization: `Bearer ${process.env.SONAR_TOKEN}`, 'content-type': 'application/json' },
+    body: JSON.stringify({ project, settings, lines: countLines(settings['sonar.sources']) }),
   })
   if (!answer.ok) {
     const { errors } = await answer.json().catch(() => ({ errors: [{ msg: `HTTP ${answer.status}` }] }))
@@ -33,6 +32,7 @@ export default async function scanner({ args }) {
   }
   const { taskId } = await answer.json()
   console.log('INFO  Analysis report uploaded in 12ms\nINFO  ANALYSIS SUCCESSFUL')
+
   const folder = settings['sonar.working.directory']
   mkdirSync(folder, { recursive: true })
   writeFileSync(
@@ -41,11 +41,24 @@ export default async function scanner({ args }) {
   )
 }
 
-/** The scanner knows JavaScript and TypeScript. */
-const linesIn = folder =>
+/** The command line (`-Dsonar.sources=src`) goes before the project's own file, and that before the environment. */
+function settingsFrom(args) {
+  const lines = existsSync(PROPERTIES_FILE) ? readFileSync(PROPERTIES_FILE, 'utf8').split('\n') : []
+  return {
+    'sonar.host.url': process.env.SONAR_HOST_URL,
+    ...Object.fromEntries(lines.filter(line => line.includes('=')).map(settingOf)),
+    ...Object.fromEntries(args.map(arg => settingOf(arg.replace(/^-D/, '')))),
+  }
+}
+
+const settingOf = text => {
+  const equals = text.indexOf('=')
+  return [text.slice(0, equals).trim(), text.slice(equals + 1).trim()]
+}
+
+/** Lines that aren't empty, in files of JavaScript and TypeScript: the scanner knows no other language. */
+const countLines = folder =>
   filesIn(folder)
     .filter(path => /\.[cm]?[jt]sx?$/.test(path))
     .flatMap(path => readFileSync(path, 'utf8').split('\n'))
     .filter(line => line.trim()).length
-
-const pair = text => [text.slice(0, text.indexOf('=')).trim(), text.slice(text.indexOf('=') + 1).trim()]

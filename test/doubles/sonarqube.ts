@@ -1,4 +1,6 @@
-// A SonarQube: its web interface as far as its users are concerned, and the MCP server that newer ones have beside it.
+// A SonarQube server: whom it lets in, its projects, the analyses of scans (`sonarqube-analyses.ts`), and the MCP
+// server that newer ones have beside it. Its answers have the real form, as far as the application reads them. There is
+// one user with one token, who may do everything, and the MCP server's tools always say the same.
 //
 //   const sonar = await startSonarQube()
 //   onTestFinished(() => sonar.close())
@@ -14,14 +16,16 @@ import { type Analyses, addAnalyses } from './sonarqube-analyses'
 
 export interface SonarQubeDouble extends Analyses {
   url: string
-  /** The one that is taken; null: it was revoked. */
+  /** The only one that is accepted; null: it was revoked. */
   token: string | null
   /** "2027-03-01T10:00:00+0000" */
   tokenExpiry: string | null
   version: string
   edition: 'community' | 'developer' | 'enterprise' | 'datacenter'
   organizations: string[]
+  /** Without an MCP server, its address leads to a page of the web application. */
   hostsMcp: boolean
+  /** Their keys. */
   projects: string[]
   /** "GET /api/users/current", in order. */
   calls: string[]
@@ -33,7 +37,7 @@ export interface SonarQubeDouble extends Analyses {
 export async function startSonarQube(): Promise<SonarQubeDouble> {
   const plans = makePlans<number | 'silence'>()
   const app = new Hono()
-  const world: Omit<SonarQubeDouble, 'url' | 'close' | keyof Analyses> = {
+  const state: Omit<SonarQubeDouble, 'url' | 'close' | keyof Analyses> = {
     token: 'squ_token-of-the-double',
     tokenExpiry: null,
     version: '2025.1.0.102418',
@@ -47,35 +51,36 @@ export async function startSonarQube(): Promise<SonarQubeDouble> {
 
   app.use(async (c, next) => {
     const call = `${c.req.method} ${c.req.path}`
-    world.calls.push(call)
+    state.calls.push(call)
     const planned = plans.take(call)
     if (planned === 'silence') return new Promise<never>(() => {})
     return planned ? c.body('', planned as 400) : next()
   })
+
   const accepts = (authorization?: string) =>
-    world.token !== null && authorization === `Bearer ${world.token}`
-  app.get('/api/server/version', c => c.text(world.version))
+    state.token !== null && authorization === `Bearer ${state.token}`
+  app.get('/api/server/version', c => c.text(state.version))
   app.get('/api/users/current', c => {
     if (!accepts(c.req.header('authorization'))) return c.body(null, 401)
-    if (world.tokenExpiry) c.header('sonarqube-authentication-token-expiration', world.tokenExpiry)
+    if (state.tokenExpiry) c.header('sonarqube-authentication-token-expiration', state.tokenExpiry)
     return c.json({ isLoggedIn: true, login: 'ines.halden' })
   })
   app.get('/api/organizations/search', c =>
-    c.json({ organizations: world.organizations.map(key => ({ key, name: key })) }),
+    c.json({ organizations: state.organizations.map(key => ({ key, name: key })) }),
   )
-  const analyses = addAnalyses(app, { accepts, projects: world.projects })
-  app.get('/api/navigation/global', c => c.json({ edition: world.edition, version: world.version }))
+  const analyses = addAnalyses(app, { accepts, projects: state.projects })
+  app.get('/api/navigation/global', c => c.json({ edition: state.edition, version: state.version }))
 
-  // Whatever else is asked for is a page of the web application.
   app.all('/mcp', async c => {
-    if (!world.hostsMcp) return c.html('<html></html>')
+    if (!state.hostsMcp) return c.html('<html></html>')
     if (!accepts(c.req.header('authorization'))) return c.json({ error: 'Authentication denied' }, 401)
     const tools = {
-      search_my_sonarqube_projects: () => ({ paging: { total: world.projects.length } }),
+      search_my_sonarqube_projects: () => ({ paging: { total: state.projects.length } }),
       get_project_quality_gate_status: () => ({ status: 'OK' }),
       search_sonar_issues_in_projects: () => ({ issues: [] }),
     }
-    return c.req.method === 'POST' ? answerTools(c.req.raw, await c.req.json(), tools, 2) : c.body(null, 405)
+    if (c.req.method !== 'POST') return c.body(null, 405)
+    return answerTools(c.req.raw, await c.req.json(), { tools, pageSize: 2 })
   })
-  return Object.assign(world, analyses, await serve(app.fetch))
+  return Object.assign(state, analyses, await serve(app.fetch))
 }

@@ -73,7 +73,7 @@ test('a key is saved with the authority that vouches for it, and opens the vault
 test('the key is sent to no plugin with another certificate, until it is saved again', async () => {
   const { obsidian, configure, message } = await setUp()
   await configure({ key: obsidian.key })
-  obsidian.renew()
+  obsidian.renewAuthority()
   obsidian.calls.length = 0
   expect(await message()).toMatch(/^The plugin answering now has another certificate than the one/)
   expect(await exportDocuments('Tea', [{ file: 'a.md', content: '' }])).toBeNull()

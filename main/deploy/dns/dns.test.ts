@@ -90,7 +90,7 @@ test('a name with several records, and one of somebody else, are never changed',
   expect(await ensureRecord(foreign)).toMatchObject({ ok: false, reason: 'no_zone' })
   expect(await zoneInfo(foreign.hostname)).toMatchObject({ zone: null, record: null })
   // Nobody asks Cloudflare for its names.
-  account.statuses['example.com'] = 'moved'
+  account.zoneStatuses['example.com'] = 'moved'
   expect(await ensureRecord(want)).toMatchObject({ ok: false, reason: 'inactive', zone: 'example.com' })
   expect(account.calls.filter(call => !call.startsWith('GET '))).toEqual([])
 })
@@ -100,16 +100,16 @@ test('failures tell who can mend them', async () => {
   const want = recordFor('www.example.com', '203.0.113.1', { proxied: true, comment: 'x'.repeat(200) })
   expect(want.comment).toHaveLength(100)
   const refusal = async (code: number, message: string) => {
-    account.refuses = { code, message }
+    account.refusal = { code, message }
     return ensureRecord(want).catch(error => error)
   }
   const taken = 'An A, AAAA, or CNAME record with that host already exists.'
   const ours = { grant: false, network: false }
   expect(await refusal(81053, taken)).toMatchObject({ ...ours, message: taken, permission: false })
   expect(await refusal(10000, 'Authentication error')).toMatchObject({ ...ours, permission: true })
-  account.refuses = 'Unauthorized to access requested resource'
+  account.refusal = 'Unauthorized to access requested resource'
   await expect(ensureRecord(want)).rejects.toMatchObject({ grant: true })
-  account.refuses = null
+  account.refusal = null
   const stopped = ensureRecord(want, AbortSignal.abort())
   await expect(stopped).rejects.toMatchObject({ message: 'Canceled.', network: false })
   server.plan('POST /mcp', { status: 502, body: '<html>' })

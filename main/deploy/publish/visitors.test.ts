@@ -131,12 +131,12 @@ test('a first release runs on until its name leads to the site before it again',
   step.plan.tookOver = [taken]
   step.plan.changes = [taken, { kind: 'started', name: step.plan.container }]
   account.records.push({ ...now, id: '1', name, ttl: 1, comment: recordComment(step) })
-  account.refuses = 'Unauthorized to access requested resource'
+  account.refusal = 'Unauthorized to access requested resource'
   expect(await undoChanges(step)).toMatchObject([
     { kind: 'dns', error: expect.any(String) },
     { kind: 'started', error: 'Visitors are still led to it.' },
   ])
-  account.refuses = null
+  account.refusal = null
   expect(await undoChanges(step)).toMatchObject([
     { kind: 'dns', error: null },
     { kind: 'started', error: null },

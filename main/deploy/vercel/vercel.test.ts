@@ -38,7 +38,7 @@ test('a commit is uploaded, built and gets the address, which a failure gives ba
   symlinkSync('/etc/passwd', join(shop.path, 'link'))
   shop.commit('bytes', '\u00ff\u0000')
   shop.git('remote', 'set-url', 'origin', 'https://ana:token@git.example.com/shop')
-  account.withoutCertificate = 2
+  account.triesForCertificate = 2
   const setup = testSetup({ env: { KEY: 'value', DB: 'postgres://localhost/shop' }, derived: ['DB'] })
   const first = await deploy(step({ setup }))
   expect(account.projects).toMatchObject([{ name: 'shop', framework: 'nextjs', variables: { KEY: 'value' } }])
@@ -82,7 +82,7 @@ test('a commit is uploaded, built and gets the address, which a failure gives ba
 
 test('a build is never started twice: not after a crash, and not when Vercel’s answer was lost', async () => {
   const { account, server, step } = await vercel()
-  account.silent = true
+  account.hidesNewDeployments = true
   const given = step()
   await prepareProject(given, soon)
   expect(given.plan.vercel).toMatchObject({ team: 'Personal account', project: 'shop' })
@@ -94,7 +94,7 @@ test('a build is never started twice: not after a crash, and not when Vercel’s
   expect(given.lines).toContain('info Following dpl_1: Vercel is already building this commit.')
   expect(account.deployments).toHaveLength(1)
 
-  account.silent = false
+  account.hidesNewDeployments = false
   account.builds.push(['ERROR'])
   await prepareProject(given, soon)
   await expect(buildOnVercel(given, soon)).rejects.toMatchObject({
@@ -117,12 +117,12 @@ test('a build is never started twice: not after a crash, and not when Vercel’s
 
 test('what Vercel doesn’t do although it answers well ends the step', async () => {
   const { account, shop, step } = await vercel()
-  account.kept = ['DATABASE_URL']
+  account.lockedVariables = ['DATABASE_URL']
   const given = step({ setup: testSetup({ env: { DATABASE_URL: 'postgres://db', KEY: 'value' } }) })
   await expect(prepareProject(given, soon)).rejects.toThrow(
     'Vercel didn’t take DATABASE_URL: This variable was set by an integration.',
   )
-  account.kept = []
+  account.lockedVariables = []
   await prepareProject(given, soon)
   account.builds.push(['BLOCKED'])
   await expect(buildOnVercel(given, soon)).rejects.toThrow('Vercel has blocked the deployment.')

@@ -61,7 +61,7 @@ test('an application whose server has to be switched on says how', async () => {
   const server = createServer(
     getRequestListener(async request =>
       request.method === 'POST'
-        ? answerTools(request, await request.json(), { get_metadata: () => null }, 10)
+        ? answerTools(request, await request.json(), { tools: { get_metadata: () => null }, pageSize: 10 })
         : new Response(null, { status: 405 }),
     ),
   )

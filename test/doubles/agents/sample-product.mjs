@@ -1,13 +1,20 @@
-// The product that the agents make when no test has planned anything else: a guest book that really runs, on Node.js
-// alone. Its files agree with each other, from the first idea to the tasks that build it.
+// The product that agents make when no test has planned anything else: a guest book with two features. What each stage
+// asks for is here in the form that the stage wants, and all of it agrees: the same features are in the specification,
+// the plan and the scenarios. Its server really runs, on Node.js alone, but keeps no greetings, and lets in whoever
+// signs in.
 
-export const SIGN = { id: 'sign-the-book', name: 'Sign the book', description: 'Guests leave a greeting.' }
-export const HOST = {
+export const SIGN_THE_BOOK = {
+  id: 'sign-the-book',
+  name: 'Sign the book',
+  description: 'Guests leave a greeting.',
+}
+export const HOST_SIGN_IN = {
   id: 'host-sign-in',
   name: 'Host sign-in',
   description: 'The host signs in to look after the book.',
 }
 
+/** What the agent asks the user before it writes anything. */
 export const QUESTIONS = {
   questions: [
     {
@@ -41,15 +48,15 @@ One page with the greetings, and a sign-in for the host.
 Ids are never changed or used again.
 
 ### Greetings
-#### R-01 ${SIGN.name} (must)
+#### R-01 ${SIGN_THE_BOOK.name} (must)
 A guest leaves a greeting and sees it on the page.
 
 ### Host
-#### R-02 ${HOST.name} (must)
+#### R-02 ${HOST_SIGN_IN.name} (must)
 The host signs in with a name and a password.
 `
 
-const feature = (feature, effort, dependsOn) => ({
+const plannedFeature = (feature, { effort, dependsOn }) => ({
   ...feature,
   priority: 'must',
   phase: 1,
@@ -61,9 +68,13 @@ const feature = (feature, effort, dependsOn) => ({
 
 export const FEATURES = {
   summary: 'A guest book with a sign-in for its host.',
-  features: [feature(SIGN, 'S', []), feature(HOST, 'M', [SIGN.id])],
+  features: [
+    plannedFeature(SIGN_THE_BOOK, { effort: 'S', dependsOn: [] }),
+    plannedFeature(HOST_SIGN_IN, { effort: 'M', dependsOn: [SIGN_THE_BOOK.id] }),
+  ],
 }
 
+/** One of the looks that the user chooses from. `primary` and `accent` are also the colors of its logo mark. */
 const direction = (id, name, primary, accent) => ({
   id,
   name,
@@ -95,20 +106,22 @@ export const IDENTITY = {
   ],
 }
 
+const phase = (number, name, feature) => ({
+  number,
+  name,
+  goal: `“${feature.name}” can be used.`,
+  weeks: 1,
+  features: [feature.id],
+  exitCriteria: [`“${feature.name}” works on the test environment.`],
+  risks: [],
+})
+
 export const BUILD_PLAN = {
   summary: 'First the book itself, then its host.',
   team: '1 reviewer + an AI coding agent',
   checkpoints: 'end of each phase',
   stack: ['Node.js', 'HTML'],
-  phases: [SIGN, HOST].map(({ id, name }, at) => ({
-    number: at + 1,
-    name: at ? 'Host' : 'Book',
-    goal: `“${name}” can be used.`,
-    weeks: 1,
-    features: [id],
-    exitCriteria: [`“${name}” works on the test environment.`],
-    risks: [],
-  })),
+  phases: [phase(1, 'Book', SIGN_THE_BOOK), phase(2, 'Host', HOST_SIGN_IN)],
   assumptions: [{ id: 'one-book', text: 'There is one book for the whole hotel.' }],
   estimates: [{ stage: 6, hours: 80, basis: '2 developers × 1 week' }],
 }
@@ -133,15 +146,24 @@ createServer((request, response) => {
 })
 `
 
+const PACKAGE = {
+  name: 'guest-book',
+  private: true,
+  type: 'module',
+  scripts: { start: 'node server.js' },
+}
+
+/** The whole repository, by paths. */
 export const CODE = {
   'server.js': SERVER,
-  'package.json': `${JSON.stringify({ name: 'guest-book', private: true, type: 'module', scripts: { start: 'node server.js' } }, null, 2)}\n`,
+  'package.json': `${JSON.stringify(PACKAGE, null, 2)}\n`,
   Dockerfile:
     'FROM node:20-alpine\nWORKDIR /app\nCOPY . .\nUSER node\nEXPOSE 3000\nCMD ["node", "server.js"]\n',
   '.dockerignore': '.git\nnode_modules\n.env*\n',
   '.env.example': '# Where the server listens\nPORT=3000\n',
 }
 
+/** Each begins on the first page. */
 const scenario = (id, feature, name, ...steps) => ({
   id,
   feature,
@@ -150,21 +172,22 @@ const scenario = (id, feature, name, ...steps) => ({
   steps: [{ action: 'goto', path: '/' }, ...steps],
 })
 
+/** What is tried on the test environment, and which requirement each scenario is for. */
 export const VALIDATION = {
   locale: 'en',
   signIn: null,
   scenarios: [
-    scenario('S-01', SIGN.name, 'The book opens', { action: 'expect_text', text: 'Guest book' }),
+    scenario('S-01', SIGN_THE_BOOK.name, 'The book opens', { action: 'expect_text', text: 'Guest book' }),
     scenario(
       'S-02',
-      HOST.name,
+      HOST_SIGN_IN.name,
       'The host finds the way in',
       { action: 'click', text: 'Sign in' },
       { action: 'expect_text', text: 'Password' },
     ),
   ],
   requirements: [
-    { id: 'R-01', text: SIGN.name, scenarioIds: ['S-01'] },
-    { id: 'R-02', text: HOST.name, scenarioIds: ['S-02'] },
+    { id: 'R-01', text: SIGN_THE_BOOK.name, scenarioIds: ['S-01'] },
+    { id: 'R-02', text: HOST_SIGN_IN.name, scenarioIds: ['S-02'] },
   ],
 }

@@ -1,20 +1,24 @@
-// How an agent designs screens in Pen.dev when no test has planned anything else: one for each feature but the last, which
-// it only sees when it is asked to close the gaps.
+// How an agent designs the screens of a product when no test has planned anything else. It really draws them, with the
+// MCP server that Pen.dev (or its stand-in) has, and writes the files that the stage asks for. Every screen looks
+// alike: a bar, two texts and some boxes. It first leaves out the last feature, and draws that one's screen when it is
+// asked to close the gaps.
 
 import { existsSync, readFileSync } from 'node:fs'
 
 const SCREENS = '.vask/design/screens.json'
+
+/** Of a screen, and between two of them. */
 const WIDTH = 1440
 const HEIGHT = 900
-const APART = 160
+const DISTANCE = 160
 
 const readJson = path => (existsSync(path) ? JSON.parse(readFileSync(path, 'utf8')) : null)
 
-/** A part of the prompt that holds JSON. */
-const part = (prompt, tag) =>
+/** What the prompt has between <tag> and </tag>, which is JSON; null when it has no such part. */
+const partOf = (prompt, tag) =>
   JSON.parse(new RegExp(`<${tag}>\\n([\\s\\S]*?)\\n</${tag}>`).exec(prompt)?.[1] ?? 'null')
 
-/** The line that the prompt wants at the head of every script. */
+/** The line that the prompt wants at the head of every script: it makes sure that the right document is open. */
 const guardOf = prompt => /^ {2}(if \(GetVariables.*)$/m.exec(prompt)?.[1] ?? ''
 
 const screenFor = ({ id, name, description }) => ({
@@ -25,33 +29,45 @@ const screenFor = ({ id, name, description }) => ({
   features: [id],
 })
 
+/** Draws what the prompt asks for; where that adds no screen, it changes those that are there. */
 export function drawScreens(_, prompt) {
-  const features = part(prompt, 'features') ?? [{ id: 'home', name: 'Home' }]
-  const current = readJson(SCREENS)
-  const old = current?.screens ?? []
-  const isOpen = ({ id }) => part(prompt, 'gaps')?.some(gap => [gap.feature, gap.featureId].includes(id))
-  const asked = part(prompt, 'new')
-  const first = features.slice(0, Math.max(1, features.length - 1))
-  const added = asked
-    ? [{ ...screenFor({ ...asked, id: `added-${old.length + 1}` }), features: asked.features }]
-    : (current ? features.filter(isOpen) : first).map(screenFor)
-  const screens = [...old, ...added]
-  // Without anything to add, it was asked to change what is there.
-  const again = added.length ? [] : (part(prompt, 'chosen') ?? old)
+  const inventory = readJson(SCREENS)
+  const oldScreens = inventory?.screens ?? []
+  const newScreens = screensToAdd(prompt, inventory)
+  const changedScreens = newScreens.length ? [] : (partOf(prompt, 'chosen') ?? oldScreens)
+
+  const script = drawingScript(newScreens, oldScreens.length, changedScreens)
   return [
     { call: 'read_skill' },
-    { call: 'execute', input: { input: `${guardOf(prompt)}\n${draw(added, old.length, again)}` } },
-    ...filesFor(screens, { gaps: [], components: ['Button'] }),
-    { say: added.length ? `${added.length} screens are drawn.` : 'The screens are drawn anew.' },
+    { call: 'execute', input: { input: `${guardOf(prompt)}\n${script}` } },
+    ...filesFor([...oldScreens, ...newScreens], { gaps: [], components: ['Button'] }),
+    { say: newScreens.length ? `${newScreens.length} screens are drawn.` : 'The screens are drawn anew.' },
   ]
 }
 
-function draw(added, from, again) {
-  const frames = added.map(({ id, nodeId, name, purpose }, at) => ({
+/** `inventory` is null at the first time. */
+function screensToAdd(prompt, inventory) {
+  const wantedScreen = partOf(prompt, 'new')
+  if (wantedScreen) {
+    const id = `added-${(inventory?.screens ?? []).length + 1}`
+    return [{ ...screenFor({ ...wantedScreen, id }), features: wantedScreen.features }]
+  }
+
+  const features = partOf(prompt, 'features') ?? [{ id: 'home', name: 'Home' }]
+  if (!inventory) return features.slice(0, Math.max(1, features.length - 1)).map(screenFor)
+
+  const gaps = partOf(prompt, 'gaps') ?? []
+  const isMissing = ({ id }) => gaps.some(gap => [gap.feature, gap.featureId].includes(id))
+  return features.filter(isMissing).map(screenFor)
+}
+
+/** `oldCount`: how many screens there are already; the new ones go to their right. */
+function drawingScript(newScreens, oldCount, changedScreens) {
+  const frames = newScreens.map(({ id, nodeId, name, purpose }, index) => ({
     id: nodeId,
     type: 'frame',
     name,
-    x: (from + at) * (WIDTH + APART),
+    x: (oldCount + index) * (WIDTH + DISTANCE),
     y: 0,
     width: WIDTH,
     height: HEIGHT,
@@ -74,12 +90,12 @@ function draw(added, from, again) {
     'const there = [];',
     'Get(null, node => { there.push(node.id); return false; });',
     `for (const frame of ${JSON.stringify(frames)}) if (!there.includes(frame.id)) Insert(null, frame);`,
-    ...again.map(({ nodeId }) => `Update(${JSON.stringify(nodeId)}, { fill: "#EEF2FF" });`),
+    ...changedScreens.map(({ nodeId }) => `Update(${JSON.stringify(nodeId)}, { fill: "#EEF2FF" });`),
     'Print("done");',
   ].join('\n')
 }
 
-/** Takes each frame of the document for a screen. */
+/** Takes each frame of a document that the user has brought for a screen. Components are no screens. */
 export function importScreens() {
   const { children = [] } = readJson('.vask/design/design.pen') ?? {}
   const screens = children
@@ -92,6 +108,7 @@ export function importScreens() {
   ]
 }
 
+/** The inventory of the screens, and the document about the design. */
 function filesFor(screens, { gaps, components }) {
   const steps = screens.map(({ id }) => id)
   const flows = [{ id: 'first-visit', name: 'First visit', steps, features: [] }]

@@ -1,4 +1,6 @@
-// A Cloudflare account behind the tool that runs scripts in it: zones with their DNS records.
+// A Cloudflare account, as the one tool of Cloudflare's MCP server shows it: the tool runs scripts, which send requests
+// to Cloudflare's API. It knows zones, their DNS records and their mode of encryption, and refuses every other request.
+// No name really leads anywhere because of a record.
 //
 //   const account = cloudflareAccount('example.com')
 //   const double = await startHostedMcp({ log, tools: account.tools })
@@ -12,24 +14,28 @@ export interface CloudflareRecord {
   name: string
   content: string
   proxied: boolean
-  /** 1: Cloudflare's own choice, and the only one behind its proxy. */
+  /** In seconds. 1 leaves it to Cloudflare, which is the only choice behind its proxy. */
   ttl: number
   comment: string
   tags?: string[]
 }
 
+/** All of it may be read and changed at any time. */
 export interface CloudflareAccount {
   tools: Tools
-  /** In all zones. */
+  /** Those of all zones. */
   records: CloudflareRecord[]
-  /** Null: the grant doesn't reach as far as a zone's settings. */
+  /** How Cloudflare's proxy reaches servers. Null: whoever signed in may not see a zone's settings. */
   sslMode: 'off' | 'flexible' | 'full' | 'strict' | null
-  /** 'pending' or 'moved': the domain's name servers aren't Cloudflare's. Without an entry it is active. */
-  statuses: Record<string, string>
-  /** "PUT /zones/zone-example.com/dns_records/1" */
+  /**
+   * By zone: 'pending' or 'moved' when the domain's name servers aren't Cloudflare's. Zones without an entry are
+   * active.
+   */
+  zoneStatuses: Record<string, string>
+  /** The requests of all scripts, in order: "PUT /zones/zone-example.com/dns_records/1". */
   calls: string[]
-  /** Every request is refused for this reason, with its code or without. */
-  refuses: string | { code: number; message: string } | null
+  /** Why every request is refused, with Cloudflare's code or without. Null: none is. */
+  refusal: string | { code: number; message: string } | null
 }
 
 interface Request {
@@ -45,17 +51,17 @@ export function cloudflareAccount(...zones: string[]): CloudflareAccount {
     },
     records: [],
     sslMode: null,
-    statuses: {},
+    zoneStatuses: {},
     calls: [],
-    refuses: null,
+    refusal: null,
   }
-  let last = 0
+  let lastRecordId = 0
 
   async function request({ method, path, body }: Request) {
     account.calls.push(`${method} ${path}`)
-    const { refuses } = account
-    if (refuses) {
-      const error = typeof refuses === 'string' ? { code: 9109, message: refuses } : refuses
+    const { refusal } = account
+    if (refusal) {
+      const error = typeof refusal === 'string' ? { code: 9109, message: refusal } : refusal
       return { success: false, errors: [error] }
     }
     const result = answer(method, new URL(path, 'https://api.test'), body)
@@ -64,39 +70,46 @@ export function cloudflareAccount(...zones: string[]): CloudflareAccount {
       : { success: true, errors: [], result }
   }
 
+  /** Undefined: there is no such place. */
   function answer(method: string, { pathname, searchParams }: URL, body?: Request['body']) {
-    const name = searchParams.get('name')
-    if (pathname === '/zones') {
-      return zones
-        .filter(zone => zone === name)
-        .map(zone => ({
-          id: `zone-${zone}`,
-          name: zone,
-          status: account.statuses[zone] ?? 'active',
-          paused: false,
-        }))
-    }
+    if (pathname === '/zones') return zonesNamed(searchParams.get('name'))
+
     const [, zone, part, id] =
       /^\/zones\/zone-([^/]+)\/(dns_records|settings\/ssl)(?:\/(.+))?$/.exec(pathname) ?? []
     if (!zone || !zones.includes(zone)) return undefined
     if (part === 'settings/ssl') return account.sslMode ? { id: 'ssl', value: account.sslMode } : undefined
+
     if (method === 'GET') {
-      // Records know no other filter of this kind: without it, all of them come.
-      const exact = searchParams.get('name.exact')
-      return account.records.filter(record => exact === null || record.name === exact)
-    }
-    const whole = (given: Partial<CloudflareRecord>) => {
-      const record = { comment: '', tags: [], ttl: 1, ...given } as unknown as CloudflareRecord
-      return record.proxied ? { ...record, ttl: 1 } : record
+      // Like the real one, it passes over filters that it doesn't know: then all records come.
+      const name = searchParams.get('name.exact')
+      return account.records.filter(record => name === null || record.name === name)
     }
     if (method === 'POST') {
-      const record = whole({ ...body, id: String(++last) })
+      const record = wholeRecord({ ...body, id: String(++lastRecordId) })
       account.records.push(record)
       return record
     }
+    // PUT forgets whatever it isn't told, the others keep it.
     const record = account.records.find(each => each.id === id)
-    // PUT forgets whatever it isn't told.
-    return record && Object.assign(record, whole(method === 'PUT' ? { ...body } : { ...record, ...body }))
+    return (
+      record && Object.assign(record, wholeRecord(method === 'PUT' ? { ...body } : { ...record, ...body }))
+    )
   }
+
+  const zonesNamed = (name: string | null) =>
+    zones
+      .filter(zone => zone === name)
+      .map(zone => ({
+        id: `zone-${zone}`,
+        name: zone,
+        status: account.zoneStatuses[zone] ?? 'active',
+        paused: false,
+      }))
+
   return account
+}
+
+function wholeRecord(fields: Partial<CloudflareRecord>): CloudflareRecord {
+  const record = { comment: '', tags: [], ttl: 1, ...fields } as unknown as CloudflareRecord
+  return record.proxied ? { ...record, ttl: 1 } : record
 }

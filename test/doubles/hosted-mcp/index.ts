@@ -1,5 +1,6 @@
-// A vendor's hosted MCP server: standard authorization with refresh tokens that work once, and tools behind it. Whoever
-// opens the address of an authorization has approved it.
+// An MCP server that a vendor hosts on the web, such as Vercel's or Cloudflare's. Programs sign in to it as to a real
+// one (`sign-in.ts`), and then use its tools. It has none of its own: a test gives them, or takes those of an account
+// (`vercel.ts`, `cloudflare.ts`).
 
 import { getRequestListener } from '@hono/node-server'
 import { Hono } from 'hono'
@@ -11,25 +12,30 @@ import { answerTools, type Tools } from './tools'
 
 export type { Tools } from './tools'
 
-/** "break" closes the connection. */
+/** "break" closes the connection without an answer. */
 export type PlannedPage = { status?: number; body?: string; headers?: Record<string, string> } | 'break'
 
 export interface HostedMcpDouble {
   url: string
   /** `call` is a method with a path, as in the log: "POST /token", "GET /authorize". */
   plan: Plans<PlannedPage>['plan']
-  /** As after an approval. The application keeps them with `writeSealed(toolId, 'oauth', { tokens })`. */
+  /**
+   * Makes tokens as after an approval, for tests that begin signed in. The application keeps them with
+   * `writeSealed(toolId, 'oauth', { tokens })`.
+   */
   issueTokens: Grants['issue']
-  /** Refused from now on, but still renewed. */
+  /** All tokens are refused from now on, but can still be renewed. */
   expireTokens(): void
+  /** The user has to approve again. */
   revokeTokens(): void
   close(): Promise<void>
 }
 
 interface Options {
+  /** The file that takes every request. */
   log: string
   tools?: Tools
-  /** How many tools a page of the list has. */
+  /** How many tools are listed at once. */
   pageSize?: number
 }
 
@@ -52,21 +58,21 @@ export async function startHostedMcp({ log, tools = {}, pageSize = 100 }: Option
     return new Promise<never>(() => {})
   })
   addSignIn(app, grants)
-  app.post('/mcp', async c =>
-    grants.accepts(c.req.header('authorization'))
-      ? answerTools(c.req.raw, await c.req.json(), tools, pageSize)
-      : c.json({ error: 'invalid_token' }, 401),
-  )
+  app.post('/mcp', async c => {
+    if (!grants.accepts(c.req.header('authorization'))) return c.json({ error: 'invalid_token' }, 401)
+    return answerTools(c.req.raw, await c.req.json(), { tools, pageSize })
+  })
   app.all('/mcp', c => c.body(null, 405))
 
   const answer = getRequestListener(app.fetch)
+  /** `start`: what the web doubles have taken off the path, where the application above wants to see it. */
   const serve =
-    (below: string): Serve =>
+    (start: string): Serve =>
     (request, response, path) => {
-      request.url = below + path
+      request.url = start + path
       return answer(request, response)
     }
-  // What a server tells of its authorization stands at the root of its host.
+  // Programs look at the root of the host for how to sign in.
   const web = await startWebDoubles(log, { vendor: serve(''), '.well-known': serve('/.well-known') })
   return {
     url: `${web.address('vendor')}/mcp`,

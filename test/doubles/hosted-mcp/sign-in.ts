@@ -1,32 +1,48 @@
-// How programs are let into the hosted server: registration, approval in the browser, tokens and their renewal.
+// How programs are let into a hosted MCP server: by standard OAuth, with registration, approval in the browser, and
+// tokens that can be renewed. The user approves at once: whoever opens the address for it is sent back with a code. It
+// checks which program comes and where it is sent back to, but not the proof that belongs to a code (PKCE), and tokens
+// don't expire by the clock.
 
 import { randomBytes } from 'node:crypto'
 import type { Hono } from 'hono'
 
-const secret = (kind: string) => `${kind}_${randomBytes(16).toString('hex')}`
+const newSecret = (kind: string) => `${kind}_${randomBytes(16).toString('hex')}`
 
+/** Who may come in. */
 export class Grants {
-  /** With the addresses that each may send the browser back to. */
+  /** The programs that have registered, with the addresses that each may send the browser back to. */
   readonly clients = new Map<string, string[]>()
+  /** Those that can still be exchanged for tokens: each works once. */
   readonly codes = new Set<string>()
-  private access = new Set<string>()
-  private refresh = new Set<string>()
+  readonly #accessTokens = new Set<string>()
+  readonly #refreshTokens = new Set<string>()
 
-  accepts = (authorization = '') => this.access.has(authorization.replace(/^Bearer /, ''))
+  /** By the header of a request. */
+  accepts(authorization = ''): boolean {
+    return this.#accessTokens.has(authorization.replace(/^Bearer /, ''))
+  }
 
   issue() {
-    const tokens = { access_token: secret('access'), refresh_token: secret('refresh') }
-    this.access.add(tokens.access_token)
-    this.refresh.add(tokens.refresh_token)
+    const tokens = { access_token: newSecret('access'), refresh_token: newSecret('refresh') }
+    this.#accessTokens.add(tokens.access_token)
+    this.#refreshTokens.add(tokens.refresh_token)
     return { ...tokens, token_type: 'Bearer', expires_in: 3600 }
   }
 
-  /** A refresh token works once. */
-  renews = (token: string) => this.refresh.delete(token)
-  expire = () => this.access.clear()
-  revoke() {
-    this.access.clear()
-    this.refresh.clear()
+  /** False: the token isn't known, or was used already. */
+  spendRefreshToken(token: string): boolean {
+    return this.#refreshTokens.delete(token)
+  }
+
+  /** Programs have to renew their tokens. */
+  expire(): void {
+    this.#accessTokens.clear()
+  }
+
+  /** The user has to approve again. */
+  revoke(): void {
+    this.#accessTokens.clear()
+    this.#refreshTokens.clear()
   }
 }
 
@@ -51,28 +67,31 @@ export function addSignIn(app: Hono<any>, grants: Grants): void {
   })
 
   app.post('/register', async c => {
-    const client = secret('client')
-    const sent = await c.req.json()
-    grants.clients.set(client, sent.redirect_uris)
-    return c.json({ ...sent, client_id: client }, 201)
+    const clientId = newSecret('client')
+    const registration = await c.req.json()
+    grants.clients.set(clientId, registration.redirect_uris)
+    return c.json({ ...registration, client_id: clientId }, 201)
   })
+
   app.get('/authorize', c => {
-    const { redirect_uri: redirect = '', state = '', client_id: client = '' } = c.req.query()
-    if (!grants.clients.get(client)?.includes(redirect)) {
+    const { redirect_uri: redirect = '', state = '', client_id: clientId = '' } = c.req.query()
+    if (!grants.clients.get(clientId)?.includes(redirect)) {
       return c.text('This program isn’t known here, or not with this address.', 400)
     }
-    const code = secret('code')
+    const code = newSecret('code')
     grants.codes.add(code)
     return c.redirect(`${redirect}?${new URLSearchParams({ code, state })}`)
   })
+
   app.post('/token', async c => {
     const form = new URLSearchParams(await c.req.text())
-    const granted =
+    const isGranted =
       form.get('grant_type') === 'refresh_token'
-        ? grants.renews(form.get('refresh_token') ?? '')
+        ? grants.spendRefreshToken(form.get('refresh_token') ?? '')
         : grants.codes.delete(form.get('code') ?? '')
-    return granted ? c.json(grants.issue()) : c.json({ error: 'invalid_grant' }, 400)
+    return isGranted ? c.json(grants.issue()) : c.json({ error: 'invalid_grant' }, 400)
   })
+
   app.post('/revoke', c => {
     grants.revoke()
     return c.body(null, 200)

@@ -171,7 +171,7 @@ test.each<[string, (t: Awaited<ReturnType<typeof shop>>) => unknown, string | nu
   [
     'a domain that has left Cloudflare',
     t => {
-      t.account.statuses['example.com'] = 'moved'
+      t.account.zoneStatuses['example.com'] = 'moved'
     },
     'Cloudflare’s zone example.com is moved: a record for shop.test.example.com there would lead nobody (the domain’s name servers at the registrar must be Cloudflare’s).',
     'fail Cloudflare',

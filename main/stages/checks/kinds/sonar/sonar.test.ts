@@ -50,8 +50,8 @@ const setup = (rule: string, title: string | RegExp = /./) => ({
 test('a new project is private, and what SonarQube says of it are findings', async () => {
   const { sonar, steps, text, scans, run } = await setUp({ files: { 'coverage/lcov.info': '' } })
   expect(await run()).toMatchObject({ status: 'passed', summary: 'Quality gate passed', findings: [] })
-  expect(sonar.created).toEqual([{ project: 'acme_shop', name: 'Shop', visibility: 'private' }])
-  expect(sonar.analysed).toMatchObject([
+  expect(sonar.createdProjects).toEqual([{ project: 'acme_shop', name: 'Shop', visibility: 'private' }])
+  expect(sonar.analyses).toMatchObject([
     {
       project: 'acme_shop',
       settings: {
@@ -132,7 +132,7 @@ test('the repository’s own settings count, but don’t lead the source to anot
     findings: [{ severity: 'medium', file: 'src/pay.js' }],
     config: { files: ['sonar-project.properties'] },
   })
-  expect(sonar.analysed).toMatchObject([{ project: 'com.acme:shop', settings: { 'sonar.sources': 'src' } }])
+  expect(sonar.analyses).toMatchObject([{ project: 'com.acme:shop', settings: { 'sonar.sources': 'src' } }])
   expect(scans()[0]?.call).not.toMatch(/sonar\.(?:projectKey|sources)=/)
   sonar.plan('POST /api/ce/submit', 403)
   expect(await run()).toMatchObject({
@@ -156,7 +156,7 @@ test.each([
     summary: `sonar-project.properties may not set ${setting}`,
     findings: [{ rule: 'sonar.scan', file: 'sonar-project.properties' }],
   })
-  expect(sonar.analysed).toEqual([])
+  expect(sonar.analyses).toEqual([])
 })
 
 test('without a private project nothing is scanned', async () => {
@@ -168,7 +168,7 @@ test('without a private project nothing is scanned', async () => {
   expect(text()).toContain('Couldn’t create the project (HTTP 403), but it is there.')
   expect(await run()).toMatchObject(setup('sonarqube.token', 'SonarQube refused the token'))
   expect(await run()).toMatchObject(setup('sonarqube.server', 'SonarQube doesn’t answer'))
-  expect(sonar.analysed).toHaveLength(1)
+  expect(sonar.analyses).toHaveLength(1)
 })
 
 test('what SonarQube doesn’t answer after the scan is never good news', async () => {
