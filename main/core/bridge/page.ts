@@ -17,7 +17,7 @@ type Served<Channel> =
         ? (listener: F) => Off
         : never
 
-/** What that function is called: see `all`. */
+/** What that function is called: see `functionsOf`. */
 type NameOf<Key extends string, Channel, Others> = Key extends keyof Others
   ? Others[Key] & string
   : Channel extends Heard<Form>
@@ -38,7 +38,7 @@ export default function bridge(port: BridgePort, platform: string) {
   }
 
   /** Every operation of the table, under its own key (news as "on…") or under the name that `others` has for it. */
-  const all = <
+  const functionsOf = <
     Table extends object,
     const Others extends { readonly [Key in keyof Table]?: string } = object,
   >(
@@ -58,11 +58,11 @@ export default function bridge(port: BridgePort, platform: string) {
   }
 
   const app = tables.IpcChannels
-  const pipeline = all(ProjectChannels, {
+  const pipeline = functionsOf(ProjectChannels, {
     stageGitEvent: 'onStageGit',
     pipelineFileEvent: 'onPipelineFile',
   })
-  const metrics = all(tables.MetricsChannels)
+  const metrics = functionsOf(tables.MetricsChannels)
 
   return {
     platform,
@@ -87,13 +87,16 @@ export default function bridge(port: BridgePort, platform: string) {
       twoFactorResend: serve(app.auth2faResend),
       logout: serve(app.authLogout),
     },
-    diagnostics: all(tables.DiagnosticsChannels),
-    ecosystem: all(tables.EcosystemChannels),
-    workspace: all(tables.WorkspaceChannels),
-    connectivity: all(tables.ConnectivityChannels, { changed: 'onChange' }),
-    deepLinks: all(tables.DeepLinksChannels, { takeInvite: 'takePendingInvite', takeRun: 'takePendingRun' }),
-    vault: all(tables.VaultChannels),
-    repos: all(tables.ReposChannels),
+    diagnostics: functionsOf(tables.DiagnosticsChannels),
+    ecosystem: functionsOf(tables.EcosystemChannels),
+    workspace: functionsOf(tables.WorkspaceChannels),
+    connectivity: functionsOf(tables.ConnectivityChannels, { changed: 'onChange' }),
+    deepLinks: functionsOf(tables.DeepLinksChannels, {
+      takeInvite: 'takePendingInvite',
+      takeRun: 'takePendingRun',
+    }),
+    vault: functionsOf(tables.VaultChannels),
+    repos: functionsOf(tables.ReposChannels),
     pipeline: {
       ...pipeline,
       listStageRuns: (projectId: string, stageNumber: number, iteration: number | null = null) =>
@@ -102,18 +105,18 @@ export default function bridge(port: BridgePort, platform: string) {
       pipelineFileState: (projectId: string, refresh = false) =>
         pipeline.pipelineFileState(projectId, refresh),
     },
-    stage01: all(stages.Stage01Channels, { ...STAGE, edit: 'editDocument' }),
-    stage02: all(stages.Stage02Channels, STAGE),
-    stage03: all(stages.Stage03Channels, STAGE),
-    stage04: all(stages.Stage04Channels, { ...STAGE, import: 'importDesign' }),
-    stage05: all(stages.Stage05Channels, STAGE),
-    stage06: all(stages.Stage06Channels, STAGE),
-    stage07: all(tables.Stage07Channels, STAGE),
-    testing: all(tables.TestingChannels),
-    stage08: all(tables.Stage08Channels, STAGE),
-    stage09: all(tables.Stage09Channels, STAGE),
-    stage10: all(tables.Stage10Channels, STAGE),
-    templates: all(tables.TemplatesChannels),
+    stage01: functionsOf(stages.Stage01Channels, { ...STAGE, edit: 'editDocument' }),
+    stage02: functionsOf(stages.Stage02Channels, STAGE),
+    stage03: functionsOf(stages.Stage03Channels, STAGE),
+    stage04: functionsOf(stages.Stage04Channels, { ...STAGE, import: 'importDesign' }),
+    stage05: functionsOf(stages.Stage05Channels, STAGE),
+    stage06: functionsOf(stages.Stage06Channels, STAGE),
+    stage07: functionsOf(tables.Stage07Channels, STAGE),
+    testing: functionsOf(tables.TestingChannels),
+    stage08: functionsOf(tables.Stage08Channels, STAGE),
+    stage09: functionsOf(tables.Stage09Channels, STAGE),
+    stage10: functionsOf(tables.Stage10Channels, STAGE),
+    templates: functionsOf(tables.TemplatesChannels),
     metrics: {
       ...metrics,
       activity: (
@@ -123,20 +126,20 @@ export default function bridge(port: BridgePort, platform: string) {
         workspaceId: string | null = null,
       ): void => metrics.activity(projectId, stageNumber, seconds, workspaceId),
     },
-    comments: all(tables.CommentsChannels, { event: 'onChanged' }),
-    onboarding: all(tables.OnboardingChannels),
-    mcp: all(tables.McpChannels),
-    integrations: all(tables.IntegrationsChannels),
-    team: all(tables.TeamChannels, { presence: 'reportPresence', read: 'markRead' }),
-    agenticTeam: all(tables.AgenticTeamChannels, { activity: 'onTalkActivity' }),
-    notifications: all(tables.NotificationsChannels, {
+    comments: functionsOf(tables.CommentsChannels, { event: 'onChanged' }),
+    onboarding: functionsOf(tables.OnboardingChannels),
+    mcp: functionsOf(tables.McpChannels),
+    integrations: functionsOf(tables.IntegrationsChannels),
+    team: functionsOf(tables.TeamChannels, { presence: 'reportPresence', read: 'markRead' }),
+    agenticTeam: functionsOf(tables.AgenticTeamChannels, { activity: 'onTalkActivity' }),
+    notifications: functionsOf(tables.NotificationsChannels, {
       getPrefs: 'prefs',
       getInbox: 'inbox',
       inboxChanged: 'onInboxChange',
     }),
-    mcpServer: all(tables.McpServerChannels, { get: 'status' }),
-    remoteSupport: all(tables.RemoteSupportChannels, { changed: 'onChange' }),
-    updates: all(tables.UpdatesChannels, { changed: 'onChange' }),
+    mcpServer: functionsOf(tables.McpServerChannels, { get: 'status' }),
+    remoteSupport: functionsOf(tables.RemoteSupportChannels, { changed: 'onChange' }),
+    updates: functionsOf(tables.UpdatesChannels, { changed: 'onChange' }),
   }
 }
 

@@ -110,9 +110,9 @@ async function buildComposeOnHost(context: StepContext, build: ComposeBuild): Pr
       `printf %s ${shellQuoted(override)} >${overrideFile}`,
       `printf %s ${shellQuoted(variables)} >${variablesFile}`,
     ]
-    const written = await onHost(context, 'sh -s', { echo: false, input: write.join(' && ') })
+    const writeResult = await onHost(context, 'sh -s', { echo: false, input: write.join(' && ') })
     const built =
-      written.code === 0
+      writeResult.code === 0
         ? await buildOnHost(context, {
             folder,
             images: names,
@@ -120,7 +120,7 @@ async function buildComposeOnHost(context: StepContext, build: ComposeBuild): Pr
             command: `DOCKER_BUILDKIT=1 docker compose --progress plain ${args}`,
             legacy: `DOCKER_BUILDKIT=0 COMPOSE_DOCKER_CLI_BUILD=0 docker compose ${args}`,
           })
-        : { ok: false as const, fallback: true, error: tail(written.stderr, 1) }
+        : { ok: false as const, fallback: true, error: tail(writeResult.stderr, 1) }
     areFilesGone = built.ok
     if (built.ok) {
       plan.builtOn = 'host'

@@ -119,7 +119,7 @@ async function send(
 
   const place = `"$HOME"/${shellQuoted(target)}`
   const earlierTries = `"$HOME"/${shellQuoted(dirname(target))}`
-  const sent = await pipeTo(
+  const transfer = await pipeTo(
     host,
     { program: tar, args: ['-cf', '-', '--exclude=.git', '-C', folder, '.'] },
     `rm -rf ${earlierTries} && mkdir -p ${place} && tar -xzf - -C ${place}`,
@@ -131,9 +131,9 @@ async function send(
     },
   )
   throwIfCanceled(signal)
-  if (sent.ok) return null
-  const why = reasonIn(sent.stderr) || 'no answer'
-  return sent.sshFailed ? `ssh failed: ${why}` : `Couldn’t unpack the commit on ${label}: ${why}`
+  if (transfer.ok) return null
+  const why = reasonIn(transfer.stderr) || 'no answer'
+  return transfer.sshFailed ? `ssh failed: ${why}` : `Couldn’t unpack the commit on ${label}: ${why}`
 }
 
 /**

@@ -148,10 +148,10 @@ const longFileOf = (container: string) => `"$HOME"/.plovin/${shellQuoted(`${cont
 
 /** Writes the variables to the host. They stay there, for the day that the container is to be made anew. */
 export function newVariables(container: string, env: Readonly<Record<string, string>>): VariableCommands {
-  const all = Object.entries(env)
+  const variables = Object.entries(env)
   const hasSeveralLines = ([, value]: [string, string]) => /[\r\n]/.test(value)
-  const long = all.filter(hasSeveralLines)
-  const lines = all
+  const long = variables.filter(hasSeveralLines)
+  const lines = variables
     .filter(variable => !hasSeveralLines(variable))
     .map(([name, value]) => `${name}=${value}\n`)
   const exports = long.map(([name, value]) => `export ${shellQuoted(name)}=${shellQuoted(value)}\n`)
@@ -169,7 +169,7 @@ export function newVariables(container: string, env: Readonly<Record<string, str
     ...(long.length ? [`printf %s ${shellQuoted(exports.join('') + names)} >${longFile}`] : []),
   ]
 
-  if (!all.length) return { files: `rm -f ${file} ${longFile}`, args: [] }
+  if (!variables.length) return { files: `rm -f ${file} ${longFile}`, args: [] }
   const write = `{ ${writes.join(' && ')}; } || { echo '${NOT_WRITTEN}'; exit 1; }`
   return long.length
     ? { files: `${write}\n. ${longFile}`, args: [`--env-file ${file}`, '$long'] }

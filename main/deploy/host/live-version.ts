@@ -26,7 +26,7 @@ export const isLive = (
 export const isPrevious = ({ plan }: Pick<StepContext, 'plan'>, { name }: HostContainer): boolean =>
   name === plan.previous?.container
 
-/** The container that the address leads to, as far as that can be told here. `own` are the containers of the environment. */
+/** The container that the address leads to, as far as that can be told here. `ownContainers` are those of the environment. */
 export function findLive(ownContainers: readonly HostContainer[], context: Starting): LiveContainer | null {
   const { plan, liveVersion, routed } = context
   const others = ownContainers.filter(({ name, port }) => name !== plan.container && port)

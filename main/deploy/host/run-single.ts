@@ -12,13 +12,19 @@ import { dockerProblem } from './transfer-image'
 
 const START_MS = 120_000
 
-/** With `kept`, the container gets the variables of an earlier one, as they lie on the host, and not those of the setup. */
-export async function runSingle(context: StepContext, hostPort: number, kept?: KeptVariables): Promise<void> {
+/** With `earlierVariables`, the container gets those of an earlier one, as they lie on the host, and not those of the setup. */
+export async function runSingle(
+  context: StepContext,
+  hostPort: number,
+  earlierVariables?: KeptVariables,
+): Promise<void> {
   const { plan, setup, host, add } = context
   const { container } = plan
   const { ports = [], extraHosts = [], env = {} } = setup ?? {}
   const published = ports.length ? ports : [{ host: hostPort, container: plan.containerPort }]
-  const variables = kept ? keptVariables(container, kept) : newVariables(container, env)
+  const variables = earlierVariables
+    ? keptVariables(container, earlierVariables)
+    : newVariables(container, env)
   const { prepare, args, stored } = await runArguments(context, variables)
   const command = [
     'docker run -d',
@@ -47,7 +53,7 @@ export async function runSingle(context: StepContext, hostPort: number, kept?: K
 
   throwIfNotWritten(context, { stdout, stderr })
   const count = Object.keys(env).length
-  if (count && !kept) {
+  if (count && !earlierVariables) {
     add(`${count} variable${count === 1 ? '' : 's'} written to ~/.plovin/${container}.env (mode 600).`)
   }
   if (code === 0) return

@@ -76,24 +76,24 @@ export interface SentFile {
 }
 
 /**
- * Sends each content once, however many files have it. `sent` has the contents that Vercel knows already, by the id that git has
- * for them, and gets the others: so a second try goes on where the first one has ended.
+ * Sends each content once, however many files have it. `sentFiles` has the contents that Vercel knows already, by the id that
+ * git has for them, and gets the others: so a second try goes on where the first one has ended.
  */
 export async function uploadFiles(
   vercel: Vercel,
   files: readonly SourceFile[],
-  sent: Map<string, SentFile>,
+  sentFiles: Map<string, SentFile>,
   onProgress: (sentCount: number, total: number) => void,
 ): Promise<void> {
   const contents = new Map(files.map(file => [file.id, file]))
-  const queue = [...contents.values()].filter(({ id }) => !sent.has(id))
+  const queue = [...contents.values()].filter(({ id }) => !sentFiles.has(id))
   const sendNext = async () => {
     for (let file = queue.shift(); file; file = queue.shift()) {
       const { data, sha1 } = await file.read()
       const args = { requestBody: data.toString('base64'), contentLength: data.length, xVercelDigest: sha1 }
       await vercel.call('upload_file', args, LONG_CALL_MS)
-      sent.set(file.id, { sha: sha1, size: data.length })
-      onProgress(sent.size, contents.size)
+      sentFiles.set(file.id, { sha: sha1, size: data.length })
+      onProgress(sentFiles.size, contents.size)
     }
   }
   try {

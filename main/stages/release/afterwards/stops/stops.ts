@@ -41,7 +41,7 @@ function changeStops(work: (stops: ContainerStop[]) => ContainerStop[]): void {
 const isFor = (projectId: string, container: string) => (stop: ContainerStop) =>
   stop.projectId === projectId && stop.container === container
 
-/** `kept`: how long it goes on. */
+/** `keepFor`: how long it goes on. */
 export function scheduleStop(record: ReleaseRecord, container: string, keepFor: keyof typeof KEEP_MS): void {
   const { project, workspaceId, deployments } = record
   const isSame = isFor(project.id, container)
