@@ -1,6 +1,5 @@
 // What one person connects serves the whole workspace, whatever others lack on their own computers, and outlives a crash.
 
-import { execFileSync } from 'node:child_process'
 import { once } from 'node:events'
 import { type AddressInfo, createServer } from 'node:net'
 import { delimiter, join } from 'node:path'
@@ -19,20 +18,22 @@ import {
   startApplication,
   type World,
 } from './application'
+import { installVask } from './tools'
 
-const root = join(import.meta.dirname, '..', '..')
 const host = await startDeployHost()
 
 const TOOLS = ['claude_code', 'github', 'docker', 'nginx_proxy_manager', 'slack']
 const BRUNO = 'bruno@halden.example'
+/** What the panel of Docker says of a host that answers. */
 const ANSWERING = /^Docker \d.* · answering$/
 
-/** The screen where tools are set up, as somebody works with it. */
+/** How somebody works with the screen where tools are set up. */
 function integrationsOf(page: Page) {
   return {
     rows: page.locator('[data-tool]'),
     drawers: page.getByRole('region'),
     show: () => page.getByRole('link', { name: 'Integrations' }).click(),
+    /** Opens the tool's panel. */
     async open(tool: string, name: string) {
       await page
         .locator(`[data-tool="${tool}"]`)
@@ -55,19 +56,20 @@ function integrationsOf(page: Page) {
         },
       }
     },
+    /** Gives the result in words: `All 5 passed`. */
     async testAll() {
       await page.getByRole('button', { name: 'Test all connections' }).click()
       return page.getByText(/^(?:All \d+ passed|\d+ of \d+ failed)$/).textContent()
     },
-    /** What the workspace knows of its tools. */
-    async known() {
+    /** The tools as the workspace knows them. */
+    async listTools() {
       const answer = await page.evaluate(() => window.plovin!.integrations.list())
       return answer.ok ? answer.data : []
     },
   }
 }
 
-/** He may change the workspace's tools, and has none of them. */
+/** Bruno may change the workspace's tools, and has none of them on his computer. */
 async function inviteBruno(world: World, page: Page): Promise<void> {
   await addAccountFor(BRUNO, world)
   const invited = await page.evaluate(
@@ -77,7 +79,7 @@ async function inviteBruno(world: World, page: Page): Promise<void> {
   expect(invited).toMatchObject({ ok: true })
 }
 
-/** The first stage needs all of them. */
+/** A pipeline whose first stage needs all of the tools. */
 async function publishTemplate(page: Page): Promise<void> {
   await page.evaluate(async tools => {
     const { templates } = window.plovin!
@@ -105,15 +107,15 @@ async function publishTemplate(page: Page): Promise<void> {
   }, TOOLS)
 }
 
-type Asked = Pick<ProxyManagerDouble | SlackDouble, 'calls' | 'plan'>
+type Service = Pick<ProxyManagerDouble | SlackDouble, 'calls' | 'plan'>
 
-/** Ends when the call has come, and waits for its answer. */
-async function unanswered(double: Asked, call: string, work: () => Promise<void>): Promise<void> {
-  const made = () => double.calls.filter(one => one === call).length
-  const before = made()
-  double.plan(call, 'silence')
-  await work()
-  await expect.poll(made).toBeGreaterThan(before)
+/** Does what leads to the call. Afterwards the application waits for an answer that never comes. */
+async function leaveUnanswered(service: Service, call: string, act: () => Promise<void>): Promise<void> {
+  const countCalls = () => service.calls.filter(one => one === call).length
+  const callsBefore = countCalls()
+  service.plan(call, 'silence')
+  await act()
+  await expect.poll(countCalls).toBeGreaterThan(callsBefore)
 }
 
 /** Two computers: Ana's has it all, Bruno's nothing of it. */
@@ -127,15 +129,15 @@ async function prepare({ engine, sshCommand }: DeployHost) {
   const proxy = await startProxyManager()
   const slack = await startSlack()
   for (const double of [github, proxy, slack]) onTestFinished(() => double.close())
+
   const programs = programDoubles(join(world.folder, 'programs'), ['npm', 'claude'])
-  execFileSync(process.execPath, [join(root, 'vask/bin/vask.js'), 'install', '--quiet'], {
-    env: programs.env,
-  })
-  const outside = { ...github.env, PLOVIN_SLACK_API_URL: slack.url }
-  const hers = {
+  installVask(programs)
+
+  const outsideServices = { ...github.env, PLOVIN_SLACK_API_URL: slack.url }
+  const envOfAna = {
     ...engine.env,
     ...programs.env,
-    ...outside,
+    ...outsideServices,
     PATH: [programs.env.PATH, engine.env.PATH].join(delimiter),
     PLOVIN_SSH_COMMAND: sshCommand,
   }
@@ -143,11 +145,11 @@ async function prepare({ engine, sshCommand }: DeployHost) {
     world,
     proxy,
     slack,
-    startAna: () => startApplication({ world, env: hers }),
+    startAna: () => startApplication({ world, env: envOfAna }),
     startBruno: () =>
       startApplication({
         world: anotherComputer(world),
-        env: { ...outside, DOCKER_HOST: 'unix:///nowhere' },
+        env: { ...outsideServices, DOCKER_HOST: 'unix:///nowhere' },
       }),
   }
 }
@@ -155,21 +157,24 @@ async function prepare({ engine, sshCommand }: DeployHost) {
 test.runIf(host)('what one person connects is nobody else’s to lose, and outlives a crash', async () => {
   const { world, proxy, slack, startAna, startBruno } = await prepare(host!)
   const { login } = host!
-  const starting = startBruno()
+  const startingBruno = startBruno()
   let ana = await startAna()
+
   const { page } = ana
   await signIn(page, 'ana@halden.example', 'Halden Works')
   let hers = integrationsOf(page)
   await hers.show()
   await publishTemplate(page)
   await inviteBruno(world, page)
-  const bruno = await starting
+  const bruno = await startingBruno
   await signIn(bruno.page, BRUNO)
 
   let panel = await hers.open('claude_code', 'Claude Code')
   await panel.connect()
+
   panel = await hers.open('github', 'GitHub')
   await panel.connect()
+
   panel = await hers.open('docker', 'Docker')
   await panel.button('Add a remote host').click()
   await panel.enter({
@@ -180,16 +185,19 @@ test.runIf(host)('what one person connects is nobody else’s to lose, and outli
   })
   await panel.drawer.getByText(ANSWERING).waitFor()
   await panel.connect()
+
   panel = await hers.open('nginx_proxy_manager', 'Nginx Proxy Manager')
   const { url: Address, email: Email, password: Password } = proxy.login
   await panel.enter({ Address, Email, Password })
   await panel.connect()
+
   panel = await hers.open('slack', 'Slack')
   await panel.enter({ 'Bot User OAuth Token': slack.token! })
   await panel.button('Save the channel').click()
   await panel.connect()
-  const known = await hers.known()
-  const connected = known.filter(({ status }) => status === 'connected')
+
+  const tools = await hers.listTools()
+  const connected = tools.filter(({ status }) => status === 'connected')
   expect(connected.map(({ toolId }) => toolId).sort()).toEqual([...TOOLS].sort())
 
   const his = integrationsOf(bruno.page)
@@ -200,7 +208,7 @@ test.runIf(host)('what one person connects is nobody else’s to lose, and outli
     await his.drawers.getByText(/^Checking/).waitFor({ state: 'detached' })
   }
   expect(await his.testAll()).toBe('5 of 5 failed')
-  expect(await hers.known()).toEqual(known)
+  expect(await hers.listTools()).toEqual(tools)
 
   await page.getByRole('link', { name: 'Projects' }).click()
   await page.getByRole('button', { name: 'New project' }).first().click()
@@ -210,22 +218,28 @@ test.runIf(host)('what one person connects is nobody else’s to lose, and outli
   await page.getByRole('button', { name: 'Create project' }).click()
   await page.getByRole('button', { name: 'Send answers' }).waitFor()
 
-  // Nobody answers what she enters next.
+  // While the application waits for answers to what she enters next, it crashes. None of that may have been stored.
   const silent = createServer().listen(0, '127.0.0.1')
   onTestFinished(() => void silent.close())
   await once(silent, 'listening')
-  const asked = once(silent, 'connection')
+  const connecting = once(silent, 'connection')
+
   await hers.show()
   panel = await hers.open('docker', 'Docker')
   await panel.button('Edit').click()
   await panel.enter({ Port: String((silent.address() as AddressInfo).port) })
-  await asked
+  await connecting
+
   panel = await hers.open('nginx_proxy_manager', 'Nginx Proxy Manager')
   await panel.button('Change the instance or login').click()
-  await unanswered(proxy, 'POST /api/tokens', () => panel.enter({ Password: 'another' }))
+  await leaveUnanswered(proxy, 'POST /api/tokens', () => panel.enter({ Password: 'another' }))
+
   panel = await hers.open('slack', 'Slack')
   await panel.button('Replace the token').click()
-  await unanswered(slack, 'auth.test', () => panel.enter({ 'Bot User OAuth Token': `${slack.token}-new` }))
+  await leaveUnanswered(slack, 'auth.test', () =>
+    panel.enter({ 'Bot User OAuth Token': `${slack.token}-new` }),
+  )
+
   await ana.kill()
 
   ana = await startAna()

@@ -51,12 +51,14 @@ test('a fresh installation gets its coding agent and the commands, and keeps the
   for (const tool of ['claude_code', 'vask']) {
     await row(tool).getByText('Connected', { exact: true }).waitFor()
   }
+
   await button('Test all connections').click()
   await page.getByText('All 2 passed').waitFor()
+
   await row('vask').getByRole('button', { name: /^VASK/ }).click()
   await drawer('VASK').getByText('Commands installed in Claude Code', { exact: true }).waitFor()
 
-  // What only this computer lacks stays connected for everybody else.
+  // What only this computer lacks stays connected for the workspace, and so needs nobody's attention.
   programs.remove('claude')
   await row('claude_code')
     .getByRole('button', { name: /^Claude Code/ })
@@ -64,11 +66,13 @@ test('a fresh installation gets its coding agent and the commands, and keeps the
   await drawer('Claude Code')
     .getByText(/^Not installed on this/)
     .waitFor()
+
   await button('Test all connections').click()
   await page.getByText('1 of 2 failed').waitFor()
   await page.getByRole('radio', { name: 'Needs attention 0' }).waitFor()
   expect(await application.quit()).toBe(0)
+
   // A signed-out program and a tool that the workspace hasn't heard of answer with a failure, as they should.
-  const own = application.log().filter(({ kind }) => kind !== 'cli' && kind !== 'http')
-  expect(own.filter(({ level }) => level === 'error')).toEqual([])
+  const ownEvents = application.log().filter(({ kind }) => kind !== 'cli' && kind !== 'http')
+  expect(ownEvents.filter(({ level }) => level === 'error')).toEqual([])
 })

@@ -8,23 +8,26 @@ import type { ProgramDoubles } from '../doubles/programs'
 import { fromPremiseToBuildPlan } from './first-stages'
 import { picture } from './picture'
 
-const MINE = '# Guest Book\n\nGuests leave a greeting, and may take it back for a day.\n'
+/** The SPEC as a reviewer has rewritten it. */
+const OWN_SPEC = '# Guest Book\n\nGuests leave a greeting, and may take it back for a day.\n'
 const COMMENT = 'Say who reads the greetings.'
 
 test('an approved SPEC is replaced by hand, and the agent takes up what was said of it', () => {
   let programs!: ProgramDoubles
   return fromPremiseToBuildPlan(
-    added => {
-      programs = added
+    addedPrograms => {
+      programs = addedPrograms
       programs.add('claude')
     },
     undefined,
     async page => {
       const { PATH = '', TMPDIR = '' } = programs.env
       const file = join(TMPDIR, 'SPEC.md')
-      writeFileSync(file, MINE)
-      // The system's file dialog, in which she picks it.
+      writeFileSync(file, OWN_SPEC)
+
+      // It stands in for the system's file dialog, in which she picks that file.
       writeFileSync(join(PATH.split(delimiter)[0]!, 'zenity'), `#!/bin/sh\necho '${file}'\n`, { mode: 0o755 })
+
       const button = (name: string | RegExp) => page.getByRole('button', { name, exact: true })
       const drawer = page.getByRole('region', { name: 'SPEC.md', exact: true })
 
@@ -43,6 +46,7 @@ test('an approved SPEC is replaced by hand, and the agent takes up what was said
       await page.getByText('Uploaded SPEC.md v3. Stage 01 is back in review.').waitFor()
       await drawer.getByText('v3 · Greetings can be taken back').waitFor()
       await picture(page, 'artifacts')
+
       await button('Changes in v3').click()
       await page
         .getByRole('dialog')

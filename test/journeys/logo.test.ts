@@ -4,7 +4,7 @@ import sharp from 'sharp'
 import { expect, test } from 'vitest'
 import { openWorld, startApplication } from './application'
 
-/** Nothing takes longer to trace. */
+/** A picture without any shapes: nothing takes longer to trace. */
 async function noise(): Promise<Buffer> {
   const size = { width: 1024, height: 1024, channels: 3 as const }
   const create = { ...size, background: '#888', noise: { type: 'gaussian' as const, mean: 250, sigma: 120 } }
@@ -15,37 +15,41 @@ test('pictures of logos are traced while the application goes on answering', asy
   const world = await openWorld()
   const bin = join(world.folder, 'bin')
   mkdirSync(bin)
+
   const picture = join(world.folder, 'logo.png')
   writeFileSync(join(bin, 'zenity'), `#!/bin/sh\necho '${picture}'\n`, { mode: 0o755 })
+
   const { page, quit } = await startApplication({
     world,
     env: { PATH: `${bin}${delimiter}${process.env.PATH}` },
   })
   await page.getByLabel('Email').waitFor()
-  const pick = () =>
+  /** `took`: how long the tracing took; `longest`: how long another question waited at most meanwhile. In milliseconds. */
+  const pickLogo = () =>
     page.evaluate(async () => {
-      const began = performance.now()
-      let picking = true
+      const beganAt = performance.now()
+      let isPicking = true
       const picked = window.plovin!.stage03.pickLogo().finally(() => {
-        picking = false
+        isPicking = false
       })
+
       let longest = 0
-      while (picking) {
-        const asked = performance.now()
+      while (isPicking) {
+        const askedAt = performance.now()
         await window.plovin!.getAppInfo()
-        longest = Math.max(longest, performance.now() - asked)
+        longest = Math.max(longest, performance.now() - askedAt)
       }
-      return { picked: await picked, took: performance.now() - began, longest }
+      return { picked: await picked, took: performance.now() - beganAt, longest }
     })
 
   writeFileSync(picture, await noise())
-  const hard = await pick()
-  expect(hard.picked).toMatchObject({ error: { code: 'invalid_file' } })
-  expect(hard.longest).toBeLessThan(hard.took / 3)
+  const noiseResult = await pickLogo()
+  expect(noiseResult.picked).toMatchObject({ error: { code: 'invalid_file' } })
+  expect(noiseResult.longest).toBeLessThan(noiseResult.took / 3)
 
   const mark =
     '<svg width="400" height="200"><rect width="400" height="200" fill="#fff"/><circle cx="200" cy="100" r="60" fill="#0F7287"/></svg>'
   writeFileSync(picture, await sharp(Buffer.from(mark)).png().toBuffer())
-  expect((await pick()).picked).toMatchObject({ data: { logo: { colors: ['#0F7287'], from: 'raster' } } })
+  expect((await pickLogo()).picked).toMatchObject({ data: { logo: { colors: ['#0F7287'], from: 'raster' } } })
   expect(await quit()).toBe(0)
 })

@@ -21,6 +21,7 @@ test.runIf(host)('Docker, its host and a server are set up, and known to the wor
       .locator(`[data-tool="${tool}"]`)
       .getByRole('button', { name: new RegExp(`^${name}`) })
       .click()
+  /** In the window's own size. */
   const picture = (name: string) =>
     process.env.PICTURES ? page.screenshot({ path: join(process.env.PICTURES, `${name}.png`) }) : null
 
@@ -38,17 +39,19 @@ test.runIf(host)('Docker, its host and a server are set up, and known to the wor
   await docker.getByRole('button', { name: 'Add a remote host' }).click()
   await picture('docker-form')
 
-  const enter = async (port: number) => {
+  const enterLogin = async (port: number) => {
     await page.getByLabel('Host', { exact: true }).fill(login.host)
     await page.getByLabel('Port').fill(String(port))
     await page.getByLabel('SSH user').fill(login.user)
     await page.getByLabel('Private key').fill(login.keyPath)
   }
-  await enter(1)
+  // Nothing answers on port 1.
+  await enterLogin(1)
   await page.keyboard.press('Enter')
   await docker.getByText(/connection refused/).waitFor()
   await picture('docker-refused')
-  await enter(login.port)
+
+  await enterLogin(login.port)
   await page.keyboard.press('Enter')
   await docker.getByText(/^Docker \d.* · answering$/).waitFor()
   await docker
@@ -65,7 +68,7 @@ test.runIf(host)('Docker, its host and a server are set up, and known to the wor
   await ssh.getByRole('button', { name: 'Add a server' }).click()
   await picture('ssh-form')
   await page.getByLabel('Name').fill('staging')
-  await enter(login.port)
+  await enterLogin(login.port)
   await page.keyboard.press('Enter')
   await ssh.getByText(/^Linux .* · answering$/).waitFor()
   await ssh.getByRole('button', { name: 'Connect SSH' }).click()
@@ -80,15 +83,18 @@ test.runIf(host)('Docker, its host and a server are set up, and known to the wor
   await drawer('Docker')
     .getByText(/^Docker \d.* · answering$/)
     .waitFor()
-  // Now others can read the key, which ssh doesn't accept.
+
+  // ssh refuses a key that others can read.
   chmodSync(login.keyPath, 0o644)
   await open('ssh', 'SSH')
   await drawer('SSH').getByText('staging didn’t answer the last check.').waitFor()
   await picture('ssh-silent')
+
   await drawer('SSH').getByRole('button', { name: 'Remove' }).click()
   await picture('ssh-removing')
   await drawer('SSH').getByRole('group').getByRole('button', { name: 'Remove' }).click()
   await drawer('SSH').getByRole('button', { name: 'Add a server' }).waitFor()
+
   await host!.stop()
   await open('docker', 'Docker')
   await drawer('Docker')

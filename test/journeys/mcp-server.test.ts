@@ -11,10 +11,11 @@ import { expect, onTestFinished, test } from 'vitest'
 import { openWorld, signIn, startApplication } from './application'
 import { picture } from './picture'
 
+/** In tests the application has no MCP server otherwise. */
 const env = { PLOVIN_MCP_SERVER: '1' }
 
-/** The record for one client, as it stands on the page. */
-const recordOf = async (page: Page, label: string) =>
+/** What one client's user copies from the page: how the client reaches the application. */
+const readClientSettings = async (page: Page, label: string) =>
   JSON.parse(await page.getByRole('region', { name: label }).locator('pre').innerText()).mcpServers[
     'plovin-sdlc'
   ]
@@ -37,17 +38,22 @@ test('a program that was connected once finds the application again after each s
   const { page } = first
   await signIn(page, 'ines@halden.example', 'Halden Works')
   await page.getByRole('heading', { name: 'No projects yet' }).waitFor()
+
   await page.getByRole('link', { name: 'Settings' }).click()
   await page.getByRole('link', { name: 'MCP server' }).click()
   await picture(page, 'mcp-server-off')
   await page.getByRole('switch', { name: 'Listen on this computer' }).click()
   await page.getByText(/^Listening at/).waitFor()
 
-  const { url, headers } = await recordOf(page, 'Cursor (mcp.json)')
-  const overHttp = () =>
+  const { url, headers } = await readClientSettings(page, 'Cursor (mcp.json)')
+  const connectOverHttp = () =>
     connect('cursor', new StreamableHTTPClientTransport(new URL(url), { requestInit: { headers } }))
-  expect(await whoami(await overHttp())).toContain('Halden Works')
-  const bridge = await connect('other', new StdioClientTransport(await recordOf(page, 'Stdio bridge')))
+  expect(await whoami(await connectOverHttp())).toContain('Halden Works')
+
+  const bridge = await connect(
+    'other',
+    new StdioClientTransport(await readClientSettings(page, 'Stdio bridge')),
+  )
   expect(await whoami(bridge)).toContain('Halden Works')
   await page.getByText('whoami · plovin-mcp-bridge').waitFor()
   await picture(page, 'mcp-server')
@@ -60,17 +66,20 @@ test('a program that was connected once finds the application again after each s
   expect(existsSync(endpoint)).toBe(false)
 
   for (const end of ['kill', 'quit'] as const) {
-    const again = await startApplication({ world, env })
-    await again.page.getByRole('heading', { name: 'No projects yet' }).waitFor()
-    const answers = () =>
+    const application = await startApplication({ world, env })
+    await application.page.getByRole('heading', { name: 'No projects yet' }).waitFor()
+
+    const isListening = () =>
       fetch(url, { method: 'OPTIONS' }).then(
         ({ ok }) => ok,
         () => false,
       )
-    await expect.poll(answers).toBe(true)
+    await expect.poll(isListening).toBe(true)
+
     expect(await whoami(bridge)).toContain('Halden Works')
-    expect(await whoami(await overHttp())).toContain('Halden Works')
-    expect(again.output()).not.toContain(headers.Authorization.slice('Bearer '.length))
-    await again[end]()
+    expect(await whoami(await connectOverHttp())).toContain('Halden Works')
+    expect(application.output()).not.toContain(headers.Authorization.slice('Bearer '.length))
+
+    await application[end]()
   }
 })

@@ -8,10 +8,10 @@ import { textsIn } from '../../services/team/metrics/for-tests'
 import { openWorld, signIn, startApplication, type World } from './application'
 import { picture } from './picture'
 
-const HOUR = 3_600_000
+const HOUR_MS = 3_600_000
 
-/** Answers the question where to save with what the file `answer` holds. */
-function saveDialog({ folder }: World) {
+/** Stands in for the system's dialog that asks where to save. */
+function installSaveDialog({ folder }: World) {
   const programs = join(folder, 'programs')
   const answer = join(folder, 'answer')
   mkdirSync(programs)
@@ -19,12 +19,13 @@ function saveDialog({ folder }: World) {
   chmodSync(join(programs, 'zenity'), 0o755)
   return {
     env: { PATH: [programs, process.env.PATH].join(delimiter) },
-    chooses: (path: string) => writeFileSync(answer, path),
+    /** From now on, the user picks this path. */
+    choose: (path: string) => writeFileSync(answer, path),
   }
 }
 
-/** Agents worked on the first stage: one turn of three failed. */
-async function work({ folder }: World, projectId: string) {
+/** Stores what agents have done for the first stage: three turns, of which one has failed. */
+async function addTurns({ folder }: World, projectId: string) {
   const db = await openDatabase(join(folder, 'services', 'data.db'))
   const turn = (hoursAgo: number, error: string | null) => ({
     run_id: 'run_1',
@@ -33,7 +34,7 @@ async function work({ folder }: World, projectId: string) {
     agent: 'claude_code',
     model: 'large',
     task_id: null,
-    finished_at: new Date(Date.now() - hoursAgo * HOUR).toISOString(),
+    finished_at: new Date(Date.now() - hoursAgo * HOUR_MS).toISOString(),
     duration_ms: 90_000,
     status: error ? ('failed' as const) : ('succeeded' as const),
     error,
@@ -49,12 +50,14 @@ async function work({ folder }: World, projectId: string) {
 
 test('a project’s figures are seen, and saved as a report and a table', async () => {
   const world = await openWorld()
-  const dialog = saveDialog(world)
+  const dialog = installSaveDialog(world)
   const application = await startApplication({ world, env: dialog.env })
   const { page } = application
   const button = (name: string) => page.getByRole('button', { name, exact: true })
+
   await signIn(page, 'ines@halden.example', 'Halden Works')
   await page.getByRole('heading', { name: 'No projects yet' }).waitFor()
+
   const created = await page.evaluate(() =>
     window.plovin!.pipeline.createProject({
       name: 'Tidewatch',
@@ -68,33 +71,35 @@ test('a project’s figures are seen, and saved as a report and a table', async 
     }),
   )
   if (!created.ok) throw new Error(created.error.message)
+
   await page.getByRole('link', { name: 'Templates' }).click()
   await page.getByRole('link', { name: 'Projects' }).click()
   await button('Open').click()
+
   await page.getByRole('link', { name: 'Diviz Uzaduza' }).click()
   await page.getByText('No agent ran in the last 14 days.').waitFor()
   await picture(page, 'metrics-none')
 
-  await work(world, created.data.id)
+  await addTurns(world, created.data.id)
   await page.getByRole('radio', { name: '7d' }).click()
   await page.getByRole('row', { name: 'Claude Code Coding agent · stage 01 large 3' }).waitFor()
   await page.getByText('3 runs in the last 7 days').waitFor()
   await picture(page, 'metrics')
 
   const report = join(world.folder, 'report.pdf')
-  dialog.chooses(report)
+  dialog.choose(report)
   await button('Generate report').click()
   await page.getByText(`Saved Agent performance to ${report}`).waitFor()
   expect(textsIn(readFileSync(report))).toContain('Claude Code')
   await button('Download Agent performance').waitFor()
 
   const table = join(world.folder, 'table.csv')
-  dialog.chooses(table)
+  dialog.choose(table)
   await button('Export CSV').click()
   await page.getByText(`Exported the metrics to ${table}`).waitFor()
   expect(readFileSync(table, 'utf8')).toContain('Success rate (%),66.7,')
 
-  dialog.chooses(join(world.folder, 'nowhere', 'report.pdf'))
+  dialog.choose(join(world.folder, 'nowhere', 'report.pdf'))
   await button('Download Agent performance').click()
   await page.getByText(/^Couldn’t save tidewatch-performance-.*\.pdf: That folder doesn’t exist\.$/).waitFor()
   await picture(page, 'metrics-failed')

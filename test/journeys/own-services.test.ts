@@ -9,13 +9,17 @@ import { openWorld, signIn, startApplication } from './application'
 test('OpenCode runs on the user’s own models, and agents may read their notes', async () => {
   const world = await openWorld()
   const programs = programDoubles(join(world.folder, 'programs'), ['npm', 'opencode'])
+
   const ollama = await startOllama(join(world.folder, 'models.jsonl'))
   onTestFinished(() => ollama.close())
-  // The only port that the application knows.
+
+  // The application looks for Obsidian on this port only.
   const obsidian = await startObsidian({ port: 27124 })
   onTestFinished(() => obsidian.close())
+
   const app = installDesktopApp(join(world.folder, 'apps'), 'Obsidian/obsidian')
   onTestFinished(() => app.close())
+
   const application = await startApplication({
     world,
     env: { ...programs.env, PLOVIN_OLLAMA_URL: ollama.url },
@@ -47,8 +51,9 @@ test('OpenCode runs on the user’s own models, and agents may read their notes'
   await agent.getByText('Provider: Ollama · qwen3-coder:30b').waitFor()
   await agent.getByRole('button', { name: 'Run test prompt' }).click()
   await agent.getByText(/^Answered in /).waitFor()
-  const asked = programs.calls().findLast(({ call }) => call.startsWith('opencode run'))
-  expect(asked?.call).toContain('--model ollama/qwen3-coder:30b')
+
+  const lastRun = programs.calls().findLast(({ call }) => call.startsWith('opencode run'))
+  expect(lastRun?.call).toContain('--model ollama/qwen3-coder:30b')
 
   const notes = await open('obsidian', 'Obsidian')
   await notes.getByRole('button', { name: 'Open Obsidian' }).click()
@@ -57,6 +62,7 @@ test('OpenCode runs on the user’s own models, and agents may read their notes'
   await notes.getByText('2 items at the vault root').waitFor()
   await notes.getByRole('button', { name: 'Connect Obsidian' }).click()
   await notes.getByText('Connected to the pipeline').waitFor()
+
   await notes.getByText('Export the specs to Obsidian').click()
   await notes.getByLabel('Vault folder').fill('Work')
   await notes.getByRole('button', { name: 'Save', exact: true }).click()
@@ -66,9 +72,11 @@ test('OpenCode runs on the user’s own models, and agents may read their notes'
   await page.getByRole('link', { name: 'AI models' }).click()
   const summary = page.getByRole('region', { name: 'What OpenCode runs on' })
   await summary.getByText('OpenCode runs on Ollama').waitFor()
+
   await page.getByRole('checkbox', { name: 'Fall back to the Plovin Platform' }).click()
   await summary.getByText('Falls back to Plovin Platform').waitFor()
-  // The application goes on without Plovin.
+
+  // Obsidian is the user's own application, and has stayed open.
   app.close()
   expect(await application.quit()).toBe(0)
 })

@@ -23,6 +23,7 @@ test('a run of a project’s first stage is seen, followed and stopped on its pi
     }),
   )
   if (!created.ok) throw new Error(created.error.message)
+
   await page.getByRole('link', { name: 'Templates' }).click()
   await page.getByRole('link', { name: 'Projects' }).click()
   await button('Open').click()

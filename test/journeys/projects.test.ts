@@ -21,12 +21,14 @@ test('projects come from nothing and from repositories, change their pipelines, 
   })
   onTestFinished(() => github.close())
   await github.addRepository('acme/web_shop', { 'README.md': '# Shop', '.vask/pipeline.yaml': PIPELINE_FILE })
+
   const application = await startApplication({ world, env: github.env })
   const { page } = application
   const button = (name: string) => page.getByRole('button', { name, exact: true })
   const heading = (name: string) => page.getByRole('heading', { name, exact: true })
   const goTo = (name: string) =>
     page.getByRole('navigation', { name: 'Main' }).getByRole('link', { name }).click()
+
   await signIn(page, 'ines@halden.example', 'Halden Works')
 
   // The first import connects GitHub.
@@ -53,7 +55,7 @@ test('projects come from nothing and from repositories, change their pipelines, 
     description: 'Crews fill in their forms offline.',
   })
 
-  // Another program gives it another name.
+  // Another program renames the project. The window shows the new name as soon as it asks for the project again.
   await page.evaluate(async () => {
     const { pipeline } = window.plovin!
     const projects = await pipeline.listProjects()
@@ -115,8 +117,8 @@ test('projects come from nothing and from repositories, change their pipelines, 
   await page.getByText('Select a project…').waitFor()
 
   expect(await application.quit()).toBe(0)
-  // To be told that a name is free, one asks for a repository that isn't there.
-  const expected = /\/repos\/\w+\/field-ops$/
+  // Whether a name is free is found out by asking for the repository: GitHub answers with an error when there is none.
+  const nameCheck = /\/repos\/\w+\/field-ops$/
   const errors = application.log().filter(event => event.level === 'error')
-  expect(errors.filter(({ url }) => !expected.test(String(url)))).toEqual([])
+  expect(errors.filter(({ url }) => !nameCheck.test(String(url)))).toEqual([])
 })

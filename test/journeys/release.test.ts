@@ -12,8 +12,9 @@ import { picture } from './picture'
 
 const host = await startDeployHost()
 
-const TESTED = 'test.guest-book.localhost'
-const PUBLIC = 'guest-book.localhost'
+/** The addresses of the test deployment, and of production. */
+const TEST_ADDRESS = 'test.guest-book.localhost'
+const PRODUCTION_ADDRESS = 'guest-book.localhost'
 const PRODUCT = `# PRODUCT.md — Guest book
 
 ## Features
@@ -30,10 +31,10 @@ Guests see what a night costs.
 `
 
 const DOCKERFILE = 'FROM node:22-slim\nCOPY . /book\nEXPOSE 3000\nCMD ["node", "/book/server.js"]\n'
-/** `breaks`: with production's own variables. */
-const server = (says: string, pages: Record<string, string> = {}, breaks = 'false') =>
+/** Its first page says the text. It answers with errors where the condition `breaks`, a piece of its code, is true. */
+const serverWith = (text: string, pages: Record<string, string> = {}, breaks = 'false') =>
   `process.on('SIGTERM', () => process.exit())
-const pages = ${JSON.stringify({ '/': `<title>Guest book</title><h1>Sign the book</h1><p>${says}</p>`, ...pages })}
+const pages = ${JSON.stringify({ '/': `<title>Guest book</title><h1>Sign the book</h1><p>${text}</p>`, ...pages })}
 require('http').createServer(({ url }, answer) => {
   answer.writeHead(${breaks} ? 500 : pages[url] ? 200 : 404, { 'content-type': 'text/html' })
   answer.end(pages[url] ?? '<h1>Not here</h1>')
@@ -41,6 +42,7 @@ require('http').createServer(({ url }, answer) => {
 `
 const PRICES = { '/prices': '<title>Prices</title><h1>Prices</h1><p>Free for guests</p>' }
 
+/** An agent's answer in the form that the stages read. */
 const inJson = (answer: object) => ({ say: `So:\n\n\`\`\`json\n${JSON.stringify(answer)}\n\`\`\`` })
 const scenario = (id: string, feature: string, path: string, text: string) => ({
   id,
@@ -69,11 +71,13 @@ const PLAN = {
 test.runIf(host)('a validated product is released, and comes back from a bad version', async () => {
   const { engine, login, sshCommand } = host!
   const proxy = await startProxyManager()
-  const dns = await startDns({ [TESTED]: ['127.0.0.1'], [PUBLIC]: ['127.0.0.1'] })
+  const dns = await startDns({ [TEST_ADDRESS]: ['127.0.0.1'], [PRODUCTION_ADDRESS]: ['127.0.0.1'] })
   onTestFinished(async () => {
     await Promise.all([proxy.close(), dns.close()])
   })
+
   const { DOCKER_HOST = '', DOCKER_CONFIG = '' } = engine.env
+
   const { repository, programs, application } = await openBegunProject({
     approved: {
       premise: ['SPEC.md', SPEC],
@@ -83,7 +87,7 @@ test.runIf(host)('a validated product is released, and comes back from a bad ver
     },
     next: ['deploy_test', 'validation', 'deploy_production'],
     tools: { docker: { remote: login }, nginx_proxy_manager: proxy.login },
-    files: { Dockerfile: DOCKERFILE, 'server.js': server('one') },
+    files: { Dockerfile: DOCKERFILE, 'server.js': serverWith('one') },
     env: {
       DOCKER_HOST,
       DOCKER_CONFIG,
@@ -93,18 +97,21 @@ test.runIf(host)('a validated product is released, and comes back from a bad ver
       PLAYWRIGHT_MCP_EXECUTABLE_PATH: findBrowser() ?? '',
     },
   })
+
   programs.add('playwright-mcp')
   programs.planTurn(/as the planner of stage 0\d/, [inJson(PLAN)])
   programs.planTurn(/Fix the app in “Guest Book”/, [
-    { write: 'server.js', content: server('one', PRICES) },
+    { write: 'server.js', content: serverWith('one', PRICES) },
     { say: 'Prices have a page now.\n\nCOMMIT: fix(prices): show what a night costs' },
   ])
+
   const { page } = application
   const button = (name: string | RegExp) => page.getByRole('button', { name, exact: true })
   const dialog = page.getByRole('dialog')
-  const buy = () => proxy.visit(PUBLIC)
+  const visit = () => proxy.visit(PRODUCTION_ADDRESS)
+
   const release = async () => {
-    // The fix came after the tests.
+    // The tests were for the code before the fix, so the application asks whether to release anyway.
     await button('Release anyway').click()
     await button('Deploy to production').and(page.locator(':enabled')).click()
     await picture(page, 'production-word')
@@ -112,14 +119,16 @@ test.runIf(host)('a validated product is released, and comes back from a bad ver
     await dialog.getByRole('button', { name: 'Deploy to production' }).click()
     await dialog.waitFor({ state: 'detached' })
   }
-  const open = async (stage: string) => {
+
+  const openStage = async (stage: string) => {
     await page.getByRole('link', { name: 'Pipeline' }).first().click()
     await page.getByTitle(`Open stage ${stage}`).click()
   }
 
   await button('Set up the environment').first().click()
-  await page.getByLabel('Test address').fill(TESTED)
+  await page.getByLabel('Test address').fill(TEST_ADDRESS)
   await button('Save').click()
+
   await button('Approve test deployment').and(page.locator(':enabled')).click()
   await dialog.getByRole('button', { name: 'Approve', exact: true }).click()
 
@@ -135,8 +144,9 @@ test.runIf(host)('a validated product is released, and comes back from a bad ver
 
   await button('Set up production').first().click()
   await picture(page, 'production-setup')
-  await page.getByLabel('Production address').fill(PUBLIC)
+  await page.getByLabel('Production address').fill(PRODUCTION_ADDRESS)
   await button('Save').click()
+
   await release()
   await button('Cancel').first().waitFor()
   await picture(page, 'production-running')
@@ -144,41 +154,47 @@ test.runIf(host)('a validated product is released, and comes back from a bad ver
     .getByText(/is in production/)
     .first()
     .waitFor()
-  expect(await buy()).toContain('one')
+  expect(await visit()).toContain('one')
   await picture(page, 'production-live')
 
   // A second version works on the test address, and fails where it counts.
   await button('Setup').click()
   await page.getByLabel('Production variables').fill('SHOP=production')
   await button('Save').click()
-  await repository.commit({ 'server.js': server('two', PRICES, 'process.env.SHOP') })
-  await open('05')
+
+  await repository.commit({ 'server.js': serverWith('two', PRICES, 'process.env.SHOP') })
+
+  await openStage('05')
   await button('Deploy again').click()
   await button('Deploy again').and(page.locator(':enabled')).waitFor()
-  await open('06')
+
+  await openStage('06')
   await button('Re-run validation').and(page.locator(':enabled')).click()
   await button('Approve and go to production').and(page.locator(':enabled')).click()
+
   await release()
   await page
     .getByText(/Deployment stopped at step/)
     .first()
     .waitFor()
   await picture(page, 'production-failed')
-  expect(await buy()).toContain('one')
+  expect(await visit()).toContain('one')
 
   await button('Setup').click()
   await button('Remove SHOP').click()
   await button('Save').click()
   await button('Retry from failed step').and(page.locator(':enabled')).click()
-  await expect.poll(buy).toContain('two')
+  await expect.poll(visit).toContain('two')
+
   await button('Roll back').and(page.locator(':enabled')).first().click()
   await picture(page, 'production-roll-back')
   await dialog.getByRole('button', { name: /^Roll back/ }).click()
-  await expect.poll(buy).toContain('one')
+  await expect.poll(visit).toContain('one')
   await page
     .getByText(/^Rolled back to/)
     .first()
     .waitFor()
   await picture(page, 'production-back')
+
   expect(await application.quit()).toBe(0)
 })

@@ -4,7 +4,7 @@ import { expect, test } from 'vitest'
 import { openWorld, PASSWORD, skipWelcome, startApplication } from './application'
 import { picture } from './picture'
 
-/** Also what the browser writes for itself. */
+/** All files below the folder that contain the text, among them those that the browser writes for itself. */
 const filesWith = (text: string, folder: string) =>
   readdirSync(folder, { recursive: true, withFileTypes: true })
     .filter(entry => entry.isFile())
@@ -20,7 +20,7 @@ test('a new user signs in, names a workspace and arrives on the projects, also a
   await page.getByLabel('Password', { exact: true }).fill(PASSWORD)
   await page.keyboard.press('Enter')
 
-  // Until there is a workspace, a mistyped address can be left behind.
+  // She has mistyped her address. Until there is a workspace, she can begin anew.
   await page.getByRole('button', { name: 'Switch account' }).click()
   await page.getByRole('heading', { name: 'Create your account' }).waitFor()
   await page.getByLabel('Email').fill('ines@halden.example')
@@ -33,14 +33,17 @@ test('a new user signs in, names a workspace and arrives on the projects, also a
   await page.getByRole('heading', { name: 'Projects', exact: true }).waitFor()
   await page.getByRole('button', { name: 'Account: ines' }).waitFor()
   expect(page.url()).toMatch(/#\/projects$/)
+
   expect(await first.quit()).toBe(0)
   expect(filesWith(PASSWORD, join(world.folder, 'data'))).toEqual([])
 
   const second = await startApplication({ world })
   await second.page.getByRole('heading', { name: 'Projects', exact: true }).waitFor()
+
   await second.page.getByRole('button', { name: /^Account/ }).click()
   await second.page.getByRole('menuitem', { name: 'Sign out' }).click()
   await second.page.getByRole('heading', { name: 'Sign in' }).waitFor()
+
   expect(await second.page.getByRole('button', { name: /^Continue/ }).allTextContents()).toEqual([
     'Continue with passkey',
   ])

@@ -18,18 +18,23 @@ test('a colleague looks for the cause, sees only what he is let, and is out when
   })
   const { page } = application
   const button = (name: string) => page.getByRole('button', { name, exact: true })
+
   await addAccountFor(RUI, world)
   await page.evaluate(email => window.plovin!.workspace.invite(email, 'admin'), RUI)
-  await (await signInElsewhere(world.services, RUI))('GET', '/me')
+  const askAsRui = await signInElsewhere(world.services, RUI)
+  await askAsRui('GET', '/me')
+
   const rui = await assistantOf(world.services.addresses, { email: RUI, password: PASSWORD })
-  const use = async (name: string, args: Record<string, unknown> = {}) => {
+  const callTool = async (name: string, args: Record<string, unknown> = {}) => {
     const { content } = await rui.callTool({ name, arguments: args })
     return (content as { text: string }[]).map(({ text }) => text).join('\n')
   }
-  const look = (tool: string, args: object = {}) => use('support_call', { tool, arguments: args })
-  const read = (path: string) => look('code_read_file', { projectId: project.id, path })
+  /** Calls a tool of the application that needs help. */
+  const callInApplication = (tool: string, args: object = {}) =>
+    callTool('support_call', { tool, arguments: args })
+  const readFile = (path: string) => callInApplication('code_read_file', { projectId: project.id, path })
 
-  // The agent's work brings the repository to her computer.
+  // The agent's work brings the repository to Ines's computer.
   await button('Generate features').first().click()
   await button('Approve PRODUCT.md').and(page.locator(':enabled')).waitFor()
 
@@ -40,35 +45,37 @@ test('a colleague looks for the cause, sees only what he is let, and is out when
   await page.getByText('Waiting for Plovin support to connect', { exact: true }).waitFor()
   await picture(page, 'support-waiting')
 
-  expect(await use('support_connect', { code })).toContain('logs_tail')
+  expect(await callTool('support_connect', { code })).toContain('logs_tail')
   await page.getByText('Connected now').waitFor()
   await page.getByText(`Rui (${RUI}) can see this app, read-only.`).waitFor()
-  expect(await look('logs_tail', { limit: 5 })).toContain('"returned":5')
-  expect(await read('README.md')).toMatch(/^permission_off/)
+  expect(await callInApplication('logs_tail', { limit: 5 })).toContain('"returned":5')
+  expect(await readFile('README.md')).toMatch(/^permission_off/)
 
   await button('Allow project files…').click()
   await page.getByRole('checkbox', { name: 'Guest Book' }).check()
-  const asked = page.context().waitForEvent('page')
+  const opening = page.context().waitForEvent('page')
   await button('Allow files').click()
-  const question = await asked
+
+  const question = await opening
   await question.getByText('Let Plovin support read this project’s files?').waitFor()
   await question.getByRole('button', { name: 'Allow' }).click()
   await page.getByText('Plovin support can read these projects’ files').waitFor()
-  expect(await read('README.md')).toContain('# Guest Book')
-  expect(await read('.env')).toMatch(/^blocked_path/)
+  expect(await readFile('README.md')).toContain('# Guest Book')
+  expect(await readFile('.env')).toMatch(/^blocked_path/)
 
-  const looks = page.getByRole('list', { name: 'Remote support activity' }).getByRole('listitem')
-  await expect.poll(() => looks.count()).toBe(4)
+  const activity = page.getByRole('list', { name: 'Remote support activity' }).getByRole('listitem')
+  await expect.poll(() => activity.count()).toBe(4)
   await picture(page, 'support-attached')
-  expect(await looks.allInnerTexts()).toEqual([
+  expect(await activity.allInnerTexts()).toEqual([
     expect.stringMatching(/code_read_file.*\.env.*Error · blocked_path/s),
     expect.stringMatching(/code_read_file.*README\.md.*OK/s),
     expect.stringMatching(/code_read_file.*Denied · permission_off/s),
     expect.stringMatching(/logs_tail.*OK/s),
   ])
+
   await button('End session').click()
   await page.getByText(/^You ended the session\./).waitFor()
-  expect(await look('logs_tail')).toMatch(/(aren|isn)’t connected/)
+  expect(await callInApplication('logs_tail')).toMatch(/(aren|isn)’t connected/)
   await rui.close()
   expect(await application.quit()).toBe(0)
 })

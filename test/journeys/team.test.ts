@@ -12,14 +12,15 @@ import { picture } from './picture'
 const RUI = 'rui@halden.example'
 
 const inbox = (page: Page) => page.evaluate(() => window.plovin!.notifications.inbox())
-/** What was said until now is no news to who has just come. */
+/** The first time that conversations are read, nothing in them counts as new: only later messages are announced. */
 const lookAtConversations = (page: Page) => page.evaluate(() => window.plovin!.team.conversations())
 
 test('who is invited is seen at work, and their message is told once and found again', async () => {
   const world = await openWorld()
   const env = { PLOVIN_TEAM_WATCH: '1' }
-  const starting = startApplication({ world: anotherComputer(world) })
+  const startingHis = startApplication({ world: anotherComputer(world) })
   const { page: ines, ...hers } = await startApplication({ world, env })
+
   await signIn(ines, 'ines@halden.example', 'Halden Works')
   await addAccountFor(RUI, world)
 
@@ -35,10 +36,11 @@ test('who is invited is seen at work, and their message is told once and found a
   await ines.keyboard.press('Enter')
   await ines.getByText(`Invited ${RUI} as Product builder.`).waitFor()
 
-  const { page: rui, ...his } = await starting
+  const { page: rui, ...his } = await startingHis
   await signIn(rui, RUI)
   await rui.getByRole('listitem').filter({ hasText: 'Guest Book' }).getByRole('button').first().click()
   await rui.waitForURL(/#\/pipeline/)
+
   const conversation = await rui.evaluate(async () => {
     const { team } = window.plovin!
     const overview = await team.overview()
@@ -55,8 +57,10 @@ test('who is invited is seen at work, and their message is told once and found a
   await expect.poll(() => row(ines).textContent()).toMatch(/Active.*Guest Book/)
   await ines.getByRole('button', { name: /^Guest Book · 01/ }).waitFor()
   await picture(ines, 'team')
+
   const message = { title: 'Rui', body: 'The guests want to draw, too.' }
   await expect.poll(() => inbox(ines)).toMatchObject([{ ...message, read: false }])
+
   await ines.evaluate(() => {
     location.hash = '#/notifications'
   })
@@ -64,10 +68,12 @@ test('who is invited is seen at work, and their message is told once and found a
   await ines.getByRole('button', { name: 'Open chat: Rui' }).click()
   await ines.waitForURL(new RegExp(`#/team/messages/${conversation}`))
   expect(await inbox(ines)).toMatchObject([{ read: true }])
+
   expect(hers.output()).not.toMatch(/refused the notification|Watching the team|aren’t available/)
   expect(await hers.quit()).toBe(0)
 
   expect(await his.quit()).toBe(0)
+
   const { page: again, ...hersAgain } = await startApplication({ world, env })
   await again.getByRole('heading', { name: 'Projects', exact: true }).waitFor()
   await lookAtConversations(again)
@@ -77,34 +83,41 @@ test('who is invited is seen at work, and their message is told once and found a
   expect(await hersAgain.quit()).toBe(0)
 })
 
-/** From the team's screen, as far as the window is. */
-async function chatWith(page: Page, name: string) {
+/** Ends when messages can be written. */
+async function openChatWith(page: Page, name: string) {
   await page.getByRole('link', { name: 'Team', exact: true }).click()
   await page.getByRole('row', { name }).getByRole('button', { name: 'Chat' }).click()
   await page.getByRole('textbox', { name: 'Message' }).waitFor()
 }
+
 async function say(page: Page, text: string) {
   await page.getByRole('textbox', { name: 'Message' }).fill(text)
   await page.keyboard.press('Enter')
 }
-const said = (page: Page) => page.getByRole('log').getByRole('paragraph').allTextContents()
-/** The system's file dialog, in which the user always takes this file. */
-function pickerOf(file: string) {
+
+/** The messages of the open chat, in its order. */
+const messagesIn = (page: Page) => page.getByRole('log').getByRole('paragraph').allTextContents()
+
+/** The variables with which the system's file dialog always gives this file. */
+function installFileDialog(file: string) {
   const bin = join(dirname(file), 'bin')
   mkdirSync(bin)
   writeFileSync(join(bin, 'zenity'), `#!/bin/sh\necho '${file}'\n`, { mode: 0o755 })
   return { PATH: `${bin}${delimiter}${process.env.PATH}` }
 }
-const unread = (page: Page) =>
+
+/** The number of unread messages in each conversation. */
+const unreadCounts = (page: Page) =>
   page.evaluate(async () => {
     const listed = await window.plovin!.team.conversations()
     return listed.ok && listed.data.map(({ unreadCount }) => unreadCount)
   })
-/** All that was written so far, in the order in which the other one has it. */
-const agree = (one: Page, other: Page, texts: string[]) =>
+
+/** Waits until both have exactly these messages, in one order, whichever that is. */
+const expectSameChat = (one: Page, other: Page, texts: string[]) =>
   expect
     .poll(async () => {
-      const [here, there] = await Promise.all([said(one), said(other)])
+      const [here, there] = await Promise.all([messagesIn(one), messagesIn(other)])
       return { same: here.join() === there.join(), texts: here.toSorted() }
     })
     .toEqual({ same: true, texts: texts.toSorted() })
@@ -112,17 +125,19 @@ const agree = (one: Page, other: Page, texts: string[]) =>
 test('two people talk at the same time, and over a line that breaks', async () => {
   const world = await openWorld()
   const line = await breakableLine(world.services.addresses)
-  const starting = startApplication({ world: anotherComputer(world), env: line.addresses })
+  const startingHis = startApplication({ world: anotherComputer(world), env: line.addresses })
   const photo = join(world.folder, 'quay.png')
-  const { page: ines, ...hers } = await startApplication({ world, env: pickerOf(photo) })
+  const { page: ines, ...hers } = await startApplication({ world, env: installFileDialog(photo) })
+
   await signIn(ines, 'ines@halden.example', 'Halden Works')
   await addAccountFor(RUI, world)
   await ines.getByRole('heading', { name: 'Projects', exact: true }).waitFor()
   await ines.evaluate(email => window.plovin!.workspace.invite(email, 'product_builder'), RUI)
-  const { page: rui, ...his } = await starting
+
+  const { page: rui, ...his } = await startingHis
   await signIn(rui, RUI)
   await rui.getByRole('heading', { name: 'Projects', exact: true }).waitFor()
-  await Promise.all([chatWith(ines, 'Rui'), chatWith(rui, 'Ines')])
+  await Promise.all([openChatWith(ines, 'Rui'), openChatWith(rui, 'Ines')])
 
   const texts: string[] = []
   for (const number of [1, 2, 3]) {
@@ -131,15 +146,17 @@ test('two people talk at the same time, and over a line that breaks', async () =
     await Promise.all([say(ines, hello), say(rui, hi)])
     texts.push(hello, hi)
   }
-  await agree(ines, rui, texts)
-  // The list of conversations, which is asked for seldom, would take longer for two of them alone.
+  await expectSameChat(ines, rui, texts)
+
+  // An open chat asks for its messages itself. If they came only with the list of conversations, which is asked for seldom, two
+  // of them alone would take longer than this.
   const questions = ['Are you there?', 'Is it ready?', 'Shall we release?']
-  const before = Date.now()
+  const beganAt = Date.now()
   for (const question of questions) {
     await say(ines, question)
     await rui.getByText(question).first().waitFor()
   }
-  expect(Date.now() - before).toBeLessThan(30_000)
+  expect(Date.now() - beganAt).toBeLessThan(30_000)
 
   await sharp({ create: { width: 2400, height: 1600, channels: 3, background: '#1d4ed8' } }).toFile(photo)
   await ines.getByRole('button', { name: 'Attach files' }).click()
@@ -149,21 +166,24 @@ test('two people talk at the same time, and over a line that breaks', async () =
   // Rui's message arrives, and he doesn't learn of it.
   line.loseAnswers()
   await say(rui, 'At noon.')
-  const onItsWay = rui.getByRole('log').getByText('Goes out when the connection is back.')
-  await onItsWay.waitFor()
+  const unsentNotes = rui.getByRole('log').getByText('Goes out when the connection is back.')
+  await unsentNotes.waitFor()
   await ines.getByText('At noon.').first().waitFor()
+
   line.cut()
   await say(rui, 'Or at one?')
-  await expect.poll(() => onItsWay.count()).toBe(2)
+  await expect.poll(() => unsentNotes.count()).toBe(2)
   await picture(rui, 'messages-offline')
   await say(ines, 'Noon is fine.')
 
   line.mend()
-  // What he has written meanwhile is sent by itself.
+  // What Rui has written meanwhile is sent by itself.
   await rui.getByText('Noon is fine.').first().waitFor()
-  await agree(ines, rui, [...texts, ...questions, 'At noon.', 'Noon is fine.', 'Or at one?'])
-  for (const page of [ines, rui]) await expect.poll(() => unread(page)).toEqual([0])
+  await expectSameChat(ines, rui, [...texts, ...questions, 'At noon.', 'Noon is fine.', 'Or at one?'])
+  for (const page of [ines, rui]) await expect.poll(() => unreadCounts(page)).toEqual([0])
+
   await picture(ines, 'messages')
+
   expect(await his.quit()).toBe(0)
   expect(await hers.quit()).toBe(0)
 })

@@ -15,12 +15,14 @@ const ADDRESS = 'guest-book.test.example.com'
 const SECRET = 'swordfish-of-the-guests'
 const PRODUCT = '# PRODUCT.md — Guest book\n\n## Features\n\n#### Sign the book\n'
 
-const startedBy = (file: string) =>
+/** The product's Dockerfile, whose container runs the given file. */
+const dockerfileFor = (file: string) =>
   `FROM node:22-slim\nCOPY . /book\nEXPOSE 3000\nCMD ["node", "/book/${file}"]\n`
-const server = (says: string) => `process.on('SIGTERM', () => process.exit())
-require('http').createServer((_, answer) => answer.end('${says}')).listen(3000)
+const serverSaying = (text: string) => `process.on('SIGTERM', () => process.exit())
+require('http').createServer((_, answer) => answer.end('${text}')).listen(3000)
 `
 
+/** An agent's answer in the form that the stage reads. */
 const inJson = (answer: object) => ({ say: `So:\n\n\`\`\`json\n${JSON.stringify(answer)}\n\`\`\`` })
 
 test.runIf(host)('a tested product is deployed, and what its visitors see is approved', async () => {
@@ -31,7 +33,9 @@ test.runIf(host)('a tested product is deployed, and what its visitors see is app
   onTestFinished(async () => {
     await Promise.all([proxy.close(), dns.close()])
   })
+
   const { DOCKER_HOST = '', DOCKER_CONFIG = '' } = engine.env
+
   const { world, repository, programs, start, ...begun } = await openBegunProject({
     approved: {
       premise: ['SPEC.md', SPEC],
@@ -41,7 +45,7 @@ test.runIf(host)('a tested product is deployed, and what its visitors see is app
     },
     next: ['deploy_test'],
     tools: { docker: { remote: login }, nginx_proxy_manager: proxy.login },
-    files: { Dockerfile: startedBy('server.js'), 'server.js': server('one') },
+    files: { Dockerfile: dockerfileFor('server.js'), 'server.js': serverSaying('one') },
     env: {
       DOCKER_HOST,
       DOCKER_CONFIG,
@@ -50,6 +54,7 @@ test.runIf(host)('a tested product is deployed, and what its visitors see is app
       PLOVIN_DNS_SERVERS: dns.address,
     },
   })
+
   let { application } = begun
   let { page } = application
   const button = (name: string | RegExp) => page.getByRole('button', { name, exact: true })
@@ -57,12 +62,14 @@ test.runIf(host)('a tested product is deployed, and what its visitors see is app
 
   await page.getByRole('list', { name: 'Steps of a deployment' }).waitFor()
   await picture(page, 'unset')
+
   await button('Set up the environment').first().click()
   await page.getByLabel('Test address').fill(ADDRESS)
   await page.getByLabel('Container variables').fill(`GUEST_KEY=${SECRET}`)
   await picture(page, 'setup')
   await button('Save').click()
-  // Testing was approved elsewhere, and the deployment has waited for a setup.
+
+  // The deployment has waited only for the setup, since testing is approved.
   await button('Cancel deployment').waitFor()
   await picture(page, 'running')
   await button('Approve test deployment').waitFor()
@@ -73,23 +80,26 @@ test.runIf(host)('a tested product is deployed, and what its visitors see is app
   expect(await visit()).toBe('200 one')
 
   const fix = { title: 'Start the server', where: 'code', detail: 'The start command names another file.' }
-  const found = { summary: 'broken.js only tells what it was given.', confidence: 'high', fixes: [fix] }
-  programs.planTurn(/A test deployment of “Guest book” failed/i, [inJson(found)])
+  const diagnosis = { summary: 'broken.js only tells what it was given.', confidence: 'high', fixes: [fix] }
+  programs.planTurn(/A test deployment of “Guest book” failed/i, [inJson(diagnosis)])
   programs.planTurn(/Fix automatically: the test deployment/, [
-    { write: 'Dockerfile', content: startedBy('server.js') },
-    { write: 'server.js', content: server('two') },
+    { write: 'Dockerfile', content: dockerfileFor('server.js') },
+    { write: 'server.js', content: serverSaying('two') },
     inJson({ reply: 'It starts now.', commit: 'fix(deploy): start the server' }),
   ])
+
   const broken = 'console.log(process.env)\nprocess.exit(1)\n'
-  await repository.commit({ Dockerfile: startedBy('broken.js'), 'broken.js': broken })
+  await repository.commit({ Dockerfile: dockerfileFor('broken.js'), 'broken.js': broken })
   await button('Deploy again').click()
   await page.getByText('No known cause: the agent investigates…').first().waitFor()
   await picture(page, 'failed')
   expect(await visit()).toBe('200 one')
-  // Whatever comes out of the product’s log waits for its user.
+
+  // What an agent makes of the product’s log isn't deployed before its user says so.
   await page.getByText('Start the server — Committed').waitFor()
   await page.getByRole('tab', { name: /^Agent/ }).click()
   await picture(page, 'mended')
+
   await button('Deploy the changes').click()
   await expect.poll(visit, { interval: 5 }).toBe('200 two')
   await application.kill()
@@ -111,12 +121,14 @@ test.runIf(host)('a tested product is deployed, and what its visitors see is app
     .getByRole('button', { name: /^Roll back to / })
     .click()
   await expect.poll(visit).toBe('200 one')
+
   await button('Approve test deployment').and(page.locator(':enabled')).click()
   await picture(page, 'approve')
   await page.getByRole('dialog').getByRole('button', { name: 'Approve', exact: true }).click()
   await page.getByRole('dialog').waitFor({ state: 'detached' })
   await picture(page, 'approved')
   expect(await application.quit()).toBe(0)
-  // Neither in the services' database nor in a log, the browser's storage, or what the agents were told.
+
+  // The secret is neither in the services' database nor in a log, the browser's storage, or what the agents were told.
   expect(spawnSync('grep', ['-rlaF', SECRET, world.folder], { encoding: 'utf8' }).stdout).toBe('')
 })

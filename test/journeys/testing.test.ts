@@ -1,14 +1,15 @@
-// A product is tested as its user does it, who has one problem mended and takes the other on herself.
+// A product is tested, as its user sees it. She has one problem mended, and takes responsibility for the other.
 
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { SPEC } from '../doubles/agents/sample-product.mjs'
 import { openBegunProject } from './begun-project'
 
+/** The checks' tools come from here, so that the product is installed without a registry. */
 const MODULES = join(import.meta.dirname, '..', '..', 'node_modules')
 const PRODUCT = '# PRODUCT.md — Guest book\n\n## Features\n\n#### Sign the book\n'
 
-/** One problem for the linter, one test that fails, and a test run that writes more than its report. */
+/** The linter finds one problem, one test fails, and the test run leaves a file that must not be committed. */
 const FILES = {
   '.vask/specs/SPEC.md': SPEC,
   '.vask/specs/PRODUCT.md': PRODUCT,
@@ -45,9 +46,11 @@ test('what the checks find is mended or taken on, and only the product reaches t
     next: ['testing'],
     files: FILES,
   })
+
   const { page } = application
   const button = (name: string | RegExp) => page.getByRole('button', { name, exact: true })
   const check = (name: string, status: string) => page.locator(`[data-status="${status}"]`, { hasText: name })
+
   const dismiss = async (name: string, reason: string) => {
     await check(name, name === 'Unit tests' ? 'failed' : 'needs review').click()
     await button('Dismiss with reason').click()
@@ -55,6 +58,7 @@ test('what the checks find is mended or taken on, and only the product reaches t
     await page.getByRole('dialog').getByRole('button', { name: 'Dismiss', exact: true }).click()
     await check(name, 'resolved').waitFor()
   }
+
   programs.planTurn(/Unexpected 'debugger'/, [
     { write: 'book.js', content: `export const greet = guest => 'Hello, ' + guest\n` },
     { say: 'COMMIT: fix(book): greet without a stop' },
@@ -65,6 +69,7 @@ test('what the checks find is mended or taken on, and only the product reaches t
   await button('Fix with Claude Code').click()
   await check('Lint', 'passed').waitFor()
   await button('Re-run all').waitFor()
+
   await dismiss('Unit tests', 'Greetings are English for now.')
   await dismiss('Build & run', 'It needs no container.')
 
@@ -73,6 +78,7 @@ test('what the checks find is mended or taken on, and only the product reaches t
   await button('Re-run all').click()
   await page.getByText('Run #2').waitFor()
   await approve.click()
+
   await page.getByLabel('Note (optional)').fill('Good enough for the first guests.')
   await page.getByRole('dialog').getByRole('button', { name: 'Approve', exact: true }).click()
   await page.getByText('Merged into main').waitFor()
@@ -84,6 +90,7 @@ test('what the checks find is mended or taken on, and only the product reaches t
   expect(files.filter(file => file !== '.vask/pipeline.yaml')).toEqual(
     [...Object.keys(FILES), '.vask/testing/Build-result.md'].sort(),
   )
+
   const result = await repository.git('show', 'main:.vask/testing/Build-result.md')
   expect(result).toContain('Dismissed — Greetings are English for now. (dismissed in run #1)')
   expect(result).toContain('Good enough for the first guests.')

@@ -8,12 +8,15 @@ test('what was typed two seconds ago outlives the end of everything at once', as
   const { page } = application
   await signIn(page, 'ines@halden.example', 'Halden Works')
   await page.getByRole('button', { name: 'New project' }).first().click()
+
   const premise = page.getByLabel('Premise')
   await premise.pressSequentially('A shop', { delay: 50 })
-  // The browser has written that down by then, and leaves the next for a minute.
+  // By now the browser has written the text to disk, and it would keep what comes next in memory for a minute.
   await page.waitForTimeout(7000)
+
   await premise.pressSequentially(' for tickets', { delay: 50 })
   await page.waitForTimeout(2000)
+
   await ACCIDENTS.everything({ application })
 
   const next = await startApplication({ world })

@@ -9,8 +9,8 @@ import { canPackAndUnpack } from '../../scripts/zip.mjs'
 import { openWorld, processesOf, signIn, startApplication, type World } from './application'
 import { endlessAgent } from './endless-agent'
 
-/** Ends before it shows anything, but not before it has changed the user's data. */
-const BROKEN = `
+/** A main process that changes the user's data, and ends before it shows anything. */
+const BROKEN_MAIN = `
 import { copyFileSync, writeFileSync } from 'node:fs'
 const file = process.env.PLOVIN_USER_DATA_DIR + '/services/data.db'
 copyFileSync(file, file + '.before-update')
@@ -18,15 +18,17 @@ writeFileSync(file, 'new tables')
 process.exit(1)
 `
 
-/** Asks the main process for something, and then can't show its first screen. */
-const EMPTY = `<!doctype html><script type="module" src="./empty.js"></script>`
+/** A window that asks the main process for something, and then can't show its first screen. */
+const EMPTY_PAGE = `<!doctype html><script type="module" src="./empty.js"></script>`
 const EMPTY_SCRIPT = 'window.plovin.getAppInfo().then(() => window.plovin.updates.tellScreen(false))'
 
-function publish({ folder }: World, version: string, changed: Record<string, string> = {}): void {
+/** Releases a version of this checkout, in which the given files have another text. */
+function publish({ folder }: World, version: string, changes: Record<string, string> = {}): void {
   const key = signingKey(join(folder, 'signing', 'key.pem'))
   const work = join(folder, `release-${version}`)
   const base = layOut(work, { version, build: ensureBuild(), settings: {} })
-  for (const [file, text] of Object.entries(changed)) writeFileSync(join(base, version, file), text)
+  for (const [file, text] of Object.entries(changes)) writeFileSync(join(base, version, file), text)
+
   const releases = join(folder, 'services', 'releases', 'plovin-arbenza-client', 'primary')
   mkdirSync(releases, { recursive: true })
   const fileName = `plovin-arbenza-${version}.zip`
@@ -35,33 +37,38 @@ function publish({ folder }: World, version: string, changed: Record<string, str
   expect(addRelease(releases, { version, fileName, unfinished, key })).toBeNull()
 }
 
-const version = (page: Page) => page.evaluate(() => window.plovin!.getAppInfo().then(info => info.version))
+const readVersion = (page: Page) =>
+  page.evaluate(() => window.plovin!.getAppInfo().then(info => info.version))
 
-async function update(page: Page, to: string) {
+/** Has the window install the version, as a user does. */
+async function update(page: Page, version: string) {
   await page.evaluate(() => window.plovin!.updates.check())
   await page.getByRole('button', { name: /^Account/ }).click()
-  await page.getByRole('menuitem', { name: `Install ${to}` }).click()
+  await page.getByRole('menuitem', { name: `Install ${version}` }).click()
+
   const dialog = page.getByRole('dialog')
-  await dialog.getByText(`${to} is available`).waitFor()
+  await dialog.getByText(`${version} is available`).waitFor()
   await dialog.getByRole('button', { name: 'Install and restart' }).click()
 }
 
-/** Installations are for Linux. */
-const packs = process.platform === 'linux' && canPackAndUnpack()
+/** There are installations for Linux only, and they are packed with the program `zip`. */
+const canInstallHere = process.platform === 'linux' && canPackAndUnpack()
 
-test.runIf(packs)(
+test.runIf(canInstallHere)(
   'an installation becomes the next version, and comes back from one that doesn’t start',
   async () => {
     const world = await openWorld()
     const { publicKey } = signingKey(join(world.folder, 'signing', 'key.pem'))
     const settings = { PLOVIN_UPDATE_SOURCE: 'manifest-v1', PLOVIN_UPDATE_PUBLIC_KEY: publicKey }
+
     const root = layOut(join(world.folder, 'opt'), { version: '0.1.0', build: ensureBuild(), settings })
-    // The database's library for this kind of Linux alone.
+    // An installation has the database's library for its own kind of Linux alone.
     expect(readdirSync(join(root, '0.1.0/node_modules/@libsql'))).toHaveLength(1)
-    const current = () => readFileSync(join(root, 'current'), 'utf8').trim()
-    const data = join(world.folder, 'data', 'services', 'data.db')
+    const installedVersion = () => readFileSync(join(root, 'current'), 'utf8').trim()
+
+    const database = join(world.folder, 'data', 'services', 'data.db')
     mkdirSync(join(world.folder, 'data', 'services'), { recursive: true })
-    writeFileSync(data, 'my projects')
+    writeFileSync(database, 'my projects')
 
     publish(world, '0.2.0')
     const agent = endlessAgent(world)
@@ -69,43 +76,49 @@ test.runIf(packs)(
     const application = await startApplication({ world, program, env: agent.env })
     const { page } = application
     await signIn(page, 'ines@halden.example', 'Halden Works')
-    expect(await version(page)).toBe('0.1.0')
+    expect(await readVersion(page)).toBe('0.1.0')
+
     await agent.begin(page)
     await agent.answer(page, () => update(page, '0.2.0'), 'Keep working')
+
     const install = page.getByRole('button', { name: 'Install and restart' })
     await install.and(page.locator(':enabled')).waitFor()
-    expect([agent.isAtWork(), current()]).toEqual([true, '0.1.0'])
+    expect([agent.isAtWork(), installedVersion()]).toEqual([true, '0.1.0'])
     await agent.answer(page, () => install.click(), 'Quit anyway')
+
     const updated = await application.successor()
     await updated.getByRole('heading', { name: 'Shop' }).waitFor()
     expect(agent.isAtWork()).toBe(false)
-    expect(await version(updated)).toBe('0.2.0')
-    await expect.poll(current).toBe('0.2.0')
+    expect(await readVersion(updated)).toBe('0.2.0')
+    await expect.poll(installedVersion).toBe('0.2.0')
 
-    publish(world, '0.3.0', { 'main/index.js': BROKEN })
+    publish(world, '0.3.0', { 'main/index.js': BROKEN_MAIN })
     await update(updated, '0.3.0')
     await updated.waitForEvent('close')
     const back = await application.successor()
     await back.getByText('0.3.0 didn’t start on this computer, so 0.2.0 is back.').waitFor()
-    expect([await version(back), current(), readFileSync(data, 'utf8')]).toEqual([
+    expect([await readVersion(back), installedVersion(), readFileSync(database, 'utf8')]).toEqual([
       '0.2.0',
       '0.2.0',
       'my projects',
     ])
+
     expect(existsSync(join(world.folder, 'data', 'update.json'))).toBe(false)
 
-    publish(world, '0.4.0', { 'renderer/index.html': EMPTY, 'renderer/empty.js': EMPTY_SCRIPT })
+    publish(world, '0.4.0', { 'renderer/index.html': EMPTY_PAGE, 'renderer/empty.js': EMPTY_SCRIPT })
     await back.getByRole('dialog').getByRole('button', { name: 'Later' }).click()
     await update(back, '0.4.0')
     await back.waitForEvent('close')
-    // The window of 0.4.0 can be there for a moment.
+    // Until 0.4.0 is removed, its own window may still be there.
     await expect.poll(() => existsSync(join(root, '0.4.0')), { timeout: 60_000 }).toBe(false)
+
     const again = await application.successor()
     await again.getByText('0.4.0 didn’t start on this computer, so 0.2.0 is back.').waitFor()
-    expect([current(), readdirSync(root).filter(name => /^\d/.test(name))]).toEqual([
+    expect([installedVersion(), readdirSync(root).filter(name => /^\d/.test(name))]).toEqual([
       '0.2.0',
       ['0.1.0', '0.2.0'],
     ])
+
     await again.close()
     await expect.poll(() => processesOf(world.folder)).toEqual([])
   },

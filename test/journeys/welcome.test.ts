@@ -19,12 +19,14 @@ test('a newcomer gets from the first sign-in to a stage at work, and a reviewer 
     log: join(world.folder, 'github.log'),
   })
   onTestFinished(() => github.close())
-  /** With a home folder in which nothing is yet. */
-  const computer = (world: World) => {
+
+  /** Answers what starts the application there, with a home folder in which nothing is yet. */
+  const prepareComputer = (world: World) => {
     const programs = programDoubles(join(world.folder, 'programs'), ['npm', 'claude'])
     return () => startApplication({ world, env: { ...github.env, ...programs.env } })
   }
-  const start = computer(world)
+
+  const start = prepareComputer(world)
   const first = await start()
   const button = (name: string | RegExp, page = first.page) => page.getByRole('button', { name, exact: true })
 
@@ -47,6 +49,7 @@ test('a newcomer gets from the first sign-in to a stage at work, and a reviewer 
   // The next day she goes on with what is missing.
   const { page, ...second } = await start()
   await page.getByText(/tools Lean prototype uses/).waitFor()
+
   await button('Install VASK', page).click()
   const vask = page.getByRole('region', { name: 'VASK' })
   await vask.getByRole('button', { name: 'Install VASK' }).click()
@@ -75,18 +78,21 @@ test('a newcomer gets from the first sign-in to a stage at work, and a reviewer 
   await addAccountFor(reviewer, world)
   const invited = await page.evaluate(email => window.plovin!.workspace.invite(email, 'reviewer'), reviewer)
   expect(invited).toMatchObject({ ok: true })
-  const third = await computer(anotherComputer(world))()
-  const theirs = (name: string) => button(name, third.page)
+
+  const startAsReviewer = prepareComputer(anotherComputer(world))
+  const third = await startAsReviewer()
+  const buttonOfReviewer = (name: string) => button(name, third.page)
+
   await signInToWelcome(third.page, reviewer)
-  await theirs('Skip this step').click()
+  await buttonOfReviewer('Skip this step').click()
   await third.page.getByText(/^Templates are managed by admins/).waitFor()
   await picture(third.page, 'reviewer-template')
-  await theirs('Continue').click()
+  await buttonOfReviewer('Continue').click()
   await third.page.getByText(/tools Lean prototype uses/).waitFor()
   await picture(third.page, 'reviewer-integrations')
-  await theirs('Continue').click()
+  await buttonOfReviewer('Continue').click()
   await picture(third.page, 'reviewer-project')
-  await theirs('Finish setup').click()
+  await buttonOfReviewer('Finish setup').click()
   await third.page.getByRole('heading', { name: 'Guest Book' }).waitFor()
   expect(await third.quit()).toBe(0)
   expect(await second.quit()).toBe(0)
