@@ -5,58 +5,69 @@ import { type Pen, place } from './pen'
 import type { TechTextSettings } from './settings'
 import type { Point } from './word'
 
+/** The colors between which the lens fades out. The more there are, the rounder is its edge. */
 const FALLOFF_STEPS = 8
 
-/** How opaque the lens is from its middle (0) to its rim (1). */
-export function falloffStops(softness: number, strength: number): [position: number, opacity: number][] {
-  const inner = clamp01(1 - softness)
-  if (inner > 0.995) {
+interface GradientStop {
+  /** From the middle of the lens (0) to its rim (1). */
+  position: number
+  opacity: number
+}
+
+/** How opaque the lens is on the way to its rim. Without any softness it has a hard edge. */
+export function falloffStops(softness: number, strength: number): GradientStop[] {
+  const fadeStart = clamp01(1 - softness)
+  if (fadeStart > 0.995) {
     return [
-      [0, strength],
-      [0.995, strength],
-      [1, 0],
+      { position: 0, opacity: strength },
+      { position: 0.995, opacity: strength },
+      { position: 1, opacity: 0 },
     ]
   }
   return Array.from({ length: FALLOFF_STEPS + 1 }, (_, index) => {
     const part = index / FALLOFF_STEPS
-    return [inner + (1 - inner) * part, strength * (1 - smoothstep(0, 1, part))]
+    return {
+      position: fadeStart + (1 - fadeStart) * part,
+      opacity: strength * (1 - smoothstep(0, 1, part)),
+    }
   })
 }
 
-function falloff(
+function lensGradient(
   context: CanvasRenderingContext2D,
   { x, y }: Point,
   radius: number,
-  stops: [number, number][],
+  stops: readonly GradientStop[],
 ) {
   const gradient = context.createRadialGradient(x, y, 0, x, y, radius)
-  for (const [position, opacity] of stops) gradient.addColorStop(position, `rgb(0 0 0 / ${opacity})`)
+  for (const { position, opacity } of stops) gradient.addColorStop(position, `rgb(0 0 0 / ${opacity})`)
   return gradient
 }
 
+/** Takes away what has been drawn under the lens, and puts the letters' outlines there. */
 export function drawReveal(
   pen: Pen,
   scratch: CanvasRenderingContext2D,
   letters: readonly GlyphState[],
   lens: Point,
-  presence: number,
+  strength: number,
   { reach, softness }: TechTextSettings,
 ) {
   const { context, ratio, bleed } = pen
   const { canvas } = context
   const radius = reach * ratio
-  const x = lens.x * ratio
-  const y = lens.y * ratio
-  const left = Math.max(-bleed, Math.floor(x - radius))
-  const top = Math.max(-bleed, Math.floor(y - radius))
-  const width = Math.min(canvas.width - bleed, Math.ceil(x + radius)) - left
-  const height = Math.min(canvas.height - bleed, Math.ceil(y + radius)) - top
+  const middle = { x: lens.x * ratio, y: lens.y * ratio }
+  // The part of the lens that lies on the canvas.
+  const left = Math.max(-bleed, Math.floor(middle.x - radius))
+  const top = Math.max(-bleed, Math.floor(middle.y - radius))
+  const width = Math.min(canvas.width - bleed, Math.ceil(middle.x + radius)) - left
+  const height = Math.min(canvas.height - bleed, Math.ceil(middle.y + radius)) - top
   if (width <= 0 || height <= 0) return
 
   context.save()
   context.globalAlpha = 1
   context.globalCompositeOperation = 'destination-out'
-  context.fillStyle = falloff(context, { x, y }, radius, falloffStops(softness, presence))
+  context.fillStyle = lensGradient(context, middle, radius, falloffStops(softness, strength))
   context.fillRect(left, top, width, height)
   context.restore()
 
@@ -67,11 +78,13 @@ export function drawReveal(
   scratch.clearRect(0, 0, sheet.width, sheet.height)
   scratch.translate(-left, -top)
   for (const { dashes, offset } of letters) place({ ...pen, context: scratch }, dashes, offset, 1)
+  // Of the outlines only what lies under the lens stays.
   scratch.globalAlpha = 1
   scratch.globalCompositeOperation = 'destination-in'
-  scratch.fillStyle = falloff(scratch, { x, y }, radius, falloffStops(softness, 1))
+  scratch.fillStyle = lensGradient(scratch, middle, radius, falloffStops(softness, 1))
   scratch.fillRect(left, top, width, height)
   scratch.restore()
-  context.globalAlpha = presence
+
+  context.globalAlpha = strength
   context.drawImage(sheet, 0, 0, width, height, left, top, width, height)
 }

@@ -1,9 +1,10 @@
-/** How single letters behave: they are found, dragged, kicked, spring home and are typed. */
+/** How single letters behave: they are found under the pointer, are kicked, spring home and are typed. */
 
 import { clamp01, smoothstep } from './motion'
 import type { GlyphSprite } from './sprites'
 import type { LetterPlace, Point, WordLayout } from './word'
 
+/** One of the small squares that the "assemble" intro builds a letter of. */
 export interface AssemblyCell {
   x: number
   y: number
@@ -11,12 +12,13 @@ export interface AssemblyCell {
   /** Where it comes from, as seen from its place. */
   dx: number
   dy: number
-  /** When it sets off and when it lands, as parts of the intro. */
-  start: number
-  land: number
+  /** When it sets off and when it lands: 0 is the intro's beginning, 1 its end. */
+  startsAt: number
+  landsAt: number
 }
 
 export interface DrawnLetter extends LetterPlace {
+  /** The solid letter, and its outline. */
   fill: GlyphSprite
   dashes: GlyphSprite
 }
@@ -29,80 +31,109 @@ export interface GlyphState extends DrawnLetter {
   outline: number
   /** From hidden (0) to visible (1). */
   shown: number
-  /** What the "assemble" intro builds it of, once that has begun, and when the last of them lands. */
+  /** Null until the "assemble" intro draws the letter for the first time. */
   cells: AssemblyCell[] | null
-  assembled: number
+  /** When the last of the cells lands, as a part of the intro. */
+  assembledAt: number
 }
 
 export interface PendingKick {
   /** Which letter. */
   index: number
+  /** When it begins, by the scene's clock. */
   at: number
+  /** Upward, in pixels per second. */
   velocity: number
 }
 
-const SPRING = 320
-const KICK_DECAY = 0.62
-const KICK_PACE = 0.055
-/** With steps much longer than a frame the spring would swing up instead of coming to rest. */
+/** How far from the text the pointer still reaches it, in pixels. */
+const REACH_ABOVE_AND_BELOW = 24
+const REACH_BESIDE = 28
+
+const SPRING_STIFFNESS = 320
+/** In seconds. With steps much longer than a frame the spring would swing up instead of coming to rest. */
 const LONGEST_STEP = 0.02
 
-/** The letter at a point: the nearest one to the side, if the point is near the text at all. */
+/** What is left of a kick from one letter to the next, and how many seconds later that one gets it. */
+const KICK_DECAY = 0.62
+const KICK_DELAY = 0.055
+/** In pixels per second. A weaker kick would hardly be seen. */
+const WEAKEST_KICK = 30
+
+/** Which letter is at a point: the nearest one to the side, or -1 if the point isn't near the text at all. */
 export function letterAt(
   letters: readonly GlyphState[],
   { top, bottom }: WordLayout,
   { x, y }: Point,
 ): number {
-  if (y < top - 24 || y > bottom + 24) return -1
-  let nearest = -1
-  let least = 28
+  if (y < top - REACH_ABOVE_AND_BELOW || y > bottom + REACH_ABOVE_AND_BELOW) return -1
+  let nearestIndex = -1
+  let leastDistance = REACH_BESIDE
   for (const [index, { box, offset }] of letters.entries()) {
     const distance = Math.max(0, box.x1 + offset.x - x, x - box.x2 - offset.x)
-    if (distance >= least) continue
-    nearest = index
-    least = distance
+    if (distance >= leastDistance) continue
+    nearestIndex = index
+    leastDistance = distance
   }
-  return nearest
+  return nearestIndex
 }
 
 /** Lets a letter spring towards its place, and says whether it is still on its way. */
 export function springHome({ offset, velocity }: GlyphState, bounce: number, elapsed: number): boolean {
-  const near = Math.max(Math.abs(offset.x), Math.abs(offset.y)) < 0.05
-  if (near && Math.hypot(velocity.x, velocity.y) < 0.5) {
-    offset.x = offset.y = velocity.x = velocity.y = 0
+  const isHome = Math.max(Math.abs(offset.x), Math.abs(offset.y)) < 0.05
+  if (isHome && Math.hypot(velocity.x, velocity.y) < 0.5) {
+    offset.x = 0
+    offset.y = 0
+    velocity.x = 0
+    velocity.y = 0
     return false
   }
-  const damping = 2 * Math.sqrt(SPRING) * (1 - 0.96 * clamp01(bounce))
+
+  // Without any bounce the damping is critical: the letter comes straight home.
+  const damping = 2 * Math.sqrt(SPRING_STIFFNESS) * (1 - 0.96 * clamp01(bounce))
   const steps = Math.ceil(elapsed / LONGEST_STEP)
   const time = elapsed / steps
   for (let step = 0; step < steps; step++) {
     for (const axis of ['x', 'y'] as const) {
-      velocity[axis] += (-SPRING * offset[axis] - damping * velocity[axis]) * time
+      velocity[axis] += (-SPRING_STIFFNESS * offset[axis] - damping * velocity[axis]) * time
       offset[axis] += velocity[axis] * time
     }
   }
   return true
 }
 
-/** A click throws a letter up, and a little later and weaker its neighbours. */
-export function kicksFrom(index: number, count: number, size: number, now: number): PendingKick[] {
-  const strength = 11 * size
+/** A click throws a letter up, and a little later and weaker its neighbours on both sides. */
+export function kicksFrom(
+  index: number,
+  { letterCount, fontSize, now }: { letterCount: number; fontSize: number; now: number },
+): PendingKick[] {
+  const strength = 11 * fontSize
   const kicks = [{ index, at: now, velocity: strength }]
-  for (let distance = 1; distance < count; distance++) {
+  for (let distance = 1; distance < letterCount; distance++) {
     const velocity = strength * KICK_DECAY ** distance
-    if (velocity < 30) break
+    if (velocity < WEAKEST_KICK) break
     for (const neighbour of [index - distance, index + distance]) {
-      if (neighbour >= 0 && neighbour < count) {
-        kicks.push({ index: neighbour, at: now + KICK_PACE * distance, velocity })
+      if (neighbour >= 0 && neighbour < letterCount) {
+        kicks.push({ index: neighbour, at: now + KICK_DELAY * distance, velocity })
       }
     }
   }
   return kicks
 }
 
-/** How far a text has been typed: up to which letter, how much of that one shows, and whether the cursor is there. */
-export function typedAt(progress: number, count: number): { at: number; part: number; cursor: boolean } {
-  const step = 0.86 / count
-  const at = Math.min(count - 1, Math.floor(progress / step))
-  return { at, part: smoothstep(0, 0.3 * step, progress - at * step), cursor: progress < 0.93 }
+/** How far the "type" intro is. */
+export interface Typing {
+  /** The letter that is being typed. */
+  index: number
+  /** How much of it shows, from 0 to 1. */
+  part: number
+  /** Whether the cursor is there: it leaves shortly before the intro ends. */
+  hasCursor: boolean
+}
+
+export function typedAt(progress: number, letterCount: number): Typing {
+  const letterTime = 0.86 / letterCount
+  const index = Math.min(letterCount - 1, Math.floor(progress / letterTime))
+  const part = smoothstep(0, 0.3 * letterTime, progress - index * letterTime)
+  return { index, part, hasCursor: progress < 0.93 }
 }

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { falloffStops } from './lens'
-import { filled, fillingAt } from './metrics'
+import { filledPart, fillingAt } from './metrics'
 import { approach, clamp01, noise, signed, smoothstep } from './motion'
 import { pointAround } from './selection'
 
@@ -44,32 +44,31 @@ test.each([
   [110, 4, { x: 6, y: 30 }],
   [-10, 0, { x: 10, y: 30 }],
   [150, 0, { x: 40, y: 20 }],
-])('%d along the frame and %d outside', (distance, out, point) =>
-  expect(pointAround({ x1: 10, y1: 20, x2: 50, y2: 40 }, distance, out)).toEqual(point),
+])('%d along the frame and %d outside', (distance, outside, point) =>
+  expect(pointAround({ x1: 10, y1: 20, x2: 50, y2: 40 }, distance, outside)).toEqual(point),
 )
 
 test('the lens has a hard edge, or fades out from its middle', () => {
   expect(falloffStops(0, 0.8)).toEqual([
-    [0, 0.8],
-    [0.995, 0.8],
-    [1, 0],
+    { position: 0, opacity: 0.8 },
+    { position: 0.995, opacity: 0.8 },
+    { position: 1, opacity: 0 },
   ])
   const soft = falloffStops(1, 1)
-  expect([soft.length, soft[0], soft[4], soft[8]]).toEqual([9, [0, 1], [0.5, 0.5], [1, 0]])
+  expect(soft).toHaveLength(9)
+  expect(soft[0]).toEqual({ position: 0, opacity: 1 })
+  expect(soft[4]).toEqual({ position: 0.5, opacity: 0.5 })
+  expect(soft[8]).toEqual({ position: 1, opacity: 0 })
 })
 
 test('letters fill from the first to the last, and upward from the baseline', () => {
-  expect(fillingAt(0.24, 0)).toMatchObject({ outline: 1, level: 0, full: false })
-  expect(fillingAt(0.72, 0)).toMatchObject({ level: 1, full: true })
+  expect(fillingAt(0.24, 0)).toMatchObject({ outline: 1, level: 0, isFull: false })
+  expect(fillingAt(0.72, 0)).toMatchObject({ level: 1, isFull: true })
   expect(fillingAt(0.52, 1)).toMatchObject({ outline: 1, level: 0 })
-  const body = { y0: 40, y1: 100, up: true, order: 0 }
-  const foot = { y0: 100, y1: 120, up: false, order: 1 }
-  expect([filled(body, 0.2), filled(body, 1)]).toEqual([
-    [70, 100],
-    [40, 100],
-  ])
-  expect([filled(foot, 0.3), filled(foot, 0.5)]).toEqual([
-    [100, 100],
-    [100, 110],
-  ])
+  const body = { y0: 40, y1: 100, fillsUpward: true, order: 0 }
+  const foot = { y0: 100, y1: 120, fillsUpward: false, order: 1 }
+  expect(filledPart(body, 0.2)).toEqual({ top: 70, bottom: 100 })
+  expect(filledPart(body, 1)).toEqual({ top: 40, bottom: 100 })
+  expect(filledPart(foot, 0.3)).toEqual({ top: 100, bottom: 100 })
+  expect(filledPart(foot, 0.5)).toEqual({ top: 100, bottom: 110 })
 })

@@ -1,14 +1,19 @@
 /** The arithmetic of everything that moves: smoothing, easing, and chance that is the same each time. */
 
-/** Moves a value towards its target, as far whether the time passes in one step or in many. */
+/**
+ * Moves a value towards its target: nearly two thirds of the way in `time`, as much of the rest in the same time again, and so
+ * on. It gets as far whether `elapsed` passes in one step or in many.
+ */
 export const approach = (current: number, target: number, elapsed: number, time: number) =>
   current + (target - current) * (1 - Math.exp(-elapsed / time))
 
+/** The value itself between 0 and 1, else the nearer of the two. What is no number becomes 0. */
 export const clamp01 = (value: number) => Math.min(1, Math.max(0, Number(value) || 0))
 
+/** 0 up to `from`, 1 beyond `to`, and a soft curve between them. */
 export function smoothstep(from: number, to: number, value: number): number {
-  const t = clamp01((value - from) / (to - from))
-  return t * t * (3 - 2 * t)
+  const part = clamp01((value - from) / (to - from))
+  return part * part * (3 - 2 * part)
 }
 
 /** A number from 0 to 1 (never 1) that looks like chance and follows from the seeds. */

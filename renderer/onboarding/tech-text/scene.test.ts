@@ -3,13 +3,14 @@ import { type DrawnLetter, kicksFrom, letterAt } from './letters'
 import { advance, newScene, type Scene, setWord } from './scene'
 import { DEFAULTS, type TechTextSettings } from './settings'
 
+/** In seconds. */
 const FRAME = 1 / 60
 
 /** Letters of 20 by 30 with 10 between them, the first at 100, 100. */
 function write(scene: Scene, text: string) {
   const letters = Array.from(text).flatMap((char, index): DrawnLetter[] => {
     const x = 100 + 30 * index
-    // Nothing is drawn here.
+    // The scene only moves the letters: it needs no pictures of them.
     const sprite = { image: null as never, left: x, top: 100 }
     const box = { x1: x, y1: 100, x2: x + 20, y2: 130 }
     return char === ' ' ? [] : [{ char, index, x, box, fill: sprite, dashes: sprite }]
@@ -19,16 +20,17 @@ function write(scene: Scene, text: string) {
   setWord(scene, word, letters)
 }
 
-function begin(given: Partial<TechTextSettings> = {}, still = false) {
-  const scene = newScene(still)
-  const settings = { ...DEFAULTS, ...given }
+function begin(changes: Partial<TechTextSettings> = {}, { isStill = false } = {}) {
+  const scene = newScene({ isStill })
+  const settings = { ...DEFAULTS, ...changes }
   write(scene, settings.text)
+  /** Says whether there will be more to see after these seconds. */
   const run = (seconds: number, frame = FRAME) => {
-    let more = false
-    for (let left = seconds; left > 1e-6; left -= frame) {
-      more = advance(scene, settings, Math.min(left, frame))
+    let isMoving = false
+    for (let rest = seconds; rest > 1e-6; rest -= frame) {
+      isMoving = advance(scene, settings, Math.min(rest, frame))
     }
-    return more
+    return isMoving
   }
   return { scene, run }
 }
@@ -38,7 +40,7 @@ test('a text is typed once its font is there', () => {
   const seen = () => ({
     shown: scene.letters.filter(({ shown }) => shown > 0).length,
     solid: scene.letters.filter(({ shown, outline }) => shown === 1 && outline < 0.5).length,
-    focus: scene.focus,
+    focus: scene.focusIndex,
   })
   run(2)
   expect(seen()).toEqual({ shown: 0, solid: 0, focus: 0 })
@@ -55,19 +57,19 @@ test('a text is typed once its font is there', () => {
   expect(seen()).toMatchObject({ shown: 6, focus: -1 })
   run(0.2)
   expect(seen()).toEqual({ shown: 6, solid: 5, focus: 0 })
-  expect(scene.active).toBe(true)
+  expect(scene.isLookedAt).toBe(true)
 })
 
 test('without motion the text is there at once and rests until the pointer comes', () => {
-  const { scene, run } = begin({ intro: 'type' }, true)
+  const { scene, run } = begin({ intro: 'type' }, { isStill: true })
   expect(run(FRAME)).toBe(false)
   expect(scene.letters.every(({ shown, outline }) => shown === 1 && outline === 0)).toBe(true)
   scene.pointer.x = 140
   scene.pointer.y = 110
-  scene.pointer.inside = true
+  scene.pointer.isInside = true
   expect(run(0.5)).toBe(true)
-  expect([scene.focus, scene.pulse]).toEqual([1, 0])
-  scene.pointer.inside = false
+  expect([scene.focusIndex, scene.clock]).toEqual([1, 0])
+  scene.pointer.isInside = false
   expect(run(1)).toBe(false)
 })
 
@@ -91,20 +93,20 @@ test.each([
 ])('a letter that is let go %s', (_, bounce, frame, swings) => {
   const { scene, run } = begin({ bounce, sweep: false })
   const letter = scene.letters[2]!
-  scene.dragged = 2
+  scene.draggedIndex = 2
   scene.pointer.x = 60
   scene.pointer.y = -40
-  scene.pointer.inside = true
+  scene.pointer.isInside = true
   run(0.5)
   expect(letter.offset).toEqual({ x: expect.closeTo(60), y: expect.closeTo(-40) })
-  scene.dragged = -1
-  scene.pointer.inside = false
-  let least = 0
+  scene.draggedIndex = -1
+  scene.pointer.isInside = false
+  let leastX = 0
   for (let time = 0; time < 3; time += frame) {
     run(frame, frame)
-    least = Math.min(least, letter.offset.x)
+    leastX = Math.min(leastX, letter.offset.x)
   }
-  expect(least < -1).toBe(swings)
+  expect(leastX < -1).toBe(swings)
   expect(letter.offset).toEqual({ x: 0, y: 0 })
   expect(run(FRAME)).toBe(false)
 })
@@ -112,7 +114,7 @@ test.each([
 test('a letter that stays when the text changes goes on from where it was', () => {
   const { scene } = begin({ text: 'Part of' })
   for (const { offset } of scene.letters) offset.y = 9
-  scene.dragged = 1
+  scene.draggedIndex = 1
   write(scene, 'Past')
   expect(scene.letters.map(({ char, offset }) => [char, offset.y])).toEqual([
     ['P', 9],
@@ -120,16 +122,16 @@ test('a letter that stays when the text changes goes on from where it was', () =
     ['s', 0],
     ['t', 9],
   ])
-  expect(scene.dragged).toBe(-1)
+  expect(scene.draggedIndex).toBe(-1)
 })
 
 test('a kick runs through the neighbours until it is too weak or the text ends', () => {
-  const kicks = kicksFrom(1, 9, 20, 5)
+  const kicks = kicksFrom(1, { letterCount: 9, fontSize: 20, now: 5 })
   expect(kicks.map(({ index }) => index)).toEqual([1, 0, 2, 3, 4, 5])
   expect(kicks[4]).toEqual({ index: 4, at: expect.closeTo(5.165), velocity: expect.closeTo(52.43, 1) })
 
   const { scene, run } = begin({ sweep: false })
-  scene.kicks = kicksFrom(0, 6, 40, scene.pulse)
+  scene.kicks = kicksFrom(0, { letterCount: 6, fontSize: 40, now: scene.clock })
   run(0.1)
   const [first, second, third] = scene.letters.map(({ offset }) => offset.y)
   expect(first).toBeLessThan(second!)

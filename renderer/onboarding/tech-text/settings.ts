@@ -22,16 +22,20 @@ export interface TechTextSettings {
   lineStyle: 'dashed' | 'solid'
   /** What shows as its outline: the letter in focus, all that lies under a lens, or nothing. */
   reveal: 'letter' | 'area' | 'none'
-  /** How many specks blink around the selected letter. */
+  /** How many specks blink around the frame. */
   specks: number
+  /** Whether the letter in focus is framed. */
   selection: boolean
+  /** Whether the frame and the guide lines have labels. */
   labels: boolean
   draggable: boolean
   /** How springy a letter returns, from 0 to 1. */
   bounce: number
   /** Whether the focus wanders over the text while the pointer is away. */
   sweep: boolean
+  /** Of the sweep and of what runs around the frame; 1 is the usual one. */
   speed: number
+  /** Whether a click throws a letter up. */
   clickKick: boolean
   intro: 'none' | 'type' | 'metrics' | 'assemble'
   introDuration: number

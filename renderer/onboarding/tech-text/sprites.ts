@@ -3,8 +3,9 @@ import type { TechTextSettings } from './settings'
 import type { LetterPlace } from './word'
 
 export interface GlyphSprite {
-  /** In pixels of the display. */
+  /** As many pixels as the display has there. */
   image: HTMLCanvasElement
+  /** In CSS pixels from the container's corner. */
   left: number
   top: number
 }
@@ -15,6 +16,7 @@ export function drawSprites(
   { strokeWidth, lineStyle, dashLength, dashGap }: TechTextSettings,
   { font, ink, ratio }: { font: string; ink: string; ratio: number },
 ): { fill: GlyphSprite; dashes: GlyphSprite } {
+  // The outline lies outside of the letter.
   const margin = Math.ceil(strokeWidth * 2 + 4)
   const left = Math.floor((box.x1 - margin) * ratio)
   const top = Math.floor((box.y1 - margin) * ratio)
@@ -32,6 +34,7 @@ export function drawSprites(
     }
     return { image, left: left / ratio, top: top / ratio }
   }
+
   return {
     fill: sprite(context => context.fillText(char, x, baseline)),
     dashes: sprite(context => {

@@ -10,22 +10,22 @@ interface TechTextProps extends Partial<TechTextSettings> {
   style?: CSSProperties
 }
 
-/** "inherit" would ask for the border of the element around. */
+/** The color is set as that of a border, for which "inherit" wouldn't mean the text's color. */
 const colorOf = (value: string) => (/^\s*(inherit)?\s*$/i.test(value) ? 'currentColor' : value.trim())
 
-export function TechText({ className, style, ...given }: TechTextProps) {
-  const settings = { ...DEFAULTS, ...given }
+export function TechText({ className, style, ...changedSettings }: TechTextProps) {
+  const settings = { ...DEFAULTS, ...changedSettings }
   const container = useRef<HTMLDivElement>(null)
   const canvas = useRef<HTMLCanvasElement>(null)
-  const latest = useRef(settings)
+  const latestSettings = useRef(settings)
   const animation = useRef<Animation>(null)
 
   useLayoutEffect(() => {
-    latest.current = settings
+    latestSettings.current = settings
     animation.current?.wake()
   })
   useEffect(() => {
-    const running = animate(container.current!, canvas.current!, () => latest.current)
+    const running = animate(container.current!, canvas.current!, () => latestSettings.current)
     animation.current = running
     return running.stop
   }, [])

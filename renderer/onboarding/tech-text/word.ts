@@ -13,23 +13,25 @@ export interface Box {
   y2: number
 }
 
-/** A strip of the letters that the "metrics" intro fills as one. */
+/** A strip of the letters that the "metrics" intro fills as one, from `y0` at its top to `y1` at its bottom. */
 export interface FillBand {
   y0: number
   y1: number
-  /** Whether it fills from its foot upward. */
-  up: boolean
+  /** Whether it fills from its bottom upward, or from its top downward. */
+  fillsUpward: boolean
+  /** Bands of a higher order begin later, those of the same one together. */
   order: number
 }
 
 export interface WordLayout {
   /** The font size that fits. */
   size: number
-  baseline: number
+  /** The text's ink, in pixels from the container's corner. */
   left: number
   right: number
   top: number
   bottom: number
+  baseline: number
   lines: { y: number; label: string }[]
   bands: FillBand[]
 }
@@ -38,14 +40,15 @@ export interface LetterPlace {
   char: string
   /** Which character of the text it is, spaces counted. */
   index: number
-  /** Where the pen stands on the baseline. */
+  /** Where it begins on the baseline. */
   x: number
   /** What its ink covers. */
   box: Box
 }
 
-/** A text's ink around the pen, and how far the pen moves on. */
+/** What a text's ink covers, as seen from where it begins on the baseline. */
 interface Ink extends Box {
+  /** How far to the right the next text would begin. */
   advance: number
 }
 type Measure = (text: string, size: number) => Ink
@@ -69,56 +72,78 @@ export function measureOn(
   }
 }
 
+/** Puts the text into the container, in its own font size or in a smaller one that fits. */
 export function layOut(
   measure: Measure,
   { text, fontSize, align }: TechTextSettings,
   { width, height }: { width: number; height: number },
 ): { word: WordLayout; places: LetterPlace[] } {
-  const wanted = measure(text, fontSize)
-  const size =
-    fontSize *
-    Math.min(
-      1,
-      (0.9 * width) / Math.max(1, wanted.x2 - wanted.x1),
-      (0.66 * height) / Math.max(1, wanted.y2 - wanted.y1),
-    )
-  const ink = measure(text, size)
-  const room = width - (ink.x2 - ink.x1)
-  const left = align === 'left' ? 0.05 * width : align === 'right' ? room - 0.05 * width : room / 2
-  const top = (height - (ink.y2 - ink.y1)) / 2
-  const pen = left - ink.x1
-  const baseline = top - ink.y1
+  const largest = measure(text, fontSize)
+  const widthScale = (0.9 * width) / Math.max(1, largest.x2 - largest.x1)
+  const heightScale = (0.66 * height) / Math.max(1, largest.y2 - largest.y1)
+  const size = fontSize * Math.min(1, widthScale, heightScale)
 
+  const ink = measure(text, size)
+  const left = leftEdge(align, width, ink.x2 - ink.x1)
+  const top = (height - (ink.y2 - ink.y1)) / 2
+  const right = left + ink.x2 - ink.x1
+  const bottom = top + ink.y2 - ink.y1
+  const start = { x: left - ink.x1, y: top - ink.y1 }
+
+  const extent = { size, left, right, top, bottom, baseline: start.y }
+  return {
+    word: { ...extent, ...fontLines(measure, extent) },
+    places: placeLetters(measure, text, size, start),
+  }
+}
+
+function leftEdge(align: TechTextSettings['align'], width: number, textWidth: number): number {
+  const room = width - textWidth
+  if (align === 'left') return 0.05 * width
+  if (align === 'right') return room - 0.05 * width
+  return room / 2
+}
+
+function placeLetters(measure: Measure, text: string, size: number, start: Point): LetterPlace[] {
   const places: LetterPlace[] = []
-  let run = ''
+  let textSoFar = ''
   for (const [index, char] of Array.from(text).entries()) {
-    run += char
+    textSoFar += char
     if (!char.trim()) continue
-    const own = measure(char, size)
-    // The whole run is measured, so that spacing and kerning stay as the font has them.
-    const x = pen + measure(run, size).advance - own.advance
-    const box = { x1: x + own.x1, y1: baseline + own.y1, x2: x + own.x2, y2: baseline + own.y2 }
+
+    // The text up to the letter is measured as a whole, so that spacing and kerning stay as the font has them.
+    const ink = measure(char, size)
+    const x = start.x + measure(textSoFar, size).advance - ink.advance
+    const box = { x1: x + ink.x1, y1: start.y + ink.y1, x2: x + ink.x2, y2: start.y + ink.y2 }
     places.push({ char, index, x, box })
   }
+  return places
+}
 
-  const bottom = top + ink.y2 - ink.y1
+/** The lines that the font is built on, and the strips between them. */
+function fontLines(
+  measure: Measure,
+  { size, baseline, top, bottom }: Pick<WordLayout, 'size' | 'baseline' | 'top' | 'bottom'>,
+): Pick<WordLayout, 'lines' | 'bands'> {
   const xHeight = baseline + measure('x', size).y1
   const capHeight = baseline + measure('H', size).y1
   const ascender = baseline + measure('d', size).y1
   const descender = baseline + measure('p', size).y2
+
   const lines = [
     { y: baseline, label: 'baseline' },
     { y: xHeight, label: 'x-height' },
     { y: capHeight, label: 'cap height' },
-    // Nearer than this, the two labels would lie on each other.
-    ...(capHeight - ascender > Math.max(11, 0.06 * size) ? [{ y: ascender, label: 'ascender' }] : []),
-    { y: descender, label: 'descender' },
   ]
+  // Nearer than this, the two labels would lie on each other.
+  if (capHeight - ascender > Math.max(11, 0.06 * size)) lines.push({ y: ascender, label: 'ascender' })
+  lines.push({ y: descender, label: 'descender' })
+
   const bands = [
-    { y0: xHeight, y1: baseline, up: true, order: 0 },
-    { y0: capHeight, y1: xHeight, up: true, order: 1 },
-    { y0: Math.min(top, capHeight) - 2, y1: capHeight, up: true, order: 2 },
-    { y0: baseline, y1: Math.max(bottom, baseline) + 2, up: false, order: 1 },
-  ].filter(({ y0, y1 }) => y1 - y0 >= 0.5)
-  return { word: { size, baseline, left, right: left + ink.x2 - ink.x1, top, bottom, lines, bands }, places }
+    { y0: xHeight, y1: baseline, fillsUpward: true, order: 0 },
+    { y0: capHeight, y1: xHeight, fillsUpward: true, order: 1 },
+    { y0: Math.min(top, capHeight) - 2, y1: capHeight, fillsUpward: true, order: 2 },
+    { y0: baseline, y1: Math.max(bottom, baseline) + 2, fillsUpward: false, order: 1 },
+  ]
+  return { lines, bands: bands.filter(({ y0, y1 }) => y1 - y0 >= 0.5) }
 }
