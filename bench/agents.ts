@@ -12,9 +12,15 @@ import { loadConfig, setConfig } from '../main/core/config'
 import { initDiagnostics, stopDiagnostics } from '../main/core/diagnostics'
 import { fakeShell } from '../main/core/for-tests/fake-shell'
 import { setShell } from '../main/core/shell'
+import { quantile } from './figures'
 
-const CALM = { perSecond: 100, seconds: 5 }
-const FLOOD = { perSecond: 5000, seconds: 10 }
+/** How many lines an agent prints, and for how long. */
+interface Pace {
+  perSecond: number
+  seconds: number
+}
+const CALM: Pace = { perSecond: 100, seconds: 5 }
+const FLOOD: Pace = { perSecond: 5000, seconds: 10 }
 
 const VIEW_GOAL_MS = 20
 const CLICK_GOAL_MS = 50
@@ -53,9 +59,8 @@ setConfig(loadConfig({ PLOVIN_SHELL_ENV: 'inherit' }))
 initDiagnostics(join(folder, 'logs'))
 writeFileSync(join(folder, 'claude'), AGENT, { mode: 0o755 })
 
-const at = (sorted: readonly number[], share: number) => sorted[Math.floor(sorted.length * share)] ?? 0
-
-async function turn({ perSecond, seconds }: typeof CALM, show: (tracker: TurnTracker) => void) {
+/** Runs the agent at this pace. `show` is called whenever a stage would show its view anew. */
+async function runTurn({ perSecond, seconds }: Pace, show: (tracker: TurnTracker) => void) {
   const tracker = new TurnTracker(folder)
   const result = await runAgentTurn({
     agent: { engine: 'claude_code', reason: null },
@@ -74,7 +79,7 @@ async function turn({ perSecond, seconds }: typeof CALM, show: (tracker: TurnTra
   if (!result.ok) throw new Error(`The turn has failed: ${result.error}`)
 }
 
-/** A page gets a text, so the view is written out. */
+/** Sends the window what a stage shows of a turn. The page gets a text, so the view is written out. */
 function pushView(tracker: TurnTracker): void {
   const view = { lines: tracker.lines, steps: tracker.claudeSteps(), tokens: tracker.tokens }
   push(Stage06Channels.event, JSON.stringify(view) as never)
@@ -83,32 +88,33 @@ function pushView(tracker: TurnTracker): void {
 
 try {
   const delays: number[] = []
-  await turn(CALM, tracker => {
+  await runTurn(CALM, tracker => {
     pushView(tracker)
-    const said = /^It is ([\d.]+)$/.exec(tracker.lines.at(-1)?.text ?? '')
-    if (said) delays.push(performance.timeOrigin + performance.now() - Number(said[1]))
+    const printedAt = /^It is ([\d.]+)$/.exec(tracker.lines.at(-1)?.text ?? '')?.[1]
+    if (printedAt) delays.push(performance.timeOrigin + performance.now() - Number(printedAt))
   })
-  delays.sort((one, other) => one - other)
-  const median = at(delays, 0.5)
+  const usualDelay = quantile(delays, 0.5)
   report(`From a line to the pushed view, of ${delays.length} lines at ${CALM.perSecond} a second:`)
-  report(`  median ${median.toFixed(1)} ms, 95 of 100 within ${at(delays, 0.95).toFixed(1)} ms`)
+  report(`  median ${usualDelay.toFixed(1)} ms, 95 of 100 within ${quantile(delays, 0.95).toFixed(1)} ms`)
 
-  const loop = monitorEventLoopDelay({ resolution: 1 })
-  let shown = 0
-  loop.enable()
-  await turn(FLOOD, tracker => {
-    if (performance.now() - shown < VIEW_EVERY_MS) return
-    shown = performance.now()
+  // A click waits for as long as the process is busy with something else.
+  const waiting = monitorEventLoopDelay({ resolution: 1 })
+  let lastPush = 0
+  waiting.enable()
+  await runTurn(FLOOD, tracker => {
+    if (performance.now() - lastPush < VIEW_EVERY_MS) return
+    lastPush = performance.now()
     pushView(tracker)
   })
-  loop.disable()
-  const usual = loop.percentile(99) / 1e6
-  const worst = loop.max / 1e6
+  waiting.disable()
+  // It counts in nanoseconds.
+  const usualWait = waiting.percentile(99) / 1e6
+  const worstWait = waiting.max / 1e6
   report(`A click waits, while ${FLOOD.perSecond} lines a second come in:`)
-  report(`  99 of 100 times at most ${usual.toFixed(1)} ms, at worst ${worst.toFixed(1)} ms`)
-  const good = median < VIEW_GOAL_MS && usual < CLICK_GOAL_MS
-  report(good ? 'As quick as it should be.' : 'TOO SLOW')
-  process.exitCode = good ? 0 : 1
+  report(`  99 of 100 times at most ${usualWait.toFixed(1)} ms, at worst ${worstWait.toFixed(1)} ms`)
+  const isQuick = usualDelay < VIEW_GOAL_MS && usualWait < CLICK_GOAL_MS
+  report(isQuick ? 'As quick as it should be.' : 'TOO SLOW')
+  process.exitCode = isQuick ? 0 : 1
 } finally {
   stopDiagnostics()
   rmSync(folder, { recursive: true, force: true })

@@ -10,6 +10,7 @@ import { drive } from '../main/stages/build/drives'
 import { store } from '../main/stages/build/phases/store'
 import { isIdle } from '../main/stages/common/work'
 import { serverProcess } from '../services/for-tests/process'
+import { median } from './figures'
 import { fillRepository, startProject } from './project'
 
 const TASKS = 10
@@ -24,27 +25,29 @@ const server = await serverProcess(join(folder, 'services'))
 try {
   const repositoryUrl = fillRepository(folder, FILES)
   const { id } = await startProject(folder, server, { repositoryUrl, stage: 6 })
-  const features = Array.from({ length: TASKS }, (_, at) => `Feature ${at + 1}`)
+  const features = Array.from({ length: TASKS }, (_, index) => `Feature ${index + 1}`)
   const phase = { number: 1, name: 'Shop', weeks: 1, features, exitCriteria: [], risks: [] }
   must(await createPhases(id, { phases: [phase] }))
 
-  // What the work says of itself is no figure.
+  // The application prints what it does, and would bury the figures.
   console.log = () => {}
-  const r = must(await store.recordOf(id))
-  drive(r)
-  if (!(await isIdle(r, LONGEST_MS)) || r.error) {
-    throw new Error(r.error?.message ?? 'The build takes too long.')
+  const record = must(await store.recordOf(id))
+  drive(record)
+  if (!(await isIdle(record, LONGEST_MS)) || record.error) {
+    throw new Error(record.error?.message ?? 'The build takes too long.')
   }
-  const ends = r.events.filter(event => event.type === 'task-end')
-  const gaps = ends.slice(1).map((end, at) => {
-    const whole = Date.parse(end.ts) - Date.parse(ends[at]!.ts)
-    return whole - end.durationMs
+
+  const taskEnds = record.events.filter(event => event.type === 'task-end')
+  // From the end of the task before to the end of this one, without the time in which the agent worked.
+  const gaps = taskEnds.slice(1).map((end, index) => {
+    const previousEnd = taskEnds[index]!
+    return Date.parse(end.ts) - Date.parse(previousEnd.ts) - end.durationMs
   })
-  const median = gaps.toSorted((one, other) => one - other)[gaps.length >> 1] ?? Number.NaN
+  const gapMs = median(gaps)
   log(
-    `${ends.length} tasks, ${FILES} files: ${median.toFixed()} ms a task besides the agent (goal ${GOAL_MS})`,
+    `${taskEnds.length} tasks, ${FILES} files: ${gapMs.toFixed()} ms a task besides the agent (goal ${GOAL_MS})`,
   )
-  if (!(median < GOAL_MS)) process.exitCode = 1
+  if (!(gapMs < GOAL_MS)) process.exitCode = 1
 } finally {
   await server.kill()
   rmSync(folder, { recursive: true, force: true, maxRetries: 5 })

@@ -11,31 +11,34 @@ import { enterStage } from '../main/git/stage-branches/enter'
 import { onState } from '../main/git/stage-branches/listeners'
 import { joinParagraphs, trailers } from '../main/git/stage-branches/names'
 import type { GitStage } from '../main/git/stage-branches/records'
+import { median, timed } from './figures'
 
 const FOLDERS = 500
-const FILES_EACH = 100
-/** In which the stage's branch differs from the base branch. */
-const CHANGED = 500
+const FILES_PER_FOLDER = 100
+/** The number of files in which the stage's branch differs from the base branch. */
+const CHANGED_FILES = 500
 const ROUNDS = 15
+/** How many times as long as git alone the application may take. */
 const GOAL = 1.5
 
 const BRANCH = 'plovin/stage-02-features'
+/** A file that an agent has written and nobody has committed yet. */
 const UNFINISHED = '.vask/specs/features.json'
 
 const folder = mkdtempSync(join(tmpdir(), 'bench-'))
 const checkout = { path: join(folder, 'shop'), display: '~/Plovin/shop' }
 const git = (...args: string[]) => execFileSync('git', ['-C', checkout.path, ...args], { stdio: 'pipe' })
 
-function fill(): void {
-  for (let at = 0; at < FOLDERS; at++) {
-    mkdirSync(join(checkout.path, `src/${at}`), { recursive: true })
-    for (let file = 0; file < FILES_EACH; file++) {
-      writeFileSync(
-        join(checkout.path, `src/${at}/${file}.ts`),
-        `export const x${at}_${file} = ${at}\n`.repeat(20),
-      )
+function makeRepository(): void {
+  for (let number = 0; number < FOLDERS; number++) {
+    const sources = join(checkout.path, `src/${number}`)
+    mkdirSync(sources, { recursive: true })
+    for (let file = 0; file < FILES_PER_FOLDER; file++) {
+      const line = `export const x${number}_${file} = ${number}\n`
+      writeFileSync(join(sources, `${file}.ts`), line.repeat(20))
     }
   }
+
   execFileSync('git', ['init', '--quiet', '--bare', '--initial-branch=main', join(folder, 'remote.git')])
   execFileSync('git', ['init', '--quiet', '--initial-branch=main', checkout.path])
   git('config', 'user.name', 'Ines')
@@ -48,51 +51,55 @@ function fill(): void {
 
 function makeStageBranch(): void {
   git('switch', '--quiet', '--force-create', BRANCH)
-  for (let at = 0; at < CHANGED; at++) {
-    writeFileSync(join(checkout.path, `src/${at % FOLDERS}/0.ts`), 'changed\n')
+  for (let number = 0; number < CHANGED_FILES; number++) {
+    writeFileSync(join(checkout.path, `src/${number % FOLDERS}/0.ts`), 'changed\n')
   }
   git('add', '--all')
   git('commit', '--quiet', '--message', joinParagraphs('Work', trailers({ id: 'p1' }, stage)))
   git('push', '--quiet', '--set-upstream', 'origin', BRANCH)
 }
 
-function writeUnfinished(): void {
+function writeUnfinishedFile(): void {
   mkdirSync(join(checkout.path, '.vask/specs'), { recursive: true })
   writeFileSync(join(checkout.path, UNFINISHED), '[]')
 }
 
 interface Case {
   name: string
-  /** Before each round, not measured. */
+  /** Puts the checkout back before each round. Its time doesn't count. */
   prepare: () => void
-  typed: string[][]
+  /** The git commands that a person would type. */
+  commands: string[][]
 }
 
-const fetched = ['fetch', '--prune', 'origin']
-const cases: Case[] = [
-  {
-    name: 'a new branch',
-    prepare() {
-      git('switch', '--quiet', '--force-create', BRANCH, 'main')
-      git('switch', '--quiet', 'main')
-      git('branch', '--quiet', '-D', BRANCH)
-    },
-    typed: [fetched, ['switch', '-C', BRANCH, 'main']],
+const FETCH = ['fetch', '--prune', 'origin']
+
+const newBranch: Case = {
+  name: 'a new branch',
+  prepare() {
+    git('switch', '--quiet', '--force-create', BRANCH, 'main')
+    git('switch', '--quiet', 'main')
+    git('branch', '--quiet', '-D', BRANCH)
   },
+  commands: [FETCH, ['switch', '-C', BRANCH, 'main']],
+}
+
+/** They begin on the base branch, and need the stage's branch to be there. */
+const existingBranch: Case[] = [
   {
-    name: `back to a branch with ${CHANGED} other files`,
+    name: `back to a branch with ${CHANGED_FILES} other files`,
     prepare: () => git('switch', '--quiet', 'main'),
-    typed: [fetched, ['switch', BRANCH]],
+    commands: [FETCH, ['switch', BRANCH]],
   },
   {
     name: 'the same with an unfinished file',
     prepare() {
       rmSync(join(checkout.path, UNFINISHED), { force: true })
       git('switch', '--quiet', 'main')
-      writeUnfinished()
+      writeUnfinishedFile()
     },
-    typed: [
-      fetched,
+    commands: [
+      FETCH,
       ['stash', 'push', '--include-untracked', '--', UNFINISHED],
       ['switch', BRANCH],
       ['stash', 'pop'],
@@ -110,28 +117,25 @@ const stage: GitStage = {
 }
 const target = { project: { id: 'p1', facts: { branch: 'main' }, stages: [stage] }, stage, checkout }
 
-const median = (times: number[]) => times.toSorted((a, b) => a - b)[Math.floor(times.length / 2)] ?? 0
-
-async function timed(work: () => unknown): Promise<number> {
-  const start = performance.now()
-  await work()
-  return performance.now() - start
-}
-
-async function measure({ name, prepare, typed }: Case): Promise<boolean> {
-  const alone: number[] = []
-  const entered: number[] = []
+/** Answers whether the application reached the goal. */
+async function measure({ name, prepare, commands }: Case): Promise<boolean> {
+  const gitTimes: number[] = []
+  const applicationTimes: number[] = []
   // By turns, so that whatever else the machine does hits both.
   for (let round = 0; round < ROUNDS; round++) {
     prepare()
-    alone.push(await timed(() => typed.forEach(args => void git(...args))))
+    gitTimes.push(await timed(() => commands.forEach(args => void git(...args))))
+
     prepare()
-    const told = new Promise(resolve => onState(resolve))
-    entered.push(await timed(() => enterStage(target)))
-    await told
+    // It goes on with git for a moment after the stage has been entered, which must not slow the next round.
+    const announcement = new Promise(resolve => onState(resolve))
+    applicationTimes.push(await timed(() => enterStage(target)))
+    await announcement
   }
-  const ratio = median(entered) / median(alone)
-  const times = `git ${median(alone).toFixed(0)} ms, the application ${median(entered).toFixed(0)} ms`
+  const gitMs = median(gitTimes)
+  const applicationMs = median(applicationTimes)
+  const ratio = applicationMs / gitMs
+  const times = `git ${gitMs.toFixed(0)} ms, the application ${applicationMs.toFixed(0)} ms`
   console.log(`  ${name.padEnd(38)} ${times}: ${ratio.toFixed(2)} times`)
   return ratio <= GOAL
 }
@@ -148,12 +152,11 @@ try {
     remoteSettings: async () => ({}),
     remoteEnv: async (_, env) => env,
   })
-  fill()
-  console.log(`Entering a stage in a repository of ${FOLDERS * FILES_EACH} files:`)
-  const [anew, ...back] = cases
-  const results = [anew && (await measure(anew))]
+  makeRepository()
+  console.log(`Entering a stage in a repository of ${FOLDERS * FILES_PER_FOLDER} files:`)
+  const results = [await measure(newBranch)]
   makeStageBranch()
-  for (const each of back) results.push(await measure(each))
+  for (const each of existingBranch) results.push(await measure(each))
   if (results.includes(false)) {
     console.log(`\nMissed: at most ${GOAL} times what git needs.`)
     process.exitCode = 1

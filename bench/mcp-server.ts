@@ -10,47 +10,60 @@ import { loadConfig, setConfig } from '../main/core/config'
 import { fakeShell } from '../main/core/for-tests/fake-shell'
 import { setShell } from '../main/core/shell'
 import { applyPrefs, stopMcpServer } from '../main/mcp-support/mcp-server/server'
+import { median, reportFigure, timed } from './figures'
 
 const CLIENTS = 100
-const GOALS = { connected: 100, memory: 200 }
+const CONNECTED_GOAL_MS = 100
+/** Of each session. */
+const MEMORY_GOAL_KB = 200
 
 const folder = mkdtempSync(join(tmpdir(), 'bench-'))
 setShell(fakeShell(folder))
 setConfig(loadConfig({ PLOVIN_ENV: 'test', PLOVIN_SHELL_ENV: 'inherit' }))
 const { url, token } = await applyPrefs({ enabled: true })
 
-async function connected(): Promise<number> {
-  const start = performance.now()
+/** How long a new client takes until it knows the tools. */
+async function timeToConnect(): Promise<number> {
   const client = new Client({ name: 'bench', version: '1' })
   const headers = { authorization: `Bearer ${token}` }
-  await client.connect(new StreamableHTTPClientTransport(new URL(url!), { requestInit: { headers } }))
-  await client.listTools()
-  const taken = performance.now() - start
+  const ms = await timed(async () => {
+    await client.connect(new StreamableHTTPClientTransport(new URL(url!), { requestInit: { headers } }))
+    await client.listTools()
+  })
   await client.close()
-  return taken
+  return ms
 }
 
-const heap = () => {
+/** In bytes, without what is no longer needed. */
+const memoryInUse = () => {
   globalThis.gc?.()
   return process.memoryUsage().heapUsed
 }
 
-const first = await connected()
-for (let warm = 0; warm < 10; warm++) await connected()
-const before = heap()
+const firstMs = await timeToConnect()
+// Some more fill the caches, which would otherwise count as memory of the sessions.
+for (let count = 0; count < 10; count++) await timeToConnect()
+
+const memoryBefore = memoryInUse()
 const times: number[] = []
-while (times.length < CLIENTS) times.push(await connected())
-const memory = (heap() - before) / CLIENTS / 1000
-const later = times.sort((a, b) => a - b)[CLIENTS >> 1]!
+while (times.length < CLIENTS) times.push(await timeToConnect())
+const sessionKb = (memoryInUse() - memoryBefore) / CLIENTS / 1000
+const laterMs = median(times)
 await stopMcpServer()
 rmSync(folder, { recursive: true })
 
-const table = [
-  ['the first client', `${first.toFixed(0)} ms`, first, GOALS.connected],
-  ['each later one', `${later.toFixed(1)} ms`, later, GOALS.connected],
-  ['memory of a session', `${memory.toFixed(0)} kB`, memory, GOALS.memory],
-] as const
-for (const [what, taken, value, goal] of table) {
-  console.log(`${value <= goal ? 'ok  ' : 'SLOW'} ${what}: ${taken} (goal ${goal})`)
-}
-if (table.some(([, , value, goal]) => value > goal)) process.exitCode = 1
+reportFigure('the first client', {
+  value: firstMs,
+  shown: `${firstMs.toFixed(0)} ms`,
+  goal: CONNECTED_GOAL_MS,
+})
+reportFigure('each later one', {
+  value: laterMs,
+  shown: `${laterMs.toFixed(1)} ms`,
+  goal: CONNECTED_GOAL_MS,
+})
+reportFigure('memory of a session', {
+  value: sessionKb,
+  shown: `${sessionKb.toFixed(0)} kB`,
+  goal: MEMORY_GOAL_KB,
+})

@@ -14,8 +14,15 @@ import { setIdTokenSource } from '../main/session/id-token'
 import { firstPerson, type ServerProcess } from '../services/for-tests/process'
 import { programDoubles } from '../test/doubles/programs'
 
-/** A remote on this computer, with so many source files beside the named ones, and an agent that works without a model. */
-export function fillRepository(folder: string, sources: number, files: Record<string, string> = {}): string {
+/**
+ * Makes a remote repository on this computer, and answers its address. It holds the given files, by their names, and
+ * `sourceCount` others. From now on, an agent that needs no model works in place of Claude Code.
+ */
+export function fillRepository(
+  folder: string,
+  sourceCount: number,
+  files: Record<string, string> = {},
+): string {
   Object.assign(process.env, programDoubles(folder, ['claude']).env, { GIT_CONFIG_GLOBAL: '/dev/null' })
   const remote = join(folder, 'shop.git')
   const seed = join(folder, 'seed')
@@ -23,17 +30,22 @@ export function fillRepository(folder: string, sources: number, files: Record<st
   git('init', '--quiet', '--bare', '--initial-branch=main', remote)
   git('clone', '--quiet', remote, seed)
   for (const [name, text] of Object.entries(files)) writeFileSync(join(seed, name), text)
-  for (let at = 0; at < sources; at++) {
-    if (at % 100 === 0) mkdirSync(join(seed, `src/${at / 100}`), { recursive: true })
-    writeFileSync(join(seed, `src/${Math.floor(at / 100)}/${at}.js`), `export const x${at} = ${at}\n`)
+  for (let number = 0; number < sourceCount; number++) {
+    const sources = join(seed, `src/${Math.floor(number / 100)}`)
+    if (number % 100 === 0) mkdirSync(sources, { recursive: true })
+    writeFileSync(join(sources, `${number}.js`), `export const x${number} = ${number}\n`)
   }
+
   git('-C', seed, 'add', '--all')
   git('-C', seed, '-c', 'user.name=Ines', '-c', 'user.email=ines@example.com', 'commit', '-qm', 'Begin')
   git('-C', seed, 'push', '--quiet', 'origin', 'HEAD:main')
   return pathToFileURL(remote).href
 }
 
-/** The stages before that number are approved. */
+/**
+ * Signs the first person in, and creates a project whose stages before `stage` are approved. Answers the project, and the
+ * shell that stands in for the application's window.
+ */
 export async function startProject(
   folder: string,
   { addresses }: ServerProcess,
@@ -46,8 +58,9 @@ export async function startProject(
   setShell(shell)
   setConfig(loadConfig({ ...addresses, PLOVIN_SHELL_ENV: 'inherit' }))
   setIdTokenSource(async () => authorization.replace('Bearer ', ''))
-  const nobody = async () => {}
-  registerReposHandlers({ catchUp: nobody, mirrorConnected: nobody, mirrorDisconnected: nobody })
+  const doNothing = async () => {}
+  registerReposHandlers({ catchUp: doNothing, mirrorConnected: doNothing, mirrorDisconnected: doNothing })
+
   const connection = { connectionType: 'cli', status: 'connected', config: {} }
   must(await call('PUT', '/integrations/claude_code', connection))
   const source = { mode: 'create', repositoryName: 'acme/shop', repositoryUrl } as const
@@ -56,6 +69,7 @@ export async function startProject(
   return { shell, ...project }
 }
 
+/** Runs a stage without any work in it, and approves it. */
 export async function approve(projectId: string, number: number): Promise<void> {
   const run = must(await startRun(projectId, number, { trigger: 'user' }))
   must(await patchRun(run.id, { status: 'needs_review' }))

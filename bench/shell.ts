@@ -10,11 +10,15 @@ import type { Readable, Writable } from 'node:stream'
 import { connect } from '../main/shell/browser/connection'
 import { findBrowser } from '../main/shell/browser/find'
 import { buildSmallApp } from '../main/shell/for-tests/build'
+import { median, reportFigure } from './figures'
 
 const ROUNDS = 8
-const ASKED = 500
-const ASKED_LARGE = 60
-const GOALS = { start: 1.3, small: 1, large: 30, typographic: 40 }
+const SMALL_REQUESTS = 500
+const LARGE_REQUESTS = 60
+/** How many times as long as an empty window the application may take to start. */
+const START_GOAL = 1.3
+/** From a request of the page to the answer, in milliseconds. */
+const ANSWER_GOALS = { small: 1, large: 30, typographic: 40 }
 
 const folder = mkdtempSync(join(tmpdir(), 'bench-'))
 const files = join(folder, 'site')
@@ -23,44 +27,48 @@ mkdirSync(files)
 writeFileSync(join(files, 'index.html'), '<!doctype html><body><script src="page.js"></script>')
 writeFileSync(
   join(files, 'page.js'),
-  `async function time(what, times) {
-    const taken = []
-    for (let left = times; left; left--) {
+  `async function timesOf(what, count) {
+    const times = []
+    while (times.length < count) {
       const start = performance.now()
       await plovin.ask(what)
-      taken.push(performance.now() - start)
+      times.push(performance.now() - start)
     }
-    return taken
+    return times
   }
   plovin.ask('say', 'loaded')
   addEventListener('load', async () => {
     await new Promise(done => setTimeout(done, 2000)) // the browser goes on starting for a while
-    await time('small', 50)
-    await time('large', 10)
+    await timesOf('small', 50)
+    await timesOf('large', 10)
     plovin.ask('say', {
-      small: await time('small', ${ASKED}),
-      large: await time('large', ${ASKED_LARGE}),
-      typographic: await time('typographic', ${ASKED_LARGE}),
+      small: await timesOf('small', ${SMALL_REQUESTS}),
+      large: await timesOf('large', ${LARGE_REQUESTS}),
+      typographic: await timesOf('typographic', ${LARGE_REQUESTS}),
     })
   })`,
 )
 
-/** How long the browser alone takes from its start to an empty page. */
-async function emptyWindow(round: number): Promise<number> {
+/**
+ * How long the browser alone takes from its start to an empty page. The rounds take turns with two folders for its data,
+ * since the last browser may still write into its own.
+ */
+async function timeToEmptyWindow(round: number): Promise<number> {
   const start = performance.now()
-  const root = process.getuid?.() === 0 ? ['--no-sandbox'] : []
   const args = [
     '--headless=new',
     '--no-first-run',
     '--remote-debugging-pipe=cbor',
     '--app=data:text/html,',
-    ...root,
+    `--user-data-dir=${folder}/empty-${round % 2}`,
   ]
-  const child = spawn(findBrowser(null), [...args, `--user-data-dir=${folder}/empty-${round % 2}`], {
+  // For root, the browser starts in this way only.
+  if (process.getuid?.() === 0) args.push('--no-sandbox')
+  const child = spawn(findBrowser(null), args, {
     stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'],
   })
   const browser = connect(child.stdio[3] as Writable, child.stdio[4] as Readable)
-  const taken = new Promise<number>(resolve => {
+  const timeToPage = new Promise<number>(resolve => {
     browser.on('Target.attachedToTarget', async ({ sessionId, targetInfo }) => {
       if (targetInfo.type !== 'page') return
       const page = browser.session(sessionId)
@@ -70,64 +78,75 @@ async function emptyWindow(round: number): Promise<number> {
     })
   })
   browser.tell('Target.setAutoAttach', { autoAttach: true, flatten: true, waitForDebuggerOnStart: false })
-  const result = await taken
+  const ms = await timeToPage
   browser.tell('Browser.close')
-  await ended(child)
-  return result
+  await endOf(child)
+  return ms
 }
 
+/** In milliseconds. */
 interface Times {
+  /** From the start of the process to the first request of its page. */
   start: number
   small: number[]
   large: number[]
   typographic: number[]
 }
 
-/** How long our application takes from the start of its process to the first request of its page. */
-async function application(round: number): Promise<Times> {
+/** Starts our application, and waits for what its page has measured. */
+async function timesOfApplication(round: number): Promise<Times> {
   const start = performance.now()
   const child = spawn(process.execPath, [program], {
     env: { ...process.env, DATA: join(folder, `data-${round % 2}`), FILES: files, LOCK: '1' },
     stdio: ['ignore', 'pipe', 'inherit'],
   })
-  let loaded = 0
+  let timeToPage = 0
   for await (const line of createInterface(child.stdout)) {
-    const [, said] = JSON.parse(line)
-    if (said === 'loaded') {
-      loaded = performance.now() - start
+    // First the page says 'loaded', then its times.
+    const [, message] = JSON.parse(line)
+    if (message === 'loaded') {
+      timeToPage = performance.now() - start
     } else {
       child.kill('SIGTERM')
-      await ended(child)
-      return { start: loaded, ...said }
+      await endOf(child)
+      return { start: timeToPage, ...message }
     }
   }
   throw new Error('The application ended early.')
 }
 
-const ended = (child: ChildProcess) => new Promise(resolve => child.once('exit', resolve))
-const median = (values: number[]) => [...values].sort((a, b) => a - b)[values.length >> 1] ?? Number.NaN
+const endOf = (child: ChildProcess) => new Promise(resolve => child.once('exit', resolve))
 
-const empty: number[] = []
-const ours: Times[] = []
-// The first round of each only fills the caches.
+const emptyWindowTimes: number[] = []
+const applicationTimes: Times[] = []
+// The first round with each of the two folders only fills the caches.
 for (let round = 0; round <= ROUNDS + 1; round++) {
-  empty.push(await emptyWindow(round))
-  ours.push(await application(round))
+  emptyWindowTimes.push(await timeToEmptyWindow(round))
+  applicationTimes.push(await timesOfApplication(round))
 }
 rmSync(folder, { recursive: true, force: true, maxRetries: 5 })
 
-const alone = median(empty.slice(2))
-const start = median(ours.slice(2).map(round => round.start))
-const small = median(ours.flatMap(round => round.small))
-const large = median(ours.flatMap(round => round.large))
-const typographic = median(ours.flatMap(round => round.typographic))
-const table = [
-  ['start', `${start.toFixed(0)} ms, the empty window ${alone.toFixed(0)} ms`, start / alone, GOALS.start],
-  ['small request', `${small.toFixed(2)} ms`, small, GOALS.small],
-  ['answer of 1 MB', `${large.toFixed(1)} ms`, large, GOALS.large],
-  ['the same with quotation marks', `${typographic.toFixed(1)} ms`, typographic, GOALS.typographic],
+const emptyWindowMs = median(emptyWindowTimes.slice(2))
+const startMs = median(applicationTimes.slice(2).map(times => times.start))
+const ratio = startMs / emptyWindowMs
+reportFigure('start', {
+  value: ratio,
+  shown: `${startMs.toFixed(0)} ms, the empty window ${emptyWindowMs.toFixed(0)} ms`,
+  goal: START_GOAL,
+  note: `${ratio.toFixed(2)}, `,
+})
+
+const ANSWERS = [
+  { kind: 'small', what: 'small request', digits: 2 },
+  { kind: 'large', what: 'answer of 1 MB', digits: 1 },
+  { kind: 'typographic', what: 'the same with quotation marks', digits: 1 },
 ] as const
-for (const [what, taken, value, goal] of table) {
-  console.log(`${value <= goal ? 'ok  ' : 'SLOW'} ${what}: ${taken} (${value.toFixed(2)}, goal ${goal})`)
+for (const { kind, what, digits } of ANSWERS) {
+  const ms = median(applicationTimes.flatMap(times => times[kind]))
+  reportFigure(what, {
+    value: ms,
+    shown: `${ms.toFixed(digits)} ms`,
+    goal: ANSWER_GOALS[kind],
+    note: `${ms.toFixed(2)}, `,
+  })
 }
-if (table.some(([, , value, goal]) => value > goal)) process.exitCode = 1
