@@ -51,7 +51,7 @@ async function update(page: Page, version: string) {
   await dialog.getByRole('button', { name: 'Install and restart' }).click()
 }
 
-/** There are installations for Linux only, and they are packed with the program `zip`. */
+/** Installations are for Linux, and updates are packed and unpacked here. */
 const canInstallHere = process.platform === 'linux' && canPackAndUnpack()
 
 test.runIf(canInstallHere)(

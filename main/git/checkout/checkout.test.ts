@@ -104,6 +104,7 @@ test('the user’s own settings for git neither mislead nor ask', async () => {
   shop.git('config', 'merge.ff', 'only')
   const other = join(shop.folder, 'other')
   const env = { ...process.env, LC_ALL: 'C.UTF-8', LANGUAGE: 'de', GIT_DIR: other, GIT_INDEX_FILE: other }
+
   await lockedGit(
     shop.checkout,
     async handle => {
@@ -146,11 +147,13 @@ test('a checkout on a disk that knows no owners says what lets git work there', 
   const settings = join(shop.folder, 'settings')
   const env = { ...process.env, GIT_CONFIG_GLOBAL: settings, GIT_TEST_ASSUME_DIFFERENT_OWNER: '1' }
   const look = () => lockedGit(shop.checkout, handle => gitOrThrow(handle, ['status', '--short']), { env })
+
   const { message } = await look().then(
     () => new Error('It works.'),
     error => error as Error,
   )
   expect(message).toMatch(/^git can’t work in ~\/Plovin\/shop: it belongs to another user, or is on a disk/)
+
   const [, command = ''] = /run “(.+)”, then retry\.$/.exec(message) ?? []
   execSync(command, { env })
   expect(await look()).toBe('')
@@ -167,6 +170,7 @@ test('another git at work in the repository is waited for, and one that was kill
   await once(other, 'spawn')
   writeFileSync(lock, '')
   const blocked = lockedGit(shop.checkout, handle => add(handle))
+
   await expect(blocked).rejects.toThrow(
     `another git process is at work here, or one crashed and left ${lock} behind`,
   )

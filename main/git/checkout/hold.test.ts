@@ -69,6 +69,7 @@ test('who wants the folder waits for it in line, reads for whom, and can stop', 
   const turns = [turn(6), turn(7, stop.signal), turn(8)]
   await wait(10)
   stop.abort(new Error('Stopped.'))
+
   expect(await Promise.allSettled(turns)).toMatchObject([
     { status: 'fulfilled' },
     { reason: { message: 'Stopped.' } },
@@ -150,6 +151,7 @@ PATH="\${PATH#*:}" exec git "$@"
 `
   writeFileSync(join(bin, 'git'), script, { mode: 0o755 })
   const env = { ...process.env, PATH: bin + delimiter + process.env.PATH }
+
   await hold(shop.stage(1), { env }, async tree => {
     const work = async () => shop.write('README.md', 'Rewritten\n')
     await tree.guard('outside the premise', work, ['.vask/specs'])
@@ -290,6 +292,7 @@ test('the user’s version that lies beside a file is in no commit of an agent, 
   const beside = 'README.md.recovered'
   shop.write(beside, 'Mine\n')
   shop.write('.envrc.recovered', 'KEY=1\n')
+
   await hold(shop.stage(6), {}, async tree => {
     await tree.guard('build', async () => shop.commit('app.ts', 'app\n'))
     expect([shop.git('ls-files'), shop.read(beside)]).toEqual(['README.md\napp.ts', 'Mine\n'])
@@ -359,9 +362,11 @@ test.each(turns)('%s: all of it is in the stash, and the folder as it was', asyn
   shop.commit('keys.txt', 'old\n')
   const mine = ['docs/a.md', 'keys.txt', 'local.db']
   for (const path of mine) shop.write(path, 'mine\n')
+
   await hold(shop.stage(1), {}, tree => tree.guard('outside', async () => change(shop), ['.vask/specs']))
   expect(mine.map(shop.read)).toEqual(mine.map(() => 'mine\n'))
   expect(shop.status()).toBe(' M docs/a.md\n M keys.txt')
+
   const stashed = shop.git('diff', '--name-only', '--no-renames', 'HEAD', 'stash')
   expect(stashed.split('\n')).toEqual(moved)
 })
@@ -390,6 +395,7 @@ test('what an agent commits itself goes without the files with keys, and keeps w
   shop.git('switch', '--quiet', '--create', 'theirs')
   shop.commit('.env.test', 'KEY=public\n')
   shop.git('switch', '--quiet', 'main')
+
   await hold(shop.stage(6), {}, tree =>
     tree.guard('build', async () => {
       shop.commit('.env', 'KEY=secret\n')

@@ -11,6 +11,7 @@ import { type GitProject, gitProject } from '../for-tests'
 const SPEC = '.vask/specs/SPEC.md'
 const LINES = ['one', 'two', 'three', 'four', 'five', ''].join('\n')
 
+/** Here lies the program that is killed: `killed.fixture.ts`, built as one file. */
 let folder = ''
 
 beforeAll(async () => {
@@ -31,8 +32,11 @@ beforeAll(async () => {
 
 afterAll(() => rmSync(folder, { recursive: true, force: true }))
 
-/** Ends who runs it before or after the so many-th command that changes something, or leaves a lock and ends it. */
-const GIT = `#!/bin/sh
+/**
+ * Stands in for git, and counts the commands that change something. At the one with the number DIES it kills the program that has
+ * called it: before the command, after it, or while git's lock is there, as HOW says.
+ */
+const KILLING_GIT = `#!/bin/sh
 case " $* " in
   *" add "*|*" branch "*|*" cherry-pick "*|*" commit "*|*" fetch "*|*" merge "*|*" push "*|*" read-tree "*|*" reset "*|*" restore "*|*" stash "*|*" switch "*|*" update-ref "*|*" worktree "*)
     echo "$*" >> "$CALLS" ;;
@@ -52,13 +56,15 @@ fi
 kill -9 "$asks"
 `
 
-/** False when it was killed. */
-function live(shop: GitProject, dies: number, how: string): boolean {
+/** Runs the program, which is killed at its git command with this number. Answers whether it has come to its end before. */
+function runUntilKilled(shop: GitProject, command: number, how: string): boolean {
   const bin = join(shop.folder, 'bin')
   mkdirSync(bin, { recursive: true })
-  writeFileSync(join(bin, 'git'), GIT, { mode: 0o755 })
+  writeFileSync(join(bin, 'git'), KILLING_GIT, { mode: 0o755 })
+
   const calls = join(shop.folder, 'calls')
   writeFileSync(calls, '')
+
   const { status, stderr } = spawnSync(process.execPath, [join(folder, 'life.mjs'), shop.folder], {
     encoding: 'utf8',
     env: {
@@ -67,7 +73,7 @@ function live(shop: GitProject, dies: number, how: string): boolean {
       REAL: execFileSync('which', ['git'], { encoding: 'utf8' }).trim(),
       LOCK: join(shop.path, '.git/index.lock'),
       CALLS: calls,
-      DIES: String(dies),
+      DIES: String(command),
       HOW: how,
     },
   })
@@ -85,10 +91,12 @@ test('whatever it was about to do, the next start goes on, and nothing is lost',
   shop.write('list.txt', LINES.replace('one', 'ONE'))
   shop.write('notes.txt', 'mine\n')
 
-  const ways = ['before', 'locked', 'after']
-  let lives = 0
-  while (!live(shop, 2 + 3 * lives, ways[lives % 3] ?? '')) lives++
-  expect(lives).toBeGreaterThan(3)
+  // Each start gets a little further than the one before.
+  const moments = ['before', 'locked', 'after']
+  let kills = 0
+  while (!runUntilKilled(shop, 2 + 3 * kills, moments[kills % 3] ?? '')) kills++
+  expect(kills).toBeGreaterThan(3)
+
   expect(readFileSync(join(shop.folder, 'done'), 'utf8')).toBe('')
   expect([shop.remote.at('main', SPEC), shop.remote.at('main', 'fix.ts')]).toEqual(['v2', 'fixed'])
   expect(shop.read('list.txt')).toBe(LINES.replace('one', 'ONE').replace('five', 'FIVE'))

@@ -8,9 +8,10 @@ import { type GitProject, gitProject, workTree } from '../for-tests'
 import { mergeHere } from './merge-here'
 import { lockedGit } from './queue'
 
-const merge = ({ checkout }: Pick<GitProject, 'checkout'>, given: Env = {}) =>
+/** Merges "other" into the branch that is checked out. */
+const mergeOther = ({ checkout }: Pick<GitProject, 'checkout'>, env: Env = {}) =>
   lockedGit(checkout, handle => mergeHere(handle, 'other', 'other', ['Merge other']), {
-    env: { ...process.env, ...given },
+    env: { ...process.env, ...env },
   })
 
 /** "main", which is checked out, and "other" have changed the same line of it. */
@@ -23,6 +24,7 @@ function changeOnBoth(shop: GitProject, file: string) {
   shop.git('switch', '--quiet', 'main')
 }
 
+/** Answers how the repository's settings name the program. */
 function addProgram(shop: GitProject, text: string): string {
   shop.write('tools/program', `#!/bin/sh\n${text}\n`)
   chmodSync(join(shop.path, 'tools/program'), 0o755)
@@ -32,44 +34,40 @@ function addProgram(shop: GitProject, text: string): string {
 test('a submodule that both sides have moved on ends where the newer side has it', async () => {
   const shop = gitProject()
   const { git } = shop
-  const from = shop.colleague().path
-  git('-c', 'protocol.file.allow=always', 'submodule', '--quiet', 'add', from, 'libs/part')
+  const source = shop.colleague().path
+  git('-c', 'protocol.file.allow=always', 'submodule', '--quiet', 'add', source, 'libs/part')
   git('commit', '--quiet', '--message', 'Add a part')
   git('branch', 'other')
   const part = workTree(join(shop.path, 'libs/part'))
   const moveOn = () => {
-    part.git(
-      '-c',
-      'user.name=Ines',
-      '-c',
-      'user.email=i@example.com',
-      'commit',
-      '-qm',
-      'More',
-      '--allow-empty',
-    )
+    const author = ['-c', 'user.name=Ines', '-c', 'user.email=i@example.com']
+    part.git(...author, 'commit', '-qm', 'More', '--allow-empty')
     git('commit', '--quiet', '--all', '--message', 'Newer part')
   }
+
   moveOn()
   git('switch', '--quiet', 'other')
   moveOn()
   git('switch', '--quiet', 'main')
-  expect(await merge(shop)).toMatchObject({ code: 0 })
+
+  expect(await mergeOther(shop)).toMatchObject({ code: 0 })
   expect(git('rev-parse', 'HEAD:libs/part')).toBe(part.git('rev-parse', 'HEAD'))
 })
 
 test('a program that merges files has the repository around it, and what is committed meanwhile stays', async () => {
   const shop = gitProject()
-  const committed = 'git -C "$FOLDER" log --format=%s | grep -q Meanwhile'
+  const hasCommitted = 'git -C "$FOLDER" log --format=%s | grep -q Meanwhile'
   const commit = 'git -C "$FOLDER" commit --quiet --allow-empty --message Meanwhile'
   const program = addProgram(
     shop,
-    `unset $(git rev-parse --local-env-vars)\n${committed} || ${commit}\ncat "$2" >> "$1"`,
+    `unset $(git rev-parse --local-env-vars)\n${hasCommitted} || ${commit}\ncat "$2" >> "$1"`,
   )
+
   shop.git('config', 'merge.both.driver', `${program} %A %B`)
   shop.commit('.gitattributes', '*.list merge=both\n')
   changeOnBoth(shop, 'a.list')
-  expect(await merge(shop, { FOLDER: shop.path })).toMatchObject({ code: 0 })
+
+  expect(await mergeOther(shop, { FOLDER: shop.path })).toMatchObject({ code: 0 })
   expect(shop.read('a.list')).toBe('ours\ntheirs\n')
   expect(shop.subjects('main').slice(0, 2)).toEqual(['Merge other', 'Meanwhile'])
 })
@@ -80,6 +78,7 @@ test('the repository’s own hooks have their say in a merge, with its files and
     shop.write(`.husky/${name}`, `#!/bin/sh\n${text}\n`)
     chmodSync(join(shop.path, '.husky', name), 0o755)
   }
+
   shop.git('config', 'core.hooksPath', '.husky')
   shop.write('node_modules/ticket/index.js', 'module.exports = "SHOP-1"')
   shop.write('node_modules/.bin/sign', '#!/bin/sh\nnode -e "require(\'./sign.js\')" "$1"\n')
@@ -89,6 +88,7 @@ test('the repository’s own hooks have their say in a merge, with its files and
     'sign.js',
     'require("fs").appendFileSync(process.argv[1], "\\n\\nTicket: " + require("ticket"))',
   )
+
   shop.git('branch', 'other')
   shop.commit('a.txt', 'ours')
   shop.git('switch', '--quiet', 'other')
@@ -97,7 +97,7 @@ test('the repository’s own hooks have their say in a merge, with its files and
   const before = shop.git('rev-parse', 'HEAD')
 
   hook('pre-merge-commit', 'test -f b.txt && echo "Not on a Friday" >&2; exit 1')
-  expect(await merge(shop)).toMatchObject({
+  expect(await mergeOther(shop)).toMatchObject({
     code: 1,
     conflicts: [],
     stderr: expect.stringMatching(/^Not on a/),
@@ -107,7 +107,8 @@ test('the repository’s own hooks have their say in a merge, with its files and
   hook('pre-merge-commit', 'git add --all')
   hook('commit-msg', 'PATH="node_modules/.bin:$PATH" sign "$1"')
   hook('post-merge', 'pwd >> "$(dirname "$0")/merged"')
-  expect(await merge(shop)).toMatchObject({ code: 0 })
+
+  expect(await mergeOther(shop)).toMatchObject({ code: 0 })
   expect(shop.git('log', '-1', '--format=%B')).toBe('Merge other\n\nTicket: SHOP-1')
   expect(shop.git('diff', '--name-only', before, 'HEAD')).toBe('b.txt')
   expect(shop.read('.husky/merged')).toBe(`${shop.path}\n`)
@@ -116,15 +117,18 @@ test('the repository’s own hooks have their say in a merge, with its files and
 
 test('a branch that somebody switches to meanwhile doesn’t get the merge', async () => {
   const shop = gitProject()
-  const switched = 'git -C "$FOLDER" switch --quiet --create mine'
+  const switchAway = 'git -C "$FOLDER" switch --quiet --create mine'
   shop.git(
     'config',
     'merge.both.driver',
-    addProgram(shop, `unset $(git rev-parse --local-env-vars)\n${switched}`),
+    addProgram(shop, `unset $(git rev-parse --local-env-vars)\n${switchAway}`),
   )
   shop.commit('.gitattributes', '*.list merge=both\n')
   changeOnBoth(shop, 'a.list')
-  await expect(merge(shop, { FOLDER: shop.path })).rejects.toThrow('was switched to mine meanwhile. Retry.')
+
+  await expect(mergeOther(shop, { FOLDER: shop.path })).rejects.toThrow(
+    'was switched to mine meanwhile. Retry.',
+  )
   expect(shop.subjects('mine')).toEqual(shop.subjects('main'))
 })
 
@@ -134,27 +138,32 @@ test('conflicts are named where the repository’s own program writes all files,
   for (const step of ['clean', 'smudge']) shop.git('config', `filter.own.${step}`, program)
   shop.git('config', 'filter.own.required', 'true')
   shop.commit('.gitattributes', '* filter=own\n')
+
   changeOnBoth(shop, 'a.list')
+
   const settings = join(shop.folder, 'settings')
   shop.git('config', '--file', settings, 'safe.directory', shop.path)
   const env = { GIT_CONFIG_GLOBAL: settings, GIT_TEST_ASSUME_DIFFERENT_OWNER: '1' }
-  expect(await merge(shop, env)).toMatchObject({ code: 1, conflicts: ['a.list'] })
+  expect(await mergeOther(shop, env)).toMatchObject({ code: 1, conflicts: ['a.list'] })
 })
 
 test('local changes come along in a work tree inside a bare repository', async () => {
   const shop = gitProject()
   shop.commit('a.list', '1\n2\n3\n4\n5\n')
   shop.git('branch', 'other')
+
   const bare = join(shop.folder, 'bare')
   cpSync(join(shop.path, '.git'), bare, { recursive: true })
   shop.git('-C', bare, 'config', 'core.bare', 'true')
   const path = join(bare, 'main')
   shop.git('-C', bare, 'worktree', 'add', '--quiet', path, 'other')
+
   const own = workTree(path)
   own.commit('a.list', '1\n2\n3\n4\nfive\n')
   own.git('switch', '--quiet', 'main')
   own.write('a.list', 'one\n2\n3\n4\n5\n')
-  expect(await merge({ checkout: { path, display: path } })).toMatchObject({ code: 0 })
+
+  expect(await mergeOther({ checkout: { path, display: path } })).toMatchObject({ code: 0 })
   expect(own.read('a.list')).toBe('one\n2\n3\n4\nfive\n')
 })
 
@@ -164,7 +173,8 @@ test('a process that was killed while it cleared the place beside keeps nobody f
   const place = join(shop.path, '.git/plovin/beside')
   shop.git('worktree', 'add', '--quiet', '--no-checkout', place, 'main')
   rmSync(place, { recursive: true })
-  expect(await merge(shop)).toMatchObject({ code: 0 })
+
+  expect(await mergeOther(shop)).toMatchObject({ code: 0 })
   shop.git('switch', '--quiet', 'main')
   expect(shop.branch()).toBe('main')
 })

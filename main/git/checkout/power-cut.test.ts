@@ -63,8 +63,10 @@ test.runIf(disk)(
     const { setShell } = await import('../../core/shell')
     setShell(fakeShell(shop.folder))
     const path = join(shop.folder, 'clone')
+
     const env = { PATH: process.env.PATH, HOME: process.env.HOME, GIT_CONFIG_GLOBAL: GIT_SETTINGS }
     expect(await clone(path, { bin: 'git', env, url: shop.remote.path, github: null })).toBeNull()
+
     const turn = async () => shop.write('.vask/specs/SPEC.md', 'A spec')
     await hold(shop.stage(1), {}, tree => tree.guard('a turn', turn, ['.vask']))
     await disk!.cut()

@@ -75,8 +75,10 @@ test('what is approved waits in one pull request where the base branch is protec
   await ana.write(1, SPEC, 'A spec')
   expect(await ana.approve(1)).toBeNull()
   expect(noteOf('p1', 1).error).toBeNull()
+
   const [pull] = repository.pullRequests
   expect(pull).toMatchObject({ base: 'main', draft: false, title: 'Merge stage 01 · premise into main' })
+
   const standing = () => describeStage(project, stages[0]!)
   expect(await standing()).toMatchObject({
     merged: true,
@@ -90,8 +92,10 @@ test('what is approved waits in one pull request where the base branch is protec
   bruno.git('config', 'remote.origin.fetch', '+refs/heads/main:refs/remotes/origin/main')
   bruno.git('update-ref', '-d', `refs/remotes/origin/${pull?.head}`)
   bruno.commit('own.md', 'Approved with the rest')
+
   await bruno.write(2, FEATURES, '[]')
   expect(await bruno.approve(2)).toBeNull()
+
   const fix = async () => {
     await ana.write(3, 'page.html', 'Mended')
     const onWaiting = vi.fn()
@@ -102,6 +106,7 @@ test('what is approved waits in one pull request where the base branch is protec
   const landed = await fix()
   expect(repository.pullRequests).toHaveLength(1)
   expect(pull?.body).toContain('- docs: Mended')
+
   const waiting = (path: string) => repository.git('show', `${pull?.head}:${path}`)
   expect(await Promise.all([SPEC, FEATURES, 'page.html'].map(waiting))).toEqual(['A spec', '[]', 'Mended'])
   expect(await repository.git('branch', '--contains', landed)).toContain(pull?.head)
@@ -117,6 +122,7 @@ test('a pull request that GitHub didn’t open is opened by the next attempt', a
   const ana = await computer('p1')
   await ana.write(1, SPEC, 'A spec')
   github.plan('POST /repos/acme/shop/pulls', { status: 502 })
+
   expect(await ana.approve(1)).toContain('none could be opened for plovin/for-main')
   expect(repository.pullRequests).toHaveLength(0)
   expect(await ana.approve(1)).toBeNull()
@@ -189,6 +195,7 @@ test('a fix lands with all that was approved, whatever somebody has committed ab
   const away = `${shop.remote.path}-away`
   renameSync(shop.remote.path, away)
   shop.approve(1)
+
   expect(await mergeStage(shop.stage(1))).toMatch(/^Couldn’t push main: /)
   shop.commit('page.html', 'Half written')
   renameSync(away, shop.remote.path)
@@ -217,6 +224,7 @@ test.each(['merge', 'squash'] as const)('after a %s there is nothing left to wai
   await ana.approve(1)
   const merge = () =>
     mergePullRequest('acme/shop', repository.pullRequests.length, { title: 'Merge', message: '' })
+
   expect(await merge()).toMatchObject({ ok: true })
   expect(await repository.git('show', `main:${SPEC}`)).toBe('A spec')
   await ana.write(2, FEATURES, '[]')
@@ -277,6 +285,7 @@ test('what GitHub doesn’t take is told with what helps', async () => {
   }
   repository.private = false
   repository.largestFile = 2 ** 20
+
   expect(await refusal('big.txt', 'x'.repeat(3 * 2 ** 20))).toContain('takes no files over 1 MB: big.txt.')
   expect(await refusal('key.txt', `ghp_${'a1'.repeat(18)}`)).toContain('found a secret in key.txt:1.')
 

@@ -18,6 +18,7 @@ test('reads what is in the checkout, and nothing that its links or paths lead to
   writeFileSync(join(outside, 'key'), 'private')
   own.write('docs/plan.md', 'the plan')
   own.write('.env.local', 'KEY=1')
+
   const links = {
     'within.md': 'docs/plan.md',
     'more-docs': 'docs',
@@ -29,12 +30,15 @@ test('reads what is in the checkout, and nothing that its links or paths lead to
     'env.md': '.env.local',
   }
   for (const [path, target] of Object.entries(links)) symlinkSync(target, join(own.path, path))
+
   const { path } = own
   execFileSync('mkfifo', [join(path, 'pipe')])
+
   for (const file of ['docs/plan.md', 'within.md', 'more-docs/plan.md', './docs/../within.md']) {
     expect(await readInside(path, file), file).toBe('the plan')
   }
-  for (const file of [
+
+  const outsideOrNoFile = [
     'key.md',
     'absolute.md',
     'twice.md',
@@ -47,10 +51,12 @@ test('reads what is in the checkout, and nothing that its links or paths lead to
     'docs',
     'missing',
     '',
-  ]) {
+  ]
+  for (const file of outsideOrNoFile) {
     expect(await readInside(path, file), file).toBe(null)
   }
   expect(await readInside(path, '.env.local')).toBe('KEY=1')
+
   // The user may keep their checkouts behind a link.
   symlinkSync(path, join(outside, 'checkout'))
   expect(await readInside(join(outside, 'checkout'), 'docs/plan.md')).toBe('the plan')
@@ -60,13 +66,17 @@ test('a disk whose number is told in two lengths, as on Windows, is one disk', a
   const own = gitProject()
   own.write('docs/plan.md', 'the plan')
   const { lstat: real } = await vi.importActual<typeof import('node:fs/promises')>('node:fs/promises')
-  const tell = (dev: (dev: bigint) => bigint) =>
+  /** The next file that is looked at seems to be on another disk. */
+  const changeDisk = (change: (disk: bigint) => bigint) =>
     vi.mocked(lstat).mockImplementationOnce(async path => {
       const found = await real(path, { bigint: true })
-      return Object.assign(found, { dev: dev(found.dev) }) as never
+      return Object.assign(found, { dev: change(found.dev) }) as never
     })
-  tell(dev => dev + (0x5a3cn << 32n))
+
+  // Only what lies above the lower 32 bits is different.
+  changeDisk(disk => disk + (0x5a3cn << 32n))
   expect(await readInside(own.path, 'docs/plan.md')).toBe('the plan')
-  tell(dev => dev + 1n)
+
+  changeDisk(disk => disk + 1n)
   expect(await readInside(own.path, 'docs/plan.md')).toBe(null)
 })

@@ -1,4 +1,4 @@
-// Repositories that aren't as usual.
+// Repositories that aren't as usual: empty ones, clones of a part, and those with settings of the user's own.
 
 import { execFileSync } from 'node:child_process'
 import { existsSync, readdirSync, readFileSync, readlinkSync, rmSync, symlinkSync } from 'node:fs'
@@ -21,9 +21,11 @@ test('an empty repository gets its first commit', async () => {
   for (const path of [shop.remote.path, shop.path]) rmSync(path, { recursive: true })
   execFileSync('git', ['init', '--quiet', '--bare', '--initial-branch=main', shop.remote.path])
   execFileSync('git', ['clone', '--quiet', shop.remote.path, shop.path], { stdio: 'ignore' })
+
   shop.write('mine.txt', 'mine\n')
   await commitFiles(shop.stage(1), wording, [{ path: SPEC, content: 'a spec\n' }])
   expect(noteOf('p1', 1)).toEqual({ busy: null, error: null })
+
   shop.approve(1)
   await mergeStage(shop.stage(1))
   expect([shop.remote.at('main', SPEC), shop.status()]).toEqual(['a spec', '?? mine.txt'])
@@ -40,11 +42,13 @@ test.each([
     shop.commit('lib/b.ts', '')
     shop.git('push', '--quiet')
     shop.git('sparse-checkout', ...args)
+
     await commitFiles(shop.stage(1), wording, [{ path: SPEC, content: 'a spec\n' }])
     await enterStage(shop.stage(7))
     shop.write('src/a.ts', 'changed\n')
     await commitStage(shop.stage(7), wording)
     expect(noteOf('p1', 7).error).toBeNull()
+
     await enterStage(shop.stage(1))
     expect([shop.read(SPEC), existsSync(join(shop.path, 'lib')), shop.status()]).toEqual([
       'a spec\n',
@@ -67,9 +71,11 @@ test.each([
   shop.commit('ignore', '.*\n')
   shop.git('push', '--quiet')
   for (const [name, value] of Object.entries(settings)) shop.git('config', name, value)
+
   await commitFiles(shop.stage(1), wording, [{ path: SPEC, content: 'a spec\n' }])
   shop.approve(1)
   await mergeStage(shop.stage(1), { files: [{ path: SPEC, content: 'as approved\n' }] })
+
   expect([noteOf('p1', 1).error, shop.remote.at('main', SPEC), shop.status()]).toEqual([
     null,
     'as approved',
@@ -87,11 +93,13 @@ test('a pattern whose branches would be below another branch is named', async ()
 test('a clone of a single branch hears what others push to a stage’s', async () => {
   const shop = gitProject()
   shop.git('config', 'remote.origin.fetch', '+refs/heads/main:refs/remotes/origin/main')
+
   const colleague = shop.colleague()
   const branch = 'plovin/stage-01-premise'
   colleague.git('switch', '--quiet', '--create', branch)
   colleague.commit(SPEC, 'theirs\n')
   colleague.git('push', '--quiet', 'origin', branch)
+
   expect(await enterStage(shop.stage(1))).toBe(branch)
   expect(shop.read(SPEC)).toBe('theirs\n')
 
@@ -112,7 +120,9 @@ test('what is deleted comes back also where commits have longer names', async ()
   shop.git('remote', 'add', 'origin', shop.remote.path)
   shop.git('config', 'user.name', 'Ines')
   shop.git('config', 'user.email', 'ines@example.com')
+
   shop.commit('README.md', 'A shop\n')
+
   await hold(shop.stage(1), {}, tree =>
     tree.guard('a turn', async () => rmSync(join(shop.path, 'README.md')), ['.vask']),
   )
@@ -121,7 +131,8 @@ test('what is deleted comes back also where commits have longer names', async ()
 
 test('a copy of a commit has its submodules, no links out of it, and leaves nothing behind', async () => {
   const shop = gitProject()
-  // Only what talks to a remote has these, the user’s token among them.
+
+  // These settings are for commands that talk to a remote alone, since the user’s token is among them.
   setRepositories({ ...shop.repositories, remoteSettings: async () => ({ 'protocol.file.allow': 'always' }) })
   shop.git('-c', 'protocol.file.allow=always', 'submodule', 'add', '--quiet', shop.remote.path, 'library')
   symlinkSync('/etc/passwd', join(shop.path, 'link'))
@@ -130,18 +141,21 @@ test('a copy of a commit has its submodules, no links out of it, and leaves noth
   shop.write('a.ts', 'half written\n')
 
   const copies = join(shop.folder, '.checkout.copies')
-  const left = join(copies, '1-1')
-  shop.git('worktree', 'add', '--quiet', '--detach', left)
-  const seen = await inWorkTree(shop.checkout, shop.git('rev-parse', 'HEAD'), async path => {
+  // A process that was killed has left this copy.
+  const oldCopy = join(copies, '1-1')
+  shop.git('worktree', 'add', '--quiet', '--detach', oldCopy)
+  const contents = await inWorkTree(shop.checkout, shop.git('rev-parse', 'HEAD'), async path => {
     expect(readdirSync(copies)).toHaveLength(1)
     expect(readlinkSync(join(path, 'near'))).toBe('a.ts')
     return ['a.ts', 'link', 'library/README.md'].map(file => readFileSync(join(path, file), 'utf8'))
   })
-  expect(seen).toEqual(['committed\n', '/etc/passwd', 'A shop\n'])
+  expect(contents).toEqual(['committed\n', '/etc/passwd', 'A shop\n'])
+
   const whileInUse = await hold(shop.stage(1), {}, () =>
     inWorkTree(shop.checkout, 'main', async path => readdirSync(path)),
   )
   expect(whileInUse).toContain('a.ts')
+
   expect([existsSync(copies), shop.git('worktree', 'list').split('\n').length]).toEqual([false, 1])
   await expect(inWorkTree(shop.checkout, 'gone', async () => {})).rejects.toThrow(
     'gone isn’t in ~/Plovin/shop anymore.',

@@ -15,9 +15,11 @@ test('what git can’t look through isn’t taken for free of secrets', async ()
   const shop = gitProject()
   shop.commit('pay.js', 'const key = "sk-live-0123456789"\n')
   const look = () => lockedGit(shop.checkout, handle => secretToHoldBack(handle, localRef('main')))
+
   expect(await look()).toMatchObject({ what: 'pay.js has the value of STRIPE_KEY' })
   const blob = shop.git('rev-parse', 'HEAD:pay.js')
   rmSync(join(shop.path, '.git/objects', blob.slice(0, 2), blob.slice(2)))
+
   await expect(look()).rejects.toThrow(GitError)
 })
 
@@ -108,6 +110,7 @@ test('what the base branch has itself keeps no other work from being merged', as
     const options = { branch, base: 'main', paragraphs: [`Merge ${branch}`], again: 'retry' }
     return lockedGit(shop.checkout, handle => mergeBranch(handle, options))
   }
+
   expect(await merge('work', 'shop.js', 'sell()\n')).toBe(shop.git('rev-parse', 'main'))
   await expect(merge('leak', 'pay.js', ofAgent)).rejects.toThrow('pay.js has the value of KEY')
 })

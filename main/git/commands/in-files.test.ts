@@ -24,6 +24,7 @@ test('a branch stands where git says, wherever git keeps it', async () => {
   shop.git('symbolic-ref', 'refs/heads/alias', 'refs/heads/old')
   const place = join(shop.folder, 'beside it')
   shop.git('worktree', 'add', '--quiet', '-b', 'beside', place)
+
   const handles = [await openCheckout(shop.checkout), await openCheckout({ ...shop.checkout, path: place })]
 
   const heads = ['main', 'old', 'moved', 'gone', 'folder', 'folder/below', 'alias', 'beside', 'none']
@@ -36,8 +37,10 @@ test('a branch stands where git says, wherever git keeps it', async () => {
       refs.map(ref => found.get(ref) ?? null),
     )
   }
+
   const current = async () => (await branchTips(handles[1]!, heads)).map(tips => tips.current)
   expect(await current()).toEqual(heads.map(name => name === 'beside'))
+
   shop.git('-C', place, 'switch', '--quiet', '--detach', 'old')
   expect(await current()).not.toContain(true)
   expect(await sha(handles[1]!, 'HEAD')).toBe(shop.git('rev-parse', 'old'))
@@ -76,11 +79,14 @@ test('a setting of the repository counts at once, and of files that it includes 
   const handle = await openCheckout(shop.checkout)
   const origin = async () => (await handle.settings()).origin
   expect(await identity(handle)).toEqual([])
+
   shop.git('config', '--unset', 'user.email')
   expect(await identity(handle)).toEqual(PLOVIN_IDENTITY)
   expect(await origin()).toBe('../remote.git')
+
   shop.git('config', 'url.https://git.example/.insteadOf', '../')
   expect(await origin()).toBe('https://git.example/remote.git')
+
   shop.git('remote', 'remove', 'origin')
   expect(await origin()).toBeNull()
 

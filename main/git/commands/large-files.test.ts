@@ -7,7 +7,10 @@ import { commitStage } from '../stage-branches/commit'
 import { enterStage } from '../stage-branches/enter'
 import { noteOf } from '../stage-branches/notes'
 
-/** Keeps contents in a folder beside the remote, which it reaches with the token alone, and tells when a filter has it. */
+/**
+ * Keeps the contents of large files in a folder beside the remote. Only pushing and fetching may have the token that opens it: where
+ * a filter gets it, the program leaves a mark.
+ */
 const PROGRAM = `#!/bin/sh
 here="$(git rev-parse --git-common-dir)/large"
 mkdir -p "$here" "$STORE"
@@ -30,11 +33,12 @@ test('files that are kept beside git go to the remote before the branch, and are
   writeFileSync(join(bin, 'git-lfs'), PROGRAM, { mode: 0o755 })
   vi.stubEnv('PATH', bin + delimiter + process.env.PATH)
   vi.stubEnv('STORE', store)
-  const setUp = ({ git }: ReturnType<typeof workTree>) => {
+
+  const setUpProgram = ({ git }: ReturnType<typeof workTree>) => {
     for (const filter of ['clean', 'smudge']) git('config', `filter.lfs.${filter}`, `git-lfs ${filter}`)
     git('config', 'filter.lfs.required', 'true')
   }
-  setUp(shop)
+  setUpProgram(shop)
   setRepositories({ ...shop.repositories, remoteSettings: async () => ({ 'large.token': 'a-token' }) })
 
   const branch = await enterStage(shop.stage(6))
@@ -44,15 +48,18 @@ test('files that are kept beside git go to the remote before the branch, and are
   expect(noteOf('p1', 6).error).toBeNull()
 
   const colleague = shop.colleague()
-  setUp(colleague)
-  const withToken = (...args: string[]) => colleague.git('-c', 'large.token=theirs', ...args)
-  withToken('lfs', 'fetch', 'origin')
+  setUpProgram(colleague)
+
+  const gitWithToken = (...args: string[]) => colleague.git('-c', 'large.token=theirs', ...args)
+  gitWithToken('lfs', 'fetch', 'origin')
   colleague.git('switch', '--quiet', branch)
   expect(colleague.read('logo.png')).toBe('A logo')
+
   colleague.git('switch', '--quiet', 'main')
   colleague.write('.gitattributes', '*.png filter=lfs\n')
   colleague.commit('plan.png', 'A plan')
-  withToken('lfs', 'push', 'origin', 'main')
+
+  gitWithToken('lfs', 'push', 'origin', 'main')
   colleague.git('push', '--quiet')
 
   await enterStage(shop.stage(7))

@@ -10,15 +10,19 @@ import { testGitHub } from './for-tests'
 import { githubApp, setGithubClientId } from './oauth-app'
 import { getToken, hasToken, setToken } from './token-store'
 
+/** GitHub tells in seconds how long a token lasts. */
 const MINUTE = 60
-const RENEWAL = 'POST /oauth/access_token'
+/** The request for a new token, in exchange for the user's code or for an old one. */
+const TOKEN_REQUEST = 'POST /oauth/access_token'
 
 test('connects by a code, keeps the token sealed, and uses it again', async () => {
   const github = await testGitHub()
   await disconnect()
   expect(await status()).toMatchObject({ connected: false, valid: false, login: null, error: null })
+
   expect(await startConnect()).toMatchObject({ ok: true, data: { userCode: 'WDJB-MJHT', expiresInSec: 900 } })
   expect(github.shell.done).toEqual(['openAddress https://github.com/login/device'])
+
   github.plan('GET /user/repos', { body: [{}], headers: { link: '<https://x/?page=37>; rel="last"' } })
   expect(await finishConnect()).toMatchObject({
     ok: true,
@@ -50,10 +54,12 @@ test('takes the client ID of an OAuth app from the user, and needs no new start'
     ok: false,
     error: { message: expect.stringContaining('add the client ID') },
   })
+
   expect(githubApp()).toMatchObject({ clientId: null, fixed: false })
   expect(setGithubClientId('my app')).toMatchObject({ error: { code: 'validation_failed' } })
   expect(setGithubClientId('Ov23liMistyped')).toMatchObject({ ok: true })
   expect(await startConnect()).toMatchObject({ error: { message: expect.stringMatching(/doesn’t know/) } })
+
   const clientId = String(github.env.PLOVIN_GITHUB_CLIENT_ID)
   expect(setGithubClientId(` ${clientId} `)).toMatchObject({ data: { clientId, fixed: false } })
   expect(await startConnect()).toMatchObject({ data: { userCode: 'WDJB-MJHT' } })
@@ -68,7 +74,7 @@ test('ends when the user cancels, refuses or takes too long', async () => {
   expect(await finishing).toMatchObject({ ok: false, error: { message: 'Autorização cancelada.' } })
 
   const errors = ['access_denied', 'expired_token', 'device_flow_disabled']
-  github.plan(RENEWAL, ...errors.map(error => ({ body: { error } })))
+  github.plan(TOKEN_REQUEST, ...errors.map(error => ({ body: { error } })))
   const device = { deviceCode: 'x', userCode: 'x', verificationUri: 'x', expiresInSec: 900, intervalSec: 0 }
   const polls = errors.map(() => pollForToken('x', device, new AbortController().signal).catch(String))
   expect((await Promise.all(polls)).sort()).toEqual([
@@ -85,6 +91,7 @@ test('a new token outlives a lost connection, but no refusal, and without a key 
     await startConnect()
     return finishConnect()
   }
+
   github.plan('GET /user', 'break')
   expect(await connect()).toMatchObject({
     ok: false,
@@ -107,18 +114,20 @@ test('a new token outlives a lost connection, but no refusal, and without a key 
 
 test('renews a token once when it is about to expire', async () => {
   const github = await testGitHub()
-  const renewals = () => github.calls().filter(call => call === RENEWAL).length
+  const countRenewals = () => github.calls().filter(call => call === TOKEN_REQUEST).length
   await github.connect(20 * MINUTE)
   await getToken('github')
-  expect(renewals()).toBe(0)
+  expect(countRenewals()).toBe(0)
 
   await github.connect(10 * MINUTE)
+  // Another process has left its lock, and is gone.
   const lock = join(github.shell.app.path('userData'), 'mcp-github-token.bin.lock')
   writeFileSync(lock, '')
   utimesSync(lock, new Date(), new Date(Date.now() - 31_000))
+
   const [one, other] = await Promise.all([getToken('github'), getToken('github')])
   expect(one).toBe(other)
-  expect(renewals()).toBe(1)
+  expect(countRenewals()).toBe(1)
   expect(existsSync(lock)).toBe(false)
   expect(await status()).toMatchObject({ valid: true })
 })
@@ -128,18 +137,21 @@ test('a renewed token counts although the disk is full, and doesn’t undo a dis
   await github.connect(10 * MINUTE)
   const { seal } = github.shell.keyStore
   github.shell.keyStore.seal = () => Promise.reject(new Error('ENOSPC'))
+
   const renewed = await getToken('github')
   expect(await getToken('github')).toBe(renewed)
   expect(await status()).toMatchObject({ valid: true })
 
   github.shell.keyStore.seal = seal
   await github.connect(10 * MINUTE)
-  const send = fetch
+  // The user disconnects while the renewal is on its way.
+  const realFetch = fetch
   vi.stubGlobal('fetch', async (...request: Parameters<typeof fetch>) => {
-    const response = await send(...request)
+    const response = await realFetch(...request)
     await disconnect()
     return response
   })
+
   await getToken('github')
   vi.unstubAllGlobals()
   expect(await hasToken('github')).toBe(false)
@@ -152,9 +164,10 @@ test('goes on with a new token when GitHub refuses the old one, until it refuses
   github.revokeTokens()
   const refused = { connected: true, valid: false, error: expect.stringContaining('Connect GitHub again.') }
   expect(await status()).toMatchObject(refused)
-  const renewals = github.calls().filter(call => call === RENEWAL).length
+
+  const renewals = github.calls().filter(call => call === TOKEN_REQUEST).length
   expect(await status()).toMatchObject(refused)
-  expect(github.calls().filter(call => call === RENEWAL)).toHaveLength(renewals)
+  expect(github.calls().filter(call => call === TOKEN_REQUEST)).toHaveLength(renewals)
 })
 
 test('a connection without the permission for workflow files works on, and is made anew when asked', async () => {
@@ -165,7 +178,7 @@ test('a connection without the permission for workflow files works on, and is ma
   expect(await startConnect()).toMatchObject({ data: { userCode: 'WDJB-MJHT' } })
   expect(await finishConnect()).toMatchObject({ data: { valid: true, error: null } })
 
-  // A GitHub App has permissions of its own.
+  // The token of a GitHub App names no scopes: such an app has permissions of its own.
   const headers = { 'x-oauth-scopes': '' }
   github.plan('GET /user', { body: { login: 'ana' }, headers })
   expect(await status()).toMatchObject({ valid: true, scopes: [], error: null })
@@ -177,8 +190,9 @@ test('GitHub may stumble while the user types the code', async () => {
   const page = '<html>Unicorn!</html>'
   github.plan('POST /device/code', { status: 502, body: page })
   expect(await startConnect()).toMatchObject({ error: { message: 'GitHub answered 502.' } })
+
   await startConnect()
-  github.plan(RENEWAL, { status: 502, body: page }, 'break')
+  github.plan(TOKEN_REQUEST, { status: 502, body: page }, 'break')
   expect(await finishConnect()).toMatchObject({ ok: true, data: { valid: true } })
 })
 
@@ -189,19 +203,23 @@ test('whoever signs in on the same computer has a connection of their own', asyn
     await getIdToken()
   }
   onTestFinished(() => setIdTokenSource(async () => null))
-  const anas = await getToken('github')
+  const unownedToken = await getToken('github')
   await signIn('ana')
-  // Connected before tokens said whose they are.
-  expect(await getToken('github')).toBe(anas)
+
+  // This token was stored before tokens had owners, so whoever is signed in may use it.
+  expect(await getToken('github')).toBe(unownedToken)
   await setToken('github', { accessToken: 'of Ana' })
+
   await signIn('bruno')
   expect(await status()).toMatchObject({ connected: false })
   await disconnect()
   await setToken('github', { accessToken: 'of Bruno' })
   await signIn('ana')
   expect(await getToken('github')).toBe('of Ana')
+
   await disconnect()
   expect(await hasToken('github')).toBe(false)
+
   await signIn('bruno')
   expect(await getToken('github')).toBe('of Bruno')
 })

@@ -73,14 +73,17 @@ test('checks a name before it is taken', async () => {
     return checked.ok && checked.data.reason
   }
   const asked = github.calls().length
+
   for (const name of ['my shop', 'x'.repeat(101), '..', '']) {
     expect(await reason(name)).toContain('Use letters')
   }
   expect(github.calls()).toHaveLength(asked)
   expect(await reason('Shop')).toContain('already exists in acme')
   expect(await reason('new')).toBeNull()
+
   github.plan('GET /repos/acme/new', 'break')
   expect(await checkName('acme', 'new')).toMatchObject({ ok: false, error: { code: 'network_error' } })
+
   github.plan('GET /repos/acme/new', { status: 502 })
   expect(await checkName('acme', 'new')).toMatchObject({ ok: false, error: { code: 'unavailable' } })
   await github.disconnect()
@@ -118,6 +121,7 @@ test('takes a pull request from a draft to its merge', async () => {
   const repository = await github.addRepository('acme/shop')
   expect(await findPullRequest('acme/shop', 'phase', 'main')).toEqual({ ok: true, data: null })
   expect(await openPullRequest('acme/shop', PULL)).toMatchObject(refused('Validation Failed'))
+
   const sha = await repository.commit({ 'a.txt': 'a' }, { branch: 'phase' })
   const opened = await openPullRequest('acme/shop', PULL)
   expect(opened).toMatchObject({
@@ -222,6 +226,7 @@ test('runs a workflow on a tag and finds where it deployed to', async () => {
   const file = 'name: Deploy\non: workflow_dispatch\n'
   const repository = await github.addRepository('acme/shop', { '.github/workflows/deploy.yml': file })
   repository.looksUntilDone = 0
+
   const sha = String(await repository.sha('main'))
   expect(await ensureTag('acme/shop', 'v1', '0'.repeat(40))).toMatchObject(refused('Object does not exist'))
   for (const _ of [1, 2]) expect(await ensureTag('acme/shop', 'v1', sha)).toEqual({ ok: true, data: 'v1' })

@@ -30,6 +30,7 @@ test('a phase’s tasks are committed on its branch and merged', async () => {
   shop.write('logo.png', '\0\0')
   shop.git('mv', 'README.md', 'lisez-moi é.md')
   const wording = { subject: 'feat: sign in', task: 'T-4', run: { id: '', number: 9 } }
+
   const { commit, pushError } = await commitPhase(phase, wording)
   expect(pushError).toBeNull()
   expect(commit).toMatchObject({ subject: 'feat: sign in', additions: 2, deletions: 0, pushed: true })
@@ -77,9 +78,11 @@ test('a refused push is told, and the work waits for the next one', async () => 
   const away = join(shop.folder, 'away.git')
   renameSync(shop.remote.path, away)
   shop.write('a.ts', '')
+
   const { commit, pushError } = await commitPhase(phase, { subject: 'feat: a' })
   expect(commit?.pushed).toBe(false)
   expect(pushError).toMatch(/does not appear to be a git repository$/)
+
   renameSync(away, shop.remote.path)
   expect(await phaseUnpushed(phase)).toEqual({ branch: BRANCH, head: commit?.sha, unpushed: null })
   expect(await pushPhase(phase)).toBeNull()
@@ -103,6 +106,7 @@ test('a merge for an agent to resolve doesn’t begin where local changes are in
   rmSync(join(shop.path, 'list'))
   const mine = ['list/new.txt', 'prices.ts', 'renamed.ts']
   for (const path of mine) shop.write(path, 'mine\n')
+
   const message =
     'Local changes in ~/Plovin/shop are in the way of the merge: prices.ts, renamed.ts. Commit them, then retry.'
   await expect(startBaseMerge(phase)).rejects.toThrow(message)
@@ -125,6 +129,7 @@ test('a submodule whose folder lags behind isn’t in the way of a merge for an 
   shop.git('switch', '--quiet', 'main')
   update()
   shop.git('push', '--quiet')
+
   expect(await startBaseMerge(phase)).toEqual({ base: 'main', conflicts: [] })
 })
 
@@ -134,6 +139,7 @@ test('conflicts with the base branch are foreseen, then merged for an agent to r
   await enterPhase(phase)
   shop.write('prix é.ts', 'ours\n')
   shop.write(LOCK, 'ours\n')
+
   await commitPhase(phase, { subject: 'feat: prices' })
   expect(await phaseConflicts(phase)).toEqual({ base: 'main', behind: 0, conflicts: [] })
   expect(await startBaseMerge(phase)).toBeNull()
@@ -144,6 +150,7 @@ test('conflicts with the base branch are foreseen, then merged for an agent to r
   colleague.commit('prix é.ts', 'theirs\n')
   colleague.git('push', '--quiet')
   const before = shop.git('rev-parse', 'HEAD')
+
   expect(await phaseConflicts(phase)).toEqual({
     base: 'main',
     behind: 1,
@@ -174,10 +181,12 @@ test('conflicts with the base branch are foreseen, then merged for an agent to r
   await startBaseMerge(phase)
   expect(await startBaseMerge(phase)).toEqual({ base: 'main', conflicts })
   expect(await unresolvedConflicts(phase, conflicts)).toEqual(conflicts)
+
   shop.git('add', '--all')
   await expect(commitPhase(phase, { subject: 'Merge main' })).rejects.toThrow(
     `prix é.ts, ${LOCK} still has conflicts. Resolve them, then retry.`,
   )
+
   for (const file of conflicts) shop.write(file, 'both\n')
   expect(await unresolvedConflicts(phase, conflicts)).toEqual([])
   const { commit } = await commitPhase(phase, { subject: 'Merge main' })
@@ -197,6 +206,7 @@ test('a merge that a killed process has left is given up, and what was resolved 
   shop.git('switch', '--quiet', 'main')
   shop.commit('a.ts', 'theirs\n')
   shop.git('switch', '--quiet', BRANCH)
+
   expect(() => shop.git('merge', 'main')).toThrow()
   mkdirSync(join(shop.path, '.git/plovin'), { recursive: true })
   writeFileSync(join(shop.path, '.git/plovin/merge'), shop.git('rev-parse', 'main'))
@@ -230,13 +240,16 @@ test('a phase that somebody had merged to try it out is approved once the remote
   await commitPhase(phase, { subject: 'feat: a' })
   shop.git('switch', '--quiet', 'main')
   shop.git('merge', '--quiet', '--no-ff', '--no-edit', BRANCH)
+
   const next = { ...phase, phase: { number: 3, name: 'Orders' } }
   expect((await enterPhase(next)).warning).toContain('somebody has merged “feat: a” there themselves')
+
   const colleague = shop.colleague()
   colleague.git('merge', '--quiet', '--squash', `origin/${BRANCH}`)
   colleague.commit('b.ts', 'theirs\n')
   colleague.git('push', '--quiet')
   shop.git('switch', '--quiet', 'main')
+
   expect((await enterPhase(next)).warning).toBeNull()
 })
 
@@ -292,9 +305,11 @@ test('what others have pushed and doesn’t go together with the phase stops it 
   expect(() => shop.git('merge', '--quiet', `origin/${BRANCH}`)).toThrow()
   // The user's own merge is theirs to finish.
   await expect(enterPhase(phase)).rejects.toThrow('A merge is unfinished in ~/Plovin/shop.')
+
   shop.git('add', '--all')
   await expect(commitPhase(phase, { subject: 'feat: b' })).rejects.toThrow('A merge is unfinished')
   await expect(stashPhaseWork(phase, 'mine')).rejects.toThrow('A merge is unfinished in ~/Plovin/shop.')
+
   shop.write('a.ts', 'both\n')
   shop.git('commit', '--quiet', '--all', '--message', 'Merge')
   await enterPhase(phase)
@@ -321,6 +336,7 @@ test('a new phase with the name of a merged one begins with the base branch as i
   const kept = `plovin-kept-${ours.slice(0, 10)}`
   expect(lines).toEqual(['git fetch origin', `git branch ${kept}`, `git switch -C ${BRANCH} main`])
   expect(shop.git('rev-parse', kept)).toBe(ours)
+
   const files = ['README.md', 'newer.ts']
   expect(shop.git('ls-files').split('\n')).toEqual(files)
   // Somebody else may go on with it.
@@ -344,6 +360,7 @@ test('nothing is built in the middle of the user’s own merge', async () => {
   shop.git('switch', '--quiet', '--create', 'side', 'main')
   shop.commit('a.ts', 'side\n')
   shop.git('switch', '--quiet', BRANCH)
+
   expect(() => shop.git('merge', '--quiet', 'side')).toThrow()
   await expect(enterPhase(phase)).rejects.toThrow('A merge is unfinished in ~/Plovin/shop.')
 })
@@ -363,15 +380,18 @@ test('where another computer has gone on with the phase, its work comes first', 
   const label = `plovin: begun before another computer went on with ${BRANCH}`
   // Also when the next phase is begun here.
   const knownTips = { [BRANCH]: newest }
+
   const next = { ...phase, phase: { number: 3, name: 'Search', isNew: true, knownTips } }
   expect((await enterPhase(next)).warning).toBe(
     `Kept in git stash: what was begun on this computer (“${label}”).`,
   )
   expect(shop.status()).toBe('')
   expect(shop.git('stash', 'list')).toContain(label)
+
   const again = { ...phase, phase: { ...phase.phase, knownTips } }
   expect((await enterPhase(again)).warning).toBeNull()
   expect(shop.read('whole.ts')).toBe('whole\n')
+
   shop.write('half.ts', 'half\n')
   expect((await enterPhase(again)).warning).toBeNull()
   expect(shop.status()).toBe('?? half.ts')
@@ -387,6 +407,7 @@ test('a phase doesn’t begin without what earlier ones were merged with elsewhe
   const phase = { ...target, phase: { ...target.phase, isNew: true, earlierPhases } }
   const away = join(shop.folder, 'away.git')
   renameSync(shop.remote.path, away)
+
   const lacks = /^main on this \w+ lacks what earlier phases were merged with/
   await expect(enterPhase(phase)).rejects.toThrow(lacks)
   expect(shop.branch()).toBe('main')
@@ -405,15 +426,18 @@ test('what was approved on another computer, and never pushed, isn’t gone with
   const target = phaseOf(shop)
   const earlierPhases = [{ number: 1, name: 'Basics', commit: 'ab'.repeat(20) }]
   const phase = { ...target, phase: { ...target.phase, isNew: true, earlierPhases } }
+
   const missing = expect.stringMatching(
     /^Phase 1 · Basics isn’t on main yet: it was approved on another comp/,
   )
   expect(await enterPhase(phase)).toMatchObject({ branch: BRANCH, warning: missing })
   expect(await describeMissingWork(target, earlierPhases)).toEqual(missing)
+
   // Merged in another form.
   const colleague = shop.colleague()
   const marks = 'Plovin-Phase: 1 · Basics\nPlovin-Project: p1\nPlovin-Stage: 06 · implementation'
   colleague.git('commit', '--quiet', '--allow-empty', '--message', 'Merge', '--message', marks)
   colleague.git('push', '--quiet')
+
   expect(await describeMissingWork(target, earlierPhases)).toBeNull()
 })

@@ -1,3 +1,5 @@
+// Clones whose repository has moved to another address.
+
 import { execFileSync } from 'node:child_process'
 import { renameSync, rmSync, symlinkSync } from 'node:fs'
 import { createServer } from 'node:net'
@@ -11,34 +13,39 @@ import { forgetCheckout } from './checkouts'
 import { registerReposHandlers } from './handlers'
 import { setCloneRoot } from './settings'
 
-/** Commits as somebody. */
-function own(tree: ReturnType<typeof workTree>) {
+/** Gives the clone an author, without whom git commits nothing. */
+function withAuthor(tree: ReturnType<typeof workTree>) {
   tree.git('config', 'user.name', 'Ana')
   tree.git('config', 'user.email', 'ana@example.com')
   return tree
 }
 
-async function cloned() {
+/** A project whose clone has a commit that nobody has pushed, and a copy of its repository at another address. */
+async function cloneProject() {
   const { remote, folder } = gitProject()
   setShell(fakeShell(join(folder, 'user-data')))
   const nothing = async () => {}
   registerReposHandlers({ catchUp: nothing, mirrorConnected: nothing, mirrorDisconnected: nothing })
   await setCloneRoot(join(folder, 'clones'))
+
   const clone = async (address: string, project = 'p1') => {
     const ensured = await ensureCheckout(project, address, process.env)
     return ensured.ok ? { how: ensured.how, ...workTree(ensured.checkout.path) } : ensured
   }
+
   const first = await clone(remote.path)
   if (!('how' in first)) throw new Error(first.message)
-  own(first).commit('mine.txt', 'not pushed')
+  withAuthor(first).commit('mine.txt', 'not pushed')
+
   const moved = join(folder, 'moved.git')
   execFileSync('git', ['clone', '--quiet', '--bare', remote.path, moved])
+
   const origin = () => first.git('remote', 'get-url', 'origin')
   return { clone, first, moved, remote, folder, origin }
 }
 
 test('a clone follows its repository to another address, with what nobody has pushed', async () => {
-  const { clone, first, moved, origin, folder } = await cloned()
+  const { clone, first, moved, origin, folder } = await cloneProject()
   expect(await findCheckout('p1', moved)).toMatchObject({ path: first.path })
   expect(origin()).toBe(moved)
 
@@ -57,10 +64,10 @@ test('a clone follows its repository to another address, with what nobody has pu
 })
 
 test('a clone of another repository stays as it is, and so does one that another project uses', async () => {
-  const { clone, first, moved, origin, remote, folder } = await cloned()
+  const { clone, first, moved, origin, remote, folder } = await cloneProject()
   const other = workTree(join(folder, 'other'))
   execFileSync('git', ['init', '--quiet', other.path])
-  own(other).commit('other.txt', 'something else')
+  withAuthor(other).commit('other.txt', 'something else')
   expect(await clone(other.path)).toMatchObject({
     how: 'cloned',
     path: expect.not.stringMatching(first.path),
@@ -71,45 +78,51 @@ test('a clone of another repository stays as it is, and so does one that another
   expect(await clone(remote.path, 'p3')).toMatchObject({ how: 'existing', path: first.path })
   expect(await clone(moved, 'p3')).toMatchObject({ how: 'cloned' })
   expect(origin()).toBe(remote.path)
-  // The other project is deleted.
+
+  // Once the other project is deleted, the clone is free to follow.
   expect(await clone(remote.path, 'p4')).toMatchObject({ path: first.path })
   forgetCheckout('p2')
   expect(await clone(moved, 'p4')).toMatchObject({ how: 'existing', path: first.path })
 })
 
 test('a clone that two ways lead to is one: two stages would work in its folder at once', async () => {
-  const { clone, moved, remote, folder } = await cloned()
-  const before = join(folder, 'clones')
+  const { clone, moved, remote, folder } = await cloneProject()
+  const oldRoot = join(folder, 'clones')
   const disk = join(folder, 'disk')
-  renameSync(before, disk)
-  symlinkSync(disk, before)
+  renameSync(oldRoot, disk)
+  symlinkSync(disk, oldRoot)
   await setCloneRoot(disk)
+
   const path = join(disk, 'remote')
   expect(await clone(remote.path, 'p2')).toMatchObject({ how: 'existing', path })
-  expect(await findCheckout('p1')).toEqual({ path, display: join(before, 'remote') })
+  expect(await findCheckout('p1')).toEqual({ path, display: join(oldRoot, 'remote') })
+
   // It stays with the repository of the other project.
   expect(await clone(moved, 'p2')).toMatchObject({ how: 'cloned' })
 })
 
 test('what an earlier version has cloned follows too, unless only its own way leads there', async () => {
-  const { first, moved, origin, folder } = await cloned()
-  const forget = () => rmSync(join(folder, 'user-data', 'checkout-addresses.json'))
-  forget()
+  const { first, moved, origin, folder } = await cloneProject()
+  /** Earlier versions haven't noted where a clone is from. */
+  const forgetAddresses = () => rmSync(join(folder, 'user-data', 'checkout-addresses.json'))
+  forgetAddresses()
   expect(await findCheckout('p1', moved)).toMatchObject({ path: first.path })
   expect(origin()).toBe(moved)
 
-  forget()
+  forgetAddresses()
   expect(await findCheckout('p1', join(folder, 'nowhere.git'))).toMatchObject({ path: first.path })
   expect(origin()).toBe(moved)
 })
 
 test('a screen doesn’t wait for an address that never answers', async () => {
-  await cloned()
+  await cloneProject()
   const silent = createServer(() => {}).listen(0, '127.0.0.1')
   onTestFinished(() => void silent.close())
   await new Promise(resolve => silent.once('listening', resolve))
   const { port } = silent.address() as { port: number }
-  const began = performance.now()
+
+  const beganAt = performance.now()
+
   expect(await findCheckout('p1', `http://127.0.0.1:${port}/acme/shop.git`)).toBe(null)
-  expect(performance.now() - began).toBeLessThan(60_000)
+  expect(performance.now() - beganAt).toBeLessThan(60_000)
 })

@@ -16,10 +16,11 @@ import { gitProject } from '../for-tests'
 import { registerReposHandlers } from './handlers'
 import { setCloneRoot } from './settings'
 
-/** A git server that lets nobody in without the login. */
+/** Serves the repository at the address that is answered, to nobody without the login. */
 async function serve(repository: string, login: string): Promise<string> {
   execFileSync('git', ['-C', repository, 'update-server-info'])
   const expected = `basic ${Buffer.from(login).toString('base64')}`
+
   const server = createServer(({ headers, url = '' }, response) => {
     if (headers.authorization?.replace(/^Basic/, 'basic') !== expected) {
       return response.writeHead(401, { 'www-authenticate': 'Basic realm="git"' }).end()
@@ -30,6 +31,7 @@ async function serve(repository: string, login: string): Promise<string> {
       response.writeHead(404).end()
     }
   })
+
   await new Promise<void>(resolve => server.listen(0, '127.0.0.1', resolve))
   onTestFinished(() => void server.close())
   return `127.0.0.1:${(server.address() as AddressInfo).port}/acme/guestbook.git`
@@ -41,6 +43,7 @@ test('a password in a pasted address lets git in, and is nowhere to be read', as
   const nothing = async () => {}
   registerReposHandlers({ catchUp: nothing, mirrorConnected: nothing, mirrorDisconnected: nothing })
   await setCloneRoot(join(folder, 'clones'))
+
   const password = 'p@ss word/of-ana'
   const address = await serve(remote.path, `ana:${password}`)
   // A secret that is called like the repository doesn't change where it is.

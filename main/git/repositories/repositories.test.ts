@@ -48,6 +48,7 @@ test('clones once, onto the wanted branch, and finds the clone again', async () 
   const repository = await github.addRepository('acme/shop', { 'Ünï çödé/a b.txt': 'text' })
   await repository.commit({ 'new.txt': 'new' }, { branch: 'próxima/versão' })
   const path = join(root, 'shop')
+
   const first = await clone('https://github.com/acme/shop', { branch: 'próxima/versão' }, 'p1')
   expect(first).toMatchObject({ ok: true, how: 'cloned', checkout: { path } })
   expect(readFileSync(join(path, 'new.txt'), 'utf8')).toBe('new')
@@ -72,6 +73,7 @@ test('the token reaches git, also a renewed one, and is written down nowhere', a
   github.expireTokens()
   const cloned = await clone('acme/shop')
   if (!cloned.ok) throw new Error(cloned.message)
+
   await lockedGit(
     cloned.checkout,
     handle => gitOrThrow(handle, ['push', 'origin', 'HEAD:refs/heads/phase']),
@@ -80,6 +82,7 @@ test('the token reaches git, also a renewed one, and is written down nowhere', a
     },
   )
   expect(await repository.sha('phase')).toBe(await repository.sha('main'))
+
   const tokens = log().flatMap(({ double, token }) => (double === 'github-git' && token ? String(token) : []))
   expect(tokens.length).toBeGreaterThan(0)
   for (const form of tokens.flatMap(token => [token, btoa(`x-access-token:${token}`)])) {
@@ -95,6 +98,7 @@ test('leaves folders alone that have something else in them', async () => {
   mkdirSync(join(root, 'shop'), { recursive: true })
   writeFileSync(join(root, 'shop/notes.txt'), 'mine')
   mkdirSync(join(root, 'shop-2'))
+
   expect(pathOf(await clone('acme/shop'))).toBe(join(root, 'shop-2'))
   expect(pathOf(await clone('other/shop'))).toBe(join(root, 'shop-3'))
   expect(readdirSync(join(root, 'shop'))).toEqual(['notes.txt'])
@@ -124,8 +128,10 @@ test('a clone that the user has made themselves is never worked in, whatever it 
     '--message',
     'Mine',
   )
+
   const ours = { checkout: { path: join(root, 'shop-2') } }
   expect(await clone('acme/shop', {}, 'p1')).toMatchObject({ how: 'cloned', ...ours })
+
   // Also when nothing but the folder itself says whose it is.
   rmSync(join(github.folder, 'user data/checkouts.json'))
   expect(await clone('acme/shop', {}, 'p2')).toMatchObject({ how: 'existing', ...ours })
@@ -135,8 +141,10 @@ test('a clone that the user has made themselves is never worked in, whatever it 
   const elsewhere = join(github.folder, 'elsewhere')
   await setCloneRoot(elsewhere)
   cpSync(folder, join(elsewhere, 'shop'), { recursive: true })
+
   const besides = { how: 'cloned', checkout: { path: join(elsewhere, 'shop-2') } }
   expect(await clone('acme/shop', {}, 'p5')).toMatchObject(besides)
+
   rmSync(folder, { recursive: true })
   const moved = { how: 'existing', checkout: { path: join(elsewhere, 'shop') } }
   expect(await clone('acme/shop', {}, 'p6')).toMatchObject(moved)
@@ -155,12 +163,15 @@ test('a clone that the user has made themselves is never worked in, whatever it 
   // An earlier version has made it, and put nothing of its own into it.
   writeFileSync(join(github.folder, 'user data/checkouts.json'), JSON.stringify({ p3: own }))
   start()
+
   expect(await findCheckout('p3')).toMatchObject({ path: own })
   expect(await clone('acme/shop', {}, 'p4')).toMatchObject({ how: 'existing', checkout: { path: own } })
+
   // They put one of their own in its place, too.
   rmSync(join(own, '.git'), { recursive: true })
   git('init', '--quiet')
   start()
+
   expect(await findCheckout('p3')).toBeNull()
 })
 
@@ -209,6 +220,7 @@ test('a clone that fails says why, leaves nothing behind, and can be tried again
   github.revokeTokens()
   await fails('GitHub doesn’t accept the stored token')
   expect(existsSync(join(github.folder, 'dialog.shown'))).toBe(false)
+
   await github.connect()
   github.removeRepository(repository.fullName)
   expect(await clone('acme/shop')).toEqual({
@@ -216,6 +228,7 @@ test('a clone that fails says why, leaves nothing behind, and can be tried again
     message: 'acme/shop isn’t on GitHub, or the connected account can’t see it.',
     missing: { github: 'acme/shop' },
   })
+
   await github.disconnect()
   await fails('Connect GitHub in Settings')
 })

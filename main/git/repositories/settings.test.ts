@@ -14,7 +14,8 @@ import { forgetNewRepository } from './new-repositories'
 
 const withOpenSsh = test.runIf(hasOpenSsh())
 
-async function screens() {
+/** `ask` calls an operation as the screens do. */
+async function testSettings() {
   const github = await testGitHub()
   const mirror = { catchUp: vi.fn(), mirrorConnected: vi.fn(), mirrorDisconnected: vi.fn() }
   registerReposHandlers(mirror)
@@ -29,7 +30,7 @@ const refused = (message: string, code = 'validation_failed') => ({
 })
 
 test('a fresh installation has defaults, and saved ones replace them', async () => {
-  const { ask, userData } = await screens()
+  const { ask, userData } = await testSettings()
   const file = join(userData, 'repositories.json')
   expect(await ask('status')).toMatchObject({
     ok: true,
@@ -45,6 +46,7 @@ test('a fresh installation has defaults, and saved ones replace them', async () 
       refused('isn’t a valid git branch name'),
     )
   }
+
   expect(existsSync(file)).toBe(false)
   const saved = { branchPattern: 'f/{stage}-{slug}', draftPullRequests: false, provider: null, owner: 'acme' }
   expect(
@@ -55,38 +57,43 @@ test('a fresh installation has defaults, and saved ones replace them', async () 
   })
   expect(await ask('status')).toMatchObject({ data: { defaults: saved } })
   expect(statSync(file).mode & 0o777).toBe(0o600)
+
   writeFileSync(file, '{"defaults":')
   expect(await ask('status')).toMatchObject({ data: { defaults: { draftPullRequests: true } } })
 })
 
 test('clones go to a folder that can be written to', async () => {
-  const { ask, folder } = await screens()
+  const { ask, folder } = await testSettings()
   for (const path of ['', 'relative/path', null]) {
     expect(await ask('setCloneRoot', path)).toMatchObject(refused('absolute'))
   }
   for (const path of ['/', '~', `${homedir()}/`]) {
     expect(await ask('setCloneRoot', path)).toMatchObject(refused('of its own'))
   }
+
   writeFileSync(join(folder, 'file'), '')
   expect(await ask('setCloneRoot', join(folder, 'file/below'))).toMatchObject(
     refused('Plovin can’t write to'),
   )
+
   const path = join(folder, 'a b/ç')
   expect(await ask('setCloneRoot', ` ${path}/ `)).toMatchObject({ ok: true, data: { path } })
   expect(await ask('status')).toMatchObject({ data: { cloneFolder: { path } } })
 })
 
 test('the integration record follows the connection', async () => {
-  const { ask, mirror, userData, ...github } = await screens()
+  const { ask, mirror, userData, ...github } = await testSettings()
   expect(await ask('githubStartConnect')).toMatchObject({ ok: true, data: { reused: true } })
   expect(mirror.catchUp).toHaveBeenCalledOnce()
   expect(await ask('githubDisconnect')).toMatchObject({ ok: true, data: { github: { connected: false } } })
   expect(mirror.mirrorDisconnected).toHaveBeenCalledOnce()
+
   await ask('githubStartConnect')
   const finishing = ask('githubFinishConnect')
   await ask('githubCancelConnect')
   expect(await finishing).toMatchObject(refused('Autorização cancelada.', 'connect_failed'))
   expect(mirror.mirrorConnected).not.toHaveBeenCalled()
+
   await ask('githubStartConnect')
   expect(await ask('githubFinishConnect')).toMatchObject({ ok: true, data: { github: { login: 'ana' } } })
   expect(mirror.mirrorConnected).toHaveBeenCalledWith(expect.objectContaining({ valid: true }))
@@ -101,22 +108,29 @@ test('the integration record follows the connection', async () => {
       'create_failed',
     ),
   )
-  // The application may have ended before there was a project: the same repository will do.
+
+  // The application may have ended before it had made the project. The next try takes the repository that is there.
   expect(await ask('checkName', 'acme', 'new')).toMatchObject({ ok: true, data: { available: true } })
   expect(await ask('createRepository', { owner: 'acme', name: 'New' })).toMatchObject({
     data: { fullName: 'acme/new' },
   })
-  // Also days later, and after a moment without GitHub.
-  const begun = join(userData, 'new-repositories.json')
-  writeFileSync(begun, readFileSync(begun, 'utf8').replace(/"\d{4}-[^"]+"/g, '"2026-01-01T12:00:00Z"'))
+
+  // So does a try days later, and after a moment without GitHub.
+  const newRepositories = join(userData, 'new-repositories.json')
+  writeFileSync(
+    newRepositories,
+    readFileSync(newRepositories, 'utf8').replace(/"\d{4}-[^"]+"/g, '"2026-01-01T12:00:00Z"'),
+  )
   github.repository('acme/new').createdAt = '2026-01-01T12:00:01Z'
   github.plan('GET /repos/acme/new', 'break', 'break', 'break')
   expect(await ask('createRepository', { owner: 'acme', name: 'new' })).toMatchObject({ ok: false })
   await vi.waitFor(async () =>
     expect(await ask('createRepository', { owner: 'acme', name: 'new' })).toMatchObject({ ok: true }),
   )
+
   forgetNewRepository('acme/new')
   expect(await ask('checkName', 'acme', 'new')).toMatchObject({ ok: true, data: { available: false } })
+
   const older = await github.addRepository('acme/older')
   older.createdAt = '2020-01-01T00:00:00Z'
   for (const _ of [1, 2]) {
@@ -127,8 +141,8 @@ test('the integration record follows the connection', async () => {
   expect(github.repository('acme/new').private).toBe(true)
 })
 
-/** An ssh that notes its arguments, then says or does what the script says. */
-function sshProgram(folder: string, script: string) {
+/** Has the application use an ssh that notes its arguments and then runs the script. */
+function installSsh(folder: string, script: string) {
   const file = join(folder, 'bin/ssh')
   const args = join(folder, 'ssh-args')
   mkdirSync(join(folder, 'bin'), { recursive: true })
@@ -139,12 +153,12 @@ function sshProgram(folder: string, script: string) {
 }
 
 test.skipIf(hasOpenSsh())('says what is missing for a key', async () => {
-  const { ask } = await screens()
+  const { ask } = await testSettings()
   expect(await ask('sshSetup', { host: 'git.example.com' })).toMatchObject(refused('Install OpenSSH'))
 })
 
 withOpenSsh('reaches the user’s own git server with a key that is offered to nobody else', async () => {
-  const { ask, folder, userData } = await screens()
+  const { ask, folder, userData } = await testSettings()
   expect(await ask('sshTest')).toMatchObject(refused('Set up the SSH server first.', 'test_failed'))
   for (const [input, message] of [
     [undefined, 'host name'],
@@ -166,25 +180,28 @@ withOpenSsh('reaches the user’s own git server with a key that is offered to n
       },
     },
   })
+
   const key = join(userData, 'ssh/plovin_ed25519')
-  // As a power cut can leave it.
+  // A power cut can leave an empty file.
   writeFileSync(key, '')
   await ask('sshSetup', { host: 'git.example.com', port: '2222' })
   expect(readFileSync(key, 'utf8')).toContain('PRIVATE KEY')
   expect(statSync(key).mode & 0o777).toBe(0o600)
 
-  sshProgram(folder, 'echo "Warning: Permanently added x" >&2; echo "Hi git!"; exit 1')
+  installSsh(folder, 'echo "Warning: Permanently added x" >&2; echo "Hi git!"; exit 1')
   expect(await ask('sshTest')).toMatchObject({
     ok: true,
     data: { ssh: { lastTest: { ok: true, message: 'Hi git!' } } },
   })
-  sshProgram(folder, 'echo "You have authenticated. Interactive shells are not supported." >&2; exit 255')
+  installSsh(folder, 'echo "You have authenticated. Interactive shells are not supported." >&2; exit 255')
   expect(await ask('sshTest')).toMatchObject({ data: { ssh: { lastTest: { ok: true } } } })
-  sshProgram(folder, 'echo "git@x: Permission denied (publickey)." >&2; exit 255')
+
+  installSsh(folder, 'echo "git@x: Permission denied (publickey)." >&2; exit 255')
   expect(await ask('sshTest')).toMatchObject({
     data: { ssh: { lastTest: { ok: false, message: expect.stringContaining('rejected the deploy key') } } },
   })
-  for (const [said, message] of [
+
+  for (const [output, message] of [
     [
       'kex_exchange_identification: Connection closed by remote host',
       /^kex_exchange.* closed by remote host$/,
@@ -199,20 +216,21 @@ withOpenSsh('reaches the user’s own git server with a key that is offered to n
       /rejected the deploy key/,
     ],
   ] as const) {
-    sshProgram(folder, `echo "${said}" >&2; exit 255`)
+    installSsh(folder, `echo "${output}" >&2; exit 255`)
     const lastTest = { ok: false, message: expect.stringMatching(message) }
     expect(await ask('sshTest')).toMatchObject({ data: { ssh: { lastTest } } })
   }
 
   const remote = join(folder, 'remote.git')
   execFileSync('git', ['init', '--quiet', '--bare', remote])
-  const ssh = sshProgram(folder, `exec git upload-pack '${remote}'`)
+  const ssh = installSsh(folder, `exec git upload-pack '${remote}'`)
   await ask('setCloneRoot', join(folder, 'clones'))
   const env = { ...process.env, PATH: `${ssh.bin}:${process.env.PATH}` }
   expect(await ensureCheckout('p1', 'git@git.example.com:shop.git', env)).toMatchObject({ ok: true })
   expect(ssh.args()).toEqual(
     expect.arrayContaining([key, `UserKnownHostsFile="${userData}/ssh/known_hosts"`, '2222']),
   )
+
   expect(await ensureCheckout('p2', 'git@git.example.com.other.org:shop.git', env)).toMatchObject({
     ok: true,
   })

@@ -37,6 +37,7 @@ test('what a check writes, a document and a key are no part of the code, and eve
   const { shop, target, check } = await product()
   const code = await nameOfCode(target)
   expect((await currentCode(target)).pending).toEqual(['src/new/pay.ts'])
+
   const staged = shop.git('diff', '--cached', '--name-only')
   const { wrote } = await check(
     'src/version.ts',
@@ -47,9 +48,11 @@ test('what a check writes, a document and a key are no part of the code, and eve
   expect(wrote).toEqual(['coverage', 'src/new/pay.snap', 'src/version.ts'])
   // Its second attempt judges the same code, also where it finds what the first has left.
   expect(await check('src/version.ts', 'coverage/lib/b.html')).toMatchObject({ code })
+
   await commitFiles(target, wording, [{ path: '.vask/testing/Build-result.md', content: 'fine\n' }])
   shop.write('.vask/specs/SPEC.md', 'edited\n')
   shop.write('.env.local', 'KEY=1\n')
+
   expect(await nameOfCode(target)).toBe(code)
   expect(shop.git('diff', '--cached', '--name-only')).toBe(staged)
 
@@ -89,6 +92,7 @@ test('an edit right after the checkout is seen, though the file is as long and a
   date('.git/index')
   shop.write('README.md', 'B shop\n')
   date('README.md')
+
   expect(await nameOfCode(target)).not.toBe(code)
 })
 
@@ -96,13 +100,16 @@ test('an approval merges what was checked, and leaves what the checks wrote', as
   const { shop, target, check } = await product()
   const { code } = await check('test-results/trace.json', 'src/version.ts', 'src/new/pay.snap')
   const left = ['src/new/pay.snap', 'src/version.ts', 'test-results']
+
   const committed = await commitCode(target, code!, wording)
   expect({ ...committed, left: committed.left.sort() }).toEqual({ code, left, differs: true, pending: [] })
+
   // From now on it isn't what anybody has approved.
   shop.write('README.md', 'Half a fix\n')
   shop.approve(7)
   await mergeStage(target)
   expect(noteOf('p1', 7)).toEqual({ busy: null, error: null })
+
   const merged = shop.remote.git('ls-tree', '-r', '--name-only', 'main').split('\n')
   expect(merged).toEqual(['README.md', 'src/new/pay.ts', 'src/version.ts'])
   expect([shop.at('main', 'README.md'), shop.at('main', 'src/version.ts')]).toEqual(['A shop', 'v0'])
@@ -113,9 +120,11 @@ test('other code than was checked isn’t committed, whoever has changed it', as
   const { shop, target, check } = await product()
   const { code } = await check()
   shop.write('README.md', 'Mine\n')
+
   const refused = await commitCode(target, code!, wording)
   expect(refused.code).not.toBe(code)
   expect(shop.subjects('HEAD')).not.toContain(wording.subject)
+
   shop.git('checkout', '--quiet', 'README.md')
   await commitStage(target, wording)
 
@@ -137,8 +146,10 @@ test('code that a colleague has pushed is the newest, but not over what was chan
   const fixed = await nameOfCode(target)
   shop.git('push', '--quiet', 'origin', branch)
   shop.git('reset', '--quiet', '--hard', 'HEAD~1')
+
   expect(await nameOfCode(target)).toBe(before)
   expect((await currentCode(target, { shouldFetch: true })).code).toBe(fixed)
+
   shop.write('src/mine.ts', 'mine\n')
   expect([before, fixed]).not.toContain((await currentCode(target, { shouldFetch: true })).code)
 })

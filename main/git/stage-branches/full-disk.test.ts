@@ -1,4 +1,4 @@
-// On a disk of its own, which only root can make.
+// What happens when a disk is full. The tests make a small one, which only root can.
 
 import { execFileSync } from 'node:child_process'
 import { randomBytes } from 'node:crypto'
@@ -13,9 +13,10 @@ import { enterStage } from './enter'
 import { noteOf } from './notes'
 
 const MEGABYTE = 2 ** 20
-const FIRST = 'plovin/stage-07-testing'
+const BRANCH = 'plovin/stage-07-testing'
 
-function smallDisk(): string | null {
+/** Answers its path, or null where it can't be made. */
+function makeSmallDisk(): string | null {
   const disk = mkdtempSync(join(tmpdir(), 'disk-'))
   onTestFinished(() => rmSync(disk, { recursive: true, force: true }))
   try {
@@ -28,23 +29,27 @@ function smallDisk(): string | null {
 }
 
 test('a full disk leaves everything as it was', async context => {
-  const disk = smallDisk()
+  const disk = makeSmallDisk()
   if (!disk) return context.skip()
+
   const shop = gitProject({}, disk)
-  shop.git('switch', '--quiet', '--create', FIRST)
+  shop.git('switch', '--quiet', '--create', BRANCH)
   writeFileSync(join(shop.path, 'film.mov'), randomBytes(5 * MEGABYTE))
   shop.commit('other.txt', 'of the stage\n')
   shop.git('switch', '--quiet', 'main')
+
   shop.write('README.md', 'Mine\n')
   shop.write('.vask/specs/SPEC.md', 'unfinished\n')
   const before = shop.status()
 
   const filler = join(disk, 'filler')
+  /** Leaves so many bytes free. */
   const fill = (left: number) => {
     rmSync(filler, { force: true })
     const { bavail, bsize } = statfsSync(disk)
     writeFileSync(filler, Buffer.alloc(bavail * bsize - left))
   }
+
   fill(5 * MEGABYTE)
   const message = 'The disk that holds ~/Plovin/shop is full. Make room on it, then retry.'
   await expect(enterStage(shop.stage(7))).rejects.toThrow(message)
@@ -53,29 +58,33 @@ test('a full disk leaves everything as it was', async context => {
 
   rmSync(filler)
   await enterStage(shop.stage(7))
-  expect([shop.branch(), shop.read('README.md')]).toEqual([FIRST, 'Mine\n'])
+  expect([shop.branch(), shop.read('README.md')]).toEqual([BRANCH, 'Mine\n'])
 
   writeFileSync(join(shop.path, 'more.mov'), randomBytes(MEGABYTE))
   fill(MEGABYTE / 4)
   await commitStage(shop.stage(7), { subject: 'docs: the spec' })
   expect(noteOf('p1', 7).error).toMatch(/No space left on device/)
-  expect([shop.branch(), shop.read('README.md')]).toEqual([FIRST, 'Mine\n'])
+  expect([shop.branch(), shop.read('README.md')]).toEqual([BRANCH, 'Mine\n'])
+
   rmSync(filler)
   await commitStage(shop.stage(7), { subject: 'docs: the spec' })
   expect(noteOf('p1', 7).error).toBeNull()
-  expect(shop.remote.at(FIRST, 'README.md')).toBe('Mine')
+  expect(shop.remote.at(BRANCH, 'README.md')).toBe('Mine')
 })
 
 test('what goes into the stash leaves the folder also where git’s own one is on another disk', async context => {
-  const disk = smallDisk()
+  const disk = makeSmallDisk()
   if (!disk) return context.skip()
+
   const shop = gitProject()
-  const own = join(shop.path, '.git')
-  cpSync(own, join(disk, 'git'), { recursive: true })
-  rmSync(own, { recursive: true })
-  writeFileSync(own, `gitdir: ${disk}/git\n`)
+  const gitFolder = join(shop.path, '.git')
+  cpSync(gitFolder, join(disk, 'git'), { recursive: true })
+  rmSync(gitFolder, { recursive: true })
+  writeFileSync(gitFolder, `gitdir: ${disk}/git\n`)
+
   shop.write('new.ts', 'new\n')
   symlinkSync('new.ts', join(shop.path, 'link'))
+
   expect(await stashFiles(shop.stage(7), 'an agent', ['link', 'new.ts'])).toBe('plovin: an agent')
   expect(shop.status()).toBe('')
 })

@@ -67,13 +67,16 @@ test('a stage reaches GitHub with a token that is to be seen nowhere', async () 
     gate: { approvedAt: null },
   }
   const target = { project: { id: 'p1', facts: { branch: 'main' }, stages: [stage] }, stage, checkout }
+
   const branch = 'plovin/stage-01-premise-cafe'
   expect(await enterStage(target, { env })).toBe(branch)
+
   mkdirSync(join(checkout.path, '.vask/specs'), { recursive: true })
   writeFileSync(join(checkout.path, '.vask/specs/SPEC.md'), 'A spec')
   await commitStage(target, { subject: 'docs: the spec' }, { env })
   expect(noteOf('p1', 1).error).toBeNull()
   expect(await repository.git('show', `${branch}:.vask/specs/SPEC.md`)).toBe('A spec')
+
   const state = await stateOf(target.project, stage)
   expect(state.branchUrl).toBe(`https://github.com/acme/shop/commits/${branch}`)
   expect(state.commitUrl).toBe(`https://github.com/acme/shop/commit/${await repository.sha(branch)}`)
@@ -104,9 +107,11 @@ test('a stage reaches GitHub with a token that is to be seen nowhere', async () 
   const curious = readdirSync(join(checkout.path, '.git/hooks')).filter(name => name.endsWith('.seen'))
   expect(curious).toEqual(expect.arrayContaining(['helper.seen', 'post-checkout.seen', 'pre-commit.seen']))
   expect(curious).not.toContain('pre-push.seen')
+
   flushDiagnostics()
   const places = [checkout.path, join(github.folder, 'bin'), join(github.folder, 'logs')]
   const search = (text: string) => spawnSync('grep', ['-rlF', text, ...places], { encoding: 'utf8' }).stdout
+
   expect(search('set-upstream')).toMatch(/bin\/git\.calls\n.*logs/s)
   const tokens = github.log().flatMap(({ token }) => (token ? [String(token)] : []))
   expect(tokens.length).toBeGreaterThan(0)

@@ -29,18 +29,27 @@ import { landCommitOnBase } from './land'
 import { mergeStage } from './merge'
 import { noteOf } from './notes'
 
-const FIRST = 'plovin/stage-01-premise'
+/** The branch of stage 1. */
+const BRANCH = 'plovin/stage-01-premise'
 const LINES = ['one', 'two', 'three', 'four', 'five', ''].join('\n')
 
-/** The stage's branch has another last line, and the folder another first one. */
-function changedOnBoth() {
+/** The stage's branch has another last line of the list. The folder, which is on "main", has another first one. */
+function changeOnBoth() {
   const shop = gitProject()
   shop.commit('list.txt', LINES)
-  shop.git('switch', '--quiet', '--create', FIRST)
+  shop.git('switch', '--quiet', '--create', BRANCH)
   shop.commit('list.txt', LINES.replace('five', 'FIVE'))
   shop.git('switch', '--quiet', 'main')
   shop.write('list.txt', LINES.replace('one', 'ONE'))
   return shop
+}
+
+/** The environment in which a script stands in for git. With `exec git "$@"` it runs the real one. */
+function replaceGit(shop: GitProject, script: string): NodeJS.ProcessEnv {
+  const bin = join(shop.folder, 'bin')
+  mkdirSync(bin)
+  writeFileSync(join(bin, 'git'), `#!/bin/sh\nPATH="\${PATH#*:}"\n${script}\n`, { mode: 0o755 })
+  return { ...process.env, PATH: bin + delimiter + process.env.PATH }
 }
 
 const wording = { subject: 'docs: the spec' }
@@ -48,7 +57,7 @@ const wording = { subject: 'docs: the spec' }
 test('uncommitted changes come along to another branch, staged ones staged', async () => {
   const shop = gitProject()
   shop.commit('list.txt', LINES)
-  shop.git('switch', '--quiet', '--create', FIRST)
+  shop.git('switch', '--quiet', '--create', BRANCH)
   shop.commit('list.txt', LINES.replace('five', 'FIVE'))
   shop.write('same.txt', 'same\n')
   shop.git('add', '--all')
@@ -61,7 +70,7 @@ test('uncommitted changes come along to another branch, staged ones staged', asy
   shop.git('add', 'staged.txt')
 
   await enterStage(shop.stage(1))
-  expect(shop.branch()).toBe(FIRST)
+  expect(shop.branch()).toBe(BRANCH)
   expect(shop.read('list.txt')).toBe(LINES.replace('one', 'ONE').replace('five', 'FIVE'))
   expect(shop.git('status', '--porcelain', '-z').split('\0').filter(Boolean).toSorted()).toEqual([
     ' M list.txt',
@@ -75,37 +84,39 @@ test('of changes that don’t all go with the branch, the others come along, and
   const shop = gitProject()
   shop.write('README.md', 'An older idea\n')
   shop.git('stash')
-  shop.git('switch', '--quiet', '--create', FIRST)
+  shop.git('switch', '--quiet', '--create', BRANCH)
   shop.commit('README.md', 'A spec\n')
   shop.git('switch', '--quiet', 'main')
   shop.write('README.md', 'Mine\n')
   shop.write('new.txt', 'mine\n')
 
-  expect(await enterStage(shop.stage(1))).toBe(FIRST)
-  const error = `Switched to ${FIRST}. README.md has changed there, too: yours is beside it in ~/Plovin/shop, with “.recovered” in its name.`
+  expect(await enterStage(shop.stage(1))).toBe(BRANCH)
+  const error = `Switched to ${BRANCH}. README.md has changed there, too: yours is beside it in ~/Plovin/shop, with “.recovered” in its name.`
   expect(noteOf('p1', 1)).toEqual({ error, busy: null })
-  expect([shop.branch(), shop.status()]).toEqual([FIRST, '?? README.md.recovered\n?? new.txt'])
+  expect([shop.branch(), shop.status()]).toEqual([BRANCH, '?? README.md.recovered\n?? new.txt'])
   expect(['README.md', 'README.md.recovered', 'new.txt'].map(shop.read)).toEqual([
     'A spec\n',
     'Mine\n',
     'mine\n',
   ])
   expect(shop.git('stash', 'list').split('\n')).toHaveLength(1)
-  // Nobody else gets it.
+
+  // The recovered file stays on this computer.
   await commitStage(shop.stage(1), wording)
   expect(shop.git('ls-files')).not.toContain('recovered')
 })
 
 test('what is saved while the branch changes stays, and what was there before lies beside it', async () => {
   const shop = gitProject()
-  shop.git('switch', '--quiet', '--create', FIRST)
+  shop.git('switch', '--quiet', '--create', BRANCH)
   shop.commit('README.md', 'A spec\n')
   shop.git('switch', '--quiet', 'main')
   shop.write('README.md', 'Mine\n')
-  // As an editor would in that moment.
+  // This saves the file as an editor would in that moment.
   const hook = '.git/hooks/post-checkout'
   shop.write(hook, '#!/bin/sh\necho "Saved meanwhile" > README.md\n')
   chmodSync(join(shop.path, hook), 0o755)
+
   await enterStage(shop.stage(1))
   expect([shop.read('README.md'), shop.read('README.md.recovered')]).toEqual(['Saved meanwhile\n', 'Mine\n'])
 })
@@ -118,56 +129,54 @@ test.each([
     '',
   ],
   ['before they come back', 'stash pop', LINES.replace('one', 'newer'), 'list.txt has changed there, too'],
-])('what is saved %s isn’t thrown away', async (_, moment, kept, told) => {
-  const shop = changedOnBoth()
-  const bin = join(shop.folder, 'bin')
-  mkdirSync(bin)
-  writeFileSync(join(bin, 'saved'), LINES.replace('one', 'newer'))
-  const script = `#!/bin/sh
-case "$*" in *"${moment}"*) mv "\${0%/*}/saved" "$2/list.txt" 2> /dev/null ;; esac
-PATH="\${PATH#*:}" exec git "$@"
-`
-  writeFileSync(join(bin, 'git'), script, { mode: 0o755 })
-  const env = { ...process.env, PATH: bin + delimiter + process.env.PATH }
+])('what is saved %s isn’t thrown away', async (_, gitCommand, content, error) => {
+  const shop = changeOnBoth()
+  const saved = join(shop.folder, 'saved')
+  writeFileSync(saved, LINES.replace('one', 'newer'))
+  const env = replaceGit(
+    shop,
+    `case "$*" in *"${gitCommand}"*) mv '${saved}' "$2/list.txt" 2> /dev/null ;; esac
+exec git "$@"`,
+  )
   await enterStage(shop.stage(1), { env })
-  expect(noteOf('p1', 1).error ?? '').toContain(told)
-  expect(shop.read('list.txt')).toBe(kept)
+  expect(noteOf('p1', 1).error ?? '').toContain(error)
+  expect(shop.read('list.txt')).toBe(content)
 })
 
 test('a deleted file that a program writes anew while the changes leave the folder stops nothing', async () => {
   const shop = gitProject()
   shop.commit('cache.db', 'old\n')
-  shop.git('switch', '--quiet', '--create', FIRST)
+  shop.git('switch', '--quiet', '--create', BRANCH)
   shop.commit('same.txt', 'same\n')
   shop.git('switch', '--quiet', 'main')
   shop.write('same.txt', 'same\n')
   rmSync(join(shop.path, 'cache.db'))
-  const bin = join(shop.folder, 'bin')
-  mkdirSync(bin)
-  writeFileSync(join(bin, 'saved'), 'newer\n')
-  const script = `#!/bin/sh
-case "$*" in *"reset --merge"*) mv "\${0%/*}/saved" "$2/cache.db" 2> /dev/null ;; esac
-PATH="\${PATH#*:}" exec git "$@"
-`
-  writeFileSync(join(bin, 'git'), script, { mode: 0o755 })
-  const env = { ...process.env, PATH: bin + delimiter + process.env.PATH }
+
+  const saved = join(shop.folder, 'saved')
+  writeFileSync(saved, 'newer\n')
+  const env = replaceGit(
+    shop,
+    `case "$*" in *"reset --merge"*) mv '${saved}' "$2/cache.db" 2> /dev/null ;; esac
+exec git "$@"`,
+  )
   await enterStage(shop.stage(1), { env })
-  expect([shop.branch(), shop.read('cache.db'), shop.status()]).toEqual([FIRST, 'newer\n', ' M cache.db'])
+  expect([shop.branch(), shop.read('cache.db'), shop.status()]).toEqual([BRANCH, 'newer\n', ' M cache.db'])
 })
 
 test('changes on their way that git has thrown away since keep nobody out of the folder', async () => {
   const shop = gitProject()
   shop.write('.git/plovin/stashed', '1'.repeat(40))
-  expect(await enterStage(shop.stage(1))).toBe(FIRST)
+  expect(await enterStage(shop.stage(1))).toBe(BRANCH)
 })
 
 test('what the user is resolving after the application was killed is theirs', async () => {
   const shop = gitProject()
   shop.write('README.md', 'Mine\n')
   shop.git('stash')
-  // As the application notes it before it changes the branch.
+  // The application notes this before it changes the branch.
   shop.write('.git/plovin/stashed', shop.git('rev-parse', 'stash'))
   shop.commit('README.md', 'Ours\n')
+
   expect(() => shop.git('stash', 'pop')).toThrow()
   shop.write('README.md', 'An hour of resolving\n')
   await expect(enterStage(shop.stage(1))).rejects.toThrow('README.md has conflicts')
@@ -178,7 +187,8 @@ type Change = (shop: GitProject) => void
 
 const ignore: Change = shop => shop.write('.gitignore', 'keys\nkeys.txt\n')
 
-const inPlaceOfFiles: [string, Change, string, string][] = [
+/** What the user has put where the repository has a file or a folder: its name, the change, the path, and what git then shows. */
+const inPlaceOfFiles: [name: string, change: Change, path: string, status: string][] = [
   [
     'a file with keys that has just been taken out of the repository',
     shop => shop.git('rm', '--quiet', '--cached', 'keys.txt'),
@@ -215,15 +225,16 @@ test.each(inPlaceOfFiles)('%s outlives a switch', async (_, change, path, status
   const shop = gitProject()
   for (const file of ['keys.txt', 'keys/one.txt', 'list']) shop.write(file, 'old\n')
   shop.commit('list.txt', LINES)
-  shop.git('switch', '--quiet', '--create', FIRST)
+  shop.git('switch', '--quiet', '--create', BRANCH)
   shop.commit('list.txt', LINES.replace('five', 'FIVE'))
   shop.git('switch', '--quiet', 'main')
   shop.write('list.txt', LINES.replace('one', 'ONE'))
   ignore(shop)
   change(shop)
   shop.write(path, 'mine\n')
+
   await enterStage(shop.stage(1))
-  expect([shop.branch(), shop.read(path), shop.status()]).toEqual([FIRST, 'mine\n', status])
+  expect([shop.branch(), shop.read(path), shop.status()]).toEqual([BRANCH, 'mine\n', status])
 })
 
 test('changes that git fails to move are all there afterwards, and what was staged is staged', async () => {
@@ -232,23 +243,24 @@ test('changes that git fails to move are all there afterwards, and what was stag
   shop.git('config', 'filter.large.required', 'true')
   shop.write('.gitattributes', '*.bin filter=large\n')
   shop.write('z.bin', 'old\n')
-  shop.git('switch', '--quiet', '--create', FIRST)
+  shop.git('switch', '--quiet', '--create', BRANCH)
   shop.commit('README.md', 'A spec\n')
   shop.git('switch', '--quiet', '--create', 'idea')
   shop.commit('README.md', 'Another\n')
-  // As one does whose server has lost the file.
+  // From now on the filter fails, as one does whose server has lost the file.
   shop.git('config', 'filter.large.smudge', 'grep -v old')
   shop.write('README.md', 'Staged\n')
   shop.git('add', 'README.md')
   for (const path of ['README.md', 'new.txt', 'z.bin']) shop.write(path, 'mine\n')
   const before = shop.status()
+
   await expect(enterStage(shop.stage(1))).rejects.toThrow('Commit them, then retry.')
   expect([shop.branch(), shop.status(), shop.git('stash', 'list')]).toEqual(['idea', before, ''])
   expect(shop.git('show', ':README.md')).toBe('Staged')
   expect(['README.md', 'new.txt', 'z.bin'].map(shop.read)).toEqual(['mine\n', 'mine\n', 'mine\n'])
 })
 
-/** More than a command line can hold. */
+/** Writes so many files that a command line can't hold their paths. Answers the folder in which they lie. */
 function writeMany(shop: GitProject, folder: string): string {
   const path = join(shop.path, folder, ...Array.from({ length: 14 }, () => 'x'.repeat(240)))
   mkdirSync(path, { recursive: true })
@@ -258,15 +270,16 @@ function writeMany(shop: GitProject, folder: string): string {
 
 test('thousands of new files come along, also after a crash', async () => {
   const shop = gitProject()
-  shop.git('switch', '--quiet', '--create', FIRST)
+  shop.git('switch', '--quiet', '--create', BRANCH)
   shop.commit('same.txt', 'same\n')
   shop.git('switch', '--quiet', 'main')
   shop.write('same.txt', 'same\n')
   const folder = writeMany(shop, 'library')
-  // As the process left it that was stopped between two branches.
+  // A process that was stopped between two branches has left these.
   writeMany(shop, '.git/plovin/aside/.vask/design')
+
   await enterStage(shop.stage(1))
-  expect([shop.branch(), shop.status()]).toEqual([FIRST, '?? .vask/\n?? library/'])
+  expect([shop.branch(), shop.status()]).toEqual([BRANCH, '?? .vask/\n?? library/'])
   expect([folder, folder.replace('library', '.vask/design')].map(path => readdirSync(path).length)).toEqual([
     700, 700,
   ])
@@ -283,11 +296,12 @@ test('thousands of a stage’s files are committed, and what the user has staged
 })
 
 test('a log that a server writes all the time stays whole, and keeps nobody from another branch', async () => {
-  const shop = changedOnBoth()
+  const shop = changeOnBoth()
   const log = join(shop.path, 'server.log')
   const file = openSync(log, 'a')
   const server = setInterval(() => writeSync(file, '.'), 3)
   const { ino } = statSync(log)
+
   await enterStage(shop.stage(1)).finally(() => clearInterval(server))
   closeSync(file)
   expect([statSync(log).ino, shop.read('list.txt')]).toEqual([
@@ -301,14 +315,15 @@ test('half-done work in a submodule outlives a switch, whatever git is told to d
   const library = shop.colleague()
   shop.git('-c', 'protocol.file.allow=always', 'submodule', 'add', '--quiet', library.path, 'library')
   shop.git('commit', '--quiet', '--message', 'Use the library')
-  shop.git('switch', '--quiet', '--create', FIRST)
+  shop.git('switch', '--quiet', '--create', BRANCH)
   shop.commit('README.md', 'A spec\n')
   shop.git('switch', '--quiet', 'main')
   shop.git('config', 'submodule.recurse', 'true')
   shop.write('README.md', 'Mine\n')
   shop.write('library/README.md', 'half-done\n')
+
   await enterStage(shop.stage(1))
-  expect([shop.branch(), shop.read('library/README.md')]).toEqual([FIRST, 'half-done\n'])
+  expect([shop.branch(), shop.read('library/README.md')]).toEqual([BRANCH, 'half-done\n'])
   expect(shop.read('README.md.recovered')).toBe('Mine\n')
 })
 
@@ -321,6 +336,7 @@ test('a merge leaves no conflicts in the user’s files, also when git is told t
   shop.git('switch', '--quiet', 'main')
   shop.write('README.md', 'Mine\n')
   shop.approve(7)
+
   await mergeStage(shop.stage(7))
   expect(noteOf('p1', 7).error).toMatch(/^Merged .*README\.md has changed there, too/)
   expect([shop.status(), shop.read('README.md'), shop.read('README.md.recovered')]).toEqual([
@@ -343,6 +359,7 @@ test('a new file in a folder that was a file outlives a merge which other change
   rmSync(join(shop.path, 'list'))
   shop.write('list/new.txt', 'mine\n')
   shop.approve(7)
+
   await mergeStage(shop.stage(7))
   expect([noteOf('p1', 7).error, shop.read('list/new.txt')]).toEqual([null, 'mine\n'])
   expect(shop.read('list.txt')).toBe(LINES.replace('one', 'ONE').replace('five', 'FIVE'))
@@ -355,15 +372,17 @@ test('an approval leaves the user on their own branch, and keeps what they have 
   await commitStageFile(shop.stage(1), wording, { path, content: approved })
   shop.write(path, 'an hour of my own words\n')
   shop.approve(1)
+
   await mergeStage(shop.stage(1), { files: [{ path, content: approved }] })
   expect([noteOf('p1', 1).error, shop.remote.at('main', path)]).toEqual([null, 'as approved'])
-  expect(shop.at(`${FIRST}~1`, path)).toBe('an hour of my own words')
+  expect(shop.at(`${BRANCH}~1`, path)).toBe('an hour of my own words')
 
   await enterStage(shop.stage(2))
   await commitStageFile(shop.stage(2), wording, { path: '.vask/specs/PRODUCT.md', content: 'a list\n' })
   shop.git('switch', '--quiet', '--create', 'idea', 'main')
   shop.write('idea.ts', 'half-done\n')
   shop.approve(2)
+
   await mergeStage(shop.stage(2))
   expect([noteOf('p1', 2).error, shop.remote.at('main', '.vask/specs/PRODUCT.md')]).toEqual([null, 'a list'])
   expect([shop.branch(), shop.status()]).toEqual(['idea', '?? idea.ts'])
@@ -373,18 +392,15 @@ test('a file that goes while git looks at the folder stops nothing', async () =>
   const shop = gitProject()
   await enterStage(shop.stage(7))
   shop.write('a.ts', '')
-  const bin = join(shop.folder, 'bin')
-  mkdirSync(bin)
-  const script = `#!/bin/sh
-PATH="\${PATH#*:}"
-case "$*" in *" add --all "*) ;; *) exec git "$@" ;; esac
+  // git adds the files only once the one that has gone is excluded.
+  const env = replaceGit(
+    shop,
+    `case "$*" in *" add --all "*) ;; *) exec git "$@" ;; esac
 cat > "$0.in"
 grep -qa 'exclude,literal)shop.db-journal' "$0.in" && exec git "$@" < "$0.in"
 echo "fatal: unable to stat 'shop.db-journal': No such file or directory" >&2
-exit 128
-`
-  writeFileSync(join(bin, 'git'), script, { mode: 0o755 })
-  const env = { ...process.env, PATH: bin + delimiter + process.env.PATH }
+exit 128`,
+  )
   await commitStage(shop.stage(7), wording, { env })
   expect([noteOf('p1', 7).error, shop.at('HEAD', 'a.ts'), shop.status()]).toEqual([null, '', ''])
 })
@@ -392,7 +408,7 @@ exit 128
 test('a file that git ignores is overwritten neither by a switch nor by a merge', async () => {
   const shop = gitProject()
   shop.commit('.gitignore', '.env\n')
-  shop.git('switch', '--quiet', '--create', FIRST)
+  shop.git('switch', '--quiet', '--create', BRANCH)
   shop.write('.env', 'KEY=theirs\n')
   shop.git('add', '--force', '.env')
   shop.git('commit', '--quiet', '--message', 'Oops')
@@ -400,7 +416,7 @@ test('a file that git ignores is overwritten neither by a switch nor by a merge'
   shop.write('.env', 'KEY=mine\n')
 
   await expect(enterStage(shop.stage(1))).rejects.toThrow(
-    `Couldn’t switch to ${FIRST}: The following untracked working tree files would be overwritten by checkout: .env`,
+    `Couldn’t switch to ${BRANCH}: The following untracked working tree files would be overwritten by checkout: .env`,
   )
   await noteApproved(shop.stage(1), await ownWork(shop.stage(1)))
   shop.approve(1)
@@ -427,7 +443,7 @@ test('a stage’s unfinished files follow it past every branch on the way, also 
   expect(shop.branch()).toBe('plovin/stage-02-features')
   expect(shop.read('.vask/specs/features.json')).toBe('["search"]')
 
-  // As the process left it that was stopped between two branches.
+  // A process that was stopped between two branches has left the files there.
   mkdirSync(join(shop.path, '.git/plovin/aside/.vask/specs'), { recursive: true })
   for (const file of ['features.json', 'PRODUCT.md']) {
     renameSync(join(shop.path, '.vask/specs', file), join(shop.path, '.git/plovin/aside/.vask/specs', file))
@@ -463,6 +479,7 @@ test('what is saved in a stage’s unfinished file while it waits for the branch
   const hook = '.git/hooks/post-checkout'
   shop.write(hook, `#!/bin/sh\nmkdir -p .vask/specs\necho newer > ${path}\n`)
   chmodSync(join(shop.path, hook), 0o755)
+
   await enterStage(shop.stage(2))
   expect([shop.read(path), shop.read(`${path}.recovered`)]).toEqual(['newer\n', 'draft\n'])
 })
@@ -502,6 +519,7 @@ test('conflicts that nobody has resolved yet are no stage’s documents', async 
   await commitStageFile(shop.stage(4), wording, { path, content: 'one\n' })
   shop.write(path, 'mine\n')
   shop.git('stash')
+
   await commitStageFile(shop.stage(4), wording, { path, content: 'two\n' })
   expect(() => shop.git('stash', 'pop')).toThrow()
 
@@ -515,10 +533,11 @@ test('commits on a detached head get a branch before it is left', async () => {
   shop.commit('trial.txt', 'mine\n')
   const commit = shop.git('rev-parse', 'HEAD')
   const lines: string[] = []
+
   await enterStage(shop.stage(1), { onLine: line => lines.push(line) })
-  const kept = `plovin-kept-${commit.slice(0, 10)}`
-  expect([shop.branch(), lines[0]]).toEqual([FIRST, `git branch ${kept}`])
-  expect(shop.git('branch', '--contains', commit).trim()).toBe(kept)
+  const newBranch = `plovin-kept-${commit.slice(0, 10)}`
+  expect([shop.branch(), lines[0]]).toEqual([BRANCH, `git branch ${newBranch}`])
+  expect(shop.git('branch', '--contains', commit).trim()).toBe(newBranch)
 })
 
 test.each([
@@ -529,8 +548,9 @@ test.each([
   const shop = gitProject()
   shop.git('switch', '--quiet', '--create', 'theirs')
   shop.commit('README.md', 'Theirs\n')
-  shop.git('switch', '--quiet', '--create', FIRST, 'main')
+  shop.git('switch', '--quiet', '--create', BRANCH, 'main')
   shop.commit('README.md', 'Ours\n')
+
   expect(() => shop.git(...args)).toThrow()
   shop.write('README.md', 'half resolved\n')
   const before = [shop.status(), shop.git('rev-parse', 'HEAD')]
@@ -542,6 +562,7 @@ test.each([
     message,
   )
   await expect(enterStage(shop.stage(2))).rejects.toThrow(message)
+
   shop.approve(1)
   await mergeStage(shop.stage(1))
   expect(noteOf('p1', 1).error).toBe(message)
@@ -555,6 +576,7 @@ test('conflicts that a stash has left are not committed', async () => {
   shop.write('README.md', 'Mine\n')
   shop.git('stash')
   shop.commit('README.md', 'Ours\n')
+
   expect(() => shop.git('stash', 'pop')).toThrow()
   const message = 'README.md has conflicts in ~/Plovin/shop. Resolve them there, then retry.'
   await commitStage(shop.stage(7), wording)
@@ -567,14 +589,16 @@ test('a branch that can’t be read isn’t taken for one that isn’t there', a
   const branch = await enterStage(shop.stage(1))
   shop.commit('.vask/specs/SPEC.md', 'never pushed\n')
   shop.git('switch', '--quiet', 'main')
-  const bin = join(shop.folder, 'bin')
-  mkdirSync(bin)
-  const broken = '#!/bin/sh\ncase "$*" in *for-each-ref*) echo "fatal: disk error" >&2; exit 128 ;; esac\n'
-  writeFileSync(join(bin, 'git'), `${broken}PATH="\${PATH#*:}" exec git "$@"\n`, { mode: 0o755 })
-  const env = { ...process.env, PATH: bin + delimiter + process.env.PATH }
+
+  const env = replaceGit(
+    shop,
+    `case "$*" in *for-each-ref*) echo "fatal: disk error" >&2; exit 128 ;; esac
+exec git "$@"`,
+  )
   const file = join(shop.path, '.git/refs/heads', branch)
   const tip = readFileSync(file)
   writeFileSync(file, '')
+
   await expect(enterStage(shop.stage(1), { env })).rejects.toThrow('disk error')
   writeFileSync(file, tip)
   await enterStage(shop.stage(1))
@@ -587,10 +611,12 @@ test('a repository that was moved or deleted is told, and the one around it is l
   writeFileSync(join(shop.folder, 'other.txt'), '')
   shop.git('-C', shop.folder, 'init', '--quiet')
   const message = 'There is no repository in ~/Plovin/shop anymore: it was moved or deleted.'
+
   await expect(enterStage(shop.stage(1))).rejects.toThrow(message)
   mkdirSync(join(shop.path, '.git'))
   await commitStage(shop.stage(1), wording)
   expect(noteOf('p1', 1).error).toMatch(/^git can’t work in ~\/Plovin\/shop: not a git repository/)
+
   rmSync(shop.path, { recursive: true })
   await commitStage(shop.stage(1), wording)
   expect(noteOf('p1', 1).error).toBe(message)
@@ -609,6 +635,7 @@ test('landing a fix brings the checkout back with its local changes', async () =
   renameSync(shop.remote.path, away)
   await expect(landCommitOnBase(testing, fix)).rejects.toThrow('Couldn’t push main: ')
   expect([shop.branch(), shop.read('new.txt')]).toEqual(['plovin/stage-07-testing', 'mine\n'])
+
   renameSync(away, shop.remote.path)
   const landedAs = await landCommitOnBase(testing, fix)
   expect(shop.remote.git('rev-parse', 'main')).toBe(landedAs)
@@ -625,8 +652,8 @@ test('landing a fix brings the checkout back with its local changes', async () =
   colleague.commit('empty-cart.ts', 'mended in another way\n')
   colleague.git('push', '--quiet')
   shop.commit('empty-cart.ts', 'fixed again\n')
-  const second = landCommitOnBase(testing, shop.git('rev-parse', 'HEAD'))
-  await expect(second).rejects.toThrow('The fix conflicts with main in empty-cart.ts.')
+  const secondLanding = landCommitOnBase(testing, shop.git('rev-parse', 'HEAD'))
+  await expect(secondLanding).rejects.toThrow('The fix conflicts with main in empty-cart.ts.')
   expect([shop.branch(), shop.status()]).toEqual(['plovin/stage-07-testing', ''])
 })
 
@@ -638,7 +665,8 @@ test('a stage’s file stays inside the repository, and out of git’s own folde
       'isn’t a place for a file in ~/Plovin/shop.',
     )
   }
-  // Whoever guesses the name that a file has while it is written.
+
+  // Somebody has guessed the name that a file has while it is written, and put a link there.
   const mine = join(shop.folder, 'private')
   writeFileSync(mine, 'private')
   symlinkSync(mine, nameUntilWhole(join(shop.path, 'SPEC.md')))
@@ -649,8 +677,12 @@ test('a stage’s file stays inside the repository, and out of git’s own folde
 test('half a file that was being written when the application ended is in no commit, yet a user’s own is', async () => {
   const shop = gitProject()
   await enterStage(shop.stage(7))
-  const halves = [nameUntilWhole('README.md'), nameUntilWhole('.vask/tasks.md'), '.vask/tasks.md.4711.tmp']
-  for (const path of [...halves, 'data/model.7.tmp']) shop.write(path, 'x')
+  const unfinishedFiles = [
+    nameUntilWhole('README.md'),
+    nameUntilWhole('.vask/tasks.md'),
+    '.vask/tasks.md.4711.tmp',
+  ]
+  for (const path of [...unfinishedFiles, 'data/model.7.tmp']) shop.write(path, 'x')
   await commitStage(shop.stage(7), wording)
   expect(shop.git('ls-files')).toBe('README.md\ndata/model.7.tmp')
 
@@ -658,8 +690,8 @@ test('half a file that was being written when the application ended is in no com
   await startAnew(shop)
   const { lockedGit } = await import('../checkout/queue')
   await lockedGit(shop.checkout, async () => {})
-  // What this process itself may be writing stays.
-  expect(shop.git('ls-files', '--others', '.vask').split('\n')).toEqual(halves.slice(1).toSorted())
+  // Those that this process itself may be writing are still there.
+  expect(shop.git('ls-files', '--others', '.vask').split('\n')).toEqual(unfinishedFiles.slice(1).toSorted())
 })
 
 test('who gets the newest code hears where the user’s edit of the same lines is', async () => {
@@ -672,9 +704,10 @@ test('who gets the newest code hears where the user’s edit of the same lines i
   colleague.commit('README.md', 'Theirs\n')
   colleague.git('push', '--quiet')
   shop.write('README.md', 'Mine\n')
+
   await hold(target, {}, async tree => {
     await expect(tree.catchUp()).rejects.toThrow('README.md has changed there, too')
-    // From then on nothing is in the way.
+    // By now nothing is in the way any more.
     await tree.catchUp()
   })
   expect([shop.read('README.md'), shop.read('README.md.recovered')]).toEqual(['Theirs\n', 'Mine\n'])

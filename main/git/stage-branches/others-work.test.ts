@@ -132,6 +132,7 @@ test('whoever has merged a conflict themselves approves nothing of the stage’s
   colleague.commit(SPEC, 'theirs\n')
   colleague.git('push', '--quiet')
   shop.approve(1)
+
   expect(await mergeStage(shop.stage(1))).toContain(`${FIRST} conflicts with main in ${SPEC}.`)
   shop.git('switch', '--quiet', 'main')
   shop.git('merge', '--quiet', '--strategy-option=ours', '--no-edit', FIRST)
@@ -143,6 +144,7 @@ test('whoever has merged a conflict themselves approves nothing of the stage’s
   shop.commit('wip.txt', 'not for anybody yet\n')
   shop.approve(1)
   shop.stage(1).stage.gate.approvedAt = '2026-04-05T10:00:00.000Z'
+
   expect(await mergeStage(shop.stage(1))).toBeNull()
   expect([shop.remote.at('main', SPEC), shop.remote.subjects('main')]).toEqual([
     'the next round',
@@ -160,8 +162,10 @@ test.each([FIRST, 'main'])(
     const place = join(shop.folder, 'theirs')
     shop.git('worktree', 'add', '--quiet', place, branch)
     shop.approve(1)
+
     const inTheWay = `${branch} is checked out in ${place}. Switch to another branch there, then retry.`
     expect(await mergeStage(shop.stage(1))).toContain(inTheWay)
+
     shop.git('-C', place, 'switch', '--quiet', '--detach')
     expect(await mergeStage(shop.stage(1))).toBeNull()
     expect(shop.remote.at('main', SPEC)).toBe('a spec')
@@ -177,12 +181,14 @@ test('a conflict that was resolved on the base branch lets nothing else through'
   colleague.commit('a.txt', 'theirs\n')
   colleague.git('push', '--quiet')
   shop.approve(7)
+
   expect(await mergeStage(shop.stage(7))).toContain('conflicts with main')
 
   colleague.git('fetch', '--quiet')
   colleague.git('merge', '--quiet', '--strategy-option=ours', '--no-edit', 'origin/plovin/stage-07-testing')
   colleague.git('push', '--quiet')
   shop.commit('early.txt', 'not for anybody yet\n')
+
   expect(await mergeStage(shop.stage(7))).toBeNull()
   shop.git('switch', '--quiet', 'plovin/stage-07-testing')
   shop.commit('wip.txt', 'not for anybody yet\n')
@@ -198,6 +204,7 @@ test('what somebody has committed on the base branch themselves waits for an app
   shop.commit('wip.txt', 'not for anybody yet\n')
   await enterStage(shop.stage(1))
   expect(noteOf('p1', 1).error).toMatch(/^Couldn’t push main: somebody has committed “Change wip.txt” there/)
+
   shop.write(SPEC, 'a spec\n')
   await commitStage(shop.stage(1), wording)
   expect(shop.remote.subjects('main')).toEqual(['Change README.md'])
@@ -217,6 +224,7 @@ test.each([['--no-ff'], ['--ff-only']])(
     shop.git('switch', '--quiet', 'main')
     shop.git('merge', '--quiet', '--no-edit', how, FIRST)
     const draft = shop.git('rev-parse', 'main')
+
     await enterStage(shop.stage(2))
     expect(noteOf('p1', 2).error).toMatch(/^Couldn’t push main: somebody has merged “docs: the spec” there/)
     expect(shop.remote.subjects('main')).toEqual(['Change README.md'])
@@ -229,13 +237,16 @@ test.each([['--no-ff'], ['--ff-only']])(
       { sha: shop.git('rev-parse', FIRST), subject: 'docs: the spec', isDraft: true },
     ])
     expect(await ownWork(shop.stage(1))).toEqual([])
+
     await approveAll(shop, 1)
     expect([noteOf('p1', 1).error, shop.remote.git('rev-parse', 'main')]).toEqual([null, draft])
+
     // Also once it is open again.
     renameSync(shop.remote.path, `${shop.remote.path}-away`)
     await approveAll(shop, 2)
     Object.assign(shop.stage(2).stage, { status: 'running' })
     renameSync(`${shop.remote.path}-away`, shop.remote.path)
+
     await enterStage(shop.stage(3))
     expect([noteOf('p1', 3).error, shop.remote.at('main', '.vask/specs/features.json')]).toEqual([null, '[]'])
   },
@@ -250,6 +261,7 @@ test('what a colleague has approved is published from here, too, where somebody 
   colleague.git('push', '--quiet')
   shop.git('switch', '--quiet', 'main')
   shop.git('pull', '--quiet', '--no-rebase', '--no-ff', '--no-edit', 'origin', FIRST)
+
   expect(await mergeStage(shop.stage(1))).toContain('nobody has approved that yet')
   // What they had beside that was never pushed.
   shop.approve(1, ['1'.repeat(40), colleague.git('rev-parse', 'HEAD')])
@@ -286,6 +298,7 @@ test.each([
   if (await goOn(shop)) expect(shop.read(SPEC)).toBe('a draft\n')
   await approveAll(shop, 1)
   expect([noteOf('p1', 1).error, shop.remote.at('main', SPEC)]).toEqual([null, 'a draft'])
+
   // What was approved is theirs to take back.
   shop.git('revert', '--no-edit', '--mainline', '1', 'HEAD')
   shop.git('push', '--quiet')
@@ -303,6 +316,7 @@ test('also when they had merged it by way of a branch of their own', async () =>
   shop.git('switch', '--quiet', 'main')
   shop.git('merge', '--quiet', '--no-ff', '--no-edit', 'trial')
   shop.git('revert', '--no-edit', '--mainline', '1', 'HEAD')
+
   await approveAll(shop, 1)
   expect([noteOf('p1', 1).error, shop.remote.at('main', SPEC)]).toEqual([null, 'a draft'])
 })
@@ -322,6 +336,7 @@ test('a landed fix that somebody has reverted stays away from the stage’s bran
   colleague.git('revert', '--no-edit', 'HEAD')
   colleague.git('push', '--quiet')
   shop.git('fetch', '--quiet')
+
   await follow()
   expect(['other.html', 'page.html'].map(file => existsSync(join(shop.path, file)))).toEqual([true, false])
 })
@@ -335,6 +350,7 @@ test('a revert of a commit that never came here is in nobody’s way', async () 
   colleague.git('push', '--quiet')
   shop.git('fetch', '--quiet')
   shop.git('branch', '--quiet', '--force', 'main', 'origin/main')
+
   await approveAll(shop, 1)
   expect([noteOf('p1', 1).error, shop.remote.at('main', SPEC)]).toEqual([null, 'a spec'])
 })
@@ -398,6 +414,7 @@ test('a draft that the next stage has begun on is named with that one, also once
   shop.git('merge', '--quiet', FIRST)
   await enterStage(shop.stage(2))
   shop.git('branch', '--quiet', '--force', 'main', 'origin/main')
+
   expect(await ownWork(shop.stage(2))).toMatchObject([{ subject: 'docs: the spec', isDraft: true }])
   expect(await ownWork(shop.stage(1))).toEqual([])
 })
@@ -410,9 +427,11 @@ test('what an agent has committed itself is a draft, too', async () => {
   for (const name of Object.keys(MARKS_AGENT)) vi.stubEnv(name, undefined)
   shop.git('switch', '--quiet', 'main')
   shop.git('merge', '--quiet', 'plovin/stage-07-testing')
+
   await enterStage(shop.stage(9))
   expect(noteOf('p1', 9).error).toMatch(/^Couldn’t push main: somebody has merged “Change a.ts” there/)
   expect(shop.remote.subjects('main')).toEqual(['Change README.md'])
+
   await approveAll(shop, 7)
   expect([noteOf('p1', 7).error, shop.remote.at('main', 'a.ts')]).toEqual([null, 'by an agent'])
 })
@@ -426,9 +445,11 @@ test('what somebody has added to the merge of an approval waits for the next one
   vi.stubEnv('GIT_COMMITTER_DATE', new Date(Date.now() + 60_000).toISOString())
   shop.git('commit', '--quiet', '--amend', '--no-edit')
   vi.stubEnv('GIT_COMMITTER_DATE', undefined)
+
   await enterStage(shop.stage(2))
   expect(noteOf('p1', 2).error).toContain('“Merge stage 01 · premise into main” there themselves')
   expect(shop.remote.git('ls-tree', '-r', '--name-only', 'main').split('\n')).toEqual([SPEC, 'README.md'])
+
   await approveAll(shop, 2)
   expect([noteOf('p1', 2).error, shop.remote.at('main', 'wip.txt')]).toEqual([null, 'not for anybody yet'])
 })
@@ -445,6 +466,7 @@ test('what was approved is merged as it was, though somebody has amended it sinc
   shop.git('commit', '--quiet', '--amend', '--no-edit')
   vi.stubEnv('GIT_COMMITTER_DATE', undefined)
   renameSync(away, shop.remote.path)
+
   expect(await mergeStage(shop.stage(1))).toBeNull()
   expect(shop.remote.git('ls-tree', '-r', '--name-only', 'main').split('\n')).toEqual([SPEC, 'README.md'])
   expect(shop.read('wip.txt')).toBe('not for anybody yet\n')
@@ -459,6 +481,7 @@ test.each([
   shop.git('switch', '--quiet', 'main')
   shop.commit('wip.txt', 'not for anybody yet\n')
   shop.approve(1)
+
   await bring(shop)
   expect(shop.at('main', SPEC)).toBe('a spec')
   expect(shop.remote.subjects('main')).toEqual(['Change README.md'])
@@ -477,6 +500,7 @@ test.each([
   shop.approve(1)
   await bring(shop)
   const own = `plovin-kept-${wip.slice(0, 10)}`
+
   expect([shop.remote.at('main', SPEC), shop.remote.subjects('main')]).toEqual([
     'a spec',
     expect.not.arrayContaining(['Change wip.txt']),
@@ -502,6 +526,7 @@ test.each([
   place.commit('late.txt', 'not for anybody yet\n')
   vi.stubEnv('GIT_COMMITTER_DATE', undefined)
   place.git('push', '--quiet')
+
   await mergeStage(shop.stage(1))
   expect(await stateOf(shop.project, shop.stage(1).stage)).toMatchObject({ merged: true, error: null })
   await enterStage(shop.stage(2))
@@ -516,6 +541,7 @@ test.each([
   shop.approve(2)
   await mergeStage(shop.stage(2))
   Object.assign(shop.stage(1).stage, { status: 'running' })
+
   await enterStage(shop.stage(1))
   expect([shop.read('late.txt'), shop.read('.vask/specs/features.json')]).toEqual([
     'not for anybody yet\n',
@@ -539,6 +565,7 @@ test.each([true, false])(
     vi.stubEnv('GIT_COMMITTER_DATE', undefined)
     colleague.git('push', '--quiet')
     if (!isHere) shop.git('branch', '--quiet', '-D', FIRST)
+
     expect(
       await mergeStage(shop.stage(1), { files: [{ path: SPEC, content: 'approved anew\n' }] }),
     ).toBeNull()
@@ -578,6 +605,7 @@ test.each<[string, (shop: GitProject) => Promise<unknown>]>([
     await seenAndApproved(shop)
     colleague.commit('late.txt', 'not for anybody yet\n')
     colleague.git('push', '--quiet')
+
     await bring(shop)
     expect([shop.remote.at('main', SPEC), shop.remote.at('main', 'seen.txt')]).toEqual([
       'a spec',
@@ -593,6 +621,7 @@ test.each<[string, (shop: GitProject) => Promise<unknown>]>([
     Object.assign(shop.stage(1).stage, { status: 'running' })
     await enterStage(shop.stage(1))
     shop.write(SPEC, 'a better spec\n')
+
     await commitStage(shop.stage(1), wording)
     expect([shop.read('late.txt'), noteOf('p1', 1).error]).toEqual(['not for anybody yet\n', null])
     expect(await ownWork(shop.stage(1))).toMatchObject([{ subject: 'Change late.txt' }])
@@ -610,6 +639,7 @@ test('an approval elsewhere counts for all that it has merged, though an earlier
   colleague.commit('theirs.txt', 'shown with their approval\n')
   colleague.git('push', '--quiet')
   shop.approve(1)
+
   expect(await mergeStage(shop.stage(1))).toBeNull()
   expect([noteOf('p1', 1).error, shop.remote.at('main', 'theirs.txt')]).toEqual([
     null,
@@ -628,6 +658,7 @@ test('so it does when that round was made here, and stands on what a colleague h
   shop.git('switch', '--quiet', 'main')
   await workOn(shop, 'the next round\n')
   shop.approve(1)
+
   expect(await mergeStage(shop.stage(1))).toBeNull()
   expect([noteOf('p1', 1).error, shop.remote.at('main', SPEC), shop.remote.at('main', 'theirs.txt')]).toEqual(
     [null, 'the next round', 'shown with their approval'],
@@ -656,6 +687,7 @@ test.each([
       shop.git('switch', '--quiet', 'main')
       shop.git('branch', '--quiet', '-D', FIRST)
     }
+
     await bring(shop)
     expect([shop.remote.at('main', SPEC), shop.remote.at('main', 'seen.txt')]).toEqual([
       'a spec',
@@ -694,6 +726,7 @@ test.each([
   shop.git('merge', '--quiet', '--no-ff', '--no-edit', 'theirs')
   await goOn(shop)
   shop.approve(1, [shop.git('rev-parse', 'HEAD')])
+
   expect(await mergeStage(shop.stage(1))).toBeNull()
   expect(shop.remote.at('main', 'seen.txt')).toBe('shown with the approval')
 })
@@ -708,6 +741,7 @@ test('what was approved without a network arrives though a colleague’s compute
   colleague.git('merge', '--quiet', '--no-ff', '--message', 'Merge', '--message', marks, `origin/${FIRST}`)
   colleague.git('push', '--quiet')
   shop.commit('late.txt', 'not for anybody yet\n')
+
   await enterStage(shop.stage(2))
   expect(shop.remote.at('main', 'seen.txt')).toBe('shown with the approval')
   expect(shop.remote.subjects('main')).not.toContain('Change late.txt')
@@ -725,16 +759,19 @@ test('what a colleague has approved and couldn’t push is missed here until it 
   colleague.git('commit', '--quiet', '--all', '--message', 'docs: better', '--message', marks)
   const pushed = colleague.git('rev-parse', 'HEAD~1')
   shop.approve(1, [pushed])
+
   expect(await describeMissingWork(shop.stage(1))).toBeNull()
   shop.approve(1, [colleague.git('rev-parse', 'HEAD'), pushed])
   await enterStage(shop.stage(2))
   expect(await describeMissingWork(shop.stage(1))).toBe(
     'The last of stage 01 · premise isn’t on main yet: it was approved on another computer, which hasn’t pushed it. What is done now goes on without it.',
   )
+
   colleague.git('switch', '--quiet', 'main')
   colleague.git('pull', '--quiet')
   colleague.git('cherry-pick', FIRST)
   colleague.git('push', '--quiet')
+
   expect(await describeMissingWork(shop.stage(1))).toBeNull()
 })
 
@@ -744,13 +781,16 @@ test('what a colleague pushes before a failed merge is tried again waits, too', 
   await seenAndApproved(shop)
   const place = join(shop.folder, 'in the way')
   shop.git('worktree', 'add', '--quiet', place, 'main')
+
   const files = [{ path: SPEC, content: 'as approved\n' }]
   expect(await mergeStage(shop.stage(1), { files })).toContain('main is checked out in')
+
   const colleague = shop.colleague()
   colleague.git('switch', '--quiet', FIRST)
   colleague.commit('late.txt', 'not for anybody yet\n')
   colleague.git('push', '--quiet')
   shop.git('-C', place, 'switch', '--quiet', '--detach')
+
   expect(await mergeStage(shop.stage(1), { files })).toBeNull()
   expect(shop.remote.at('main', SPEC)).toBe('as approved')
   expect(shop.remote.subjects('main')).not.toContain('Change late.txt')
@@ -766,6 +806,7 @@ test('nor does it go along when they push it at the very moment of the merge', a
   const move = `env -u GIT_QUARANTINE_PATH git update-ref refs/heads/${FIRST} refs/tmp/late`
   onPush(shop, 'pre-receive', `[ $ref != refs/heads/${FIRST} ] || ${move}`)
   shop.approve(1)
+
   const files = [{ path: SPEC, content: 'as approved\n' }]
   expect([await mergeStage(shop.stage(1), { files }), noteOf('p1', 1).error]).toEqual([null, null])
   expect([shop.remote.at('main', SPEC), shop.remote.subjects(FIRST)[0]]).toEqual([
@@ -779,11 +820,13 @@ test('what somebody has added to a stage’s own commit is named before an appro
   const shop = gitProject()
   await workOn(shop, 'a spec\n')
   expect(await ownWork(shop.stage(1))).toEqual([])
+
   shop.write('wip.txt', 'not for anybody yet\n')
   shop.git('add', '--all')
   vi.stubEnv('GIT_COMMITTER_DATE', new Date(Date.now() + 60_000).toISOString())
   shop.git('commit', '--quiet', '--amend', '--no-edit')
   vi.stubEnv('GIT_COMMITTER_DATE', undefined)
+
   expect(await ownWork(shop.stage(1))).toMatchObject([{ subject: wording.subject }])
 })
 
@@ -806,6 +849,7 @@ test('a protected base branch keeps the merge here until it may be pushed', asyn
     '[ $ref != refs/heads/main ] || { echo "error: main is protected: open a pull request" >&2; exit 1; }',
   )
   shop.approve(1)
+
   await mergeStage(shop.stage(1))
   expect(noteOf('p1', 1).error).toBe('Couldn’t push main: main is protected: open a pull request')
   expect(await stateOf(shop.project, shop.stage(1).stage)).toMatchObject({ merged: true, unpushed: 2 })
@@ -824,6 +868,7 @@ test('what a colleague has pushed to the stage’s branch is approved with the r
   colleague.git('switch', '--quiet', FIRST)
   colleague.commit('review.md', 'theirs\n')
   colleague.git('push', '--quiet')
+
   expect(await ownWork(shop.stage(1))).toEqual([])
   expect(await ownWork(shop.stage(1), { shouldFetch: true })).toMatchObject([{ subject: 'Change review.md' }])
 
@@ -843,6 +888,7 @@ test('what a colleague has pushed to the stage’s branch is approved with the r
   await commitStage(shop.stage(1), wording)
   const message = `What others have pushed to ${FIRST} conflicts with the work here in ${SPEC}. Merge origin/${FIRST} into it in ~/Plovin/shop, then retry.`
   expect(noteOf('p1', 1).error).toBe(`Couldn’t push ${FIRST}: ${message}`)
+
   shop.approve(1)
   await mergeStage(shop.stage(1))
   expect(noteOf('p1', 1).error).toBe(message)
@@ -869,6 +915,7 @@ test('two designs are never merged line by line', async () => {
   colleague.git('switch', '--quiet', branch)
   colleague.commit('notes.md', 'Only theirs')
   colleague.git('push', '--quiet')
+
   await commit(drawn('ours', 'last'))
   expect([noteOf('p1', 4).error, shop.remote.at(branch, 'notes.md')]).toEqual([null, 'Only theirs'])
 
@@ -876,6 +923,7 @@ test('two designs are never merged line by line', async () => {
   colleague.commit(file, drawn('ours', 'theirs'))
   colleague.git('push', '--quiet')
   shop.write('mine.txt', 'Not committed')
+
   await commit(drawn('ours again', 'last'))
   expect(noteOf('p1', 4).error).toContain(`conflicts with the work here in ${file}. Merge`)
   expect([shop.read(file), shop.read('mine.txt')]).toEqual([drawn('ours again', 'last'), 'Not committed'])
@@ -890,6 +938,7 @@ test('a colleague’s approved text reaches the base branch though an older draf
   colleague.commit(SPEC, 'as approved\n')
   colleague.git('push', '--quiet')
   shop.approve(1)
+
   await enterStage(shop.stage(2))
   expect(shop.remote.at('main', SPEC)).toBe('as approved')
 })
@@ -905,6 +954,7 @@ test('what is approved arrives though the clock of whoever approved the last rou
   colleague.git('push', '--quiet')
   await workOn(shop, 'the second round\n')
   shop.approve(1)
+
   await mergeStage(shop.stage(1))
   expect([noteOf('p1', 1).error, shop.remote.at('main', SPEC)]).toEqual([null, 'the second round'])
 })
@@ -918,6 +968,7 @@ test('what others have brought to the base branch as it was approved is left as 
   colleague.commit(SPEC, 'approved again\n')
   colleague.git('push', '--quiet')
   const before = shop.remote.git('rev-parse', 'main', FIRST)
+
   await mergeStage(shop.stage(1), { files: [{ path: SPEC, content: 'approved again\n' }] })
   expect([noteOf('p1', 1).error, shop.remote.git('rev-parse', 'main', FIRST)]).toEqual([null, before])
 })
@@ -940,6 +991,7 @@ test('a stage’s next round arrives where the remote takes no push by force', a
   await enterStage(shop.stage(2))
   await enterStage(shop.stage(1))
   expect(shop.read(SPEC)).toBe('as approved\n')
+
   Object.assign(shop.stage(1).stage, { status: 'running' })
   shop.write(SPEC, 'the next round\n')
   await commitStage(shop.stage(1), wording)
@@ -953,12 +1005,14 @@ test('a new project doesn’t go on with the draft of an older one on the same r
   await workOn(shop, 'the old project’s draft\n')
   const target = { ...shop.stage(1), project: { ...shop.project, id: 'prj_0123456789' } }
   expect(await enterStage(target)).toBe(`${FIRST}-23456789`)
+
   await commitFiles(target, wording, [{ path: SPEC, content: 'the new one’s\n' }])
   shop.approve(1)
   await mergeStage(target)
   expect(shop.remote.at('main', SPEC)).toBe('the new one’s')
   expect(shop.remote.at(FIRST, SPEC)).toBe('the old project’s draft')
   expect(await readStageFile(target, SPEC)).toBe('the new one’s\n')
+
   // It keeps the name, also when the older project is done.
   shop.git('branch', '--quiet', '-D', FIRST)
   expect((await stateOf(target.project, target.stage)).branch).toBe(`${FIRST}-23456789`)
@@ -970,6 +1024,7 @@ test('nor does it publish that draft where somebody has merged it to try it out,
   await workOn(shop, 'the old project’s draft\n')
   shop.git('switch', '--quiet', 'main')
   shop.git('merge', '--quiet', '--no-ff', '--no-edit', FIRST)
+
   await enterStage(next)
   expect(noteOf(next.project.id, 2).error).toContain('somebody has merged “docs: the spec” there themselves')
   expect(shop.remote.subjects('main')).toEqual(['Change README.md'])
@@ -999,6 +1054,7 @@ test('a merged branch is deleted when the user wants that, unless somebody has g
   await commitStage(shop.stage(2), wording)
   onPush(shop, 'post-receive', `[ $ref != refs/heads/main ] || git update-ref refs/heads/${second} $new`)
   shop.commit('more.txt', '')
+
   await approveAll(shop, 2)
   expect(noteOf('p1', 2).error).toBeNull()
   expect(shop.git('branch', '--list', second)).toBe('')
@@ -1046,8 +1102,10 @@ test('work goes on without the remote, and is pushed when it is back', async () 
   const shop = gitProject()
   const away = join(shop.folder, 'away.git')
   renameSync(shop.remote.path, away)
+
   await enterStage(shop.stage(1))
   expect(noteOf('p1', 1).error).toMatch(/^Working offline: .*does not appear to be a git repository$/)
+
   shop.write(SPEC, 'a spec\n')
   await commitStage(shop.stage(1), wording)
   expect(noteOf('p1', 1)).toMatchObject({ busy: null, error: expect.stringMatching(/^Couldn’t push plovin/) })
@@ -1089,6 +1147,7 @@ test('folders that are repositories themselves aren’t committed without their 
   for (const folder of ['api', 'web app']) shop.git('clone', '--quiet', shop.remote.path, folder)
   shop.git('init', '--quiet', 'empty')
   shop.write('empty/a.ts', '')
+
   for (const _ of ['at first', 'and again']) {
     await commitStage(testing, wording)
     expect(noteOf('p1', 7).error).toMatch(
@@ -1110,6 +1169,7 @@ test('neither keys nor another stage’s documents get into a commit', async () 
   await commitStage(shop.stage(7), wording)
   const files = shop.git('show', '--name-only', '--format=', 'HEAD').split('\n')
   expect(files).toEqual(['.env.example', 'a.ts', 'old/.env'])
+
   await commitStage(shop.stage(1), wording)
   expect(shop.git('show', '--name-only', '--format=', FIRST)).toBe(SPEC)
 })
@@ -1120,6 +1180,7 @@ test('a stage that is approved elsewhere doesn’t publish what its branch had b
   shop.commit('wip.txt', 'not for anybody yet\n')
   await workOn(shop, 'a spec\n')
   shop.approve(1)
+
   await mergeStage(shop.stage(1))
   expect(noteOf('p1', 1).error).toMatch(/^Couldn’t push main: somebody has committed “Change wip.txt” there/)
   expect(shop.remote.subjects('main')).toEqual(['Change README.md'])
@@ -1131,9 +1192,11 @@ test('an approval without a network stays one when the user rebases it', async (
   await workOn(shop, 'a spec\n')
   const away = `${shop.remote.path}-away`
   renameSync(shop.remote.path, away)
+
   await approveAll(shop, 1)
   // Thousands of them would hold the approval up.
   expect(shop.git('for-each-ref', 'refs/plovin/approved').split('\n')).toHaveLength(1)
+
   shop.commit('wip.txt', 'not for anybody yet\n')
   renameSync(away, shop.remote.path)
   const colleague = shop.colleague()
@@ -1141,6 +1204,7 @@ test('an approval without a network stays one when the user rebases it', async (
   colleague.git('push', '--quiet')
   vi.stubEnv('GIT_COMMITTER_DATE', new Date(Date.now() + 60_000).toISOString())
   shop.git('pull', '--quiet', '--rebase')
+
   expect(await ownWork(shop.stage(2))).toMatchObject([{ subject: 'Change wip.txt' }])
 
   // A draft that they copy isn't approved by that.
@@ -1151,6 +1215,7 @@ test('an approval without a network stays one when the user rebases it', async (
   vi.stubEnv('GIT_COMMITTER_DATE', new Date(Date.now() + 120_000).toISOString())
   shop.git('cherry-pick', 'plovin/stage-02-features')
   vi.stubEnv('GIT_COMMITTER_DATE', undefined)
+
   expect((await ownWork(shop.stage(3))).map(({ subject }) => subject)).toContain('docs: a draft')
 })
 
@@ -1158,10 +1223,12 @@ test('a remote that is empty gets nothing that somebody has committed themselves
   const shop = gitProject()
   shop.remote.git('update-ref', '-d', 'refs/heads/main')
   shop.git('fetch', '--quiet', '--prune')
+
   await workOn(shop, 'a spec\n')
   expect(noteOf('p1', 1).error).toMatch(/somebody has committed “Change README.md” there themselves/)
   expect(shop.remote.git('branch', '--all')).toBe('')
   expect(await ownWork(shop.stage(1))).toMatchObject([{ subject: 'Change README.md' }])
+
   await approveAll(shop, 1)
   expect([noteOf('p1', 1).error, shop.remote.at('main', SPEC)]).toEqual([null, 'a spec'])
 })
@@ -1173,6 +1240,7 @@ test.each(['trunk', 'plovin/main'])(
     await workOn(shop, 'a spec\n')
     shop.remote.git('branch', '--move', 'main', name)
     shop.approve(1)
+
     expect(await mergeStage(shop.stage(1))).toBeNull()
     expect([shop.remote.at(name, SPEC), shop.branch()]).toEqual(['a spec', name])
     await enterStage(shop.stage(2))
@@ -1194,6 +1262,7 @@ test.each(['main', FIRST])(
     // Newer versions of git do so by themselves.
     if (first === FIRST) shop.git('remote', 'set-head', 'origin', '--auto')
     shop.approve(1)
+
     expect(await mergeStage(shop.stage(1))).toBeNull()
     expect([shop.remote.at('main', SPEC), shop.branch()]).toEqual(['a spec', 'main'])
   },
@@ -1207,10 +1276,12 @@ test('a base branch that somebody has deleted on the remote isn’t made anew th
   await workOn(shop, 'a spec\n')
   shop.remote.git('branch', '--quiet', '-D', 'develop')
   shop.approve(1)
+
   expect(await mergeStage(shop.stage(1))).toMatch(
     /^Couldn’t push develop: the remote has other branches, and/,
   )
   expect(shop.remote.git('branch', '--list', 'develop')).toBe('')
+
   shop.git('push', '--quiet', 'origin', 'develop')
   expect([await mergeStage(shop.stage(1)), shop.remote.at('develop', SPEC)]).toEqual([null, 'a spec'])
 })
@@ -1227,6 +1298,7 @@ test('what waits for a base branch that was deleted isn’t merged into an older
   shop.remote.git('symbolic-ref', 'HEAD', 'refs/heads/develop')
   shop.remote.git('branch', '--quiet', '-D', 'main')
   shop.approve(1)
+
   for (const _ of ['at once', 'again']) {
     expect(await mergeStage(shop.stage(1))).toMatch(/^Couldn’t push main: the remote has other branches, and/)
   }
@@ -1261,12 +1333,15 @@ test('what was approved without a network reaches the remote after the next star
   // Somebody is at work in the folder.
   shop.git('switch', '--quiet', '--create', 'mine')
   shop.write(SPEC, 'half written\n')
+
   expect(await publishApproved(shop.project)).toBe(false)
   expect(notes.noteOf('p1', 1).error).toMatch(/^Couldn’t push main: /)
+
   renameSync(away, shop.remote.path)
   const colleague = shop.colleague()
   colleague.commit('meanwhile.txt', '')
   colleague.git('push', '--quiet')
+
   expect(await publishApproved(shop.project)).toBe(true)
   expect(notes.noteOf('p1', 1)).toEqual({ busy: null, error: null })
   expect([shop.remote.at('main', SPEC), shop.branch(), shop.read(SPEC)]).toEqual([
@@ -1294,6 +1369,7 @@ test('what was approved without a network reaches the remote after the next star
   colleague.git('pull', '--quiet')
   colleague.commit('behind.txt', '')
   colleague.git('push', '--quiet')
+
   expect(await publishApproved(shop.project)).toBe(true)
   expect(notes.noteOf('p1', 7).error).toBeNull()
   const arrived = shop.remote.subjects('main')

@@ -73,6 +73,7 @@ test('the user can have git try again', async () => {
   const away = join(shop.folder, 'away.git')
   renameSync(shop.remote.path, away)
   shop.write('.vask/specs/SPEC.md', 'A spec')
+
   expect(must(await retryStage(id, 1))).toMatchObject({
     error: expect.stringMatching(/^Couldn’t push plovin\/stage-01-/),
     atAddress: true,

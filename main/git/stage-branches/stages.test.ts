@@ -19,6 +19,7 @@ test('a repository that was there before its project gets nothing until the firs
   premise.project.source = 'import'
   await enterStage(premise)
   shop.write('.vask/specs/SPEC.md', '# Spec\n')
+
   await commitStage(premise, { subject: 'docs: the spec' })
   expect(shop.subjects(FIRST)[0]).toBe('docs: the spec')
   expect(shop.remote.git('branch', '--list', '--format=%(refname:short)')).toBe('main')
@@ -34,11 +35,13 @@ test('what was approved on a computer that hasn’t pushed it isn’t said to be
   const shop = gitProject()
   const { project, stage } = shop.stage(1)
   shop.approve(1)
+
   expect(await stateOf(project, stage)).toMatchObject({ lacks: true })
   const colleague = shop.colleague()
   colleague.commit('.vask/specs/SPEC.md', '# Spec\n')
   colleague.git('push', '--quiet')
   shop.git('fetch', '--quiet')
+
   expect(await stateOf(project, stage)).toMatchObject({ lacks: false, merged: true })
   // Who takes the documents out of the repository has had them.
   colleague.git('rm', '--quiet', '.vask/specs/SPEC.md')
@@ -46,6 +49,7 @@ test('what was approved on a computer that hasn’t pushed it isn’t said to be
   colleague.git('push', '--quiet')
   shop.git('fetch', '--quiet')
   shop.git('merge', '--quiet', 'origin/main')
+
   expect(await stateOf(project, stage)).toMatchObject({ lacks: false, merged: true })
 })
 
@@ -54,6 +58,7 @@ test('what others have committed to the product since a stage was merged can be 
   const testing = shop.stage(7)
   const since = (commit = shop.git('rev-parse', 'main')) =>
     lockedGit(shop.checkout, handle => othersSince(handle, testing, commit))
+
   expect(await since()).toBeNull()
   await enterStage(testing)
   shop.write('pay.ts', 'mended\n')
@@ -63,8 +68,10 @@ test('what others have committed to the product since a stage was merged can be 
   const colleague = shop.colleague()
   colleague.commit('list.ts', 'new\n')
   colleague.git('push', '--quiet')
+
   await mergeStage(testing)
   expect(await since()).toEqual(['Ines: Change list.ts'])
+
   shop.commit('.vask/notes.md', 'Mine\n')
   shop.commit('pay.ts', 'cheaper\n')
   expect(await since()).toEqual(['Ines: Change pay.ts', 'Ines: Change list.ts'])
@@ -86,6 +93,7 @@ test('a stage’s work goes from its branch to the base branch', async () => {
   const premise = shop.stage(1)
   const lines: string[] = []
   const onLine = (line: string) => lines.push(line)
+
   expect(await enterStage(premise, { onLine })).toBe(FIRST)
   expect(lines).toEqual(['git fetch origin', `git switch -C ${FIRST} main`])
 
@@ -160,6 +168,7 @@ test('what the remote has put on another branch isn’t called pushed', async ()
   shop.remote.write('hooks/proc-receive', FOR_REVIEW)
   chmodSync(join(shop.remote.path, 'hooks/proc-receive'), 0o755)
   shop.approve(1)
+
   const told = 'Couldn’t push main: the remote has put it on review/1. Merge it into main there, then retry.'
   expect(await mergeStage(premise)).toBe(told)
   expect(shop.remote.at('review/1', '.vask/specs/SPEC.md')).toBe('# Spec')

@@ -11,7 +11,7 @@ import { start } from './work'
 test('whoever may only look by now is told so, also when the work ends before anything has asked', async () => {
   const t = await testStages({ upTo: 'deploy_production' })
   const record = must(await store.recordOf(t.id))
-  let followed = false
+  let wasToldOfEnd = false
   const task = {
     async run(job: Parameters<typeof claim>[1]) {
       await claim(record, job, () => false, {})
@@ -19,11 +19,12 @@ test('whoever may only look by now is told so, also when the work ends before an
     },
     failed: async () => {},
     ended: () => {
-      followed = true
+      wasToldOfEnd = true
     },
   }
+
   must(start(store, record, { ...workNow('Releasing…'), kind: 'deploy', step: null }, task))
   await expect.poll(() => store.driver.peek(t.id)?.working).toBeNull()
   await expect.poll(() => record.error?.message).toMatch(/^An admin has changed your role/)
-  expect(followed).toBe(false)
+  expect(wasToldOfEnd).toBe(false)
 })

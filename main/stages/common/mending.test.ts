@@ -75,6 +75,7 @@ test('how a run has ended arrives before an agent mends it, though the service w
   await mends
   const over = ends[1]!()
   answer()
+
   await over
   expect(must(await getRun(run.id)).drive).toBeNull()
 })

@@ -9,8 +9,12 @@ test.each<[string, number | null, ...[StageKind, StageStatus][]]>([
   ['without one, the stage right before', 2, ['features', 'done'], ['testing', 'done']],
   ['nothing', null],
 ])('a stage goes on with %s', (_what, number, ...before) => {
-  const kinds = [...before, ['deploy_production', 'not_started'], ['validation', 'done']]
-  const stages = kinds.map(([kind, status], at) => ({ kind, status, number: at + 1 }) as Stage)
+  const allStages: [StageKind, StageStatus][] = [
+    ...before,
+    ['deploy_production', 'not_started'],
+    ['validation', 'done'],
+  ]
+  const stages = allStages.map(([kind, status], index) => ({ kind, status, number: index + 1 }) as Stage)
   const project = { stages } as Project
   expect(upstreamOf({ project, stage: stages[before.length]! }, 'validation')?.number ?? null).toBe(number)
 })

@@ -3,8 +3,8 @@ import { retryNote, withRetries } from './retries'
 
 const BUSY = 'API Error: 503 Service Unavailable'
 
-/** The errors of a turn, one an attempt; null: it went well. */
-async function attempts(errors: (string | null)[], code = 'error', signal = new AbortController().signal) {
+/** Runs a turn that ends with the given errors, one for each attempt. Null stands for success. */
+async function runTurn(errors: (string | null)[], code = 'error', signal = new AbortController().signal) {
   const notes: string[] = []
   const turn = async (attempt: number) => ({
     ok: errors[attempt - 1] === null,
@@ -25,7 +25,7 @@ test.each<[(string | null)[], object, string?]>([
   [[BUSY], { attempts: 1, error: BUSY }, 'canceled'],
   [['It exited with code 1: 503'], { attempts: 1 }, 'exit'],
   [['It took 5000 steps'], { attempts: 1 }],
-])('%j', async (errors, expected, code) => expect(await attempts(errors, code)).toMatchObject(expected))
+])('%j', async (errors, expected, code) => expect(await runTurn(errors, code)).toMatchObject(expected))
 
 test('what the agent has tried for minutes is not tried again', async () => {
   const turn = async () => ({ ok: false, error: BUSY, code: 'error', exhausted: true })

@@ -47,6 +47,7 @@ test('callers share one load, and work that begins meanwhile is never lost', asy
     finish = resolve
   })
   const task = { run: () => finished, failed: async () => {} }
+
   expect(must(start(store, record!, work, task))).toMatchObject({ stage: { number: 3 }, working: work })
   loaded()
   expect(must(await reload)).toBe(record)
@@ -73,6 +74,7 @@ test('work that is done keeps nobody from quitting while its outcome is read aga
   loaded()
   const record = must(await found)
   const job = { run: async () => {}, failed: async () => {} }
+
   for (const beside of [undefined, 'chat']) {
     reading = false
     must(start(store, record, work, job, beside))
@@ -89,12 +91,14 @@ test('a record is loaded again when the project has changed, and goes on without
   const first = store.recordOf(id)
   await loading(1)
   loaded()
+
   const record = must(await first)
   expect(must(await store.recordOf(id))).toBe(record)
   must(await pauseProject(id))
   const second = store.recordOf(id)
   await loading(2)
   loaded()
+
   expect(must(await second)).toBe(record)
   expect(record.project.paused).toBe(true)
 
@@ -104,6 +108,7 @@ test('a record is loaded again when the project has changed, and goes on without
   must(await resumeProject(id))
   expect(must(await store.recordOf(id, { reload: true }))).toBe(record)
   expect(record.project.paused).toBe(false)
+
   record.sideWork.clear()
   await stop()
   const [reloaded, known] = await Promise.all([store.recordOf(id, { reload: true }), store.recordOf(id)])
@@ -130,6 +135,7 @@ test('all work for a workspace ends when its user is taken out of it, also what 
   must(start(t.store, record, work, task))
   must(start(t.store, record, work, task, 'chat'))
   const ask = (workspace: string) => inWorkspace(workspace, () => call('GET', '/projects'))
+
   await ask('another')
   expect(t.store.driver.running()).toHaveLength(2)
 
@@ -149,6 +155,7 @@ test('nobody waits for ever for the log to reach a service that is away', async 
   const run = must(await startRun(id, 1, { trigger: 'user' }))
   await stop()
   store.log(record, run, [line.user('Approve it.')])
+
   await expect(completeRun(store, record, run, { costUsd: 0, outputs: [] })).rejects.toThrow(
     'Couldn’t mark run #1 for review: Couldn’t reach the Pipeline API',
   )
@@ -170,6 +177,7 @@ test('work stops within seconds, though the network swallows every request', asy
   vi.stubGlobal('fetch', () => new Promise(() => {}))
   onTestFinished(() => void vi.useRealTimers().unstubAllGlobals())
   store.cancel(id)
+
   await vi.advanceTimersByTimeAsync(10_000)
   expect(record.working).toBeNull()
 })
@@ -185,6 +193,7 @@ test.each<[StageKind, string[]]>([
   const record = must(await found)
   seed.commit('wip.txt', '')
   record.checkout = { path: seed.path, display: seed.path }
+
   await store.seeOwnCommits(record)
   expect(record.ownCommits.map(({ subject }) => subject)).toEqual(named)
 })

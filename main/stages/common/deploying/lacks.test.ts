@@ -28,7 +28,7 @@ test.each([
   ['MONGO', 'mongodb://ana:1@cache,postgres/shop', true],
   ['DB_NAME', 'postgres', false],
   ['DB_CONNECTION', 'postgres', false],
-])('%s=%s', (name, value, leads) => {
+])('%s=%s', (name, value, leadsToService) => {
   const { astray } = lacksOf({ env: { [name]: value } }, { services: ['postgres'] })
-  expect(astray).toEqual(leads ? [{ name, service: 'postgres' }] : [])
+  expect(astray).toEqual(leadsToService ? [{ name, service: 'postgres' }] : [])
 })

@@ -13,30 +13,33 @@ import { endEarly, isOvertaken, mustBeOurs, whileLeftAlone } from './ours'
 test('before it changes anything, a release waits for the service that tells whose it is', async () => {
   const t = await testStages({ upTo: 'deploy_production' })
   const record = must(await store.recordOf(t.id))
-  const said: string[] = []
-  const ends: ((waitsFor: null) => Promise<unknown>)[] = []
+  const activities: string[] = []
+  const endings: ((waitsFor: null) => Promise<unknown>)[] = []
   const job = {
     signal: new AbortController().signal,
-    say: (activity: string) => void said.push(activity),
-    atEnd: (last: (waitsFor: null) => Promise<unknown>) => void ends.push(last),
+    say: (activity: string) => void activities.push(activity),
+    atEnd: (ending: (waitsFor: null) => Promise<unknown>) => void endings.push(ending),
     lose: () => {},
   }
   await inDrive(null, async () => {
     const run = await takeRun(record, job, 'deploy')
     const context = { environment: 'production', deployment: { id: 'dep_1' } }
+
     await t.stop()
     let isOurs = false
-    const asked = mustBeOurs({ record, run, context } as never).then(() => {
+    const question = mustBeOurs({ record, run, context } as never).then(() => {
       isOurs = true
     })
-    await expect.poll(() => said).toContain('Waiting for the pipeline service…')
+    await expect.poll(() => activities).toContain('Waiting for the pipeline service…')
     expect(isOurs).toBe(false)
+
     await t.start()
-    await asked
-    // There is nothing more to wait for.
+    await question
+
+    // A deleted project is nobody's, so there is nothing more to wait for.
     must(await deleteProject(t.id))
     await expect(mustBeOurs({ record, run, context } as never)).rejects.toThrow('project')
-    for (const end of ends) await end(null)
+    for (const end of endings) await end(null)
   })
 })
 
@@ -46,37 +49,43 @@ test('who was taken out or signed out puts back only what nobody can have gone o
   const t = await testStages({ upTo: 'deploy_production' })
   const record = must(await store.recordOf(t.id))
   const context = { environment: 'production', deployment: { id: 'dep_1' } }
-  const ends: ((waitsFor: null) => Promise<unknown>)[] = []
+  const endings: ((waitsFor: null) => Promise<unknown>)[] = []
   const job = {
     signal: new AbortController().signal,
     say() {},
     lose() {},
-    atEnd: (last: (waitsFor: null) => Promise<unknown>) => void ends.push(last),
+    atEnd: (ending: (waitsFor: null) => Promise<unknown>) => void endings.push(ending),
   }
+
   const { now } = Date
   onTestFinished(() => void vi.restoreAllMocks())
-  const slept = (ms: number) => vi.spyOn(Date, 'now').mockImplementation(() => now() + ms)
+  /** From now on it is later by so much, as after the computer has slept. */
+  const passTime = (ms: number) => vi.spyOn(Date, 'now').mockImplementation(() => now() + ms)
   for (const mode of ['deploy', 'rollback'] as const) {
     const run = await inDrive(null, () => takeRun(record, job, mode))
     const journey = { record, run, context } as never
-    const leaves = () => inWorkspace('wks_left', () => isOvertaken(journey))
-    expect(await leaves()).toBe(false)
-    slept(MINUTE_MS)
-    expect(await leaves()).toBe(true)
+    /** Asked in the name of a workspace that no longer has this member. */
+    const isOvertakenAfterLeaving = () => inWorkspace('wks_left', () => isOvertaken(journey))
+    expect(await isOvertakenAfterLeaving()).toBe(false)
+
+    passTime(MINUTE_MS)
+    expect(await isOvertakenAfterLeaving()).toBe(true)
+
     // The computer's network comes back a moment later.
     const { fetch } = globalThis
     vi.spyOn(globalThis, 'fetch')
       .mockRejectedValueOnce(new TypeError('fetch failed'))
       .mockImplementation(fetch)
-    expect(await leaves()).toBe(true)
+    expect(await isOvertakenAfterLeaving()).toBe(true)
     expect(await isOvertaken(journey)).toBe(false)
+
     const token = await getIdToken()
     setIdTokenSource(async () => null)
     expect(await isOvertaken(journey)).toBe(true)
     setIdTokenSource(async () => token)
     vi.restoreAllMocks()
   }
-  for (const end of ends) await end(null)
+  for (const end of endings) await end(null)
 })
 
 test('a service that never answers keeps no address from being put back', async () => {
@@ -84,7 +93,7 @@ test('a service that never answers keeps no address from being put back', async 
   const record = must(await store.recordOf(t.id))
   const stop = new AbortController()
   const job = { signal: stop.signal, say() {}, lose() {}, atEnd() {} }
-  // A way back is told in an earlier release's run.
+  // The way back writes into the run of an earlier release.
   await inDrive(null, () => takeRun(record, job, 'deploy'))
   const run = await inDrive(null, () => takeRun(record, job, 'rollback'))
   run.begins('dep_1')
@@ -97,14 +106,16 @@ test('a service that never answers keeps no address from being put back', async 
     vi.useRealTimers()
     vi.restoreAllMocks()
   })
+
   vi.spyOn(globalThis, 'fetch').mockReturnValue(new Promise(() => {}))
   vi.useFakeTimers({ toFake: ['setTimeout'] })
-  const told: unknown[] = []
+
+  const answers: unknown[] = []
   for (const question of [isOvertaken(journey), run.isTaken?.()]) {
-    void question?.then(answer => told.push(answer))
+    void question?.then(answer => answers.push(answer))
   }
   await vi.advanceTimersByTimeAsync(MINUTE_MS / 2)
-  expect(told).toEqual([false, false])
+  expect(answers).toEqual([false, false])
 
   const nextStep = mustBeOurs(journey)
   stop.abort('Stopped.')
@@ -122,23 +133,27 @@ test('whoever quits between two tries to put something back doesn’t wait for t
     run,
     context: { environment: 'production', deployment: { id: 'dep_1' } },
   } as never
+
   const { fetch } = globalThis
   onTestFinished(() => {
     vi.restoreAllMocks()
     record.working = null
   })
-  vi.spyOn(globalThis, 'fetch').mockImplementation(async (...asked) => {
-    const answer = await fetch(...asked)
-    if (!/\/me\b/.test(String(asked[0]))) return answer
+  vi.spyOn(globalThis, 'fetch').mockImplementation(async (...request) => {
+    const answer = await fetch(...request)
+    // The service says that this person may not deploy any more.
+    if (!/\/me\b/.test(String(request[0]))) return answer
     const { data } = (await answer.json()) as { data: object }
     return Response.json({ data: { ...data, permissions: { canDeploy: false } } })
   })
+
   record.working = { ...workNow(''), step: null, kind: 'undo', windDownMs: 120_000 }
-  const tries: unknown[] = []
-  const done = whileLeftAlone(journey, async () => tries.push(record.working?.windDownMs) > 1)
+  /** How long the application would wait for this work when it quits, at each try. The second one succeeds. */
+  const windDowns: unknown[] = []
+  const undoing = whileLeftAlone(journey, async () => windDowns.push(record.working?.windDownMs) > 1)
   await expect.poll(() => record.working?.windDownMs).toBe(0)
-  await done
-  expect(tries).toEqual([120_000, 120_000])
+  await undoing
+  expect(windDowns).toEqual([120_000, 120_000])
 })
 
 test('a step that fails once somebody has gone on with the deployment elsewhere ends nothing of theirs', async () => {
@@ -147,6 +162,7 @@ test('a step that fails once somebody has gone on with the deployment elsewhere 
   const lose = vi.fn()
   const run = { signal: new AbortController().signal, isBorrowed: true, isTaken: async () => true, lose }
   const error = new Error('The connection is dead.')
+
   await expect(endEarly(store, { record: {}, run, journey: {}, error } as never, ends)).rejects.toBe(error)
   expect([lose, failed].map(({ mock }) => mock.calls.length)).toEqual([1, 0])
 })

@@ -4,14 +4,15 @@ import { join } from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
 import { parseEnv, readEnvExample, takeVariables } from './variables'
 
-const read = (text: string) => {
+/** The variables, or why they can't be read. */
+const readVariables = (text: string) => {
   try {
     return parseEnv(text)
   } catch (error) {
     return (error as Error).message
   }
 }
-const many = Array.from({ length: 201 }, (_, at) => `V${at}=1`).join('\n')
+const TOO_MANY = Array.from({ length: 201 }, (_, index) => `V${index}=1`).join('\n')
 const KEY = 'MIIEvQIBADANBgkqhkiG9w0BAQEFAASC'
 
 test.each<[string, Record<string, string> | string]>([
@@ -26,22 +27,25 @@ test.each<[string, Record<string, string> | string]>([
   ['# one\n# two\nMY-KEY=1', 'Variables, line 3: “MY-KEY” isn’t a valid name.'],
   [`${'a '.repeat(30)}=1`, `Variables, line 1: “${'a '.repeat(20)}” isn’t a valid name.`],
   ['A=1\nB=2\0', 'Variables, line 2: values must fit on one line.'],
-  [many, 'Up to 200 variables.'],
-  // Pasted in the wrong place.
+  [TOO_MANY, 'Up to 200 variables.'],
+  // A key or an address that was pasted in the wrong place isn't repeated.
   [`A=1\n${KEY}/9`, 'Variables, line 2: this isn’t NAME=value.'],
   [`${KEY}+9==`, 'Variables, line 1: this isn’t NAME=value.'],
   ['postgres://shop:hunter2@db/shop?ssl=on', 'Variables, line 1: this isn’t NAME=value.'],
-])('the variables %j are %j', (text, variables) => expect(read(text)).toEqual(variables))
+])('the variables %j are %j', (text, variables) => expect(readVariables(text)).toEqual(variables))
 
 test('an example file can be saved as it is shown', async () => {
   const folder = mkdtempSync(join(tmpdir(), 'example '))
   onTestFinished(() => rmSync(folder, { recursive: true }))
   expect(await readEnvExample(folder)).toBeNull()
+
   // A link could show any file of the user's in the dialog.
   symlinkSync('/etc/environment', join(folder, '.env.example'))
   writeFileSync(join(folder, '.env.sample'), '# Nothing here\n')
+
   const lines = ['', '# The shop', 'A="x # y"', '', '', `B='"b"'`, 'A=again', 'not a name', 'C=1 # one', '']
   writeFileSync(join(folder, '.env.dist'), lines.join('\r\n'))
+
   const example = await readEnvExample(folder)
   expect(example).toEqual({
     file: '.env.dist',
@@ -58,11 +62,11 @@ test.each([
     { NEW: 'a b' },
     ['DATABASE_URL'],
   ],
-  // Nothing but variables is meant as it stands.
+  // A message with nothing but variables also overwrites old values.
   ['DATABASE_URL = new\n\nNEW=1', 'DATABASE_URL=***\n\nNEW=***', { DATABASE_URL: 'new', NEW: '1' }, []],
   ['Why is PORT=1 there?', 'Why is PORT=1 there?', {}, []],
-])('the message %j shows no value, and overwrites none by chance', (given, text, variables, offered) =>
-  expect(takeVariables(given, { DATABASE_URL: 'old' }, '***')).toEqual({ text, variables, offered }),
+])('the message %j shows no value, and overwrites none by chance', (message, text, variables, offered) =>
+  expect(takeVariables(message, { DATABASE_URL: 'old' }, '***')).toEqual({ text, variables, offered }),
 )
 
 // The other lines of such a value would be sent to the agent as words.
@@ -71,8 +75,8 @@ test.each([
   ['Use this:\nKEY="first\nsecond"', true],
   ['KEY="one" # first\nOTHER="two"', false],
   ['KEY="open\nand that’s all', false],
-])('the message %j has a value of several lines: %s', (given, isRefused) => {
-  const take = () => takeVariables(given, {}, '***')
+])('the message %j has a value of several lines: %s', (message, isRefused) => {
+  const take = () => takeVariables(message, {}, '***')
   if (isRefused) expect(take).toThrow('KEY: values must fit on one line.')
   else expect(take().text).toContain('KEY=***')
 })
