@@ -225,7 +225,7 @@ function findingsOf(files: readonly (FileResult & { path: string })[]): Found[] 
   )
 }
 
-/** Without its file and line. */
+/** The finding for a message, still without the file and the line. */
 function findingOf({ ruleId, severity, fatal, message }: Message): Found {
   const title = firstLine(message)
   if (fatal) {

@@ -50,7 +50,7 @@ const SUMMARIES: readonly RegExp[] = [
 /** Figures with words behind them: "Tests  1 failed | 2 passed (3)", "== 3 passed in 0.1s ==", "test result: ok. 3 passed; 0 failed; …", "2 passing (3ms)" */
 const WORDED =
   /^(?:Tests:? +|Results?: +|[✓✔✅] +|=+ |test result: \w+\. |(?:ok|FAILED) \| |Summary \[.*: )?(\d+ [a-z][a-z ]*(?:(?:, | \| |; )\d+ [a-z][a-z ]*)*)$/
-/** What may stand behind such figures. */
+/** What a line may have behind these figures: " in 0.1s ==", " (3ms)" */
 const AFTER_WORDS = /(?: in [\d.]+m?s.*| \([^()]*\)|; finished in .*)$/
 const WORDS: readonly [keyof Figures, RegExp][] = [
   ['tests', /(\d+) total\b/],

@@ -24,7 +24,7 @@ export interface ScriptCheck {
   /** The summary, and the title of its finding, when it fails. */
   failed: string
   hint: string
-  /** The same when it ends well and prints warnings. Missing: warnings don't matter. */
+  /** The summary, and the finding's title, when it ends well but prints warnings. Missing: warnings don't matter. */
   warned?: string
   /** Whether the output names problems with their file and line, as "src/pay.ts:12:3: Unexpected var". */
   listsProblems?: boolean

@@ -175,7 +175,7 @@ interface CheckedProjects {
   tool: string
   /** The package's own TypeScript files. */
   ownFiles: readonly string[]
-  /** Those of them that the compiler hasn't read. */
+  /** Files out of `ownFiles` that the compiler hasn't read. */
   unseenFiles: readonly string[]
 }
 

@@ -156,8 +156,8 @@ export const inputsOf = (record: Stage02Memory): Stage02Inputs =>
 export const docName = (record: Stage02Memory): string => featuresDocTitle(record.product, record.stage)
 
 /**
- * The same name for the repository. One that leads out of the folder, as "../x.md", isn't used: anybody may have
- * uploaded the document.
+ * The name of the features document's file in the repository. A name that leads out of the folder, as "../x.md", isn't
+ * used: anybody may have uploaded the document.
  */
 export function docFileName(record: Stage02Memory): string {
   const leadsOut = /[\\/]|\.\./.test(docName(record))

@@ -26,7 +26,7 @@ interface Given {
   setup?: SetupInput
   /** What the repository has beside its README. */
   files?: Record<string, string>
-  /** The same, of links. */
+  /** Symbolic links in the repository, with the path that each leads to. */
   links?: Record<string, string>
   /** The commit that was deployed: the newest one when left out. */
   commit?: string

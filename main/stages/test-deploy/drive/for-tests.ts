@@ -31,7 +31,7 @@ export const BY_HAND: StagesInput = {
   },
 }
 
-/** The same, round after round. */
+/** A pipeline in which each release leads to the next iteration. No gate opens by itself. */
 export const IN_ROUNDS: StagesInput = {
   pipelineFile: {
     content: JSON.stringify({

@@ -9,7 +9,7 @@ export const MASK = '«secret»'
 
 /** In characters. Shorter values aren't hidden, since they stand in half of all lines of a log. */
 const SHORTEST = 8
-/** The same for values that are surely a credential, by the variable's name. */
+/** In characters. From this length on, a value is hidden when its variable's name says that it is a credential. */
 const SHORTEST_CREDENTIAL = 4
 
 /** Values that are never secret. */
