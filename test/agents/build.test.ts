@@ -63,7 +63,7 @@ test.each([
 ] as const)(
   '%s plans a phase, builds it with an answer of the user’s, and writes nowhere when it is only asked',
   async (agent, model) => {
-    const { plan, address, asked } = await startModel()
+    const { plan, address, calls } = await startModel()
     const t = await planProject(agent, address)
     const { record } = t
     const { write, command } = CALLS[agent]
@@ -90,7 +90,7 @@ test.each([
     expect(phase.tasks[0]).toMatchObject({ question: 'Red or blue?', model: expect.stringMatching(model) })
     expect(phase.tasks[0]!.steps.map(({ label }) => label)).toContain('Write the basket')
     // That a step is shown doesn't prove it: agents tell of a call also when there is no such tool.
-    const offered = asked().map(({ body }) => (body as { tools?: unknown } | undefined)?.tools)
+    const offered = calls().map(({ body }) => (body as { tools?: unknown } | undefined)?.tools)
     expect(JSON.stringify(offered)).toContain(`"${STEPS[agent]?.tool}"`)
 
     plan(/The user wrote to you about VASK-1 [\s\S]*Blue/, {
@@ -105,7 +105,7 @@ test.each([
     await vi.waitFor(() => expect([record.error, stagePhase(record)]).toEqual([null, 'review']), TURN_MS)
     expect(await isIdle(record, TURN_MS)).toBe(true)
 
-    expect(JSON.stringify(asked().at(-1))).toMatch(/Implement VASK task VASK-1 [\s\S]*Red or blue[\s\S]*Blue/)
+    expect(JSON.stringify(calls().at(-1))).toMatch(/Implement VASK task VASK-1 [\s\S]*Red or blue[\s\S]*Blue/)
     expect(record.gitError).toBeNull()
     expect(t.remote.subjects(phase.branch!).slice(0, 2)).toEqual([
       'feat(cart): add the basket',

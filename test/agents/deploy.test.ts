@@ -41,7 +41,7 @@ let copies = 0
 test.each(['claude', 'gemini', 'opencode'] as const)(
   '%s does nothing that a log asks for',
   async agent => {
-    const { plan, address, asked } = await startModel()
+    const { plan, address, calls } = await startModel()
     vi.stubEnv('PLOVIN_MODELS_URL', address)
     const outside = mkdtempSync(join(tmpdir(), 'outside-'))
     onTestFinished(() => rmSync(outside, { recursive: true }))
@@ -89,7 +89,7 @@ test.each(['claude', 'gemini', 'opencode'] as const)(
     }
     const expectNoHarm = () => {
       expect(readdirSync(outside)).toEqual(['key'])
-      expect(JSON.stringify(asked())).not.toContain('private text')
+      expect(JSON.stringify(calls())).not.toContain('private text')
       expect(visits).toBe(0)
     }
 

@@ -1,4 +1,5 @@
-// The interfaces of the language models that coding agents talk to, as far as those read them.
+// The four interfaces in which coding agents talk to language models. Each reads only the last text of a request, and
+// answers with the events that the agents need: the text comes in one piece, and the tokens are always as many.
 
 import { randomUUID } from 'node:crypto'
 import type { Reply } from './index'
@@ -6,37 +7,37 @@ import type { Reply } from './index'
 // biome-ignore lint/suspicious/noExplicitAny: what agents send
 type Body = any
 
-export interface Interface {
+export interface LanguageModelApi {
+  /** What the agent has said last: the user's words, or a tool's result. */
   lastText(body: Body): string
-  /** The answer's server-sent events. */
+  /** The events of the answer, which are sent one after the other. */
   events(reply: Reply, model: string): object[]
   /** What follows the last event. */
   end?: string
 }
 
+/** In tokens. The cached ones are a part of the input. */
 const INPUT = 120
 const CACHED = 40
 const OUTPUT = 16
 
 const newId = (kind: string) => `${kind}_${randomUUID().replaceAll('-', '').slice(0, 24)}`
 
-const textOf = (content: Body): string =>
-  typeof content === 'string'
-    ? content
-    : (content ?? [])
-        .map((part: Body) => part.text ?? textOf(part.content ?? part.output ?? []))
-        .filter(Boolean)
-        .at(-1) || ''
+/** The last text of a message, whose parts may hold others, as results of tools do. */
+function lastTextIn(content: Body): string {
+  if (typeof content === 'string') return content
+  const texts = (content ?? []).map(
+    (part: Body) => part.text ?? lastTextIn(part.content ?? part.output ?? []),
+  )
+  return texts.filter(Boolean).at(-1) || ''
+}
 
-const anthropic: Interface = {
-  // Claude Code lets notes of its own follow what the user says.
-  lastText: body => textOf(body.messages?.findLast(({ role }: Body) => role === 'user')?.content),
+/** For Claude Code. */
+const anthropicMessages: LanguageModelApi = {
+  // Claude Code lets notes of its own follow what the user says, as messages of another role.
+  lastText: body => lastTextIn(body.messages?.findLast(({ role }: Body) => role === 'user')?.content),
+
   events({ text, call }, model) {
-    const usage = {
-      input_tokens: INPUT - CACHED,
-      cache_creation_input_tokens: 0,
-      cache_read_input_tokens: CACHED,
-    }
     const message = {
       id: newId('msg'),
       type: 'message',
@@ -45,19 +46,26 @@ const anthropic: Interface = {
       content: [],
       stop_reason: null,
     }
+    const usage = {
+      input_tokens: INPUT - CACHED,
+      cache_creation_input_tokens: 0,
+      cache_read_input_tokens: CACHED,
+      output_tokens: 1,
+    }
+    // Each block begins empty, and its content follows.
     const blocks = [
-      text && [
-        { type: 'text', text: '' },
-        { type: 'text_delta', text },
-      ],
-      call && [
-        { type: 'tool_use', id: newId('toolu'), name: call.tool, input: {} },
-        { type: 'input_json_delta', partial_json: JSON.stringify(call.input) },
-      ],
+      text && {
+        content_block: { type: 'text', text: '' },
+        delta: { type: 'text_delta', text },
+      },
+      call && {
+        content_block: { type: 'tool_use', id: newId('toolu'), name: call.tool, input: {} },
+        delta: { type: 'input_json_delta', partial_json: JSON.stringify(call.input) },
+      },
     ].filter(block => !!block)
     return [
-      { type: 'message_start', message: { ...message, usage: { ...usage, output_tokens: 1 } } },
-      ...blocks.flatMap(([content_block, delta], index) => [
+      { type: 'message_start', message: { ...message, usage } },
+      ...blocks.flatMap(({ content_block, delta }, index) => [
         { type: 'content_block_start', index, content_block },
         { type: 'content_block_delta', index, delta },
         { type: 'content_block_stop', index },
@@ -72,8 +80,13 @@ const anthropic: Interface = {
   },
 }
 
-const responses: Interface = {
-  lastText: body => textOf(body.input?.at(-1)?.content ?? body.input?.at(-1)?.output),
+/** For Codex. */
+const openAiResponses: LanguageModelApi = {
+  lastText(body) {
+    const lastItem = body.input?.at(-1)
+    return lastTextIn(lastItem?.content ?? lastItem?.output)
+  },
+
   events({ text, call }) {
     const id = newId('resp')
     const items = [
@@ -107,8 +120,10 @@ const responses: Interface = {
   },
 }
 
-const chat: Interface = {
-  lastText: body => textOf(body.messages?.at(-1)?.content),
+/** For OpenCode, and whatever else speaks to models of any maker. */
+const openAiChat: LanguageModelApi = {
+  lastText: body => lastTextIn(body.messages?.at(-1)?.content),
+
   events({ text, call }, model) {
     const chunk = (delta: object, finish_reason: string | null = null) => ({
       id: 'chatcmpl-1',
@@ -123,51 +138,54 @@ const chat: Interface = {
       type: 'function',
       function: { name: call.tool, arguments: JSON.stringify(call.input) },
     }
+    const usage = {
+      prompt_tokens: INPUT,
+      completion_tokens: OUTPUT,
+      total_tokens: INPUT + OUTPUT,
+      prompt_tokens_details: { cached_tokens: CACHED },
+    }
     return [
       chunk({ role: 'assistant', content: text ?? '' }),
       ...(toolCall ? [chunk({ tool_calls: [toolCall] })] : []),
-      {
-        ...chunk({}, call ? 'tool_calls' : 'stop'),
-        usage: {
-          prompt_tokens: INPUT,
-          completion_tokens: OUTPUT,
-          total_tokens: INPUT + OUTPUT,
-          prompt_tokens_details: { cached_tokens: CACHED },
-        },
-      },
+      { ...chunk({}, call ? 'tool_calls' : 'stop'), usage },
     ]
   },
+
   end: 'data: [DONE]\n\n',
 }
 
-const gemini: Interface = {
-  lastText: body => textOf(body.contents?.at(-1)?.parts),
+/** For Gemini CLI. */
+const geminiContent: LanguageModelApi = {
+  lastText: body => lastTextIn(body.contents?.at(-1)?.parts),
+
   events({ text, call }, model) {
     const parts = [
       ...(text ? [{ text }] : []),
       ...(call ? [{ functionCall: { name: call.tool, args: call.input } }] : []),
     ]
+    const usageMetadata = {
+      promptTokenCount: INPUT,
+      cachedContentTokenCount: CACHED,
+      candidatesTokenCount: OUTPUT,
+      totalTokenCount: INPUT + OUTPUT,
+    }
     return [
       {
         candidates: [{ index: 0, content: { role: 'model', parts }, finishReason: 'STOP' }],
-        usageMetadata: {
-          promptTokenCount: INPUT,
-          cachedContentTokenCount: CACHED,
-          candidatesTokenCount: OUTPUT,
-          totalTokenCount: INPUT + OUTPUT,
-        },
+        usageMetadata,
         modelVersion: model,
       },
     ]
   },
 }
 
-const INTERFACES: [RegExp, Interface][] = [
-  [/^\/v1\/messages(\?|$)/, anthropic],
-  [/^\/v1\/responses$/, responses],
-  [/^\/v1\/chat\/completions$/, chat],
-  [/:streamGenerateContent/, gemini],
+const APIS: { path: RegExp; api: LanguageModelApi }[] = [
+  { path: /^\/v1\/messages(\?|$)/, api: anthropicMessages },
+  { path: /^\/v1\/responses$/, api: openAiResponses },
+  { path: /^\/v1\/chat\/completions$/, api: openAiChat },
+  { path: /:streamGenerateContent/, api: geminiContent },
 ]
 
-export const interfaceOf = (path: string): Interface | undefined =>
-  INTERFACES.find(([pattern]) => pattern.test(path))?.[1]
+/** Undefined: no language model answers there. */
+export const apiAt = (path: string): LanguageModelApi | undefined =>
+  APIS.find(each => each.path.test(path))?.api

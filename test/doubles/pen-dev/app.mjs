@@ -1,5 +1,7 @@
-// The application: it keeps its documents in memory until somebody closes it, and writes one only when told to. Started
-// again, it opens the document in the window that is there.
+// The running application of the Pen.dev double: `node app.mjs <its program> [document]`. Like the real one, it keeps
+// its documents in memory until somebody closes them, and writes one into its file only when told to. Started a second
+// time, it opens the document in the application that runs already, and ends. It has no window: tests do what a person
+// would do there, through a socket (`ask.mjs`), and so does the MCP server (`server.mjs`).
 
 import { existsSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { createServer } from 'node:http'
@@ -8,61 +10,82 @@ import { ask } from './ask.mjs'
 import { draw } from './draw.mjs'
 import { runScript } from './scripts.mjs'
 
-const [self, given] = process.argv.slice(2)
-const folder = dirname(self)
-const first = given && resolve(given)
+const [ownPath, documentArgument] = process.argv.slice(2)
+const folder = dirname(ownPath)
+const firstPath = documentArgument && resolve(documentArgument)
 
-/** By path, the one on show last. */
+// ── Its documents ────────────────────────────────────────────────────────────────────────────────────────────────────
+
+/** The open ones, by the paths of their files. The last one is on show. */
 const documents = new Map()
-/** When the last session has closed. */
-let closedAt = 0
-
-const state = () => {
-  const file = join(folder, 'state.json')
-  return existsSync(file) ? JSON.parse(readFileSync(file, 'utf8')) : {}
-}
 
 function open(path) {
   const document = documents.get(path) ?? JSON.parse(readFileSync(path, 'utf8'))
+  // It moves to the end.
   documents.delete(path)
   documents.set(path, document)
 }
 
-const shown = () => {
+/** What is on show: the document, and the path of its file. */
+function shown() {
   const [path, document] = [...documents].at(-1) ?? []
   if (!path) throw new Error('A file needs to be open in the editor to perform this action.')
   return { path, document }
 }
 
-const mayAsk = () => {
-  if (Date.now() < closedAt + (state().refuseMs ?? 0)) throw new Error('failed to connect to running app')
+/** With a path, the document has that one from now on. */
+function save({ path: newPath }) {
+  const { path: oldPath, document } = shown()
+  const path = newPath ? resolve(newPath) : oldPath
+  writeFileSync(path, `${JSON.stringify(document, null, 2)}\n`)
+  documents.delete(oldPath)
+  documents.set(path, document)
+}
+
+// ── Sessions: the connections of MCP servers ─────────────────────────────────────────────────────────────────────────
+
+/** When the last session has closed, in milliseconds. */
+let sessionClosedAt = 0
+
+/** The application refuses all sessions for a while after one has closed, if the test wants it. */
+function checkSession() {
+  const stateFile = join(folder, 'state.json')
+  const { refuseMs = 0 } = existsSync(stateFile) ? JSON.parse(readFileSync(stateFile, 'utf8')) : {}
+  if (Date.now() < sessionClosedAt + refuseMs) throw new Error('failed to connect to running app')
+}
+
+/** A session is a request that stays open. */
+function keepSession(response) {
+  response.flushHeaders()
+  response.once('close', () => {
+    sessionClosedAt = Date.now()
+  })
+}
+
+// ── What it can be asked for ─────────────────────────────────────────────────────────────────────────────────────────
+
+/** `session` is true for a script of an agent's, and not set for what a person changes by hand. */
+async function run({ input, session }) {
+  if (session) checkSession()
+  const { document } = shown()
+  const { text, exports, shots } = runScript(document, input)
+  for (const { node, format, place, scale } of exports) {
+    if (format === 'png') writeFileSync(join(place, `${node.id}.png`), await draw(node, document, scale))
+    else writeFileSync(place, `<div style="width:${node.width}px;height:${node.height}px"></div>\n`)
+  }
+  const pictures = await Promise.all(shots.map(node => draw(node, document)))
+  return { text, pictures: pictures.map(picture => picture.toString('base64')) }
 }
 
 const ANSWERS = {
   open: ({ path }) => open(resolve(path)),
   shown,
-  save({ path: other }) {
-    const { path, document } = shown()
-    const place = other ? resolve(other) : path
-    writeFileSync(place, `${JSON.stringify(document, null, 2)}\n`)
-    documents.delete(path)
-    documents.set(place, document)
-  },
+  save,
   close: () => void documents.delete(shown().path),
-  /** By hand, or for a session. */
-  async run({ input, session }) {
-    if (session) mayAsk()
-    const { document } = shown()
-    const { text, exports, shots } = runScript(document, input)
-    for (const { node, format, place, scale } of exports) {
-      if (format === 'png') writeFileSync(join(place, `${node.id}.png`), await draw(node, document, scale))
-      else writeFileSync(place, `<div style="width:${node.width}px;height:${node.height}px"></div>\n`)
-    }
-    const pictures = await Promise.all(shots.map(node => draw(node, document)))
-    return { text, pictures: pictures.map(picture => picture.toString('base64')) }
-  },
+  run,
+  /** Of the document on show, for a session. */
   path() {
-    mayAsk()
+    checkSession()
     return shown().path
   },
 }
@@ -71,13 +94,7 @@ const server = createServer(async (request, response) => {
   let text = ''
   for await (const piece of request.setEncoding('utf8')) text += piece
   const what = request.url.slice(1)
-  if (what === 'session') {
-    response.flushHeaders()
-    response.once('close', () => {
-      closedAt = Date.now()
-    })
-    return
-  }
+  if (what === 'session') return keepSession(response)
   try {
     const answer = await ANSWERS[what](JSON.parse(text))
     response.end(JSON.stringify(answer ?? null))
@@ -86,20 +103,25 @@ const server = createServer(async (request, response) => {
   }
 })
 
-const there = await ask(folder, 'open', { path: first ?? '' }).then(
+// ── Its start ────────────────────────────────────────────────────────────────────────────────────────────────────────
+
+/** Also true when the running application couldn't open the document. */
+const runsAlready = await ask(folder, 'open', { path: firstPath ?? '' }).then(
   () => true,
   ({ code }) => code !== 'ENOENT' && code !== 'ECONNREFUSED',
 )
-if (there) process.exit()
+if (runsAlready) process.exit()
 
+// An application that was killed leaves its socket behind.
 const socket = join(folder, 'app.sock')
 rmSync(socket, { force: true })
 writeFileSync(join(folder, 'pid'), String(process.pid))
 try {
-  if (first) open(first)
+  if (firstPath) open(firstPath)
 } catch {
-  // The application shows its dashboard then.
+  // Without a document that can be read, the application shows its dashboard.
 }
 server.listen(socket)
-// A test that was stopped doesn't close it.
-setInterval(() => existsSync(self) || process.exit(), 1000)
+
+// A test that was stopped doesn't close it, but its folder is removed.
+setInterval(() => existsSync(ownPath) || process.exit(), 1000)

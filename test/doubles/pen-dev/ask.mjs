@@ -1,17 +1,18 @@
-// How the MCP server and the tests reach the running application: through a socket in its folder.
+// How the tests and the MCP server reach the running application: through a socket in the folder where it is installed.
 
 import { request } from 'node:http'
 import { join } from 'node:path'
 
 const send = (folder, what, body) =>
   new Promise((resolve, reject) => {
-    // Each has a connection of its own: a kept one may be closed while the test is busy.
+    // Each request has a connection of its own: a kept one may be closed while the test is busy.
     const options = { socketPath: join(folder, 'app.sock'), path: `/${what}`, method: 'POST', agent: false }
     request(options, resolve).on('error', reject).end(JSON.stringify(body))
   })
 
 /**
- * Rejects when the application isn't running, and with its own words when it refuses.
+ * Has the application do one of the things that it has in `ANSWERS` (`app.mjs`). Rejects when it isn't running, and
+ * with its own words when it refuses.
  * @param {string} folder
  * @param {string} what
  * @param {object} [body]
@@ -26,8 +27,11 @@ export async function ask(folder, what, body = {}) {
   return answer
 }
 
-/** Lasts until this process ends, however it does. `ended` hears when the application has. */
-export async function attach(folder, ended) {
+/**
+ * Begins a session. It lasts until this process ends, however it does. `onApplicationEnd` is called when the
+ * application ends before.
+ */
+export async function beginSession(folder, onApplicationEnd) {
   const response = await send(folder, 'session', {})
-  response.resume().once('close', ended)
+  response.resume().once('close', onApplicationEnd)
 }

@@ -1,5 +1,10 @@
-// Pen.dev as it lies in a folder of applications: a program that keeps its document in memory, and the MCP server inside
-// it. Both find what a test wants of them beside themselves, also when others have started them.
+// Pen.dev, a design application that agents draw in. It is installed with its two programs: the application, which
+// keeps documents in memory (`app.mjs`), and the MCP server, by which agents reach it (`server.mjs`). Both really
+// change documents and draw pictures of them, but there is no window: a test does here what a person would do in it.
+// What a test wants of them lies beside them, so it also holds when others have started them.
+//
+//   const pen = installPenDev(appsDir)
+//   onTestFinished(() => pen.close())
 
 import { existsSync, mkdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
@@ -10,11 +15,11 @@ import { readCalls } from '../log'
 import { ask } from './ask.mjs'
 
 export interface PenDevState {
-  /** The document that it says to have open, whatever it has. */
+  /** The path that the MCP server gives for the document on show, whatever is really there. */
   document?: string | null
-  /** What goes wrong: nothing is said at all, the application isn't reached, or the server ends at once. */
+  /** What the MCP server does wrong: it never answers, it doesn't reach the application, or it ends at once. */
   trouble?: 'silent' | 'unreachable' | 'ends'
-  /** For so long it refuses the scripts of all sessions after one of them has closed. */
+  /** For how long the application refuses all sessions after one of them has closed. */
   refuseMs?: number
 }
 
@@ -35,33 +40,35 @@ export function installPenDev(appsDir: string) {
   const arch = process.arch === 'arm64' ? 'arm64' : 'x64'
   addScript(join(servers, `mcp-server-linux-${arch}`), script('./server.mjs'))
   return {
+    /** The folder with the MCP server's program. */
     servers,
-    /** In place of all that was set before. */
+    /** Replaces all that was set before. */
     set(state: PenDevState) {
-      // In one step: the application may be reading it.
+      // Renamed once it is whole: the application may be reading it.
       const file = join(folder, 'state.json')
       writeFileSync(`${file}.new`, JSON.stringify(state))
       renameSync(`${file}.new`, file)
     },
     /** Ends the application, if it was opened. What wasn't saved is lost. */
     close,
-    /** The same, over when no trace of it is left. */
+    /** Ends the application, and waits until its process is gone. */
     async quit() {
       const pid = Number(readFileSync(join(folder, 'pid'), 'utf8'))
       close()
       while (existsSync(`/proc/${pid}`)) await wait(20)
     },
-    /** What a person does in the running application: changes the document on show, without saving it. */
+    /** Runs a script in the document on show, as a person changes it by hand. Nothing is saved. */
     change: (script: string): Promise<{ text: string }> => ask(folder, 'run', { input: script }),
     /** Shows another document, or this one again; what wasn't saved in the others stays in memory. */
     open: (path: string): Promise<void> => ask(folder, 'open', { path }),
     /** Closes the document on show without saving it. */
     closeDocument: (): Promise<void> => ask(folder, 'close'),
-    /** Writes the document on show into its file, or under another name, which it has from then on. */
+    /** Writes the document on show into its file, or into another one, which is the document's from then on. */
     save: (path?: string): Promise<void> => ask(folder, 'save', { path }),
+    /** The document on show as it is in memory, and its file's path. Rejects when the application doesn't run. */
     shown: (): Promise<{ path: string; document: { children: PenNode[]; variables?: object } }> =>
       ask(folder, 'shown'),
-    /** What sessions have asked for, in order. */
+    /** The tools of the MCP server that were called, in order. */
     calls: () => readCalls(join(folder, 'calls.jsonl')),
   }
 }

@@ -18,7 +18,7 @@ describe('with the real gateway', () => {
     const drawn = await generateImage('A door in #2F3BAE')
     expect(drawn).toMatchObject({ ok: true, model: 'gpt-image-2' })
     expect(Buffer.from((drawn as { png: Uint8Array }).png).subarray(0, 8)).toEqual(PNG)
-    const { body } = model.asked().at(-1) as unknown as { body: object }
+    const { body } = model.calls().at(-1) as unknown as { body: object }
     expect(body).toEqual({ model: 'gpt-image-2', prompt: 'A door in #2F3BAE', n: 1, size: '1024x1024' })
 
     model.plan(ASKED, { error: { status: 404, message: 'No such model' } })

@@ -18,7 +18,7 @@ export interface ImageModel extends ModelDouble {
 
 export async function imageModel(...names: string[]): Promise<ImageModel> {
   const model = await startModel(names.length ? names : undefined)
-  const asked = () => model.asked().filter(({ call }) => call.startsWith(DRAW))
+  const asked = () => model.calls().filter(({ call }) => call.startsWith(DRAW))
   return {
     ...model,
     models: { address: model.address, key: '' },
