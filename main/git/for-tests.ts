@@ -14,7 +14,7 @@ import {
   writeFileSync,
 } from 'node:fs'
 import { tmpdir } from 'node:os'
-import { dirname, join } from 'node:path'
+import { delimiter, dirname, join } from 'node:path'
 import { afterAll, beforeAll, onTestFinished, vi } from 'vitest'
 import { STAGE_KINDS } from '../../common/stage-kinds'
 import { GIT_SETTINGS } from '../../test/doubles/git-settings'
@@ -202,6 +202,14 @@ export function gitProject(defaults: Partial<RepositoryDefaults> = {}, disk = tm
 }
 
 export type GitProject = ReturnType<typeof gitProject>
+
+/** The environment in which a script stands in for git. With `exec git "$@"` it runs the real one. */
+export function replaceGit(shop: GitProject, script: string): NodeJS.ProcessEnv {
+  const bin = join(shop.folder, 'bin')
+  mkdirSync(bin)
+  writeFileSync(join(bin, 'git'), `#!/bin/sh\nPATH="\${PATH#*:}"\n${script}\n`, { mode: 0o755 })
+  return { ...process.env, PATH: bin + delimiter + process.env.PATH }
+}
 
 /** What is imported from now on is the application after a start. */
 export async function startAnew({ repositories }: GitProject): Promise<void> {

@@ -1,3 +1,5 @@
+// How the application calls git: what it makes of errors, how calls wait for each other, and whose settings count.
+
 import { execSync, spawn } from 'node:child_process'
 import { once } from 'node:events'
 import { existsSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
@@ -102,8 +104,14 @@ test('the user’s own settings for git neither mislead nor ask', async () => {
   shop.git('config', 'gpg.program', join(shop.folder, 'asks-for-a-passphrase'))
   shop.git('config', 'commit.cleanup', 'strip')
   shop.git('config', 'merge.ff', 'only')
-  const other = join(shop.folder, 'other')
-  const env = { ...process.env, LC_ALL: 'C.UTF-8', LANGUAGE: 'de', GIT_DIR: other, GIT_INDEX_FILE: other }
+  const otherRepository = join(shop.folder, 'other')
+  const env = {
+    ...process.env,
+    LC_ALL: 'C.UTF-8',
+    LANGUAGE: 'de',
+    GIT_DIR: otherRepository,
+    GIT_INDEX_FILE: otherRepository,
+  }
 
   await lockedGit(
     shop.checkout,
@@ -121,7 +129,7 @@ test('the user’s own settings for git neither mislead nor ask', async () => {
     },
     { env },
   )
-  expect(existsSync(other)).toBe(false)
+  expect(existsSync(otherRepository)).toBe(false)
   expect(shop.read('list.txt')).toBe(LINES.replace('one', 'ONE'))
   expect(shop.git('log', '-1', '--format=%cn <%ce> %B')).toBe(
     'Plovin Arbenza <hello@plovin.invalid> A list\n\n# heading',
@@ -146,9 +154,10 @@ test('a checkout on a disk that knows no owners says what lets git work there', 
   const shop = gitProject()
   const settings = join(shop.folder, 'settings')
   const env = { ...process.env, GIT_CONFIG_GLOBAL: settings, GIT_TEST_ASSUME_DIFFERENT_OWNER: '1' }
-  const look = () => lockedGit(shop.checkout, handle => gitOrThrow(handle, ['status', '--short']), { env })
+  const readStatus = () =>
+    lockedGit(shop.checkout, handle => gitOrThrow(handle, ['status', '--short']), { env })
 
-  const { message } = await look().then(
+  const { message } = await readStatus().then(
     () => new Error('It works.'),
     error => error as Error,
   )
@@ -156,7 +165,7 @@ test('a checkout on a disk that knows no owners says what lets git work there', 
 
   const [, command = ''] = /run “(.+)”, then retry\.$/.exec(message) ?? []
   execSync(command, { env })
-  expect(await look()).toBe('')
+  expect(await readStatus()).toBe('')
 })
 
 test('another git at work in the repository is waited for, and one that was killed is not', async () => {
@@ -166,16 +175,17 @@ test('another git at work in the repository is waited for, and one that was kill
   setTimeout(() => rmSync(lock), 300)
   shop.write('a.txt', '')
   await lockedGit(shop.checkout, handle => add(handle))
-  const other = spawn('git', ['-C', shop.path, 'cat-file', '--batch'])
-  await once(other, 'spawn')
+
+  // As long as this one runs, the lock may be its own.
+  const otherGit = spawn('git', ['-C', shop.path, 'cat-file', '--batch'])
+  await once(otherGit, 'spawn')
   writeFileSync(lock, '')
   const blocked = lockedGit(shop.checkout, handle => add(handle))
-
   await expect(blocked).rejects.toThrow(
     `another git process is at work here, or one crashed and left ${lock} behind`,
   )
-  other.kill()
-  await once(other, 'exit')
+  otherGit.kill()
+  await once(otherGit, 'exit')
   expect(await lockedGit(shop.checkout, handle => add(handle))).toEqual(['a.txt'])
 })
 
@@ -183,7 +193,9 @@ test('the base branch is the one that the project names, else the remote’s own
   const shop = gitProject()
   shop.git('branch', 'release/2')
   await lockedGit(shop.checkout, async handle => {
-    const found = ['release/2', 'gone', '--output=x', '@{-1}', '', '*'].map(name => resolveBase(handle, name))
-    expect(await Promise.all(found)).toEqual(['release/2', 'main', 'main', 'main', 'main', 'main'])
+    const branches = ['release/2', 'gone', '--output=x', '@{-1}', '', '*'].map(name =>
+      resolveBase(handle, name),
+    )
+    expect(await Promise.all(branches)).toEqual(['release/2', 'main', 'main', 'main', 'main', 'main'])
   })
 })

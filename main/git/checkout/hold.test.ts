@@ -1,13 +1,13 @@
 // Stages, their user and their agents in one folder.
 
 import { execFileSync } from 'node:child_process'
-import { mkdirSync, rmSync, truncateSync, writeFileSync } from 'node:fs'
-import { delimiter, join } from 'node:path'
+import { rmSync, truncateSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import { expect, test } from 'vitest'
 import { strangeService } from '../../session/for-tests'
 import { MARKS_AGENT } from '../commands/whose-commits'
-import { type GitProject, gitProject, startAnew } from '../for-tests'
+import { type GitProject, gitProject, replaceGit, startAnew } from '../for-tests'
 import { startBaseMerge } from '../phase-branches/base-merge'
 import { commitPhase } from '../phase-branches/commit'
 import { mergePhaseLocally } from '../phase-branches/merge'
@@ -142,15 +142,13 @@ test('what an agent changes where it has no business goes into the stash, and th
 
 test('what is saved while changes go into the stash stays', async () => {
   const shop = gitProject()
-  const bin = join(shop.folder, 'bin')
-  mkdirSync(bin)
-  writeFileSync(join(bin, 'saved'), 'newer\n')
-  const script = `#!/bin/sh
-case "$*" in *"stash store"*) mv "\${0%/*}/saved" "$2/README.md" ;; esac
-PATH="\${PATH#*:}" exec git "$@"
-`
-  writeFileSync(join(bin, 'git'), script, { mode: 0o755 })
-  const env = { ...process.env, PATH: bin + delimiter + process.env.PATH }
+  const saved = join(shop.folder, 'saved')
+  writeFileSync(saved, 'newer\n')
+  const env = replaceGit(
+    shop,
+    `case "$*" in *"stash store"*) mv '${saved}' "$2/README.md" ;; esac
+exec git "$@"`,
+  )
 
   await hold(shop.stage(1), { env }, async tree => {
     const work = async () => shop.write('README.md', 'Rewritten\n')
@@ -171,15 +169,16 @@ test('unfinished work that an agent was changing when the application was killed
     }
     void hold(shop.stage(1), {}, tree => tree.guard('outside the premise', work, ['.vask/specs']))
   })
+
   await startAnew(shop)
-  const again = await import('./hold')
-  for (const _ of ['first', 'second']) await again.hold(shop.stage(1), {}, async () => {})
+  const restarted = await import('./hold')
+  for (const _ of ['first', 'second']) await restarted.hold(shop.stage(1), {}, async () => {})
   expect([shop.read('README.md'), shop.at('stash', 'README.md')]).toEqual(['Rewritten\n', 'Mine'])
   expect(shop.git('stash', 'list').split('\n')).toHaveLength(1)
 })
 
-/** As agents do it while they build or fix, where they may write everywhere. */
-const losses: [string, (shop: GitProject) => void][] = [
+/** How agents may lose the user's work while they build or fix, when they may write everywhere. */
+const losses: [description: string, lose: (shop: GitProject) => void][] = [
   ['overwrites it', shop => ['README.md', 'notes.txt'].map(path => shop.write(path, 'Rewritten\n'))],
   [
     'overwrites and commits it',
@@ -218,9 +217,9 @@ test.each(losses)('an agent that %s loses nothing of the user’s unfinished wor
       lose(shop)
     })
     expect(stashed).toBe('plovin: unfinished work as it was before an agent or a check')
-    const kept = shop.git('diff', '--name-only', 'stash^1', 'stash').split('\n')
-    expect(kept).toEqual(['README.md', 'notes.txt'])
-    expect(kept.map(path => shop.at('stash', path))).toEqual(['Mine', 'mine'])
+    const stashedFiles = shop.git('diff', '--name-only', 'stash^1', 'stash').split('\n')
+    expect(stashedFiles).toEqual(['README.md', 'notes.txt'])
+    expect(stashedFiles.map(path => shop.at('stash', path))).toEqual(['Mine', 'mine'])
     expect(shop.read('.env')).toBe('KEY=1\n')
   })
   expect(shop.git('stash', 'list').split('\n')).toHaveLength(1)
@@ -243,8 +242,9 @@ test('the user’s unfinished work stays theirs when the application adds to it,
 
 test('what git ignores is back when an agent has deleted it, unless programs make it anew', async () => {
   const shop = gitProject()
-  const kept = ['config/master.key', 'dev.db', 'dev.db-wal', 'uploads/a/photo.jpg']
-  const made = [
+  const ofUser = ['config/master.key', 'dev.db', 'dev.db-wal', 'uploads/a/photo.jpg']
+  /** Programs make these anew. */
+  const ofPrograms = [
     'dist/app.js',
     'old.db-wal',
     'server.pid',
@@ -252,20 +252,23 @@ test('what git ignores is back when an agent has deleted it, unless programs mak
     'uploads/.cache/a',
     'web/node_modules/a/index.js',
   ]
-  const large = ['many/1.txt', 'movie.mp4']
-  const others = ['*.db*', '*.js', '*.key', '*.pid', '*.mp4', 'uploads', 'dist', 'node_modules', 'many']
-  shop.commit('.gitignore', others.join('\n'))
-  for (const file of [...kept, ...made, ...large, 'old.db', 'test.db']) shop.write(file, 'before')
+  /** Too many, or too large, to be kept for each turn. */
+  const tooLarge = ['many/1.txt', 'movie.mp4']
+  const ignored = ['*.db*', '*.js', '*.key', '*.pid', '*.mp4', 'uploads', 'dist', 'node_modules', 'many']
+  shop.commit('.gitignore', ignored.join('\n'))
+
+  for (const file of [...ofUser, ...ofPrograms, ...tooLarge, 'old.db', 'test.db']) shop.write(file, 'before')
   for (let number = 0; number <= 1000; number++) shop.write(`many/${number}.txt`, '')
   truncateSync(join(shop.path, 'movie.mp4'), 2 ** 25)
+
   await hold(shop.stage(6), {}, async tree => {
     await tree.guard('build', async () => {
       shop.git('clean', '--quiet', '-fdx')
       for (const database of ['old.db', 'test.db']) shop.write(database, 'made anew')
     })
   })
-  const there = shop.git('ls-files', '--others').split('\n')
-  expect(there).toEqual([...kept, 'old.db', 'test.db'].toSorted())
+  const files = shop.git('ls-files', '--others').split('\n')
+  expect(files).toEqual([...ofUser, 'old.db', 'test.db'].toSorted())
   expect([shop.read('uploads/a/photo.jpg'), shop.read('test.db')]).toEqual(['before', 'made anew'])
 })
 
@@ -325,7 +328,8 @@ test('what the user has stashed outlives that an agent throws away what it takes
   expect(shop.at('stash@{0}', 'README.md')).toBe('newer')
 })
 
-const turns: [string, (shop: GitProject) => void, string[]][] = [
+/** What an agent changes where it has no business, and the files that go into the stash for it. */
+const changes: [description: string, change: (shop: GitProject) => void, stashedFiles: string[]][] = [
   [
     'a file that git is told to ignore',
     shop => {
@@ -355,21 +359,24 @@ const turns: [string, (shop: GitProject) => void, string[]][] = [
   ],
 ]
 
-test.each(turns)('%s: all of it is in the stash, and the folder as it was', async (_, change, moved) => {
-  const shop = gitProject()
-  shop.write('.gitignore', 'local.db\n')
-  shop.write('docs/a.md', 'old\n')
-  shop.commit('keys.txt', 'old\n')
-  const mine = ['docs/a.md', 'keys.txt', 'local.db']
-  for (const path of mine) shop.write(path, 'mine\n')
+test.each(changes)(
+  '%s: all of it is in the stash, and the folder as it was',
+  async (_, change, stashedFiles) => {
+    const shop = gitProject()
+    shop.write('.gitignore', 'local.db\n')
+    shop.write('docs/a.md', 'old\n')
+    shop.commit('keys.txt', 'old\n')
+    const mine = ['docs/a.md', 'keys.txt', 'local.db']
+    for (const path of mine) shop.write(path, 'mine\n')
 
-  await hold(shop.stage(1), {}, tree => tree.guard('outside', async () => change(shop), ['.vask/specs']))
-  expect(mine.map(shop.read)).toEqual(mine.map(() => 'mine\n'))
-  expect(shop.status()).toBe(' M docs/a.md\n M keys.txt')
+    await hold(shop.stage(1), {}, tree => tree.guard('outside', async () => change(shop), ['.vask/specs']))
+    expect(mine.map(shop.read)).toEqual(mine.map(() => 'mine\n'))
+    expect(shop.status()).toBe(' M docs/a.md\n M keys.txt')
 
-  const stashed = shop.git('diff', '--name-only', '--no-renames', 'HEAD', 'stash')
-  expect(stashed.split('\n')).toEqual(moved)
-})
+    const inStash = shop.git('diff', '--name-only', '--no-renames', 'HEAD', 'stash')
+    expect(inStash.split('\n')).toEqual(stashedFiles)
+  },
+)
 
 test('commits that a user makes while an agent works have a name when the agent’s are taken back', async () => {
   const shop = gitProject()
@@ -430,10 +437,11 @@ test('what a user commits while an agent commits a key is still known for theirs
 
 test('one phase is merged while the next one is being built', async () => {
   const shop = gitProject()
-  const [first, second] = ['Sign in', 'Billing'].map((name, at) => ({
+  const [first, second] = ['Sign in', 'Billing'].map((name, index) => ({
     ...shop.stage(6),
-    phase: { number: at + 1, name },
+    phase: { number: index + 1, name },
   })) as [PhaseTarget, PhaseTarget]
+
   const build = (phase: PhaseTarget, file: string, meanwhile = async () => {}) =>
     hold(phase, {}, async tree => {
       shop.write(file, 'done\n')
@@ -441,6 +449,7 @@ test('one phase is merged while the next one is being built', async () => {
       expect((await commitPhase(phase, { subject: `feat: ${file}` })).commit?.files).toEqual([file])
       expect(shop.branch()).toBe(tree.branch)
     })
+
   await build(first, 'a.ts')
   await build(second, 'b.ts', async () => {
     await mergePhaseLocally(first)
@@ -490,15 +499,16 @@ test('what somebody has opened again since reaches nobody by a test of the produ
   await writeSpec(shop, 'approved\n')
   shop.approve(1)
   await mergeStage(shop.stage(1))
-  const { checkout, ...known } = shop.stage(7)
-  const asKnown = { checkout, ...structuredClone(known) }
+  // This computer hasn't heard yet that the stage is open again.
+  const { checkout, ...facts } = shop.stage(7)
+  const outdatedTarget = { checkout, ...structuredClone(facts) }
 
-  // The time of a merge counts in seconds.
+  // The time of a merge is kept in whole seconds, so the next change has to come in another one.
   await wait(1100)
   Object.assign(shop.stage(1).stage, { status: 'needs_review', gate: { approvedAt: null } })
   await writeSpec(shop, 'half written\n')
   await strangeService(() => ({ body: JSON.stringify({ data: shop.project }) }))
-  await hold(asKnown, {}, async tree => {
+  await hold(outdatedTarget, {}, async tree => {
     await tree.catchUp()
     await tree.followBase()
   })

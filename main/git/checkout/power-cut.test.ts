@@ -11,8 +11,8 @@ import { type GitProject, gitProject, startAnew } from '../for-tests'
 const disk = makeDisk()
 afterAll(() => disk?.remove())
 
-/** The application as it is after a start. */
-async function start(shop: GitProject) {
+/** Starts the application anew. `visit` has a stage take the folder, `commit` writes and commits a file. */
+async function startApplication(shop: GitProject) {
   await startAnew(shop)
   const { hold } = await import('./hold')
   const { commitStage } = await import('../stage-branches/commit')
@@ -30,17 +30,17 @@ async function start(shop: GitProject) {
 
 test.runIf(disk)('what was committed is still there, and the next commit takes none of it back', async () => {
   const shop = gitProject({}, disk!.path)
-  // In truth it is on a disk of its own.
+  // The remote is on the same disk, but a real one would be elsewhere: it loses nothing.
   shop.remote.git('config', 'core.fsync', 'all')
-  const before = await start(shop)
+  const before = await startApplication(shop)
   await before.commit('cart.ts', 'one')
   const branch = await before.commit('list.ts', 'two')
-  // Git writes both files anew.
+  // With each change of the branch, git writes both files anew.
   await before.visit(1)
   await before.visit(6)
   await disk!.cut()
 
-  const after = await start(shop)
+  const after = await startApplication(shop)
   await after.commit('shop.ts', 'three')
   expect(shop.subjects(branch).slice(0, 3)).toEqual(['feat: three', 'feat: two', 'feat: one'])
   expect(['cart.ts', 'list.ts', 'shop.ts'].map(file => shop.at(branch, file))).toEqual([
@@ -78,7 +78,7 @@ test.runIf(disk)(
 
 test('a clone whose record of the remote was emptied by an earlier cut is mended', async () => {
   const shop = gitProject()
-  const { visit } = await start(shop)
+  const { visit } = await startApplication(shop)
   const record = join(shop.path, '.git/refs/remotes/origin/HEAD')
   writeFileSync(record, '')
   expect(() => shop.git('fetch', 'origin')).toThrow()

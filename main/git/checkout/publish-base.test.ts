@@ -1,3 +1,5 @@
+// How the base branch with what was approved gets to the remote, also where nobody may push to it.
+
 import { renameSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
@@ -25,15 +27,15 @@ const SPEC = '.vask/specs/SPEC.md'
 const FEATURES = '.vask/specs/features.json'
 
 /** A project on GitHub, with clones of it on several computers. */
-async function shop() {
+async function testShop() {
   const github = await testGitHub()
   const doNothing = async () => {}
   registerReposHandlers({ catchUp: doNothing, mirrorConnected: doNothing, mirrorDisconnected: doNothing })
   const repository = await github.addRepository('acme/shop')
   const env = { ...process.env, ...github.env }
   const stages = (['premise', 'features', 'validation'] as const).map(
-    (kind, at): GitStage => ({
-      number: at + 1,
+    (kind, index): GitStage => ({
+      number: index + 1,
       name: kind,
       kind,
       artifactName: '',
@@ -43,8 +45,11 @@ async function shop() {
   )
   const project = { id: 'p1', facts: { branch: 'main' }, stages }
 
-  /** Each has its own project id in the list of checkouts: there is one such list in a test. */
-  async function computer(name: string) {
+  /**
+   * Clones the repository as another person's computer would. A test has one list of checkouts, by the ids of projects: in place of
+   * such an id, it has the computer's name.
+   */
+  async function addComputer(name: string) {
     await setCloneRoot(join(github.folder, name))
     const cloned = await ensureCheckout(name, 'acme/shop', env)
     if (!cloned.ok) throw new Error(cloned.message)
@@ -65,13 +70,13 @@ async function shop() {
     }
     return { ...own, target, write, approve }
   }
-  return { github, repository, env, project, stages, computer }
+  return { github, repository, env, project, stages, addComputer }
 }
 
 test('what is approved waits in one pull request where the base branch is protected', async () => {
-  const { repository, computer, project, stages, env } = await shop()
+  const { repository, addComputer, project, stages, env } = await testShop()
   repository.protectedBranches.add('main')
-  const ana = await computer('p1')
+  const ana = await addComputer('p1')
   await ana.write(1, SPEC, 'A spec')
   expect(await ana.approve(1)).toBeNull()
   expect(noteOf('p1', 1).error).toBeNull()
@@ -79,16 +84,15 @@ test('what is approved waits in one pull request where the base branch is protec
   const [pull] = repository.pullRequests
   expect(pull).toMatchObject({ base: 'main', draft: false, title: 'Merge stage 01 · premise into main' })
 
-  const standing = () => describeStage(project, stages[0]!)
-  expect(await standing()).toMatchObject({
+  expect(await describeStage(project, stages[0]!)).toMatchObject({
     merged: true,
     unpushed: 0,
     waitsAt: `https://github.com/acme/shop/pulls?q=is%3Apr+head%3A${encodeURIComponent(pull!.head)}`,
   })
 
   // A colleague, who has the approval from the stage's branch, adds the next one.
-  const bruno = await computer('p2')
-  // As in a clone of a single branch.
+  const bruno = await addComputer('p2')
+  // His is a clone of a single branch.
   bruno.git('config', 'remote.origin.fetch', '+refs/heads/main:refs/remotes/origin/main')
   bruno.git('update-ref', '-d', `refs/remotes/origin/${pull?.head}`)
   bruno.commit('own.md', 'Approved with the rest')
@@ -96,30 +100,30 @@ test('what is approved waits in one pull request where the base branch is protec
   await bruno.write(2, FEATURES, '[]')
   expect(await bruno.approve(2)).toBeNull()
 
-  const fix = async () => {
-    await ana.write(3, 'page.html', 'Mended')
-    const onWaiting = vi.fn()
-    const commit = await landCommitOnBase(ana.target(3), ana.git('rev-parse', 'HEAD'), { env, onWaiting })
-    expect(onWaiting).toHaveBeenCalledWith(expect.stringContaining('waits in a pull request'))
-    return commit
-  }
-  const landed = await fix()
+  await ana.write(3, 'page.html', 'Mended')
+  const onWaiting = vi.fn()
+  const fix = await landCommitOnBase(ana.target(3), ana.git('rev-parse', 'HEAD'), { env, onWaiting })
+  expect(onWaiting).toHaveBeenCalledWith(expect.stringContaining('waits in a pull request'))
   expect(repository.pullRequests).toHaveLength(1)
   expect(pull?.body).toContain('- docs: Mended')
 
-  const waiting = (path: string) => repository.git('show', `${pull?.head}:${path}`)
-  expect(await Promise.all([SPEC, FEATURES, 'page.html'].map(waiting))).toEqual(['A spec', '[]', 'Mended'])
-  expect(await repository.git('branch', '--contains', landed)).toContain(pull?.head)
+  const readFromPull = (path: string) => repository.git('show', `${pull?.head}:${path}`)
+  expect(await Promise.all([SPEC, FEATURES, 'page.html'].map(readFromPull))).toEqual([
+    'A spec',
+    '[]',
+    'Mended',
+  ])
+  expect(await repository.git('branch', '--contains', fix)).toContain(pull?.head)
   await expect(repository.git('show', `main:${SPEC}`)).rejects.toThrow()
-  // It was approved there, and isn't asked for again here.
+  // What Bruno has approved with the rest isn't asked for again here.
   expect(ana.subjects('main')).toContain('Change own.md')
   expect(await ownWork(ana.target(3))).toEqual([])
 })
 
 test('a pull request that GitHub didn’t open is opened by the next attempt', async () => {
-  const { github, repository, computer } = await shop()
+  const { github, repository, addComputer } = await testShop()
   repository.protectedBranches.add('main')
-  const ana = await computer('p1')
+  const ana = await addComputer('p1')
   await ana.write(1, SPEC, 'A spec')
   github.plan('POST /repos/acme/shop/pulls', { status: 502 })
 
@@ -128,16 +132,16 @@ test('a pull request that GitHub didn’t open is opened by the next attempt', a
   expect(await ana.approve(1)).toBeNull()
   expect(repository.pullRequests).toHaveLength(1)
 
-  // Whoever closes it has decided, until there is something new.
+  // Somebody has closed the pull request. That counts until there is something new to merge.
   Object.assign(repository.pullRequests[0]!, { state: 'closed' })
   expect(await ana.approve(1)).toBeNull()
   expect(repository.pullRequests).toHaveLength(1)
 })
 
 test('a deployment has what waits in a pull request, also when others have gone on without it', async () => {
-  const { repository, computer, project, env } = await shop()
+  const { repository, addComputer, project, env } = await testShop()
   repository.protectedBranches.add('main')
-  const ana = await computer('p1')
+  const ana = await addComputer('p1')
   await ana.write(1, SPEC, 'A spec')
   await ana.approve(1)
   const { checkout } = ana.target(1)
@@ -166,7 +170,7 @@ test('a deployment has what was approved, and nothing that somebody has committe
   shop.commit('wip.txt', 'not for anybody yet')
   expect(await newest()).toBe(approved)
 
-  // Nor does a fix wait for that.
+  // A fix doesn't wait for that commit either.
   await enterStage(shop.stage(9))
   shop.write('page.html', 'Mended')
   await commitStage(shop.stage(9), { subject: 'fix: the page' })
@@ -203,7 +207,7 @@ test('a fix lands with all that was approved, whatever somebody has committed ab
   colleague.commit('theirs.txt', 'Theirs')
   colleague.git('push', '--quiet')
 
-  // Also at the second try, whose answer somebody may have missed.
+  // The answer may have been lost, so a second try gets the same one.
   const landed = await landCommitOnBase(shop.stage(9), fix)
   expect(await landCommitOnBase(shop.stage(9), fix)).toBe(landed)
   expect(shop.remote.git('rev-parse', 'main')).toBe(landed)
@@ -216,10 +220,10 @@ test('a fix lands with all that was approved, whatever somebody has committed ab
 })
 
 test.each(['merge', 'squash'] as const)('after a %s there is nothing left to wait for', async method => {
-  const { github, repository, computer, project, stages } = await shop()
+  const { github, repository, addComputer, project, stages } = await testShop()
   repository.protectedBranches.add('main')
   repository.mergeMethods = [method]
-  const ana = await computer('p1')
+  const ana = await addComputer('p1')
   await ana.write(1, SPEC, 'A spec')
   await ana.approve(1)
   const merge = () =>
@@ -243,12 +247,12 @@ test.each([
   ['squash', 'COMMIT_MESSAGES'],
   ['squash', 'PR_BODY'],
 ] as const)('a fresh clone knows what a %s has brought (%s)', async (method, squashMessage) => {
-  const { repository, computer, project, stages, env } = await shop()
+  const { repository, addComputer, project, stages, env } = await testShop()
   repository.protectedBranches.add('main')
   repository.squashMessage = squashMessage
-  const ana = await computer('p1')
+  const ana = await addComputer('p1')
   for (const number of [1, 2]) {
-    // Each stage has its own word on the same lines.
+    // Each stage changes the same lines.
     await enterStage(ana.target(number), { env })
     ana.commit('page.html', `By stage ${number}`)
     await ana.write(number, number === 1 ? SPEC : FEATURES, 'A document')
@@ -257,7 +261,7 @@ test.each([
   }
   const onMain = await repository.sha('main')
 
-  const bruno = await computer('p2')
+  const bruno = await addComputer('p2')
   await enterStage(bruno.target(3), { env })
   expect(noteOf('p1', 3).error).toBeNull()
   expect(bruno.git('rev-parse', 'main')).toBe(onMain)
@@ -274,8 +278,8 @@ test.each([
 })
 
 test('what GitHub doesn’t take is told with what helps', async () => {
-  const { github, repository, computer, env } = await shop()
-  const ana = await computer('p1')
+  const { github, repository, addComputer, env } = await testShop()
+  const ana = await addComputer('p1')
   await enterStage(ana.target(3), { env })
   const refusal = async (path: string, text: string) => {
     ana.commit(path, text)

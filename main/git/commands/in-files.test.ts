@@ -25,24 +25,26 @@ test('a branch stands where git says, wherever git keeps it', async () => {
   const place = join(shop.folder, 'beside it')
   shop.git('worktree', 'add', '--quiet', '-b', 'beside', place)
 
+  /** One for each folder that the repository is checked out in. */
   const handles = [await openCheckout(shop.checkout), await openCheckout({ ...shop.checkout, path: place })]
 
   const heads = ['main', 'old', 'moved', 'gone', 'folder', 'folder/below', 'alias', 'beside', 'none']
   const refs = ['HEAD', ...heads.map(name => `refs/heads/${name}`), 'refs/remotes/origin/HEAD']
   for (const handle of handles) {
     const list = shop.git('-C', handle.dir, 'for-each-ref', '--format=%(refname) %(objectname)')
-    const found = new Map(list.split('\n').map(line => line.split(' ') as [string, string]))
-    found.set('HEAD', shop.git('-C', handle.dir, 'rev-parse', 'HEAD'))
+    const tips = new Map(list.split('\n').map(line => line.split(' ') as [string, string]))
+    tips.set('HEAD', shop.git('-C', handle.dir, 'rev-parse', 'HEAD'))
     expect(await Promise.all(refs.map(ref => tipInFile(handle, ref)))).toEqual(
-      refs.map(ref => found.get(ref) ?? null),
+      refs.map(ref => tips.get(ref) ?? null),
     )
   }
 
-  const current = async () => (await branchTips(handles[1]!, heads)).map(tips => tips.current)
-  expect(await current()).toEqual(heads.map(name => name === 'beside'))
+  /** Of each branch, whether it is the one that is checked out there. */
+  const areCurrent = async () => (await branchTips(handles[1]!, heads)).map(({ current }) => current)
+  expect(await areCurrent()).toEqual(heads.map(name => name === 'beside'))
 
   shop.git('-C', place, 'switch', '--quiet', '--detach', 'old')
-  expect(await current()).not.toContain(true)
+  expect(await areCurrent()).not.toContain(true)
   expect(await sha(handles[1]!, 'HEAD')).toBe(shop.git('rev-parse', 'old'))
 })
 
@@ -57,7 +59,7 @@ test('git itself is asked where its files don’t say it plainly', async () => {
   writeFileSync(join(shop.path, '.git/refs/heads/broken'), '')
   expect(await tipInFile(handle, 'refs/heads/broken')).toBeUndefined()
 
-  // As far as the files go, like a repository whose branches are in tables.
+  // Some repositories keep their branches in tables. As far as their files go, this one looks like it.
   shop.git('pack-refs', '--all')
   mkdirSync(join(shop.path, '.git/reftable'))
   renameSync(join(shop.path, '.git/packed-refs'), join(shop.path, '.git/packed'))

@@ -1,3 +1,5 @@
+// What is asked of GitHub’s interface, and how its answers and refusals are read.
+
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { commitCheckRuns } from './checks'
 import { deploymentEnvironmentUrl } from './deployments'
@@ -31,6 +33,7 @@ import {
   workflowRunsOf,
 } from './workflows'
 
+/** An answer whose message contains this. */
 const refused = (message: string) => ({ ok: false, error: { message: expect.stringContaining(message) } })
 const PULL = { title: 'Phase 1', head: 'phase', base: 'main', body: 'What it does.', draft: true }
 
@@ -72,12 +75,11 @@ test('checks a name before it is taken', async () => {
     const checked = await checkName('acme', name)
     return checked.ok && checked.data.reason
   }
-  const asked = github.calls().length
-
+  const callsBefore = github.calls().length
   for (const name of ['my shop', 'x'.repeat(101), '..', '']) {
     expect(await reason(name)).toContain('Use letters')
   }
-  expect(github.calls()).toHaveLength(asked)
+  expect(github.calls()).toHaveLength(callsBefore)
   expect(await reason('Shop')).toContain('already exists in acme')
   expect(await reason('new')).toBeNull()
 
@@ -99,7 +101,7 @@ test('reads a long list to its limit, and fails whole when a page is refused', a
   }
   const listed = await listRepositories()
   expect(listed.ok && listed.data.map(({ id }) => Number(id))).toEqual(
-    Array.from({ length: 51 }, (_, at) => at + 1),
+    Array.from({ length: 51 }, (_, index) => index + 1),
   )
   expect(github.calls()).toHaveLength(50)
 
@@ -131,14 +133,15 @@ test('takes a pull request from a draft to its merge', async () => {
 
   await updatePullRequest('acme/shop', 1, { body: 'New words.' })
   expect(repository.pullRequests[0]).toMatchObject({ title: 'Phase 1', body: 'New words.' })
-  const said = [
+  /** By whom, and what they say. The newest opinion of each counts. */
+  const reviews = [
     ['bo', 'APPROVED'],
     ['cy', 'APPROVED'],
     ...Array(100).fill(['bo', 'COMMENTED']),
     ['cy', 'CHANGES_REQUESTED'],
   ]
   repository.pullRequests[0]?.reviews.push(
-    ...said.map(([login = '', state = '']) => ({ user: { login }, state })),
+    ...reviews.map(([login = '', state = '']) => ({ user: { login }, state })),
   )
   expect(await pullRequestReviews('acme/shop', 1)).toEqual({
     ok: true,
@@ -168,13 +171,13 @@ test.each(['<html>Blocked', 'Blocked'])(
     await testGitHub()
     const proxy = vi.spyOn(globalThis, 'fetch').mockImplementation(async () => new Response(page))
     onTestFinished(() => proxy.mockRestore())
-    const asked = [
+    const requests = [
       mergePullRequest('acme/shop', 1, { title: 'Merge', message: '' }),
       markReadyForReview('id'),
       findPullRequest('acme/shop', 'phase', 'main'),
       commitCheckRuns('acme/shop', '0'.repeat(40)),
     ]
-    for (const answer of asked) expect(await answer).toMatchObject(refused('answered in its place'))
+    for (const answer of requests) expect(await answer).toMatchObject(refused('answered in its place'))
   },
 )
 
@@ -196,8 +199,8 @@ test('follows the checks of a commit, and never takes a missing answer for “no
     { name: 'lint' },
   ])
   const sha = String(await repository.sha('main'))
-  const read = () => commitCheckRuns('acme/shop', sha)
-  const report = await read()
+  const readChecks = () => commitCheckRuns('acme/shop', sha)
+  const report = await readChecks()
   const [build] = report.ok ? report.data.runs : []
   expect(build).toMatchObject({ name: 'build', conclusion: 'failure', app: 'github-actions' })
   expect(await jobLog('acme/shop', Number(build?.id))).toMatchObject({
@@ -207,16 +210,18 @@ test('follows the checks of a commit, and never takes a missing answer for “no
 
   const runs = await workflowRuns('acme/shop', sha)
   await rerunFailedJobs('acme/shop', Number(runs.ok && runs.data[0]?.id))
-  expect(await read()).toMatchObject({ data: { runs: [{ conclusion: 'success' }, { name: 'lint' }] } })
+  expect(await readChecks()).toMatchObject({ data: { runs: [{ conclusion: 'success' }, { name: 'lint' }] } })
 
-  const CHECKS = `GET /repos/acme/shop/commits/${sha}/check-runs`
-  github.plan(CHECKS, { status: 403, body: { message: 'Resource not accessible' } })
-  expect(await read()).toMatchObject({ data: { runs: [], statuses: [], unseenReason: expect.any(String) } })
-  github.plan(CHECKS, { status: 502 })
-  expect(await read()).toMatchObject(refused('GitHub answered 502.'))
+  const checksRequest = `GET /repos/acme/shop/commits/${sha}/check-runs`
+  github.plan(checksRequest, { status: 403, body: { message: 'Resource not accessible' } })
+  expect(await readChecks()).toMatchObject({
+    data: { runs: [], statuses: [], unseenReason: expect.any(String) },
+  })
+  github.plan(checksRequest, { status: 502 })
+  expect(await readChecks()).toMatchObject(refused('GitHub answered 502.'))
 
   const many = await github.addRepository('acme/many')
-  many.checks.push(Array.from({ length: 101 }, (_, at) => ({ name: `test ${at}` })))
+  many.checks.push(Array.from({ length: 101 }, (_, index) => ({ name: `test ${index}` })))
   const all = await commitCheckRuns('acme/many', String(await many.sha('main')))
   expect(all.ok && all.data.runs.at(-1)?.name).toBe('test 100')
 })

@@ -1,3 +1,5 @@
+// The branches of phases: what agents build on them, and what others do there and on the base branch meanwhile.
+
 import { mkdirSync, renameSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
@@ -324,7 +326,7 @@ test('a new phase with the name of a merged one begins with the base branch as i
   shop.write('old.ts', 'first round\n')
   await commitPhase(phase, { subject: 'feat: old' })
   const colleague = shop.colleague()
-  // As a squashed pull request, of which not everything has stayed.
+  // On the base branch is only a part of the phase, as after a pull request that was squashed and then changed.
   colleague.commit('newer.ts', '')
   colleague.git('push', '--quiet')
   shop.commit('unpushed.ts', 'never pushed\n')
@@ -378,7 +380,7 @@ test('where another computer has gone on with the phase, its work comes first', 
   colleague.git('push', '--quiet')
   const newest = colleague.git('rev-parse', 'HEAD')
   const label = `plovin: begun before another computer went on with ${BRANCH}`
-  // Also when the next phase is begun here.
+  // The next phase is told where the branches of others stand by now.
   const knownTips = { [BRANCH]: newest }
 
   const next = { ...phase, phase: { number: 3, name: 'Search', isNew: true, knownTips } }
@@ -433,7 +435,7 @@ test('what was approved on another computer, and never pushed, isn’t gone with
   expect(await enterPhase(phase)).toMatchObject({ branch: BRANCH, warning: missing })
   expect(await describeMissingWork(target, earlierPhases)).toEqual(missing)
 
-  // Merged in another form.
+  // The phase arrives with another commit than the one that was approved, but with its marks.
   const colleague = shop.colleague()
   const marks = 'Plovin-Phase: 1 · Basics\nPlovin-Project: p1\nPlovin-Stage: 06 · implementation'
   colleague.git('commit', '--quiet', '--allow-empty', '--message', 'Merge', '--message', marks)

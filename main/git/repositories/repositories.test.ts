@@ -12,23 +12,25 @@ import { testGitHub } from '../github/for-tests'
 import { registerReposHandlers } from './handlers'
 import { setCloneRoot } from './settings'
 
-/** Clones go to a folder of the test. */
-async function cloning() {
+/** `clone` clones a repository of GitHub into a folder of the test, as a project needs it. */
+async function testClones() {
   const github = await testGitHub()
   const mirror = { catchUp: vi.fn(), mirrorConnected: vi.fn(), mirrorDisconnected: vi.fn() }
   registerReposHandlers(mirror)
   const root = join(github.folder, 'Meus Projetos')
   await setCloneRoot(root)
   const lines: string[] = []
+
   const dialog = join(github.folder, 'dialog')
   writeFileSync(dialog, '#!/bin/sh\ntouch "$0.shown"\n', { mode: 0o755 })
-  const own = {
-    // Some people call every remote by another name.
+
+  const ownSettings = {
+    // Some people have git call every remote by another name.
     GIT_CONFIG_COUNT: '1',
     GIT_CONFIG_KEY_0: 'clone.defaultRemoteName',
     GIT_CONFIG_VALUE_0: 'theirs',
   }
-  const env: Env = { ...process.env, ...github.env, ...own, GIT_ASKPASS: dialog, SSH_ASKPASS: dialog }
+  const env: Env = { ...process.env, ...github.env, ...ownSettings, GIT_ASKPASS: dialog, SSH_ASKPASS: dialog }
   return {
     ...github,
     mirror,
@@ -44,7 +46,7 @@ async function cloning() {
 const pathOf = (ensured: EnsuredCheckout) => (ensured.ok ? ensured.checkout.path : ensured.message)
 
 test('clones once, onto the wanted branch, and finds the clone again', async () => {
-  const { clone, root, lines, log, ...github } = await cloning()
+  const { clone, root, lines, log, ...github } = await testClones()
   const repository = await github.addRepository('acme/shop', { 'Ünï çödé/a b.txt': 'text' })
   await repository.commit({ 'new.txt': 'new' }, { branch: 'próxima/versão' })
   const path = join(root, 'shop')
@@ -68,7 +70,7 @@ test('clones once, onto the wanted branch, and finds the clone again', async () 
 })
 
 test('the token reaches git, also a renewed one, and is written down nowhere', async () => {
-  const { clone, root, lines, log, ...github } = await cloning()
+  const { clone, root, lines, log, ...github } = await testClones()
   const repository = await github.addRepository('acme/shop')
   github.expireTokens()
   const cloned = await clone('acme/shop')
@@ -92,7 +94,7 @@ test('the token reaches git, also a renewed one, and is written down nowhere', a
 })
 
 test('leaves folders alone that have something else in them', async () => {
-  const { clone, root, ...github } = await cloning()
+  const { clone, root, ...github } = await testClones()
   await github.addRepository('acme/shop')
   await github.addRepository('other/shop')
   mkdirSync(join(root, 'shop'), { recursive: true })
@@ -103,36 +105,27 @@ test('leaves folders alone that have something else in them', async () => {
   expect(pathOf(await clone('other/shop'))).toBe(join(root, 'shop-3'))
   expect(readdirSync(join(root, 'shop'))).toEqual(['notes.txt'])
 
-  // Somebody has begun to delete it.
+  // Somebody has begun to delete the clone.
   rmSync(join(root, 'shop-2/.git/HEAD'))
   expect(await findCheckout('acme/shop')).toBeNull()
   expect(pathOf(await clone('acme/shop'))).toBe(join(root, 'shop-4'))
 })
 
 test('a clone that the user has made themselves is never worked in, whatever it is a clone of', async () => {
-  const { clone, root, ...github } = await cloning()
+  const { clone, root, ...github } = await testClones()
   await github.addRepository('acme/shop')
   const own = join(root, 'shop')
   const git = (...args: string[]) => execFileSync('git', ['-C', own, ...args])
   mkdirSync(own, { recursive: true })
   git('init', '--quiet')
   git('remote', 'add', 'origin', 'https://github.com/acme/shop.git')
-  git(
-    '-c',
-    'user.name=a',
-    '-c',
-    'user.email=a@b.c',
-    'commit',
-    '--quiet',
-    '--allow-empty',
-    '--message',
-    'Mine',
-  )
+  const author = ['-c', 'user.name=a', '-c', 'user.email=a@b.c']
+  git(...author, 'commit', '--quiet', '--allow-empty', '--message', 'Mine')
 
   const ours = { checkout: { path: join(root, 'shop-2') } }
   expect(await clone('acme/shop', {}, 'p1')).toMatchObject({ how: 'cloned', ...ours })
 
-  // Also when nothing but the folder itself says whose it is.
+  // It is also known when the list of clones is lost, and only the folder itself says whose it is.
   rmSync(join(github.folder, 'user data/checkouts.json'))
   expect(await clone('acme/shop', {}, 'p2')).toMatchObject({ how: 'existing', ...ours })
 
@@ -142,15 +135,15 @@ test('a clone that the user has made themselves is never worked in, whatever it 
   await setCloneRoot(elsewhere)
   cpSync(folder, join(elsewhere, 'shop'), { recursive: true })
 
-  const besides = { how: 'cloned', checkout: { path: join(elsewhere, 'shop-2') } }
-  expect(await clone('acme/shop', {}, 'p5')).toMatchObject(besides)
+  const besideIt = { how: 'cloned', checkout: { path: join(elsewhere, 'shop-2') } }
+  expect(await clone('acme/shop', {}, 'p5')).toMatchObject(besideIt)
 
   rmSync(folder, { recursive: true })
   const moved = { how: 'existing', checkout: { path: join(elsewhere, 'shop') } }
   expect(await clone('acme/shop', {}, 'p6')).toMatchObject(moved)
   await setCloneRoot(root)
 
-  // They have deleted ours, and work in one of their own there.
+  // The user has deleted our clone, and works in one of their own in its place.
   rmSync(folder, { recursive: true, force: true })
   cpSync(own, folder, { recursive: true })
   expect(await findCheckout('p1')).toBeNull()
@@ -160,14 +153,14 @@ test('a clone that the user has made themselves is never worked in, whatever it 
     setShell(fakeShell(join(github.folder, 'user data')))
     registerReposHandlers(github.mirror)
   }
-  // An earlier version has made it, and put nothing of its own into it.
+  // Earlier versions have put no mark into their clones: there the list alone tells whose one is.
   writeFileSync(join(github.folder, 'user data/checkouts.json'), JSON.stringify({ p3: own }))
   start()
 
   expect(await findCheckout('p3')).toMatchObject({ path: own })
   expect(await clone('acme/shop', {}, 'p4')).toMatchObject({ how: 'existing', checkout: { path: own } })
 
-  // They put one of their own in its place, too.
+  // The user puts one of their own in the place of that clone, too.
   rmSync(join(own, '.git'), { recursive: true })
   git('init', '--quiet')
   start()
@@ -176,19 +169,19 @@ test('a clone that the user has made themselves is never worked in, whatever it 
 })
 
 test('two projects that want one repository at the same moment share the clone', async () => {
-  const { clone, ...github } = await cloning()
+  const { clone, ...github } = await testClones()
   await github.addRepository('acme/shop')
   const both = await Promise.all([clone('acme/shop', {}, 'p1'), clone('acme/shop', {}, 'p2')])
   expect(both.map(ensured => ensured.ok && ensured.how).sort()).toEqual(['cloned', 'existing'])
 })
 
 test('a clone that fails says why, leaves nothing behind, and can be tried again', async () => {
-  const { clone, ...github } = await cloning()
+  const { clone, ...github } = await testClones()
   const repository = await github.addRepository('acme/shop', {
     'a.bin': 'text',
     '.gitattributes': '*.bin filter=full\n',
   })
-  const fails = async (message: string | RegExp, options = {}) => {
+  const expectFailure = async (message: string | RegExp, options = {}) => {
     expect(await clone('acme/shop', options)).toMatchObject({
       ok: false,
       message: expect.stringMatching(message),
@@ -197,13 +190,13 @@ test('a clone that fails says why, leaves nothing behind, and can be tried again
   }
 
   github.plan('POST /acme/shop.git/git-upload-pack', 'break')
-  await fails('Couldn’t clone acme/shop: ')
+  await expectFailure('Couldn’t clone acme/shop: ')
 
   const stop = new AbortController()
-  const asked = github.calls().length
+  const callsBefore = github.calls().length
   github.plan('GET /acme/shop.git/info/refs', 'hang')
-  const stopping = fails('Clone canceled.', { signal: stop.signal })
-  await vi.waitFor(() => expect(github.calls().length).toBeGreaterThan(asked))
+  const stopping = expectFailure('Clone canceled.', { signal: stop.signal })
+  await vi.waitFor(() => expect(github.calls().length).toBeGreaterThan(callsBefore))
   stop.abort()
   await stopping
 
@@ -215,10 +208,10 @@ test('a clone that fails says why, leaves nothing behind, and can be tried again
       flag: 'a',
     },
   )
-  await fails('Couldn’t clone acme/shop: ')
+  await expectFailure('Couldn’t clone acme/shop: ')
 
   github.revokeTokens()
-  await fails('GitHub doesn’t accept the stored token')
+  await expectFailure('GitHub doesn’t accept the stored token')
   expect(existsSync(join(github.folder, 'dialog.shown'))).toBe(false)
 
   await github.connect()
@@ -230,11 +223,11 @@ test('a clone that fails says why, leaves nothing behind, and can be tried again
   })
 
   await github.disconnect()
-  await fails('Connect GitHub in Settings')
+  await expectFailure('Connect GitHub in Settings')
 })
 
 test('a clone that a power cut has damaged is made anew, and everything that was in it stays beside it', async () => {
-  const { clone, root, env, folders, ...github } = await cloning()
+  const { clone, root, env, folders, ...github } = await testClones()
   const repository = await github.addRepository('acme/shop')
   const cloned = await clone('acme/shop')
   if (!cloned.ok) throw new Error(cloned.message)
@@ -248,14 +241,17 @@ test('a clone that a power cut has damaged is made anew, and everything that was
   git('branch', 'own')
   const own = git('rev-parse', 'own')
   git('commit', '--quiet', '--allow-empty', '--message', 'Last words')
+
   const last = git('rev-parse', 'HEAD')
+
   const object = join(checkout.path, '.git/objects', last.slice(0, 2), last.slice(2))
   rmSync(object)
   writeFileSync(object, '')
 
-  const look = () => lockedGit(checkout, handle => gitOrThrow(handle, ['log', '-1', '--format=%H']), { env })
-  await expect(look()).rejects.toThrow('Try again: Plovin then clones the repository anew')
-  expect((await look()).trim()).toBe(await repository.sha('main'))
+  const readTip = () =>
+    lockedGit(checkout, handle => gitOrThrow(handle, ['log', '-1', '--format=%H']), { env })
+  await expect(readTip()).rejects.toThrow('Try again: Plovin then clones the repository anew')
+  expect((await readTip()).trim()).toBe(await repository.sha('main'))
   expect(folders()).toEqual(['shop', 'shop-damaged'])
   expect(readFileSync(join(root, 'shop-damaged/.env'), 'utf8')).toBe('KEY=1')
   expect(git('branch', '--show-current')).toBe('main')

@@ -17,7 +17,7 @@ const wording = { subject: 'fix: a thing' }
 const nameOfCode = async (target: StageTarget) => (await currentCode(target)).code
 
 /** The testing stage's branch is checked out, with a file that a check stamps and one that the user hasn't committed. */
-async function product() {
+async function testProduct() {
   const shop = gitProject()
   shop.commit('src/version.ts', 'v0\n')
   shop.git('push', '--quiet')
@@ -34,7 +34,7 @@ async function product() {
 }
 
 test('what a check writes, a document and a key are no part of the code, and everything else is', async () => {
-  const { shop, target, check } = await product()
+  const { shop, target, check } = await testProduct()
   const code = await nameOfCode(target)
   expect((await currentCode(target)).pending).toEqual(['src/new/pay.ts'])
 
@@ -46,7 +46,7 @@ test('what a check writes, a document and a key are no part of the code, and eve
     '.vask/testing/x.md',
   )
   expect(wrote).toEqual(['coverage', 'src/new/pay.snap', 'src/version.ts'])
-  // Its second attempt judges the same code, also where it finds what the first has left.
+  // The second attempt of a check judges the same code, also where it finds what the first has left.
   expect(await check('src/version.ts', 'coverage/lib/b.html')).toMatchObject({ code })
 
   await commitFiles(target, wording, [{ path: '.vask/testing/Build-result.md', content: 'fine\n' }])
@@ -71,7 +71,7 @@ test('what a check writes, a document and a key are no part of the code, and eve
 })
 
 test('a commit of what was there already changes nothing, nor does another branch in the folder', async () => {
-  const { shop, target } = await product()
+  const { shop, target } = await testProduct()
   const code = await nameOfCode(target)
   await commitStage(target, wording)
   expect(await nameOfCode(target)).toBe(code)
@@ -81,30 +81,30 @@ test('a commit of what was there already changes nothing, nor does another branc
 })
 
 test('an edit right after the checkout is seen, though the file is as long and as old as before', async () => {
-  const { shop, target } = await product()
+  const { shop, target } = await testProduct()
   const code = await nameOfCode(target)
-  const then = new Date('2026-03-05T14:00:00Z')
-  const date = (path: string) => utimesSync(join(shop.path, path), then, then)
-  // Otherwise only the time of a file's change, which nobody can set, would tell.
+  const oldTime = new Date('2026-03-05T14:00:00Z')
+  const makeOld = (path: string) => utimesSync(join(shop.path, path), oldTime, oldTime)
+  // By default git also looks at a time that nobody can set, and would notice the edit by that alone.
   shop.git('config', 'core.trustctime', 'false')
-  date('README.md')
+  makeOld('README.md')
   shop.git('update-index', '--refresh')
-  date('.git/index')
+  makeOld('.git/index')
   shop.write('README.md', 'B shop\n')
-  date('README.md')
+  makeOld('README.md')
 
   expect(await nameOfCode(target)).not.toBe(code)
 })
 
 test('an approval merges what was checked, and leaves what the checks wrote', async () => {
-  const { shop, target, check } = await product()
+  const { shop, target, check } = await testProduct()
   const { code } = await check('test-results/trace.json', 'src/version.ts', 'src/new/pay.snap')
   const left = ['src/new/pay.snap', 'src/version.ts', 'test-results']
 
   const committed = await commitCode(target, code!, wording)
   expect({ ...committed, left: committed.left.sort() }).toEqual({ code, left, differs: true, pending: [] })
 
-  // From now on it isn't what anybody has approved.
+  // What changes from now on isn't approved.
   shop.write('README.md', 'Half a fix\n')
   shop.approve(7)
   await mergeStage(target)
@@ -117,7 +117,7 @@ test('an approval merges what was checked, and leaves what the checks wrote', as
 })
 
 test('other code than was checked isn’t committed, whoever has changed it', async () => {
-  const { shop, target, check } = await product()
+  const { shop, target, check } = await testProduct()
   const { code } = await check()
   shop.write('README.md', 'Mine\n')
 
@@ -137,7 +137,7 @@ test('other code than was checked isn’t committed, whoever has changed it', as
 })
 
 test('code that a colleague has pushed is the newest, but not over what was changed here', async () => {
-  const { shop, target } = await product()
+  const { shop, target } = await testProduct()
   await commitStage(target, wording)
   const before = await nameOfCode(target)
   const branch = shop.git('branch', '--show-current')

@@ -13,10 +13,10 @@ import { enterStage } from './enter'
 import { mergeStage } from './merge'
 import { noteOf } from './notes'
 import type { GitStage } from './records'
-import { describeStage as stateOf } from './state'
+import { describeStage } from './state'
 
-/** A git on PATH that writes down how it is called, as the list of processes shows it. */
-function watchedGit(folder: string, env: Env): Env {
+/** Puts a git on the PATH that writes down how it is called: everybody on the computer can read that in the list of processes. */
+function watchGit(folder: string, env: Env): Env {
   const bin = join(folder, 'bin')
   mkdirSync(bin)
   const real = execFileSync('which', ['git'], { encoding: 'utf8' }).trim()
@@ -24,8 +24,8 @@ function watchedGit(folder: string, env: Env): Env {
   return { ...env, PATH: bin + delimiter + env.PATH }
 }
 
-/** Programs of the repository's own that write their environment down: git runs them by name, or by its settings. */
-function curiousRepository(path: string): void {
+/** Gives the repository programs that write their environment down. Git runs them by their names, or by its settings. */
+function addCuriousPrograms(path: string): void {
   const hooks = join(path, '.git/hooks')
   mkdirSync(hooks, { recursive: true })
   const names = ['pre-commit', 'post-checkout', 'post-merge', 'pre-push', 'reference-transaction', 'helper']
@@ -51,13 +51,13 @@ test('a stage reaches GitHub with a token that is to be seen nowhere', async () 
   onTestFinished(diagnostics.stop)
   const dialog = join(github.folder, 'dialog')
   writeFileSync(dialog, '#!/bin/sh\ntouch "$0.shown"\n', { mode: 0o755 })
-  const asking = { GIT_ASKPASS: dialog, SSH_ASKPASS: dialog }
-  const env = watchedGit(github.folder, { ...process.env, ...github.env, ...asking })
+  const dialogs = { GIT_ASKPASS: dialog, SSH_ASKPASS: dialog }
+  const env = watchGit(github.folder, { ...process.env, ...github.env, ...dialogs })
 
   const cloned = await ensureCheckout('p1', 'acme/shop', env)
   if (!cloned.ok) throw new Error(cloned.message)
   const { checkout } = cloned
-  curiousRepository(checkout.path)
+  addCuriousPrograms(checkout.path)
   const stage: GitStage = {
     number: 1,
     name: 'Premise & café',
@@ -77,7 +77,7 @@ test('a stage reaches GitHub with a token that is to be seen nowhere', async () 
   expect(noteOf('p1', 1).error).toBeNull()
   expect(await repository.git('show', `${branch}:.vask/specs/SPEC.md`)).toBe('A spec')
 
-  const state = await stateOf(target.project, stage)
+  const state = await describeStage(target.project, stage)
   expect(state.branchUrl).toBe(`https://github.com/acme/shop/commits/${branch}`)
   expect(state.commitUrl).toBe(`https://github.com/acme/shop/commit/${await repository.sha(branch)}`)
 
@@ -104,9 +104,11 @@ test('a stage reaches GitHub with a token that is to be seen nowhere', async () 
     execFileSync('git', ['-C', checkout.path, 'config', '--unset', setting])
   }
 
-  const curious = readdirSync(join(checkout.path, '.git/hooks')).filter(name => name.endsWith('.seen'))
-  expect(curious).toEqual(expect.arrayContaining(['helper.seen', 'post-checkout.seen', 'pre-commit.seen']))
-  expect(curious).not.toContain('pre-push.seen')
+  const programsRun = readdirSync(join(checkout.path, '.git/hooks')).filter(name => name.endsWith('.seen'))
+  expect(programsRun).toEqual(
+    expect.arrayContaining(['helper.seen', 'post-checkout.seen', 'pre-commit.seen']),
+  )
+  expect(programsRun).not.toContain('pre-push.seen')
 
   flushDiagnostics()
   const places = [checkout.path, join(github.folder, 'bin'), join(github.folder, 'logs')]

@@ -14,14 +14,14 @@ import {
   writeFileSync,
   writeSync,
 } from 'node:fs'
-import { delimiter, join } from 'node:path'
+import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { nameUntilWhole } from '../../../common/node/replace-file'
 import { hold } from '../checkout/hold'
 import { moveOutOfTheWay } from '../checkout/out-of-the-way'
 import { lockedGit } from '../checkout/queue'
 import { changedFiles } from '../commands/changed-files'
-import { type GitProject, gitProject, startAnew } from '../for-tests'
+import { type GitProject, gitProject, replaceGit, startAnew } from '../for-tests'
 import { noteApproved, ownWork } from '../phase-branches/own-work'
 import { commitFiles, commitStage, commitStageFile } from './commit'
 import { enterStage } from './enter'
@@ -42,14 +42,6 @@ function changeOnBoth() {
   shop.git('switch', '--quiet', 'main')
   shop.write('list.txt', LINES.replace('one', 'ONE'))
   return shop
-}
-
-/** The environment in which a script stands in for git. With `exec git "$@"` it runs the real one. */
-function replaceGit(shop: GitProject, script: string): NodeJS.ProcessEnv {
-  const bin = join(shop.folder, 'bin')
-  mkdirSync(bin)
-  writeFileSync(join(bin, 'git'), `#!/bin/sh\nPATH="\${PATH#*:}"\n${script}\n`, { mode: 0o755 })
-  return { ...process.env, PATH: bin + delimiter + process.env.PATH }
 }
 
 const wording = { subject: 'docs: the spec' }

@@ -16,28 +16,39 @@ import { describeMissingWork } from './not-here'
 import { noteOf } from './notes'
 import { followBase } from './prepare-base'
 import { readStageFile } from './read-file'
-import { describeStage as stateOf } from './state'
+import { describeStage } from './state'
 
-const FIRST = 'plovin/stage-01-premise'
+const PREMISE_BRANCH = 'plovin/stage-01-premise'
 const SPEC = '.vask/specs/SPEC.md'
 const wording = { subject: 'docs: the spec' }
 
+/** The end of a commit's message by which the application knows its own commits again, here those of stage 1. */
+const PREMISE_MARKS = 'Plovin-Project: p1\nPlovin-Stage: 01 · premise'
+
+/** Commits the document of stage 1 as its agent's work. */
 async function workOn(shop: GitProject, content: string) {
   await enterStage(shop.stage(1))
   shop.write(SPEC, content)
   await commitStage(shop.stage(1), wording)
 }
 
-/** As somebody approves who was shown what they have committed themselves. */
+/** Approves a stage, and with it all that somebody has committed themselves: they were shown it. */
 async function approveAll(shop: GitProject, number: number) {
   shop.approve(number, await noteApproved(shop.stage(number), await ownWork(shop.stage(number))))
   await mergeStage(shop.stage(number))
 }
 
-/** The same, with what colleagues have pushed by then. */
-async function seenAndApproved(shop: GitProject) {
-  const seen = await ownWork(shop.stage(1), { shouldFetch: true })
-  shop.approve(1, await noteApproved(shop.stage(1), seen))
+/** Approves stage 1 with what colleagues have pushed until now. The merge is left to the test. */
+async function approvePushedWork(shop: GitProject) {
+  const commits = await ownWork(shop.stage(1), { shouldFetch: true })
+  shop.approve(1, await noteApproved(shop.stage(1), commits))
+}
+
+/** Commits with a time to come. Otherwise they may have the same one as what was committed before: git counts in seconds. */
+function withClockAhead(ms: number, commit: () => unknown): void {
+  vi.stubEnv('GIT_COMMITTER_DATE', new Date(Date.now() + ms).toISOString())
+  commit()
+  vi.stubEnv('GIT_COMMITTER_DATE', undefined)
 }
 
 /** The remote runs this for each branch that is pushed: before it takes the push, which it may refuse, or after. */
@@ -114,10 +125,10 @@ test.each<[string, (shop: GitProject, files: string[]) => void]>([
     expect(shop.remote.git('rev-parse', 'main')).toBe(theirs)
 
     await startAnew(shop)
-    const again = await import('./merge')
+    const restarted = await import('./merge')
     resolve(shop, files)
     const resolved = shop.read('a.txt').trim()
-    expect(await again.mergeStage(shop.stage(7))).toBeNull()
+    expect(await restarted.mergeStage(shop.stage(7))).toBeNull()
     expect([shop.remote.at('main', 'a.txt'), shop.remote.subjects('main')[0]]).toEqual([
       resolved,
       'Merge stage 07 · testing into main',
@@ -133,9 +144,9 @@ test('whoever has merged a conflict themselves approves nothing of the stage’s
   colleague.git('push', '--quiet')
   shop.approve(1)
 
-  expect(await mergeStage(shop.stage(1))).toContain(`${FIRST} conflicts with main in ${SPEC}.`)
+  expect(await mergeStage(shop.stage(1))).toContain(`${PREMISE_BRANCH} conflicts with main in ${SPEC}.`)
   shop.git('switch', '--quiet', 'main')
-  shop.git('merge', '--quiet', '--strategy-option=ours', '--no-edit', FIRST)
+  shop.git('merge', '--quiet', '--strategy-option=ours', '--no-edit', PREMISE_BRANCH)
   shop.git('push', '--quiet')
 
   await workOn(shop, 'the next round\n')
@@ -152,7 +163,7 @@ test('whoever has merged a conflict themselves approves nothing of the stage’s
   ])
 })
 
-test.each([FIRST, 'main'])(
+test.each([PREMISE_BRANCH, 'main'])(
   'a work tree that the user has made for %s is named, with the way on',
   async branch => {
     const shop = gitProject()
@@ -222,7 +233,7 @@ test.each([['--no-ff'], ['--ff-only']])(
     const shop = gitProject()
     await workOn(shop, 'a draft\n')
     shop.git('switch', '--quiet', 'main')
-    shop.git('merge', '--quiet', '--no-edit', how, FIRST)
+    shop.git('merge', '--quiet', '--no-edit', how, PREMISE_BRANCH)
     const draft = shop.git('rev-parse', 'main')
 
     await enterStage(shop.stage(2))
@@ -230,18 +241,18 @@ test.each([['--no-ff'], ['--ff-only']])(
     expect(shop.remote.subjects('main')).toEqual(['Change README.md'])
     expect(await newestOfBase(shop.checkout, shop.project)).toBe(shop.remote.git('rev-parse', 'main'))
 
-    // Another stage's approval names it, and its own one needn't.
+    // The approval of another stage has to name that draft. The stage's own approval is for it anyway.
     shop.write('.vask/specs/features.json', '[]')
     await commitStage(shop.stage(2), wording)
     expect(await ownWork(shop.stage(2))).toEqual([
-      { sha: shop.git('rev-parse', FIRST), subject: 'docs: the spec', isDraft: true },
+      { sha: shop.git('rev-parse', PREMISE_BRANCH), subject: 'docs: the spec', isDraft: true },
     ])
     expect(await ownWork(shop.stage(1))).toEqual([])
 
     await approveAll(shop, 1)
     expect([noteOf('p1', 1).error, shop.remote.git('rev-parse', 'main')]).toEqual([null, draft])
 
-    // Also once it is open again.
+    // What was approved is published also once its stage is open again.
     renameSync(shop.remote.path, `${shop.remote.path}-away`)
     await approveAll(shop, 2)
     Object.assign(shop.stage(2).stage, { status: 'running' })
@@ -256,14 +267,14 @@ test('what a colleague has approved is published from here, too, where somebody 
   const shop = gitProject()
   await workOn(shop, 'a spec\n')
   const colleague = shop.colleague()
-  colleague.git('switch', '--quiet', FIRST)
+  colleague.git('switch', '--quiet', PREMISE_BRANCH)
   colleague.commit('seen.txt', 'shown with the approval\n')
   colleague.git('push', '--quiet')
   shop.git('switch', '--quiet', 'main')
-  shop.git('pull', '--quiet', '--no-rebase', '--no-ff', '--no-edit', 'origin', FIRST)
+  shop.git('pull', '--quiet', '--no-rebase', '--no-ff', '--no-edit', 'origin', PREMISE_BRANCH)
 
   expect(await mergeStage(shop.stage(1))).toContain('nobody has approved that yet')
-  // What they had beside that was never pushed.
+  // The first of these commits was never pushed, and so is unknown here.
   shop.approve(1, ['1'.repeat(40), colleague.git('rev-parse', 'HEAD')])
   expect(await mergeStage(shop.stage(1))).toBeNull()
   expect([shop.remote.at('main', 'seen.txt'), await ownWork(shop.stage(2))]).toEqual([
@@ -278,8 +289,8 @@ test.each([
   [
     'follows the base branch',
     async (shop: GitProject) => {
-      await lockedGit(shop.checkout, handle => followBase(handle, shop.stage(1), FIRST))
-      return FIRST
+      await lockedGit(shop.checkout, handle => followBase(handle, shop.stage(1), PREMISE_BRANCH))
+      return PREMISE_BRANCH
     },
   ],
   [
@@ -293,13 +304,13 @@ test.each([
   const shop = gitProject()
   await workOn(shop, 'a draft\n')
   shop.git('switch', '--quiet', 'main')
-  shop.git('merge', '--quiet', '--no-ff', '--no-edit', FIRST)
+  shop.git('merge', '--quiet', '--no-ff', '--no-edit', PREMISE_BRANCH)
   shop.git('revert', '--no-edit', '--mainline', '1', 'HEAD')
   if (await goOn(shop)) expect(shop.read(SPEC)).toBe('a draft\n')
   await approveAll(shop, 1)
   expect([noteOf('p1', 1).error, shop.remote.at('main', SPEC)]).toEqual([null, 'a draft'])
 
-  // What was approved is theirs to take back.
+  // Once it was approved, a revert counts: they take it back.
   shop.git('revert', '--no-edit', '--mainline', '1', 'HEAD')
   shop.git('push', '--quiet')
   await mergeStage(shop.stage(1))
@@ -312,7 +323,7 @@ test('also when they had merged it by way of a branch of their own', async () =>
   await workOn(shop, 'a draft\n')
   shop.git('switch', '--quiet', '--create', 'trial', 'main')
   shop.commit('trial.txt', '')
-  shop.git('merge', '--quiet', '--no-edit', FIRST)
+  shop.git('merge', '--quiet', '--no-edit', PREMISE_BRANCH)
   shop.git('switch', '--quiet', 'main')
   shop.git('merge', '--quiet', '--no-ff', '--no-edit', 'trial')
   shop.git('revert', '--no-edit', '--mainline', '1', 'HEAD')
@@ -394,9 +405,7 @@ test.each<[string, (shop: GitProject) => Promise<unknown>]>([
   await commitStage(shop.stage(7), { subject: 'fix: the page' })
   await bring(shop)
   const colleague = shop.colleague()
-  vi.stubEnv('GIT_COMMITTER_DATE', new Date(Date.now() + 60_000).toISOString())
-  colleague.git('revert', '--no-edit', 'HEAD')
-  vi.stubEnv('GIT_COMMITTER_DATE', undefined)
+  withClockAhead(60_000, () => colleague.git('revert', '--no-edit', 'HEAD'))
   colleague.git('push', '--quiet')
   await enterStage(shop.stage(8))
   await mergeStage(shop.stage(7))
@@ -411,7 +420,7 @@ test('a draft that the next stage has begun on is named with that one, also once
   const shop = gitProject()
   await workOn(shop, 'a draft\n')
   shop.git('switch', '--quiet', 'main')
-  shop.git('merge', '--quiet', FIRST)
+  shop.git('merge', '--quiet', PREMISE_BRANCH)
   await enterStage(shop.stage(2))
   shop.git('branch', '--quiet', '--force', 'main', 'origin/main')
 
@@ -442,9 +451,7 @@ test('what somebody has added to the merge of an approval waits for the next one
   await approveAll(shop, 1)
   shop.write('wip.txt', 'not for anybody yet\n')
   shop.git('add', '--all')
-  vi.stubEnv('GIT_COMMITTER_DATE', new Date(Date.now() + 60_000).toISOString())
-  shop.git('commit', '--quiet', '--amend', '--no-edit')
-  vi.stubEnv('GIT_COMMITTER_DATE', undefined)
+  withClockAhead(60_000, () => shop.git('commit', '--quiet', '--amend', '--no-edit'))
 
   await enterStage(shop.stage(2))
   expect(noteOf('p1', 2).error).toContain('“Merge stage 01 · premise into main” there themselves')
@@ -462,9 +469,7 @@ test('what was approved is merged as it was, though somebody has amended it sinc
   shop.approve(1, await noteApproved(shop.stage(1), []))
   shop.write('wip.txt', 'not for anybody yet\n')
   shop.git('add', '--all')
-  vi.stubEnv('GIT_COMMITTER_DATE', new Date(Date.now() + 60_000).toISOString())
-  shop.git('commit', '--quiet', '--amend', '--no-edit')
-  vi.stubEnv('GIT_COMMITTER_DATE', undefined)
+  withClockAhead(60_000, () => shop.git('commit', '--quiet', '--amend', '--no-edit'))
   renameSync(away, shop.remote.path)
 
   expect(await mergeStage(shop.stage(1))).toBeNull()
@@ -507,48 +512,52 @@ test.each([
   ])
   expect([shop.git('rev-parse', own), shop.read('notes.txt')]).toEqual([wip, 'half written\n'])
   expect([noteOf('p1', 1).error, noteOf('p1', 2).error].join()).toContain(
-    `“Change wip.txt” on ${FIRST} wasn’t approved. It’s on ${own} in ~/Plovin/shop now.`,
+    `“Change wip.txt” on ${PREMISE_BRANCH} wasn’t approved. It’s on ${own} in ~/Plovin/shop now.`,
   )
-  expect((await stateOf(shop.project, shop.stage(1).stage)).merged).toBe(true)
+  expect((await describeStage(shop.project, shop.stage(1).stage)).merged).toBe(true)
 })
 
 test.each([
   ['here', (shop: GitProject) => shop],
   ['by a colleague', (shop: GitProject) => shop.colleague()],
-])('what is committed on a stage’s branch once that was merged isn’t approved by that: %s', async (_, of) => {
-  const shop = gitProject()
-  await workOn(shop, 'a spec\n')
-  shop.approve(1)
-  await mergeStage(shop.stage(1))
-  const place = of(shop)
-  place.git('switch', '--quiet', FIRST)
-  vi.stubEnv('GIT_COMMITTER_DATE', new Date(Date.now() + 60_000).toISOString())
-  place.commit('late.txt', 'not for anybody yet\n')
-  vi.stubEnv('GIT_COMMITTER_DATE', undefined)
-  place.git('push', '--quiet')
+])(
+  'what is committed on a stage’s branch once that was merged isn’t approved by that: %s',
+  async (_, cloneOf) => {
+    const shop = gitProject()
+    await workOn(shop, 'a spec\n')
+    shop.approve(1)
+    await mergeStage(shop.stage(1))
+    const clone = cloneOf(shop)
+    clone.git('switch', '--quiet', PREMISE_BRANCH)
+    withClockAhead(60_000, () => clone.commit('late.txt', 'not for anybody yet\n'))
+    clone.git('push', '--quiet')
 
-  await mergeStage(shop.stage(1))
-  expect(await stateOf(shop.project, shop.stage(1).stage)).toMatchObject({ merged: true, error: null })
-  await enterStage(shop.stage(2))
-  expect([shop.remote.subjects('main')[0], existsSync(join(shop.path, 'late.txt'))]).toEqual([
-    'Merge stage 01 · premise into main',
-    false,
-  ])
+    await mergeStage(shop.stage(1))
+    expect(await describeStage(shop.project, shop.stage(1).stage)).toMatchObject({
+      merged: true,
+      error: null,
+    })
+    await enterStage(shop.stage(2))
+    expect([shop.remote.subjects('main')[0], existsSync(join(shop.path, 'late.txt'))]).toEqual([
+      'Merge stage 01 · premise into main',
+      false,
+    ])
 
-  // The stage's next round goes on with it, and with what was approved since.
-  shop.write('.vask/specs/features.json', '[]')
-  await commitStage(shop.stage(2), wording)
-  shop.approve(2)
-  await mergeStage(shop.stage(2))
-  Object.assign(shop.stage(1).stage, { status: 'running' })
+    // The stage's next round goes on with it, and with what was approved since.
+    shop.write('.vask/specs/features.json', '[]')
+    await commitStage(shop.stage(2), wording)
+    shop.approve(2)
+    await mergeStage(shop.stage(2))
+    Object.assign(shop.stage(1).stage, { status: 'running' })
 
-  await enterStage(shop.stage(1))
-  expect([shop.read('late.txt'), shop.read('.vask/specs/features.json')]).toEqual([
-    'not for anybody yet\n',
-    '[]',
-  ])
-  expect(await ownWork(shop.stage(1))).toMatchObject([{ subject: 'Change late.txt' }])
-})
+    await enterStage(shop.stage(1))
+    expect([shop.read('late.txt'), shop.read('.vask/specs/features.json')]).toEqual([
+      'not for anybody yet\n',
+      '[]',
+    ])
+    expect(await ownWork(shop.stage(1))).toMatchObject([{ subject: 'Change late.txt' }])
+  },
+)
 
 test.each([true, false])(
   'nor does it go along with a text that is approved anew (branch here: %s)',
@@ -558,13 +567,13 @@ test.each([true, false])(
     shop.approve(1)
     await mergeStage(shop.stage(1))
     const colleague = shop.colleague()
-    colleague.git('switch', '--quiet', FIRST)
-    vi.stubEnv('GIT_COMMITTER_DATE', new Date(Date.now() + 60_000).toISOString())
-    colleague.write('late.txt', 'not for anybody yet\n')
-    colleague.commit(SPEC, 'a late spec\n')
-    vi.stubEnv('GIT_COMMITTER_DATE', undefined)
+    colleague.git('switch', '--quiet', PREMISE_BRANCH)
+    withClockAhead(60_000, () => {
+      colleague.write('late.txt', 'not for anybody yet\n')
+      colleague.commit(SPEC, 'a late spec\n')
+    })
     colleague.git('push', '--quiet')
-    if (!isHere) shop.git('branch', '--quiet', '-D', FIRST)
+    if (!isHere) shop.git('branch', '--quiet', '-D', PREMISE_BRANCH)
 
     expect(
       await mergeStage(shop.stage(1), { files: [{ path: SPEC, content: 'approved anew\n' }] }),
@@ -599,10 +608,10 @@ test.each<[string, (shop: GitProject) => Promise<unknown>]>([
     const shop = gitProject()
     await workOn(shop, 'a spec\n')
     const colleague = shop.colleague()
-    colleague.git('switch', '--quiet', FIRST)
+    colleague.git('switch', '--quiet', PREMISE_BRANCH)
     colleague.commit('seen.txt', 'shown with the approval\n')
     colleague.git('push', '--quiet')
-    await seenAndApproved(shop)
+    await approvePushedWork(shop)
     colleague.commit('late.txt', 'not for anybody yet\n')
     colleague.git('push', '--quiet')
 
@@ -613,10 +622,10 @@ test.each<[string, (shop: GitProject) => Promise<unknown>]>([
     ])
     expect(shop.remote.subjects('main')).not.toContain('Change late.txt')
     expect([noteOf('p1', 1).error, noteOf('p1', 2).error].join()).toContain(
-      `“Change late.txt” on ${FIRST} wasn’t approved.`,
+      `“Change late.txt” on ${PREMISE_BRANCH} wasn’t approved.`,
     )
 
-    // Nor is it lost: the stage's next round goes on with it.
+    // The late commit isn't lost: the stage's next round goes on with it.
     await mergeStage(shop.stage(1))
     Object.assign(shop.stage(1).stage, { status: 'running' })
     await enterStage(shop.stage(1))
@@ -634,7 +643,7 @@ test('an approval elsewhere counts for all that it has merged, though an earlier
   await workOn(shop, 'a spec\n')
   await noteApproved(shop.stage(1), await ownWork(shop.stage(1), { shouldFetch: true }))
   const colleague = shop.colleague()
-  colleague.git('switch', '--quiet', FIRST)
+  colleague.git('switch', '--quiet', PREMISE_BRANCH)
   colleague.git('commit', '--quiet', '--allow-empty', '--message', 'The next round\n\nPlovin-Project: p1')
   colleague.commit('theirs.txt', 'shown with their approval\n')
   colleague.git('push', '--quiet')
@@ -652,7 +661,7 @@ test('so it does when that round was made here, and stands on what a colleague h
   await workOn(shop, 'a spec\n')
   await noteApproved(shop.stage(1), await ownWork(shop.stage(1), { shouldFetch: true }))
   const colleague = shop.colleague()
-  colleague.git('switch', '--quiet', FIRST)
+  colleague.git('switch', '--quiet', PREMISE_BRANCH)
   colleague.commit('theirs.txt', 'shown with their approval\n')
   colleague.git('push', '--quiet')
   shop.git('switch', '--quiet', 'main')
@@ -676,16 +685,16 @@ test.each([
     const shop = gitProject()
     await workOn(shop, 'a spec\n')
     const colleague = shop.colleague()
-    colleague.git('switch', '--quiet', FIRST)
+    colleague.git('switch', '--quiet', PREMISE_BRANCH)
     colleague.commit('seen.txt', 'shown with the approval\n')
     colleague.git('push', '--quiet')
-    // What they had beside that was never pushed.
+    // The first of these commits was never pushed, and so is unknown here.
     shop.approve(1, ['1'.repeat(40), colleague.git('rev-parse', 'HEAD')])
     colleague.commit('late.txt', 'not for anybody yet\n')
     colleague.git('push', '--quiet')
     if (branch === 'none') {
       shop.git('switch', '--quiet', 'main')
-      shop.git('branch', '--quiet', '-D', FIRST)
+      shop.git('branch', '--quiet', '-D', PREMISE_BRANCH)
     }
 
     await bring(shop)
@@ -694,9 +703,9 @@ test.each([
       'shown with the approval',
     ])
     expect(shop.remote.subjects('main')).not.toContain('Change late.txt')
-    expect(shop.remote.subjects(FIRST)).toContain('Change late.txt')
+    expect(shop.remote.subjects(PREMISE_BRANCH)).toContain('Change late.txt')
     expect([noteOf('p1', 1).error, noteOf('p1', 2).error].join()).toContain(
-      `“Change late.txt” on ${FIRST} wasn’t approved. It stays out of main.`,
+      `“Change late.txt” on ${PREMISE_BRANCH} wasn’t approved. It stays out of main.`,
     )
   },
 )
@@ -708,9 +717,7 @@ test.each([
     async (shop: GitProject) => {
       shop.write('more.txt', 'added to their merge\n')
       shop.git('add', '--all')
-      vi.stubEnv('GIT_COMMITTER_DATE', new Date(Date.now() + 60_000).toISOString())
-      shop.git('commit', '--quiet', '--amend', '--no-edit')
-      vi.stubEnv('GIT_COMMITTER_DATE', undefined)
+      withClockAhead(60_000, () => shop.git('commit', '--quiet', '--amend', '--no-edit'))
       await workOn(shop, 'the second round\n')
     },
   ],
@@ -722,7 +729,7 @@ test.each([
   await enterStage(shop.stage(1))
   shop.git('switch', '--quiet', '--create', 'theirs')
   shop.commit('seen.txt', 'shown with the approval\n')
-  shop.git('switch', '--quiet', FIRST)
+  shop.git('switch', '--quiet', PREMISE_BRANCH)
   shop.git('merge', '--quiet', '--no-ff', '--no-edit', 'theirs')
   await goOn(shop)
   shop.approve(1, [shop.git('rev-parse', 'HEAD')])
@@ -737,8 +744,16 @@ test('what was approved without a network arrives though a colleague’s compute
   const colleague = shop.colleague()
   shop.commit('seen.txt', 'shown with the approval\n')
   shop.approve(1, await noteApproved(shop.stage(1), await ownWork(shop.stage(1))))
-  const marks = 'Plovin-Project: p1\nPlovin-Stage: 01 · premise'
-  colleague.git('merge', '--quiet', '--no-ff', '--message', 'Merge', '--message', marks, `origin/${FIRST}`)
+  colleague.git(
+    'merge',
+    '--quiet',
+    '--no-ff',
+    '--message',
+    'Merge',
+    '--message',
+    PREMISE_MARKS,
+    `origin/${PREMISE_BRANCH}`,
+  )
   colleague.git('push', '--quiet')
   shop.commit('late.txt', 'not for anybody yet\n')
 
@@ -753,10 +768,9 @@ test('what a colleague has approved and couldn’t push is missed here until it 
   await workOn(shop, 'a spec\n')
   vi.stubEnv('GIT_COMMITTER_DATE', undefined)
   const colleague = shop.colleague()
-  colleague.git('switch', '--quiet', FIRST)
+  colleague.git('switch', '--quiet', PREMISE_BRANCH)
   colleague.write(SPEC, 'a better spec\n')
-  const marks = 'Plovin-Project: p1\nPlovin-Stage: 01 · premise'
-  colleague.git('commit', '--quiet', '--all', '--message', 'docs: better', '--message', marks)
+  colleague.git('commit', '--quiet', '--all', '--message', 'docs: better', '--message', PREMISE_MARKS)
   const pushed = colleague.git('rev-parse', 'HEAD~1')
   shop.approve(1, [pushed])
 
@@ -769,7 +783,7 @@ test('what a colleague has approved and couldn’t push is missed here until it 
 
   colleague.git('switch', '--quiet', 'main')
   colleague.git('pull', '--quiet')
-  colleague.git('cherry-pick', FIRST)
+  colleague.git('cherry-pick', PREMISE_BRANCH)
   colleague.git('push', '--quiet')
 
   expect(await describeMissingWork(shop.stage(1))).toBeNull()
@@ -778,7 +792,7 @@ test('what a colleague has approved and couldn’t push is missed here until it 
 test('what a colleague pushes before a failed merge is tried again waits, too', async () => {
   const shop = gitProject()
   await workOn(shop, 'a spec\n')
-  await seenAndApproved(shop)
+  await approvePushedWork(shop)
   const place = join(shop.folder, 'in the way')
   shop.git('worktree', 'add', '--quiet', place, 'main')
 
@@ -786,7 +800,7 @@ test('what a colleague pushes before a failed merge is tried again waits, too', 
   expect(await mergeStage(shop.stage(1), { files })).toContain('main is checked out in')
 
   const colleague = shop.colleague()
-  colleague.git('switch', '--quiet', FIRST)
+  colleague.git('switch', '--quiet', PREMISE_BRANCH)
   colleague.commit('late.txt', 'not for anybody yet\n')
   colleague.git('push', '--quiet')
   shop.git('-C', place, 'switch', '--quiet', '--detach')
@@ -800,16 +814,16 @@ test('nor does it go along when they push it at the very moment of the merge', a
   const shop = gitProject()
   await workOn(shop, 'a spec\n')
   const colleague = shop.colleague()
-  colleague.git('switch', '--quiet', FIRST)
+  colleague.git('switch', '--quiet', PREMISE_BRANCH)
   colleague.commit('late.txt', 'not for anybody yet\n')
   colleague.git('push', '--quiet', 'origin', 'HEAD:refs/tmp/late')
-  const move = `env -u GIT_QUARANTINE_PATH git update-ref refs/heads/${FIRST} refs/tmp/late`
-  onPush(shop, 'pre-receive', `[ $ref != refs/heads/${FIRST} ] || ${move}`)
+  const move = `env -u GIT_QUARANTINE_PATH git update-ref refs/heads/${PREMISE_BRANCH} refs/tmp/late`
+  onPush(shop, 'pre-receive', `[ $ref != refs/heads/${PREMISE_BRANCH} ] || ${move}`)
   shop.approve(1)
 
   const files = [{ path: SPEC, content: 'as approved\n' }]
   expect([await mergeStage(shop.stage(1), { files }), noteOf('p1', 1).error]).toEqual([null, null])
-  expect([shop.remote.at('main', SPEC), shop.remote.subjects(FIRST)[0]]).toEqual([
+  expect([shop.remote.at('main', SPEC), shop.remote.subjects(PREMISE_BRANCH)[0]]).toEqual([
     'as approved',
     'Change late.txt',
   ])
@@ -823,9 +837,7 @@ test('what somebody has added to a stage’s own commit is named before an appro
 
   shop.write('wip.txt', 'not for anybody yet\n')
   shop.git('add', '--all')
-  vi.stubEnv('GIT_COMMITTER_DATE', new Date(Date.now() + 60_000).toISOString())
-  shop.git('commit', '--quiet', '--amend', '--no-edit')
-  vi.stubEnv('GIT_COMMITTER_DATE', undefined)
+  withClockAhead(60_000, () => shop.git('commit', '--quiet', '--amend', '--no-edit'))
 
   expect(await ownWork(shop.stage(1))).toMatchObject([{ subject: wording.subject }])
 })
@@ -852,7 +864,7 @@ test('a protected base branch keeps the merge here until it may be pushed', asyn
 
   await mergeStage(shop.stage(1))
   expect(noteOf('p1', 1).error).toBe('Couldn’t push main: main is protected: open a pull request')
-  expect(await stateOf(shop.project, shop.stage(1).stage)).toMatchObject({ merged: true, unpushed: 2 })
+  expect(await describeStage(shop.project, shop.stage(1).stage)).toMatchObject({ merged: true, unpushed: 2 })
   expect(shop.at('main', SPEC)).toBe('a spec')
 
   onPush(shop, 'pre-receive', ':')
@@ -865,7 +877,7 @@ test('what a colleague has pushed to the stage’s branch is approved with the r
   const shop = gitProject()
   await workOn(shop, 'a spec\n')
   const colleague = shop.colleague()
-  colleague.git('switch', '--quiet', FIRST)
+  colleague.git('switch', '--quiet', PREMISE_BRANCH)
   colleague.commit('review.md', 'theirs\n')
   colleague.git('push', '--quiet')
 
@@ -875,7 +887,7 @@ test('what a colleague has pushed to the stage’s branch is approved with the r
   shop.write(SPEC, 'a better spec\n')
   await commitStage(shop.stage(1), wording)
   expect(noteOf('p1', 1).error).toBeNull()
-  expect([shop.remote.at(FIRST, SPEC), shop.remote.at(FIRST, 'review.md')]).toEqual([
+  expect([shop.remote.at(PREMISE_BRANCH, SPEC), shop.remote.at(PREMISE_BRANCH, 'review.md')]).toEqual([
     'a better spec',
     'theirs',
   ])
@@ -886,8 +898,8 @@ test('what a colleague has pushed to the stage’s branch is approved with the r
   const theirs = colleague.git('rev-parse', 'HEAD')
   shop.write(SPEC, 'our spec\n')
   await commitStage(shop.stage(1), wording)
-  const message = `What others have pushed to ${FIRST} conflicts with the work here in ${SPEC}. Merge origin/${FIRST} into it in ~/Plovin/shop, then retry.`
-  expect(noteOf('p1', 1).error).toBe(`Couldn’t push ${FIRST}: ${message}`)
+  const message = `What others have pushed to ${PREMISE_BRANCH} conflicts with the work here in ${SPEC}. Merge origin/${PREMISE_BRANCH} into it in ~/Plovin/shop, then retry.`
+  expect(noteOf('p1', 1).error).toBe(`Couldn’t push ${PREMISE_BRANCH}: ${message}`)
 
   shop.approve(1)
   await mergeStage(shop.stage(1))
@@ -897,7 +909,7 @@ test('what a colleague has pushed to the stage’s branch is approved with the r
     'our spec\n',
     ['Change README.md'],
   ])
-  expect(shop.remote.git('rev-parse', FIRST)).toBe(theirs)
+  expect(shop.remote.git('rev-parse', PREMISE_BRANCH)).toBe(theirs)
 })
 
 test('two designs are never merged line by line', async () => {
@@ -934,7 +946,7 @@ test('a colleague’s approved text reaches the base branch though an older draf
   const shop = gitProject()
   await workOn(shop, 'a draft\n')
   const colleague = shop.colleague()
-  colleague.git('switch', '--quiet', FIRST)
+  colleague.git('switch', '--quiet', PREMISE_BRANCH)
   colleague.commit(SPEC, 'as approved\n')
   colleague.git('push', '--quiet')
   shop.approve(1)
@@ -947,10 +959,18 @@ test('what is approved arrives though the clock of whoever approved the last rou
   const shop = gitProject()
   await workOn(shop, 'the first round\n')
   const colleague = shop.colleague()
-  vi.stubEnv('GIT_COMMITTER_DATE', new Date(Date.now() + 7_200_000).toISOString())
-  const marks = 'Plovin-Project: p1\nPlovin-Stage: 01 · premise'
-  colleague.git('merge', '--quiet', '--no-ff', '--message', 'Merge', '--message', marks, `origin/${FIRST}`)
-  vi.stubEnv('GIT_COMMITTER_DATE', undefined)
+  withClockAhead(7_200_000, () => {
+    colleague.git(
+      'merge',
+      '--quiet',
+      '--no-ff',
+      '--message',
+      'Merge',
+      '--message',
+      PREMISE_MARKS,
+      `origin/${PREMISE_BRANCH}`,
+    )
+  })
   colleague.git('push', '--quiet')
   await workOn(shop, 'the second round\n')
   shop.approve(1)
@@ -967,10 +987,13 @@ test('what others have brought to the base branch as it was approved is left as 
   const colleague = shop.colleague()
   colleague.commit(SPEC, 'approved again\n')
   colleague.git('push', '--quiet')
-  const before = shop.remote.git('rev-parse', 'main', FIRST)
+  const before = shop.remote.git('rev-parse', 'main', PREMISE_BRANCH)
 
   await mergeStage(shop.stage(1), { files: [{ path: SPEC, content: 'approved again\n' }] })
-  expect([noteOf('p1', 1).error, shop.remote.git('rev-parse', 'main', FIRST)]).toEqual([null, before])
+  expect([noteOf('p1', 1).error, shop.remote.git('rev-parse', 'main', PREMISE_BRANCH)]).toEqual([
+    null,
+    before,
+  ])
 })
 
 test('a stage’s next round arrives where the remote takes no push by force', async () => {
@@ -983,8 +1006,7 @@ test('a stage’s next round arrives where the remote takes no push by force', a
   other.git('switch', '--quiet', '--create', 'theirs')
   other.commit(SPEC, 'as approved\n')
   other.git('switch', '--quiet', 'main')
-  const marks = 'Plovin-Project: p1\nPlovin-Stage: 01 · premise'
-  other.git('merge', '--quiet', '--no-ff', '--message', 'Merge', '--message', marks, 'theirs')
+  other.git('merge', '--quiet', '--no-ff', '--message', 'Merge', '--message', PREMISE_MARKS, 'theirs')
   other.git('push', '--quiet')
 
   shop.approve(1)
@@ -996,26 +1018,26 @@ test('a stage’s next round arrives where the remote takes no push by force', a
   shop.write(SPEC, 'the next round\n')
   await commitStage(shop.stage(1), wording)
   expect(noteOf('p1', 1).error).toBeNull()
-  expect(shop.remote.at(FIRST, SPEC)).toBe('the next round')
-  expect(shop.remote.git('merge-base', draft, FIRST)).toBe(draft)
+  expect(shop.remote.at(PREMISE_BRANCH, SPEC)).toBe('the next round')
+  expect(shop.remote.git('merge-base', draft, PREMISE_BRANCH)).toBe(draft)
 })
 
 test('a new project doesn’t go on with the draft of an older one on the same repository', async () => {
   const shop = gitProject()
   await workOn(shop, 'the old project’s draft\n')
   const target = { ...shop.stage(1), project: { ...shop.project, id: 'prj_0123456789' } }
-  expect(await enterStage(target)).toBe(`${FIRST}-23456789`)
+  expect(await enterStage(target)).toBe(`${PREMISE_BRANCH}-23456789`)
 
   await commitFiles(target, wording, [{ path: SPEC, content: 'the new one’s\n' }])
   shop.approve(1)
   await mergeStage(target)
   expect(shop.remote.at('main', SPEC)).toBe('the new one’s')
-  expect(shop.remote.at(FIRST, SPEC)).toBe('the old project’s draft')
+  expect(shop.remote.at(PREMISE_BRANCH, SPEC)).toBe('the old project’s draft')
   expect(await readStageFile(target, SPEC)).toBe('the new one’s\n')
 
-  // It keeps the name, also when the older project is done.
-  shop.git('branch', '--quiet', '-D', FIRST)
-  expect((await stateOf(target.project, target.stage)).branch).toBe(`${FIRST}-23456789`)
+  // The new project's branch keeps its name, also when the one of the older project is gone.
+  shop.git('branch', '--quiet', '-D', PREMISE_BRANCH)
+  expect((await describeStage(target.project, target.stage)).branch).toBe(`${PREMISE_BRANCH}-23456789`)
 })
 
 test('nor does it publish that draft where somebody has merged it to try it out, but what was approved of it', async () => {
@@ -1023,7 +1045,7 @@ test('nor does it publish that draft where somebody has merged it to try it out,
   const next = { ...shop.stage(2), project: { ...shop.project, id: 'prj_0123456789' } }
   await workOn(shop, 'the old project’s draft\n')
   shop.git('switch', '--quiet', 'main')
-  shop.git('merge', '--quiet', '--no-ff', '--no-edit', FIRST)
+  shop.git('merge', '--quiet', '--no-ff', '--no-edit', PREMISE_BRANCH)
 
   await enterStage(next)
   expect(noteOf(next.project.id, 2).error).toContain('somebody has merged “docs: the spec” there themselves')
@@ -1046,8 +1068,11 @@ test('a merged branch is deleted when the user wants that, unless somebody has g
   await workOn(shop, 'a spec\n')
   shop.approve(1)
   await mergeStage(shop.stage(1))
-  expect(shop.git('branch', '--all', '--list', `*${FIRST}`)).toBe('')
-  expect(await stateOf(shop.project, shop.stage(1).stage)).toMatchObject({ merged: true, exists: false })
+  expect(shop.git('branch', '--all', '--list', `*${PREMISE_BRANCH}`)).toBe('')
+  expect(await describeStage(shop.project, shop.stage(1).stage)).toMatchObject({
+    merged: true,
+    exists: false,
+  })
 
   const second = 'plovin/stage-02-features'
   await enterStage(shop.stage(2))
@@ -1064,14 +1089,14 @@ test('a merged branch is deleted when the user wants that, unless somebody has g
 test('a stage goes on with what another machine has pushed, and settles what was approved there', async () => {
   const shop = gitProject()
   const other = shop.colleague()
-  other.git('switch', '--quiet', '--create', FIRST)
+  other.git('switch', '--quiet', '--create', PREMISE_BRANCH)
   other.commit(SPEC, 'from the other machine\n')
-  other.git('push', '--quiet', 'origin', FIRST)
+  other.git('push', '--quiet', 'origin', PREMISE_BRANCH)
   await enterStage(shop.stage(1))
   expect(shop.read(SPEC)).toBe('from the other machine\n')
 
   shop.git('switch', '--quiet', 'main')
-  shop.git('branch', '--quiet', '-D', FIRST)
+  shop.git('branch', '--quiet', '-D', PREMISE_BRANCH)
   shop.approve(1)
   await enterStage(shop.stage(2))
   expect(shop.read(SPEC)).toBe('from the other machine\n')
@@ -1084,17 +1109,17 @@ test('work that never left this machine keeps a name when another one’s was ap
   shop.commit(SPEC, 'from this machine\n')
   const ours = shop.git('rev-parse', 'HEAD')
   const other = shop.colleague()
-  other.git('switch', '--quiet', '--create', FIRST)
+  other.git('switch', '--quiet', '--create', PREMISE_BRANCH)
   other.commit(SPEC, 'from the other machine\n')
   other.git('switch', '--quiet', 'main')
   const marks = 'Plovin-Project: p1\nPlovin-Stage: 01 · an earlier name'
-  other.git('merge', '--quiet', '--no-ff', '--message', 'Merge', '--message', marks, FIRST)
+  other.git('merge', '--quiet', '--no-ff', '--message', 'Merge', '--message', marks, PREMISE_BRANCH)
   other.git('push', '--quiet')
 
   shop.approve(1)
   await enterStage(shop.stage(2))
   await enterStage(shop.stage(1))
-  expect([shop.branch(), shop.read(SPEC)]).toEqual([FIRST, 'from the other machine\n'])
+  expect([shop.branch(), shop.read(SPEC)]).toEqual([PREMISE_BRANCH, 'from the other machine\n'])
   expect(shop.git('rev-parse', `plovin-kept-${ours.slice(0, 10)}`)).toBe(ours)
 })
 
@@ -1113,14 +1138,13 @@ test('work goes on without the remote, and is pushed when it is back', async () 
   renameSync(away, shop.remote.path)
   await commitStage(shop.stage(1), wording)
   expect(noteOf('p1', 1)).toEqual({ busy: null, error: null })
-  expect(shop.remote.at(FIRST, SPEC)).toBe('a spec')
+  expect(shop.remote.at(PREMISE_BRANCH, SPEC)).toBe('a spec')
 })
 
 test('a submodule that only lags behind isn’t taken back, and one that moved on is committed', async () => {
   const shop = gitProject()
   const library = shop.colleague()
-  const from = ['-c', 'protocol.file.allow=always', 'submodule', 'add', '--quiet', library.path, 'library']
-  shop.git(...from)
+  shop.git('-c', 'protocol.file.allow=always', 'submodule', 'add', '--quiet', library.path, 'library')
   shop.commit('.gitignore', 'dist\n')
   library.commit('new.txt', '')
   const newer = library.git('rev-parse', 'HEAD')
@@ -1171,7 +1195,7 @@ test('neither keys nor another stage’s documents get into a commit', async () 
   expect(files).toEqual(['.env.example', 'a.ts', 'old/.env'])
 
   await commitStage(shop.stage(1), wording)
-  expect(shop.git('show', '--name-only', '--format=', FIRST)).toBe(SPEC)
+  expect(shop.git('show', '--name-only', '--format=', PREMISE_BRANCH)).toBe(SPEC)
 })
 
 test('a stage that is approved elsewhere doesn’t publish what its branch had begun with', async () => {
@@ -1194,7 +1218,7 @@ test('an approval without a network stays one when the user rebases it', async (
   renameSync(shop.remote.path, away)
 
   await approveAll(shop, 1)
-  // Thousands of them would hold the approval up.
+  // An approval is noted once for all of its commits: thousands of notes would hold it up.
   expect(shop.git('for-each-ref', 'refs/plovin/approved').split('\n')).toHaveLength(1)
 
   shop.commit('wip.txt', 'not for anybody yet\n')
@@ -1212,9 +1236,7 @@ test('an approval without a network stays one when the user rebases it', async (
   await enterStage(shop.stage(2))
   await commitFiles(shop.stage(2), { subject: 'docs: a draft' }, [{ path: 'draft.md', content: 'half\n' }])
   shop.git('switch', '--quiet', 'main')
-  vi.stubEnv('GIT_COMMITTER_DATE', new Date(Date.now() + 120_000).toISOString())
-  shop.git('cherry-pick', 'plovin/stage-02-features')
-  vi.stubEnv('GIT_COMMITTER_DATE', undefined)
+  withClockAhead(120_000, () => shop.git('cherry-pick', 'plovin/stage-02-features'))
 
   expect((await ownWork(shop.stage(3))).map(({ subject }) => subject)).toContain('docs: a draft')
 })
@@ -1251,7 +1273,7 @@ test.each(['trunk', 'plovin/main'])(
   },
 )
 
-test.each(['main', FIRST])(
+test.each(['main', PREMISE_BRANCH])(
   'a remote that was made anew during a stage gets the base branch again (its default branch: %s)',
   async first => {
     const shop = gitProject()
@@ -1259,8 +1281,8 @@ test.each(['main', FIRST])(
     rmSync(shop.remote.path, { recursive: true })
     shop.git('init', '--quiet', '--bare', `--initial-branch=${first}`, shop.remote.path)
     await workOn(shop, 'a spec\n')
-    // Newer versions of git do so by themselves.
-    if (first === FIRST) shop.git('remote', 'set-head', 'origin', '--auto')
+    // Newer versions of git note the remote's default branch by themselves.
+    if (first === PREMISE_BRANCH) shop.git('remote', 'set-head', 'origin', '--auto')
     shop.approve(1)
 
     expect(await mergeStage(shop.stage(1))).toBeNull()
@@ -1311,11 +1333,11 @@ test('what waits for a base branch that was deleted isn’t merged into an older
 test('a stage keeps its branch when that is the remote’s default one no longer', async () => {
   const shop = gitProject()
   await workOn(shop, 'a spec\n')
-  shop.git('remote', 'set-head', 'origin', FIRST)
-  shop.remote.git('branch', '--quiet', '-D', FIRST)
+  shop.git('remote', 'set-head', 'origin', PREMISE_BRANCH)
+  shop.remote.git('branch', '--quiet', '-D', PREMISE_BRANCH)
   shop.git('switch', '--quiet', 'main')
   await enterStage(shop.stage(1))
-  expect([shop.branch(), shop.read(SPEC)]).toEqual([FIRST, 'a spec\n'])
+  expect([shop.branch(), shop.read(SPEC)]).toEqual([PREMISE_BRANCH, 'a spec\n'])
 })
 
 test('what was approved without a network reaches the remote after the next start, and the user’s own commits stay', async () => {
@@ -1356,7 +1378,7 @@ test('what was approved without a network reaches the remote after the next star
   expect(await publishApproved(shop.project)).toBe(true)
   expect(shop.remote.subjects('main')).not.toContain('Change own.txt')
 
-  // They may have gone on behind what was approved before that could be pushed.
+  // Somebody may have committed more on top of what was approved before that could be pushed.
   shop.git('reset', '--quiet', '--hard', 'HEAD~1')
   renameSync(shop.remote.path, away)
   shop.write('b.ts', '')
@@ -1380,7 +1402,7 @@ test('what was approved without a network reaches the remote after the next star
     existsSync(join(shop.path, 'later.txt')),
   ]).toEqual([false, 'main', true])
 
-  // Other projects are looked after all the same.
+  // A folder that is gone is no error: other projects are looked after all the same.
   renameSync(shop.path, `${shop.path}-away`)
   expect(await publishApproved(shop.project)).toBe(false)
 })

@@ -34,16 +34,16 @@ test('the run’s log, the screens and the work guard follow what git does, what
   const [stage] = project.stages
   if (!stage) throw new Error('The project has no stages.')
   const target = { project, stage, checkout: shop.checkout }
-  const told: StageGitState[] = []
-  const busy = new Set<string | undefined>()
-  onState(news => told.push(news))
-  const moved = vi.fn()
-  onBaseWork(moved)
+  const states: StageGitState[] = []
+  const activities = new Set<string | undefined>()
+  onState(state => states.push(state))
+  const onBaseMoved = vi.fn()
+  onBaseWork(onBaseMoved)
 
   const branch = await enterStage(target, { runId: run.id })
   shop.write('.vask/specs/SPEC.md', 'A spec')
   const watch = setInterval(() => {
-    for (const { activity } of runningGitWork()) busy.add(activity)
+    for (const { activity } of runningGitWork()) activities.add(activity)
   }, 1)
   await commitStage(target, { subject: 'docs: the spec', run })
   await mergeStage(target, { run })
@@ -60,10 +60,10 @@ test('the run’s log, the screens and the work guard follow what git does, what
     { action: 'merge', branch, base: 'main', sha },
     { action: 'push', branch: 'main' },
   ])
-  expect([...busy]).toEqual(expect.arrayContaining(['Committing…', 'Pushing…', 'Merging into main…']))
+  expect([...activities]).toEqual(expect.arrayContaining(['Committing…', 'Pushing…', 'Merging into main…']))
   expect(runningGitWork()).toEqual([])
-  expect(told.at(-1)).toEqual(must(await readStageState(project.id, 1)))
-  expect(moved.mock.calls).toEqual([[project.id], [project.id]])
+  expect(states.at(-1)).toEqual(must(await readStageState(project.id, 1)))
+  expect(onBaseMoved.mock.calls).toEqual([[project.id], [project.id]])
 })
 
 test('the user can have git try again', async () => {
@@ -81,7 +81,7 @@ test('the user can have git try again', async () => {
   renameSync(away, shop.remote.path)
   expect(must(await retryStage(id, 1))).toMatchObject({ error: null, busy: null, unpushed: 0, commits: 1 })
 
-  // An agent is in the middle of it.
+  // While an agent works on the stage, nothing of it is committed.
   const project = must(await getProject(id))
   await hold({ project, stage: project.stages[0]!, checkout: shop.checkout }, {}, async () => {
     shop.write('.vask/specs/SPEC.md', 'Half')
@@ -99,14 +99,14 @@ test('the user can have git try again', async () => {
 
 test('quick edits make one commit, in the workspace in which they were made', async () => {
   holdWorkspace('home')
-  const done: (string | null)[] = []
-  const job = (name: string) => async () => void done.push(`${name} in ${activeWorkspaceId()}`)
-  commitLater('p1:3', job('first'), 20)
-  commitLater('p1:3', job('second'), 20)
-  commitLater('p1:4', job('other'), 60_000)
+  const commits: (string | null)[] = []
+  const commit = (name: string) => async () => void commits.push(`${name} in ${activeWorkspaceId()}`)
+  commitLater('p1:3', commit('first'), 20)
+  commitLater('p1:3', commit('second'), 20)
+  commitLater('p1:4', commit('other'), 60_000)
   holdWorkspace('elsewhere')
-  await vi.waitFor(() => expect(done).toEqual(['second in home']))
+  await vi.waitFor(() => expect(commits).toEqual(['second in home']))
   await commitNow('p1:4')
   await commitNow('p1:4')
-  expect(done).toEqual(['second in home', 'other in home'])
+  expect(commits).toEqual(['second in home', 'other in home'])
 })

@@ -9,9 +9,9 @@ import { enterStage } from './enter'
 import { mergeStage } from './merge'
 import { noteOf } from './notes'
 import { othersSince } from './others-since'
-import { describeStage as stateOf } from './state'
+import { describeStage } from './state'
 
-const FIRST = 'plovin/stage-01-premise'
+const PREMISE_BRANCH = 'plovin/stage-01-premise'
 
 test('a repository that was there before its project gets nothing until the first approval', async () => {
   const shop = gitProject()
@@ -21,10 +21,10 @@ test('a repository that was there before its project gets nothing until the firs
   shop.write('.vask/specs/SPEC.md', '# Spec\n')
 
   await commitStage(premise, { subject: 'docs: the spec' })
-  expect(shop.subjects(FIRST)[0]).toBe('docs: the spec')
+  expect(shop.subjects(PREMISE_BRANCH)[0]).toBe('docs: the spec')
   expect(shop.remote.git('branch', '--list', '--format=%(refname:short)')).toBe('main')
   expect(noteOf('p1', 1)).toEqual({ error: null, busy: null })
-  expect(await stateOf(premise.project, premise.stage)).toMatchObject({ held: true, commits: 1 })
+  expect(await describeStage(premise.project, premise.stage)).toMatchObject({ held: true, commits: 1 })
 
   shop.approve(1)
   await mergeStage(premise)
@@ -36,45 +36,45 @@ test('what was approved on a computer that hasn’t pushed it isn’t said to be
   const { project, stage } = shop.stage(1)
   shop.approve(1)
 
-  expect(await stateOf(project, stage)).toMatchObject({ lacks: true })
+  expect(await describeStage(project, stage)).toMatchObject({ lacks: true })
   const colleague = shop.colleague()
   colleague.commit('.vask/specs/SPEC.md', '# Spec\n')
   colleague.git('push', '--quiet')
   shop.git('fetch', '--quiet')
 
-  expect(await stateOf(project, stage)).toMatchObject({ lacks: false, merged: true })
-  // Who takes the documents out of the repository has had them.
+  expect(await describeStage(project, stage)).toMatchObject({ lacks: false, merged: true })
+  // Somebody may take the documents out of the repository later. They had arrived.
   colleague.git('rm', '--quiet', '.vask/specs/SPEC.md')
   colleague.git('commit', '--quiet', '--message', 'Keep the specs elsewhere')
   colleague.git('push', '--quiet')
   shop.git('fetch', '--quiet')
   shop.git('merge', '--quiet', 'origin/main')
 
-  expect(await stateOf(project, stage)).toMatchObject({ lacks: false, merged: true })
+  expect(await describeStage(project, stage)).toMatchObject({ lacks: false, merged: true })
 })
 
 test('what others have committed to the product since a stage was merged can be told', async () => {
   const shop = gitProject()
   const testing = shop.stage(7)
-  const since = (commit = shop.git('rev-parse', 'main')) =>
+  const othersWorkSince = (commit = shop.git('rev-parse', 'main')) =>
     lockedGit(shop.checkout, handle => othersSince(handle, testing, commit))
 
-  expect(await since()).toBeNull()
+  expect(await othersWorkSince()).toBeNull()
   await enterStage(testing)
   shop.write('pay.ts', 'mended\n')
   await commitStage(testing, { subject: 'fix: pay' })
   shop.approve(7)
-  // After the tests, and before the approval.
+  // A colleague pushes between the tests and the approval.
   const colleague = shop.colleague()
   colleague.commit('list.ts', 'new\n')
   colleague.git('push', '--quiet')
 
   await mergeStage(testing)
-  expect(await since()).toEqual(['Ines: Change list.ts'])
+  expect(await othersWorkSince()).toEqual(['Ines: Change list.ts'])
 
   shop.commit('.vask/notes.md', 'Mine\n')
   shop.commit('pay.ts', 'cheaper\n')
-  expect(await since()).toEqual(['Ines: Change pay.ts', 'Ines: Change list.ts'])
+  expect(await othersWorkSince()).toEqual(['Ines: Change pay.ts', 'Ines: Change list.ts'])
 
   // The next tests see it too: what is deployed stays the same, and is tested now.
   const deployed = shop.git('rev-parse', 'main')
@@ -82,26 +82,26 @@ test('what others have committed to the product since a stage was merged can be 
   shop.write('.vask/testing/Build-result.md', 'Passed again\n')
   await commitStage(testing, { subject: 'docs: tested' })
   await mergeStage(testing)
-  expect(await since(deployed)).toEqual([])
+  expect(await othersWorkSince(deployed)).toEqual([])
 })
 
 test('a stage’s work goes from its branch to the base branch', async () => {
   const shop = gitProject()
   // Short names of branches are ambiguous from now on.
   shop.git('tag', 'main')
-  shop.git('tag', FIRST)
+  shop.git('tag', PREMISE_BRANCH)
   const premise = shop.stage(1)
   const lines: string[] = []
   const onLine = (line: string) => lines.push(line)
 
-  expect(await enterStage(premise, { onLine })).toBe(FIRST)
-  expect(lines).toEqual(['git fetch origin', `git switch -C ${FIRST} main`])
+  expect(await enterStage(premise, { onLine })).toBe(PREMISE_BRANCH)
+  expect(lines).toEqual(['git fetch origin', `git switch -C ${PREMISE_BRANCH} main`])
 
   shop.write('.vask/specs/SPEC.md', '# Spec\n')
   shop.write('.vask/pipeline.yaml', 'stages: []\n')
   const wording = { subject: 'docs: the spec', body: '# Why\nBecause.', run: { id: '', number: 3 } }
   await commitStage(premise, wording)
-  expect(shop.remote.git('log', '-1', '--format=%an: %B', FIRST)).toBe(`Ines: docs: the spec
+  expect(shop.remote.git('log', '-1', '--format=%an: %B', PREMISE_BRANCH)).toBe(`Ines: docs: the spec
 
 # Why
 Because.
@@ -110,8 +110,8 @@ Plovin-Project: p1
 Plovin-Stage: 01 · premise
 Plovin-Run: 3
 Co-authored-by: Plovin <hello@plovin.invalid>`)
-  expect(await stateOf(shop.project, premise.stage)).toMatchObject({
-    branch: FIRST,
+  expect(await describeStage(shop.project, premise.stage)).toMatchObject({
+    branch: PREMISE_BRANCH,
     current: true,
     head: { subject: 'docs: the spec' },
     commits: 1,
@@ -126,16 +126,20 @@ Co-authored-by: Plovin <hello@plovin.invalid>`)
   expect(shop.remote.at('main', '.vask/specs/SPEC.md')).toBe('# Spec')
   expect(shop.remote.git('log', '-1', '--format=%B', 'main')).toBe(`Merge stage 01 · premise into main
 
-Stage 01 · premise was approved in Plovin Arbenza on ${premise.stage.gate.approvedAt?.slice(0, 10)}; ${FIRST} carries its work.
+Stage 01 · premise was approved in Plovin Arbenza on ${premise.stage.gate.approvedAt?.slice(0, 10)}; ${PREMISE_BRANCH} carries its work.
 
 Plovin-Project: p1
 Plovin-Stage: 01 · premise
 Co-authored-by: Plovin <hello@plovin.invalid>`)
   expect(shop.status()).toBe('?? .vask/pipeline.yaml')
-  expect(await stateOf(shop.project, premise.stage)).toMatchObject({ merged: true, unpushed: 0, commits: 0 })
+  expect(await describeStage(shop.project, premise.stage)).toMatchObject({
+    merged: true,
+    unpushed: 0,
+    commits: 0,
+  })
 })
 
-/** Of a server where every push to the base branch waits on a branch of its own to be looked at. */
+/** A hook of the remote, as a server for reviews has it: it puts every push to the base branch on a branch of its own. */
 const FOR_REVIEW = `#!/usr/bin/env node
 const { execFileSync } = require('node:child_process')
 const { readSync, writeSync } = require('node:fs')
@@ -169,8 +173,9 @@ test('what the remote has put on another branch isn’t called pushed', async ()
   chmodSync(join(shop.remote.path, 'hooks/proc-receive'), 0o755)
   shop.approve(1)
 
-  const told = 'Couldn’t push main: the remote has put it on review/1. Merge it into main there, then retry.'
-  expect(await mergeStage(premise)).toBe(told)
+  const message =
+    'Couldn’t push main: the remote has put it on review/1. Merge it into main there, then retry.'
+  expect(await mergeStage(premise)).toBe(message)
   expect(shop.remote.at('review/1', '.vask/specs/SPEC.md')).toBe('# Spec')
 
   shop.remote.git('update-ref', 'refs/heads/main', 'refs/heads/review/1')

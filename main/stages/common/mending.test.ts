@@ -25,6 +25,7 @@ test('how a run has ended arrives before an agent mends it, though the service w
   } as const
   const { id } = must(await createProject({ name: 'Shop', premise: 'Sell', source }))
   const run = must(await startRun(id, 1, { trigger: 'user', device: device() }))
+
   const box = outboxOf(id, 1)
   await stop()
   inDrive(driveMark(run), () => {
@@ -43,39 +44,41 @@ test('how a run has ended arrives before an agent mends it, though the service w
     working: null,
     held: false,
   }
-  const ends: (() => Promise<unknown>)[] = []
+  /** What the application does once each mending is over. */
+  const endings: (() => Promise<unknown>)[] = []
   const mend = () =>
     mendRun(record as unknown as StageRecord, {
       signal: new AbortController().signal,
       say() {},
       lose() {},
-      atEnd: last => ends.push(() => last(null)),
+      atEnd: ending => endings.push(() => ending(null)),
     })
+
   await mend()
-  await ends[0]!()
+  await endings[0]!()
   await box.flush()
   expect(must(await getRun(run.id))).toMatchObject({ status: 'failed', drive: null })
   expect(must(await getAllRunLogs(run.id)).map(({ text }) => text)).toEqual(['Why it failed'])
 
-  // It may be over before the service has answered.
+  // A mending may be over before the service has answered whose the run is.
   const { fetch } = globalThis
   let answer = () => {}
-  const slow = new Promise<void>(resolve => {
+  const answered = new Promise<void>(resolve => {
     answer = resolve
   })
   vi.spyOn(globalThis, 'fetch').mockImplementationOnce(async (...request) => {
     const response = await fetch(...request)
-    await slow
+    await answered
     return response
   })
   vi.useFakeTimers({ toFake: ['setTimeout'] })
   onTestFinished(() => void vi.useRealTimers().restoreAllMocks())
-  const mends = mend()
-  await vi.advanceTimersByTimeAsync(5000)
-  await mends
-  const over = ends[1]!()
-  answer()
 
-  await over
+  const mending = mend()
+  await vi.advanceTimersByTimeAsync(5000)
+  await mending
+  const ended = endings[1]!()
+  answer()
+  await ended
   expect(must(await getRun(run.id)).drive).toBeNull()
 })

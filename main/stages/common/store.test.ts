@@ -1,3 +1,5 @@
+// The store of a stage's records: when they are loaded, and what happens to their work.
+
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { ok, type Result } from '../../core/result'
 import { call, inWorkspace, onRemoved, pauseProject, readMe, resumeProject, startRun } from '../../session'
@@ -26,22 +28,25 @@ async function testStore(refresh = async () => {}, kind: StageKind = 'visual_ide
     refresh,
     view: () => ({}) as never,
   })
-  const loading = (count: number) => expect.poll(() => loads.length).toBe(count)
-  return { ...t, store, loading, loaded: () => loads.at(-1)?.(ok(null)) }
+  /** Waits until so many loads have begun. */
+  const untilLoading = (count: number) => expect.poll(() => loads.length).toBe(count)
+  /** Ends the newest load. */
+  const finishLoading = () => loads.at(-1)?.(ok(null))
+  return { ...t, store, untilLoading, finishLoading }
 }
 
 const work = { since: '', activity: 'Working' }
 
 test('callers share one load, and work that begins meanwhile is never lost', async () => {
-  const { id, store, loading, loaded } = await testStore()
+  const { id, store, untilLoading, finishLoading } = await testStore()
   const both = [store.recordOf(id), store.recordOf(id)]
-  await loading(1)
-  loaded()
+  await untilLoading(1)
+  finishLoading()
   const [record, other] = (await Promise.all(both)).map(must)
   expect(other).toBe(record)
 
   const reload = store.recordOf(id, { reload: true })
-  await loading(2)
+  await untilLoading(2)
   let finish = () => {}
   const finished = new Promise<void>(resolve => {
     finish = resolve
@@ -49,7 +54,7 @@ test('callers share one load, and work that begins meanwhile is never lost', asy
   const task = { run: () => finished, failed: async () => {} }
 
   expect(must(start(store, record!, work, task))).toMatchObject({ stage: { number: 3 }, working: work })
-  loaded()
+  finishLoading()
   expect(must(await reload)).toBe(record)
   expect(store.driver.running()).toMatchObject([{ projectId: id, stage: 3, activity: 'Working' }])
 
@@ -61,48 +66,49 @@ test('callers share one load, and work that begins meanwhile is never lost', asy
 })
 
 test('work that is done keeps nobody from quitting while its outcome is read again', async () => {
-  let reading = false
-  let read = () => {}
-  const { id, store, loading, loaded } = await testStore(() => {
-    reading = true
+  let isReading = false
+  let finishReading = () => {}
+  const { id, store, untilLoading, finishLoading } = await testStore(() => {
+    isReading = true
     return new Promise(resolve => {
-      read = resolve
+      finishReading = resolve
     })
   })
   const found = store.recordOf(id)
-  await loading(1)
-  loaded()
+  await untilLoading(1)
+  finishLoading()
   const record = must(await found)
   const job = { run: async () => {}, failed: async () => {} }
 
-  for (const beside of [undefined, 'chat']) {
-    reading = false
-    must(start(store, record, work, job, beside))
+  // Main work, and work beside it.
+  for (const sideWork of [undefined, 'chat']) {
+    isReading = false
+    must(start(store, record, work, job, sideWork))
     expect(store.driver.running()).toHaveLength(1)
-    await expect.poll(() => reading).toBe(true)
+    await expect.poll(() => isReading).toBe(true)
     expect([store.driver.running(), record.working !== null || record.sideWork.size > 0]).toEqual([[], true])
-    read()
+    finishReading()
     await expect.poll(() => record.working !== null || record.sideWork.size > 0).toBe(false)
   }
 })
 
 test('a record is loaded again when the project has changed, and goes on without the service', async () => {
-  const { id, store, loading, loaded, stop } = await testStore()
+  const { id, store, untilLoading, finishLoading, stop } = await testStore()
   const first = store.recordOf(id)
-  await loading(1)
-  loaded()
+  await untilLoading(1)
+  finishLoading()
 
   const record = must(await first)
   expect(must(await store.recordOf(id))).toBe(record)
   must(await pauseProject(id))
   const second = store.recordOf(id)
-  await loading(2)
-  loaded()
+  await untilLoading(2)
+  finishLoading()
 
   expect(must(await second)).toBe(record)
   expect(record.project.paused).toBe(true)
 
-  // What goes on beside keeps the record, and nobody from seeing what others change.
+  // While work goes on beside, the record stays the same one, and still shows what others have changed.
   const task = { run: () => new Promise<void>(() => {}), failed: async () => {} }
   must(start(store, record, work, task, 'chat'))
   must(await resumeProject(id))
@@ -111,8 +117,8 @@ test('a record is loaded again when the project has changed, and goes on without
 
   record.sideWork.clear()
   await stop()
-  const [reloaded, known] = await Promise.all([store.recordOf(id, { reload: true }), store.recordOf(id)])
-  expect([reloaded.ok, must(known)]).toEqual([false, record])
+  const [reloaded, current] = await Promise.all([store.recordOf(id, { reload: true }), store.recordOf(id)])
+  expect([reloaded.ok, must(current)]).toEqual([false, record])
   expect(store.driver.peek(id)).not.toBe(null)
 })
 
@@ -123,11 +129,10 @@ test('all work for a workspace ends when its user is taken out of it, also what 
   await t.signIn(email)
   const workspaceId = must(await readMe()).workspace?.id ?? ''
   const found = inWorkspace(workspaceId, () => t.store.recordOf(t.id))
-  await t.loading(1)
-  t.loaded()
+  await t.untilLoading(1)
+  t.finishLoading()
   const record = must(await found)
-  const off = onRemoved(t.store.driver.leave)
-  onTestFinished(off)
+  onTestFinished(onRemoved(t.store.driver.leave))
   const task = {
     run: ({ signal }: Job) => new Promise<void>((_, reject) => signal.addEventListener('abort', reject)),
     failed: async () => {},
@@ -147,10 +152,10 @@ test('all work for a workspace ends when its user is taken out of it, also what 
 })
 
 test('nobody waits for ever for the log to reach a service that is away', async () => {
-  const { id, store, loading, loaded, stop } = await testStore()
+  const { id, store, untilLoading, finishLoading, stop } = await testStore()
   const found = store.recordOf(id)
-  await loading(1)
-  loaded()
+  await untilLoading(1)
+  finishLoading()
   const record = must(await found)
   const run = must(await startRun(id, 1, { trigger: 'user' }))
   await stop()
@@ -162,10 +167,10 @@ test('nobody waits for ever for the log to reach a service that is away', async 
 })
 
 test('work stops within seconds, though the network swallows every request', async () => {
-  const { id, store, loading, loaded } = await testStore()
+  const { id, store, untilLoading, finishLoading } = await testStore()
   const found = store.recordOf(id)
-  await loading(1)
-  loaded()
+  await untilLoading(1)
+  finishLoading()
   const record = must(await found)
   const run = must(await startRun(id, 1, { trigger: 'user' }))
   const task = {
@@ -185,15 +190,18 @@ test('work stops within seconds, though the network swallows every request', asy
 test.each<[StageKind, string[]]>([
   ['visual_identity', ['Change wip.txt']],
   ['deploy_production', []],
-])('what somebody has committed themselves is named where an approval merges it: %s', async (kind, named) => {
-  const { id, seed, store, loading, loaded } = await testStore(undefined, kind)
-  const found = store.recordOf(id)
-  await loading(1)
-  loaded()
-  const record = must(await found)
-  seed.commit('wip.txt', '')
-  record.checkout = { path: seed.path, display: seed.path }
+])(
+  'what somebody has committed themselves is named where an approval merges it: %s',
+  async (kind, subjects) => {
+    const { id, seed, store, untilLoading, finishLoading } = await testStore(undefined, kind)
+    const found = store.recordOf(id)
+    await untilLoading(1)
+    finishLoading()
+    const record = must(await found)
+    seed.commit('wip.txt', '')
+    record.checkout = { path: seed.path, display: seed.path }
 
-  await store.seeOwnCommits(record)
-  expect(record.ownCommits.map(({ subject }) => subject)).toEqual(named)
-})
+    await store.seeOwnCommits(record)
+    expect(record.ownCommits.map(({ subject }) => subject)).toEqual(subjects)
+  },
+)

@@ -18,7 +18,8 @@ import { saveSetup } from '../../test-deploy/setup/store'
 import { store as testing } from '../../test-deploy/store'
 import type { ReloadOption } from '../store-types'
 
-interface Known {
+/** What the stages of both deployments have in common here. */
+interface DeploymentStore {
   driver: { peek(projectId: string): unknown }
   recordOf(
     projectId: string,
@@ -37,38 +38,47 @@ test.each([
   const proxy = await startProxyManager()
   onTestFinished(() => proxy.close())
   const ssh = join(t.folder, 'ssh')
-  const listed = ['v1', 'v2'].map(
-    (version, at) => `shop-${version}|running|shop|${t.id}|${environment}|${version}|${24_000 + at}||2026`,
+  /** One line for each container, as Docker lists them on the host. */
+  const containers = ['v1', 'v2'].map(
+    (version, index) =>
+      `shop-${version}|running|shop|${t.id}|${environment}|${version}|${24_000 + index}||2026`,
   )
-  const host = (before = '') =>
-    writeFileSync(ssh, `#!/bin/sh\n${before}\ncat <<'END'\n${listed.join('\n')}\nEND\n`, { mode: 0o755 })
-  host()
+  /** The host answers every command with that list, and runs the script first. */
+  const answerFromHost = (script = '') =>
+    writeFileSync(ssh, `#!/bin/sh\n${script}\ncat <<'END'\n${containers.join('\n')}\nEND\n`, { mode: 0o755 })
+  answerFromHost()
   setConfig({ ...config(), sshCommand: ssh })
+
   await writeSealed('docker', 'remote', { host: '10.0.0.5', user: 'ana' })
   await writeSealed('nginx_proxy_manager', 'login', proxy.login)
   must(await saveSetup(t.id, { hostname: HOSTNAMES.test, containerPort: 3000 }, 'docker'))
+
   const target = { domain_names: [HOSTNAMES[environment]], forward_scheme: 'http', forward_host: '10.0.0.5' }
   const site = { id: 1, ...target, forward_port: 24_000, certificate_id: 0, ssl_forced: false }
   proxy.hosts.push({ ...site, http2_support: false, enabled: true })
 
-  const store: Known = STORES[environment]
-  const look = async () => {
+  const store: DeploymentStore = STORES[environment]
+
+  /** As the screen does when it is opened: it gets what is known, and the look at the host goes on. */
+  const openScreen = async () => {
     await store.recordOf(t.id, { reload: true })
     return store.driver.peek(t.id) as { outcome?: unknown } | null
   }
-  const live = async () => must(await store.recordOf(t.id)).live?.version
-  const begin = async (imageTag: string) => {
+  const liveVersion = async () => must(await store.recordOf(t.id)).live?.version
+
+  const beginDeployment = async (imageTag: string) => {
     const version = { imageTag, commit: imageTag.slice(1).repeat(40), route: 'docker' } as const
     if (environment === 'test') return must(await createDeployment(t.id, { ...version, environment }))
     await passesTest(t.id, version)
     await approves(t.id, 9)
     return must(await createDeployment(t.id, { ...version, environment, confirmation: 'DEPLOY' }))
   }
-  const end = async ({ id }: { id: string }) => {
+  const endDeployment = async ({ id }: { id: string }) => {
     if (environment === 'production') await approves(t.id, 10)
     must(await finishDeployment(id, 'succeeded'))
   }
-  await end(await begin('v1'))
+
+  await endDeployment(await beginDeployment('v1'))
   if (environment === 'production') {
     must(
       await production.use(t.id, record => saveProductionSetup(record, { hostname: HOSTNAMES.production }), {
@@ -76,22 +86,25 @@ test.each([
       }),
     )
   }
-  await look()
-  await expect.poll(live).toBe('v1')
+  await openScreen()
+  await expect.poll(liveVersion).toBe('v1')
 
-  const next = await begin('v2')
-  await look()
-  await expect.poll(live).toBe('v1')
-  // This look sees the address as it is now, and takes its time.
-  const asked = join(t.folder, 'asked')
-  host(`mkdir '${asked}' 2>/dev/null && sleep 4`)
-  await look()
-  await expect.poll(() => existsSync(asked)).toBe(true)
+  const next = await beginDeployment('v2')
+  await openScreen()
+  await expect.poll(liveVersion).toBe('v1')
+
+  // This look sees the address as it is now, and takes seconds. Meanwhile the address leads to the next version.
+  const lookMark = join(t.folder, 'asked')
+  answerFromHost(`mkdir '${lookMark}' 2>/dev/null && sleep 4`)
+  await openScreen()
+  await expect.poll(() => existsSync(lookMark)).toBe(true)
   await sleep(500)
+
   proxy.hosts[0]!.forward_port = 24_001
-  await end(next)
-  expect((await look())?.outcome).toMatchObject({ title })
-  await expect.poll(live).toBe('v2')
+  await endDeployment(next)
+
+  expect((await openScreen())?.outcome).toMatchObject({ title })
+  await expect.poll(liveVersion).toBe('v2')
   await sleep(5000)
-  expect(await live()).toBe('v2')
+  expect(await liveVersion()).toBe('v2')
 })

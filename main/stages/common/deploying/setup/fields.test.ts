@@ -1,3 +1,5 @@
+// All fields of a deployment's setup, on their way from the test deployment to production and back.
+
 import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
@@ -21,6 +23,7 @@ const userData = mkdtempSync(join(tmpdir(), 'fields '))
 beforeAll(() => setShell(fakeShell(userData)))
 afterAll(() => rmSync(userData, { recursive: true }))
 
+/** Only what the first version of the application had. */
 const OLDEST: DeploySetup = {
   hostname: 'shop.test.example.com',
   containerPort: 3000,
@@ -29,6 +32,7 @@ const OLDEST: DeploySetup = {
   dockerfile: null,
   env: {},
 }
+/** What was there when the marks below were written down. Nothing is added here. */
 const OLDER = {
   hostname: 'other.test.example.com',
   containerPort: 4000,
@@ -52,7 +56,7 @@ const WHOLE: Required<DeploySetup> = { ...OLDER }
 
 test('every field is saved, goes to production, and is there again on the way back', async () => {
   const { compose, vercel, githubActions } = WHOLE
-  const sent = {
+  const input = {
     ...WHOLE,
     composeFile: compose?.file,
     composeService: compose?.service,
@@ -60,11 +64,13 @@ test('every field is saved, goes to production, and is there again on the way ba
     vercelProject: vercel.project,
     githubActionsWorkflow: githubActions.workflow,
   }
-  must(await saveSetup('p', sent, 'docker'))
+
+  must(await saveSetup('p', input, 'docker'))
   must(await saveSetup('p', {}, 'docker'))
   const testSetup = must(await readSetup('p'))
   expect(testSetup).toEqual({ ...WHOLE, derived: [], former: undefined })
 
+  /** What production has of its own. */
   const own = {
     hostname: 'shop.example.com',
     dnsTarget: '10.0.0.7',
@@ -75,6 +81,7 @@ test('every field is saved, goes to production, and is there again on the way ba
     containerPort: 5000,
   }
   const record = memory({ testSetup, setup: testProduction(own) })
+
   placeConfig(record)
   const released = setupForSteps(record)
   expect(released).toEqual({ ...WHOLE, ...own, compose: null, derived: [], former: [] })
@@ -83,7 +90,7 @@ test('every field is saved, goes to production, and is there again on the way ba
   const entry = newEntry(record, v1, { version: 'v1', image: 'acme/shop:v1', sha: null })
   const { text, ts } = eventChunk({ type: 'release', deploymentId: v1.id, entry })
   const back = setupOf(rollbackEntry(entryIn(text, ts), 'dep_v2', null))
-  // The release's variables are on the host.
+  // The way back takes the variables from the host, where the release has left them.
   expect(markOf({ ...back, env: released.env }, 'container')).toBe(markOf(released, 'container'))
   expect(back).toMatchObject(own)
 })
@@ -102,7 +109,7 @@ test('another value of a field is noticed, but for those that change nothing tha
   expect(unnoticed).toEqual(['derived', 'former', 'buildOn'])
 })
 
-// ── What is in logs and on hosts already ─────────────────────────────────────────────────────────────────────────
+// What follows is in logs and on hosts already: it has to be understood for ever.
 
 test.each<[string, DeploySetup, DeployRoute, string]>([
   ['the oldest setup', OLDEST, 'docker', '96e18110a0b2 13510d1816b0 0d7f20f8fa23 5aa47d4f8185 8068ee95affd'],
