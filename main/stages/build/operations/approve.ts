@@ -172,7 +172,7 @@ async function recordMerge(
   return approved
 }
 
-// ── Merges that were cut off before their record ────────────────────────────────────────────────────────────────────────────
+// ── Merges that were cut off before their record ─────────────────────────────────────────────────────────────────
 
 /** Records a merge whose approval is in the log, but not its end. Nobody waits for that, so a failure shows nothing. */
 async function recordCutOffMerge(record: Stage06Memory): Promise<void> {

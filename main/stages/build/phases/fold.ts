@@ -86,7 +86,7 @@ type Handlers<Row> = { [Type in EventType]?: (row: Row, event: EventOf<Type>, re
 const handlerIn = <Row>(handlers: Handlers<Row>, { type }: LoggedEvent) =>
   handlers[type] as ((row: Row, event: LoggedEvent, record: Stage06Memory) => void) | undefined
 
-// ── What events change in a phase ───────────────────────────────────────────────────────────────────────────────────────────────────
+// ── What events change in a phase ────────────────────────────────────────────────────────────────────────────────
 
 const PHASE: Handlers<PhaseRow> = {
   'phase-start'(row, { branch, ts }) {
@@ -152,7 +152,7 @@ const NEW_FIX: Omit<PrFixRow, 'n' | 'conflicts' | 'failing'> = {
   commit: null,
 }
 
-// ── What events change in a task ────────────────────────────────────────────────────────────────────────────────────────────────────
+// ── What events change in a task ─────────────────────────────────────────────────────────────────────────────────
 
 const STATUS_AFTER: Record<TaskOutcome, TaskStatus> = {
   done: 'done',
@@ -226,7 +226,7 @@ function areRemarks({ thread }: TaskRow, messageIds: readonly string[]): boolean
   return modes.length > 0 && modes.every(mode => mode === 'ask' || mode === 'comment')
 }
 
-// ── What events change in the stage ─────────────────────────────────────────────────────────────────────────────────────────────────
+// ── What events change in the stage ──────────────────────────────────────────────────────────────────────────────
 
 const STAGE: Handlers<Stage06Memory> = {
   'phase-start'(record, { base }) {

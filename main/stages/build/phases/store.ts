@@ -180,7 +180,7 @@ export function updateWorking(record: Stage06Memory, change: Partial<Stage06Work
   store.emit(record)
 }
 
-// ── What people have to do ───────────────────────────────────────────────────────────────────────────────────────────────────
+// ── What people have to do ───────────────────────────────────────────────────────────────────────────────────────
 
 /** What the stage waits for from a person, as "Your answer to VASK-7". Null: nothing. */
 function waits(record: Stage06Memory): string | null {

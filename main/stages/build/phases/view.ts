@@ -160,7 +160,7 @@ const pausedSteps = (steps: TaskRow['steps']): TaskRow['steps'] =>
     ? steps.map(step => (step.status === 'active' ? { ...step, status: 'pending' } : step))
     : steps
 
-// ── Fixes of pull requests, and of what later stages have found ────────────────────────────────────────────────────────────────────────────────────────────────────────
+// ── Fixes of pull requests, and of what later stages have found ──────────────────────────────────────────────────
 
 function viewFix(
   record: Stage06Memory,

@@ -169,7 +169,7 @@ const EVENTS: Record<string, (record: Stage05Memory, event: LogEvent) => void> =
   },
 }
 
-// ── What follows from the record ─────────────────────────────────────────────────────────────────────────────────────────
+// ── What follows from the record ─────────────────────────────────────────────────────────────────────────────────
 
 export function phaseOf(record: Stage05Memory): Stage05Phase {
   if (isStageDone(record.stage)) return 'approved'

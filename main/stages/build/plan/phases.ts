@@ -30,8 +30,8 @@ export async function handOnPlan(
   const plan = planOf(record)
   if (!plan) return { taken: false, lines: [] }
   const { created, note } = await sendPhases(record, plan)
-  const lines = [line.event({ type: 'phases', created, note })]
   const problem = created > 0 ? await sendEstimates(record, run, plan) : null
+  const lines = [line.event({ type: 'phases', created, note })]
   if (problem) lines.push(line.tool(`Couldn’t send the man-hour estimate to Diviz Uzaduza: ${problem}`))
   return { taken: created > 0, lines }
 }

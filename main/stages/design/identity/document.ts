@@ -6,7 +6,7 @@ import { cleanList } from './brief'
 import type { DesignTokens, DirectionId, IdentityBrief, Stage03View } from './records'
 import { cleanTokens } from './tokens'
 
-// ── Where it all lies in the repository ──────────────────────────────────────────────────────────────────────────────
+// ── Where it all lies in the repository ──────────────────────────────────────────────────────────────────────────
 
 export const IDENTITY_DIR = '.vask/identity'
 export const IDENTITY_FILE = `${IDENTITY_DIR}/identity.json`
@@ -18,7 +18,7 @@ export const DIRECTION_IDS = ['A', 'B', 'C'] as const satisfies DirectionId[]
 export const directionDir = (id: DirectionId): string => `${IDENTITY_DIR}/${id.toLowerCase()}`
 export const markFile = (id: DirectionId): string => `${directionDir(id)}/mark.png`
 
-// ── The proposal ─────────────────────────────────────────────────────────────────────────────────────────────────────
+// ── The proposal ─────────────────────────────────────────────────────────────────────────────────────────────────
 
 export interface ProposedDirection {
   id: DirectionId

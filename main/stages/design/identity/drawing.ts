@@ -126,7 +126,7 @@ async function requestImage(
   return png?.length ? { png } : { error: whyCutOff() ?? 'The Plovin Platform returned no image.' }
 }
 
-// ── The gateway's answers ────────────────────────────────────────────────────────────────────────────────────────────
+// ── The gateway's answers ────────────────────────────────────────────────────────────────────────────────────────
 
 interface Answer {
   status: number

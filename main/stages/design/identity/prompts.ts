@@ -74,7 +74,7 @@ function completePrompt(inputs: PromptInputs & { kit: BrandKit }): string {
   ])
 }
 
-// ── Parts of both prompts ────────────────────────────────────────────────────────────────────────────────────────────
+// ── Parts of both prompts ────────────────────────────────────────────────────────────────────────────────────────
 
 /** Whatever is no text is left out of the prompt. */
 type Part = string | false | null | undefined | 0
@@ -125,7 +125,7 @@ const SAMPLES =
 const LANGUAGE =
   'Write the brief values, samples, names, summaries and rationales in the language in which the SPEC is written.'
 
-// ── Directions ───────────────────────────────────────────────────────────────────────────────────────────────────────
+// ── Directions ───────────────────────────────────────────────────────────────────────────────────────────────────
 
 const KIT = 'The brand the user already has (keep every value exactly as given):'
 
@@ -183,7 +183,7 @@ export const SHAPE = `{
   ]
 }`
 
-// ── Completing the user's own brand ──────────────────────────────────────────────────────────────────────────────────
+// ── Completing the user's own brand ──────────────────────────────────────────────────────────────────────────────
 
 const COMPLETE_RULES = [
   'The brand already exists, and there is no logo to design: exactly one direction, with the id “A”, that completes the brand around the user’s logo.',

@@ -46,7 +46,7 @@ export async function withPen<T>(
     use({
       execute: session.execute,
       frames: () => session.execute(TOP_FRAMES),
-      readBack: (inventory, known) => readBack(session, checkout, inventory, known),
+      readBack: (inventory, earlierScreens) => readBack(session, checkout, inventory, earlierScreens),
     })
   const workInNewest = async (session: Session) => {
     await requireNewestIn(session, checkout)
@@ -54,8 +54,8 @@ export async function withPen<T>(
   }
 
   if (await penRunning()) {
-    const isFinal = async ({ code }: PenError, { isRegistered: registered }: Session) => {
-      if (code === 'wrong_document' || (launch && !registered) || !(await penRunning())) return true
+    const isFinal = async ({ code }: PenError, { isRegistered }: Session) => {
+      if (code === 'wrong_document' || (launch && !isRegistered) || !(await penRunning())) return true
       say?.(WAITING)
       return false
     }

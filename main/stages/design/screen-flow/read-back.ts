@@ -28,8 +28,8 @@ export async function readPen(
   record.thumbsVersion++
   record.document = await writeLive(penFile(record, tree), live)
   record.pen = await penStatus(tree.path, record.document.saved)
-  const { text, fileDigest: disk } = record.document
-  return { ...inventory, design: disk, copy: await digestOfLong(text) }
+  const { text, fileDigest } = record.document
+  return { ...inventory, design: fileDigest, copy: await digestOfLong(text) }
 }
 
 export async function readFigma(

@@ -49,7 +49,7 @@ export interface DrawInputs {
 const json = (value: unknown) => JSON.stringify(value, null, 2)
 
 export function generatePrompt(inputs: DrawInputs): string {
-  const { features, product, styleguide, hasSpec, current, unfinishedFrames: begun, singlePage } = inputs
+  const { features, product, styleguide, hasSpec, current, unfinishedFrames, singlePage } = inputs
   const unit = singlePage ? 'section' : 'screen'
   const blocks = [
     penBlock(inputs),
@@ -65,8 +65,8 @@ export function generatePrompt(inputs: DrawInputs): string {
     hasSpec &&
       `The approved SPEC is .vask/specs/SPEC.md in the checkout: read it for the personas, the platform and the ${unit}s that it names already.`,
     current && `The current ${SCREENS_FILE}:\n${fence('current', json(plain(current)))}`,
-    begun?.length &&
-      `An earlier turn was cut off, and has left these frames in the document. Look at them first, then finish them in place of drawing them again, or delete what isn’t needed:\n${fence('begun', json(begun))}`,
+    unfinishedFrames?.length &&
+      `An earlier turn was cut off, and has left these frames in the document. Look at them first, then finish them in place of drawing them again, or delete what isn’t needed:\n${fence('begun', json(unfinishedFrames))}`,
     `Write ${SCREENS_FILE} when the design is done, with this shape:\n${SHAPE}`,
     `Rules for it:\n${inventoryRules(inputs, unit).join('\n')}`,
     designMdRules({
