@@ -52,6 +52,7 @@ export async function prepareTurns(kind: Kind, agent: Agent) {
     model,
     run,
     plan,
-    /** All requests that the model has got. */ asked: () => readCalls(log),
+    /** What the model was asked, request by request. */
+    asked: () => readCalls(log),
   }
 }

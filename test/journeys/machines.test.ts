@@ -65,12 +65,14 @@ test.runIf(host)('Docker, its host and a server are set up, and known to the wor
   const ssh = drawer('SSH')
   await ssh.getByText(/^Plovin logs in with ssh to check/).waitFor()
   await picture('ssh-empty')
+
   await ssh.getByRole('button', { name: 'Add a server' }).click()
   await picture('ssh-form')
   await page.getByLabel('Name').fill('staging')
   await enterLogin(login.port)
   await page.keyboard.press('Enter')
   await ssh.getByText(/^Linux .* · answering$/).waitFor()
+
   await ssh.getByRole('button', { name: 'Connect SSH' }).click()
   await ssh.getByText('Connected to the pipeline').waitFor()
   await picture('ssh-connected')

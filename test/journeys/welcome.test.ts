@@ -87,6 +87,7 @@ test('a newcomer gets from the first sign-in to a stage at work, and a reviewer 
   await buttonOfReviewer('Skip this step').click()
   await third.page.getByText(/^Templates are managed by admins/).waitFor()
   await picture(third.page, 'reviewer-template')
+
   await buttonOfReviewer('Continue').click()
   await third.page.getByText(/tools Lean prototype uses/).waitFor()
   await picture(third.page, 'reviewer-integrations')
@@ -94,6 +95,7 @@ test('a newcomer gets from the first sign-in to a stage at work, and a reviewer 
   await picture(third.page, 'reviewer-project')
   await buttonOfReviewer('Finish setup').click()
   await third.page.getByRole('heading', { name: 'Guest Book' }).waitFor()
+
   expect(await third.quit()).toBe(0)
   expect(await second.quit()).toBe(0)
 })

@@ -209,14 +209,17 @@ test.each(losses)('an agent that %s loses nothing of the user’s unfinished wor
   shop.write('README.md', 'Mine\n')
   shop.write('notes.txt', 'mine\n')
   shop.write('.env', 'KEY=1\n')
+
   await hold(shop.stage(6), {}, async tree => {
     const first = await tree.guard('build', async () => shop.write('app.ts', 'half done\n'))
     expect(first.stashed).toBeNull()
+
     const { stashed } = await tree.guard('build', async () => {
       shop.write('app.ts', 'done\n')
       lose(shop)
     })
     expect(stashed).toBe('plovin: unfinished work as it was before an agent or a check')
+
     const stashedFiles = shop.git('diff', '--name-only', 'stash^1', 'stash').split('\n')
     expect(stashedFiles).toEqual(['README.md', 'notes.txt'])
     expect(stashedFiles.map(path => shop.at('stash', path))).toEqual(['Mine', 'mine'])

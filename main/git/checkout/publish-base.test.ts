@@ -144,11 +144,13 @@ test('a deployment has what waits in a pull request, also when others have gone 
   const ana = await addComputer('p1')
   await ana.write(1, SPEC, 'A spec')
   await ana.approve(1)
+
   const { checkout } = ana.target(1)
   const newest = async () => {
     await lockedGit(checkout, fetch, { env })
     return newestOfBase(checkout, project, env)
   }
+
   await repository.commit({ 'page.html': 'Theirs' })
   const both = await newest()
   expect(ana.git('show', `${both}:${SPEC}`)).toBe('A spec')

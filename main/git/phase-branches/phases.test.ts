@@ -64,10 +64,12 @@ test('a phase is merged whole though somebody has tried it out and reverted that
     await commitPhase(target, { subject: `feat: ${path}` })
     if (target === first) await mergePhaseLocally(first)
   }
+
   shop.git('switch', '--quiet', 'main')
   shop.git('revert', '--no-edit', '--mainline', '1', 'HEAD')
   shop.git('merge', '--quiet', '--no-edit', BRANCH)
   shop.git('revert', '--no-edit', '--mainline', '1', 'HEAD')
+
   for (const { sha } of await ownWork(phase)) await noteApproved(phase, [{ sha, subject: '' }])
   await mergePhaseLocally(phase)
   expect(shop.remote.git('ls-tree', '--name-only', 'main').split('\n')).toEqual(['README.md', 'new.ts'])
@@ -97,14 +99,17 @@ test('a merge for an agent to resolve doesn’t begin where local changes are in
   const text = 'one\ntwo\nthree\nfour\nfive\n'
   shop.commit('old.ts', text)
   shop.git('push', '--quiet')
+
   await enterPhase(phase)
   for (const path of ['prices.ts', 'list']) shop.write(path, 'ours\n')
   shop.git('mv', 'old.ts', 'renamed.ts')
   await commitPhase(phase, { subject: 'feat: prices' })
+
   const colleague = shop.colleague()
   colleague.write('old.ts', text.replace('one', 'theirs'))
   colleague.commit('prices.ts', 'theirs\n')
   colleague.git('push', '--quiet')
+
   rmSync(join(shop.path, 'list'))
   const mine = ['list/new.txt', 'prices.ts', 'renamed.ts']
   for (const path of mine) shop.write(path, 'mine\n')
@@ -125,9 +130,11 @@ test('a submodule whose folder lags behind isn’t in the way of a merge for an 
     shop.git('update-index', '--cacheinfo', `160000,${library.git('rev-parse', 'HEAD')},library`)
     shop.git('commit', '--quiet', '--message', 'Update the library')
   }
+
   update()
   await enterPhase(phase)
   shop.git('commit', '--quiet', '--allow-empty', '--message', 'Ours')
+
   shop.git('switch', '--quiet', 'main')
   update()
   shop.git('push', '--quiet')

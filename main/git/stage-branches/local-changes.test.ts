@@ -54,6 +54,7 @@ test('uncommitted changes come along to another branch, staged ones staged', asy
   shop.write('same.txt', 'same\n')
   shop.git('add', '--all')
   shop.git('commit', '--quiet', '--amend', '--no-edit')
+
   shop.git('switch', '--quiet', 'main')
   shop.write('list.txt', LINES.replace('one', 'ONE'))
   shop.write('same.txt', 'same\n')
@@ -235,10 +236,12 @@ test('changes that git fails to move are all there afterwards, and what was stag
   shop.git('config', 'filter.large.required', 'true')
   shop.write('.gitattributes', '*.bin filter=large\n')
   shop.write('z.bin', 'old\n')
+
   shop.git('switch', '--quiet', '--create', BRANCH)
   shop.commit('README.md', 'A spec\n')
   shop.git('switch', '--quiet', '--create', 'idea')
   shop.commit('README.md', 'Another\n')
+
   // From now on the filter fails, as one does whose server has lost the file.
   shop.git('config', 'filter.large.smudge', 'grep -v old')
   shop.write('README.md', 'Staged\n')

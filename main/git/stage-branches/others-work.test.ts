@@ -404,9 +404,11 @@ test.each<[string, (shop: GitProject) => Promise<unknown>]>([
   shop.write('page.html', 'Mended')
   await commitStage(shop.stage(7), { subject: 'fix: the page' })
   await bring(shop)
+
   const colleague = shop.colleague()
   withClockAhead(60_000, () => colleague.git('revert', '--no-edit', 'HEAD'))
   colleague.git('push', '--quiet')
+
   await enterStage(shop.stage(8))
   await mergeStage(shop.stage(7))
   await enterStage(shop.stage(7))

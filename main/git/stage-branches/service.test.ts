@@ -34,6 +34,7 @@ test('the run’s log, the screens and the work guard follow what git does, what
   const [stage] = project.stages
   if (!stage) throw new Error('The project has no stages.')
   const target = { project, stage, checkout: shop.checkout }
+
   const states: StageGitState[] = []
   const activities = new Set<string | undefined>()
   onState(state => states.push(state))

@@ -74,10 +74,10 @@ test('work that is done keeps nobody from quitting while its outcome is read aga
       finishReading = resolve
     })
   })
-  const found = store.recordOf(id)
+  const recordLoad = store.recordOf(id)
   await untilLoading(1)
   finishLoading()
-  const record = must(await found)
+  const record = must(await recordLoad)
   const job = { run: async () => {}, failed: async () => {} }
 
   // Main work, and work beside it.
@@ -128,11 +128,13 @@ test('all work for a workspace ends when its user is taken out of it, also what 
   const members = must(await call<WorkspaceMember[]>('GET', '/workspace/members'))
   await t.signIn(email)
   const workspaceId = must(await readMe()).workspace?.id ?? ''
-  const found = inWorkspace(workspaceId, () => t.store.recordOf(t.id))
+
+  const recordLoad = inWorkspace(workspaceId, () => t.store.recordOf(t.id))
   await t.untilLoading(1)
   t.finishLoading()
-  const record = must(await found)
+  const record = must(await recordLoad)
   onTestFinished(onRemoved(t.store.driver.leave))
+
   const task = {
     run: ({ signal }: Job) => new Promise<void>((_, reject) => signal.addEventListener('abort', reject)),
     failed: async () => {},
@@ -153,10 +155,10 @@ test('all work for a workspace ends when its user is taken out of it, also what 
 
 test('nobody waits for ever for the log to reach a service that is away', async () => {
   const { id, store, untilLoading, finishLoading, stop } = await testStore()
-  const found = store.recordOf(id)
+  const recordLoad = store.recordOf(id)
   await untilLoading(1)
   finishLoading()
-  const record = must(await found)
+  const record = must(await recordLoad)
   const run = must(await startRun(id, 1, { trigger: 'user' }))
   await stop()
   store.log(record, run, [line.user('Approve it.')])
@@ -168,10 +170,10 @@ test('nobody waits for ever for the log to reach a service that is away', async 
 
 test('work stops within seconds, though the network swallows every request', async () => {
   const { id, store, untilLoading, finishLoading } = await testStore()
-  const found = store.recordOf(id)
+  const recordLoad = store.recordOf(id)
   await untilLoading(1)
   finishLoading()
-  const record = must(await found)
+  const record = must(await recordLoad)
   const run = must(await startRun(id, 1, { trigger: 'user' }))
   const task = {
     run: ({ signal }: Job) => new Promise<void>((_, reject) => signal.addEventListener('abort', reject)),
@@ -194,10 +196,10 @@ test.each<[StageKind, string[]]>([
   'what somebody has committed themselves is named where an approval merges it: %s',
   async (kind, subjects) => {
     const { id, seed, store, untilLoading, finishLoading } = await testStore(undefined, kind)
-    const found = store.recordOf(id)
+    const recordLoad = store.recordOf(id)
     await untilLoading(1)
     finishLoading()
-    const record = must(await found)
+    const record = must(await recordLoad)
     seed.commit('wip.txt', '')
     record.checkout = { path: seed.path, display: seed.path }
 
