@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import type { OllamaAccess } from '../../../common/connections'
 import type { PlovinModels } from '../../../main/integrations/answers'
 import { ACCESS, AWAY } from '../../integrations/setup/ollama/for-tests'
-import { opencodeSummary } from './opencode-summary'
+import { type OpencodeSummary, opencodeSummary } from './opencode-summary'
 
 const platformOf = (opencode: PlovinModels['opencode'], more: Partial<PlovinModels> = {}): PlovinModels => ({
   models: [],
@@ -20,11 +20,11 @@ const ON_OLLAMA = { provider: 'ollama', model: 'ollama/coder' } as const
 const NOBODY = { provider: 'plovin_platform', model: null } as const
 const message = 'Your account has no credits.'
 
-test.each<[string, ReturnType<typeof summary>, object]>([
+test.each<[string, OpencodeSummary, Partial<OpencodeSummary>]>([
   [
     'before Ollama is set up, its order counts for nothing',
     summary(platformOf(LARGE), { saved: false, primary: 'ollama', fallback: true }),
-    { detail: 'With your Plovin credits.', fallback: 'No fallback', standIn: false, credits: 'plovin' },
+    { detail: 'With your Plovin credits.', fallback: 'No fallback', isStandIn: false, credits: 'plovin' },
   ],
   [
     'what the main process says holds',
@@ -38,7 +38,7 @@ test.each<[string, ReturnType<typeof summary>, object]>([
       title: 'OpenCode runs on the Plovin Platform',
       detail:
         'Ollama can’t take turns now (Nothing answers), so they run on the Plovin Platform until it can. With your Plovin credits.',
-      standIn: true,
+      isStandIn: true,
     },
   ],
   [
@@ -62,6 +62,6 @@ test.each<[string, ReturnType<typeof summary>, object]>([
   [
     'without an answer, the providers themselves tell',
     summary(null, { fallback: true, local: false, url: 'https://models.example' }),
-    { provider: 'ollama', credits: 'unknown', standIn: true, model: 'coder' },
+    { provider: 'ollama', credits: 'unknown', isStandIn: true, model: 'coder' },
   ],
-])('%s', (_, told, expected) => expect(told).toMatchObject(expected))
+])('%s', (_, shown, expected) => expect(shown).toMatchObject(expected))

@@ -12,13 +12,13 @@ const march5 = local(2026, 2, 5, 14, 7)
 describe('times', () => {
   test.each<Case>([
     [format.formatDate, [march5], 'Mar 5'],
-    [format.formatDate, [march5, true], 'Mar 5, 2026'],
+    [format.formatDate, [march5, { withYear: true }], 'Mar 5, 2026'],
     [format.formatDate, ['soon'], '—'],
     [format.formatDateTime, [march5], 'Mar 5, 2026 14:07'],
-    [format.formatDateTime, [local(2026, 2, 5, 0, 5), false], 'Mar 5 00:05'],
+    [format.formatDateTime, [local(2026, 2, 5, 0, 5), { withYear: false }], 'Mar 5 00:05'],
     [format.formatDateTime, [null], '—'],
     [format.formatWhen, [march5], 'Mar 5, 14:07'],
-    [format.formatWhen, [march5, true], 'Mar 5, 2026, 14:07'],
+    [format.formatWhen, [march5, { withYear: true }], 'Mar 5, 2026, 14:07'],
     [format.clockWithSeconds, ['2026-03-05T09:07:03'], '09:07:03'],
     [format.clockTime, [local(2026, 2, 5, 9, 5)], '9:05'],
     [format.clockTime, [local(2026, 2, 5, 0, 7)], '0:07'],
