@@ -10,10 +10,10 @@ import { router } from '../ui/app/router'
 import { view05 } from './build-plan/for-tests'
 import { review as review07 } from './checks/for-tests'
 import { view01, view02 } from './for-tests'
-import { fresh as fresh03 } from './identity/for-tests'
+import { notStarted as notStarted03 } from './identity/for-tests'
 import { failed as stopped06 } from './implementation/for-tests'
 import { interrupted as cutOff10, failed as failed10, ready as ready10 } from './release/for-tests'
-import { fresh as fresh04 } from './screen-flow/for-tests'
+import { notStarted as notStarted04 } from './screen-flow/for-tests'
 import { live as live08, talked as talked08 } from './test-deploy/for-tests'
 import { review as review09 } from './validation/for-tests'
 
@@ -94,8 +94,8 @@ test.each([
 
 test.each([
   [2, { 'pipeline:stage02-state': () => ok(view02()) }, 'Generate features'],
-  [3, { 'pipeline:stage03-state': () => ok(fresh03) }, 'Generate directions'],
-  [4, { 'pipeline:stage04-state': () => ok(fresh04) }, 'Generate screen flow'],
+  [3, { 'pipeline:stage03-state': () => ok(notStarted03) }, 'Generate directions'],
+  [4, { 'pipeline:stage04-state': () => ok(notStarted04) }, 'Generate screen flow'],
   [5, { 'pipeline:stage05-state': () => ok(view05()) }, 'Plan phases'],
 ])(
   'stage %i can’t be begun from its top bar either while the services are away',

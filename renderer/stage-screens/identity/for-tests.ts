@@ -10,11 +10,11 @@ import type {
 import type { StoryLine } from '../../../main/stages/design/records'
 import { APPROVED, ago, artifactOf, runOf, stageOf, unwritten } from '../for-tests'
 
-const stage = (more: Partial<Stage03View['stage']> = {}) => stageOf(3, { lastRunId: 'run_1', ...more })
+const stage03 = (more: Partial<Stage03View['stage']> = {}) => stageOf(3, { lastRunId: 'run_1', ...more })
 
 function view03(more: Partial<Stage03View> = {}): Stage03View {
   const directions = more.directions ?? []
-  const shown = directions.find(({ id }) => id === more.selected) ?? directions[0]
+  const shownDirection = directions.find(({ id }) => id === more.selected) ?? directions[0]
   return {
     ...unwritten(3),
     mode: 'standard',
@@ -36,7 +36,7 @@ function view03(more: Partial<Stage03View> = {}): Stage03View {
     selected: null,
     artifacts: {},
     unsaved: false,
-    deliverables: shown ? filesOf(shown) : [],
+    deliverables: shownDirection ? filesOf(shownDirection) : [],
     noImages: false,
     ...more,
   }
@@ -44,25 +44,25 @@ function view03(more: Partial<Stage03View> = {}): Stage03View {
 
 // ── Logos ────────────────────────────────────────────────────────────────────────────────────────────────────────
 
-const svgOf = (inside: string, size = '200 200') =>
-  `<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 ${size}">${inside}</svg>`
+const svgOf = (shapes: string, size = '200 200') =>
+  `<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 ${size}">${shapes}</svg>`
 
-const STAFF = (one: string, two: string) =>
+const drawStaff: Drawing = (mainColor, accentColor) =>
   svgOf(
-    `<path fill="${one}" d="M6 66C36 6 84 14 112 40S152 62 164 36l30 12C172 100 120 104 92 78S48 50 34 80zM82 118h34v24H82zM82 152h34v28H82z"/><path fill="${two}" d="M82 84c12 10 22 13 34 13v13H82z"/>`,
+    `<path fill="${mainColor}" d="M6 66C36 6 84 14 112 40S152 62 164 36l30 12C172 100 120 104 92 78S48 50 34 80zM82 118h34v24H82zM82 152h34v28H82z"/><path fill="${accentColor}" d="M82 84c12 10 22 13 34 13v13H82z"/>`,
   )
-const EYE = (one: string, two: string, three = one) =>
+const drawEye = (mainColor: string, accentColor: string, lowerLidColor = mainColor) =>
   svgOf(
-    `<path fill="${one}" d="M10 92a90 90 0 0 1 180 0C140 40 60 40 10 92z"/><path fill="${three}" d="M10 108a90 90 0 0 0 180 0c-50 52-130 52-180 0z"/><circle cx="100" cy="100" r="30" fill="${two}"/>`,
+    `<path fill="${mainColor}" d="M10 92a90 90 0 0 1 180 0C140 40 60 40 10 92z"/><path fill="${lowerLidColor}" d="M10 108a90 90 0 0 0 180 0c-50 52-130 52-180 0z"/><circle cx="100" cy="100" r="30" fill="${accentColor}"/>`,
   )
-const CONE = (one: string, two: string) =>
+const drawCone: Drawing = (mainColor, accentColor) =>
   svgOf(
-    `<path fill="${one}" d="M100 14l52 94c-24-14-32-10-52 2s-32 14-54 0z"/><path fill="${two}" d="M42 124c24 12 36 10 58-2s34-14 62 4l22 46q4 10-8 10H24q-12 0-8-10z"/>`,
+    `<path fill="${mainColor}" d="M100 14l52 94c-24-14-32-10-52 2s-32 14-54 0z"/><path fill="${accentColor}" d="M42 124c24 12 36 10 58-2s34-14 62 4l22 46q4 10-8 10H24q-12 0-8-10z"/>`,
   )
 
 const INK = '#0B2B3C'
 
-const tokens = (more: Partial<DesignTokens> = {}): DesignTokens => ({
+const tokensWith = (more: Partial<DesignTokens> = {}): DesignTokens => ({
   colors: [
     { name: 'Deep', role: 'Text', hex: INK },
     { name: 'Tide', role: 'Primary', hex: '#0F7287' },
@@ -79,50 +79,51 @@ const tokens = (more: Partial<DesignTokens> = {}): DesignTokens => ({
   ...more,
 })
 
-type Drawing = (one: string, two: string) => string
+/** Draws a logo in two colors, as SVG. */
+type Drawing = (mainColor: string, accentColor: string) => string
 
 export const directionOf = (
   id: ShownDirection['id'],
   name: string,
   draw: Drawing,
-  [one, two]: [string, string],
+  [mainColor, accentColor]: [string, string],
   more: Partial<ShownDirection> = {},
 ): ShownDirection => ({
   id,
   name,
   summary: '',
   rationale: null,
-  tokens: tokens(),
+  tokens: tokensWith(),
   edited: false,
   ink: INK,
-  svg: { color: draw(one, two), mono: draw(INK, INK), inverse: draw('#FFFFFF', '#FFFFFF') },
+  svg: { color: draw(mainColor, accentColor), mono: draw(INK, INK), inverse: draw('#FFFFFF', '#FFFFFF') },
   imageBy: 'chatgpt',
   ...more,
 })
 
-const surface = (hex: string): DesignTokens =>
-  tokens({
-    colors: tokens().colors.map(color => (color.role === 'Surface' ? { ...color, hex } : color)),
+const tokensOnSurface = (hex: string): DesignTokens =>
+  tokensWith({
+    colors: tokensWith().colors.map(color => (color.role === 'Surface' ? { ...color, hex } : color)),
   })
 
 const DIRECTIONS = [
-  directionOf('A', 'Tide staff', STAFF, ['#1B2A52', '#F0A01E'], {
+  directionOf('A', 'Tide staff', drawStaff, ['#1B2A52', '#F0A01E'], {
     summary: 'The quay’s gauge, as a T',
-    tokens: surface('#F5F1E8'),
+    tokens: tokensOnSurface('#F5F1E8'),
     rationale: 'Everybody at the quay reads the staff before they read a forecast.',
   }),
   directionOf(
     'B',
     'Night watch',
-    (one, two) => EYE(one, two, one === INK ? '#0F7287' : one),
+    (mainColor, accentColor) => drawEye(mainColor, accentColor, mainColor === INK ? '#0F7287' : mainColor),
     [INK, '#F2612E'],
     {
       summary: 'An eye on sky and sea',
     },
   ),
-  directionOf('C', 'Storm cone', CONE, ['#D6343F', '#25323A'], {
+  directionOf('C', 'Storm cone', drawCone, ['#D6343F', '#25323A'], {
     summary: 'The gale signal, half under water',
-    tokens: surface('#F4F4EF'),
+    tokens: tokensOnSurface('#F4F4EF'),
   }),
 ]
 
@@ -149,9 +150,9 @@ Headings are set in Bricolage Grotesque 700, everything else in Figtree 400.
 
 // ── Before there is anything ─────────────────────────────────────────────────────────────────────────────────────
 
-export const fresh = view03()
+export const notStarted = view03()
 export const locked = view03({ phase: 'locked', pendingStage: { number: 2, name: 'Features' } })
-export const branded = view03({ mode: 'brand_kit' })
+export const notStartedWithBrand = view03({ mode: 'brand_kit' })
 
 export const BRIEF: Stage03View['brief'] = {
   brandName: 'Tidewatch',
@@ -161,19 +162,19 @@ export const BRIEF: Stage03View['brief'] = {
   constraints: ['Readable on a phone in the dark', 'No anchors, no lighthouses', 'Works at 24 px'],
 }
 
-const line = (minutes: number, text: string, tone: StoryLine['tone'] = 'info'): StoryLine => ({
-  at: ago(minutes),
+const lineFrom = (minutesAgo: number, text: string, tone: StoryLine['tone'] = 'info'): StoryLine => ({
+  at: ago(minutesAgo),
   text,
   tone,
 })
 const LOG = [
-  line(14, '$ codex exec --sandbox workspace-write < .vask/identity/brief.md', 'command'),
-  line(13, 'Reading SPEC.md…'),
-  line(12, 'Vectorizing mark A…'),
-  line(11, 'Vectorizing mark B…'),
+  lineFrom(14, '$ codex exec --sandbox workspace-write < .vask/identity/brief.md', 'command'),
+  lineFrom(13, 'Reading SPEC.md…'),
+  lineFrom(12, 'Vectorizing mark A…'),
+  lineFrom(11, 'Vectorizing mark B…'),
 ]
 
-const work = (more: Partial<Stage03Working> = {}): Stage03Working => ({
+const workingWith = (more: Partial<Stage03Working> = {}): Stage03Working => ({
   since: ago(2),
   activity: 'Vectorizing mark B…',
   regenerating: false,
@@ -184,27 +185,27 @@ const work = (more: Partial<Stage03Working> = {}): Stage03Working => ({
   ...more,
 })
 
-const atWork = {
-  stage: stage({ status: 'running' }),
+const inFirstRun = {
+  stage: stage03({ status: 'running' }),
   run: runOf(1),
   engineRun: 1,
   log: LOG,
   brief: BRIEF,
 } satisfies Partial<Stage03View>
 
-export const designing = view03({ ...atWork, working: work() })
+export const designing = view03({ ...inFirstRun, working: workingWith() })
 
 const failedRun = runOf(1, { status: 'failed', finishedAt: ago(4) })
 export const failed = view03({
-  ...atWork,
-  stage: stage({ status: 'failed' }),
+  ...inFirstRun,
+  stage: stage03({ status: 'failed' }),
   run: failedRun,
   failure: 'error',
   error: 'Mark B has no clear shape: draw it again.',
 })
 export const stopped: Stage03View = {
   ...failed,
-  stage: stage(),
+  stage: stage03(),
   error: 'Stopped.',
   failure: 'canceled',
   run: { ...failedRun, status: 'canceled' },
@@ -221,32 +222,38 @@ export const withoutImages = view03({
 
 // ── Review ───────────────────────────────────────────────────────────────────────────────────────────────────────
 
-const drawn = {
+const withDirections = {
   brief: BRIEF,
   phase: 'review',
-  stage: stage({ status: 'needs_review' }),
+  stage: stage03({ status: 'needs_review' }),
   engineRun: 1,
   costUsd: 1.12,
   run: runOf(1, { status: 'needs_review', finishedAt: ago(9) }),
-  log: [...LOG, line(9, '✓ done in 5m 12s', 'success')],
+  log: [...LOG, lineFrom(9, '✓ done in 5m 12s', 'success')],
   directions: DIRECTIONS,
   model: 'ChatGPT · gpt-codex[high]',
   samples: { heading: 'High water at 04:10', body: 'Close the gate by half past two. Ines is on duty.' },
   artifacts: { 'styleguide.md': artifactOf('styleguide.md', 1, { stageNumber: 3, updatedAt: ago(9) }) },
 } satisfies Partial<Stage03View>
 
-export const review = view03(drawn)
-export const picked = view03({ ...drawn, selected: 'B' })
+/** The directions are there, and none is picked yet. */
+export const review = view03(withDirections)
+export const picked = view03({ ...withDirections, selected: 'B' })
 
-export const refining: Stage03View = {
+export const redrawingOne: Stage03View = {
   ...picked,
-  stage: stage({ status: 'running' }),
+  stage: stage03({ status: 'running' }),
   run: runOf(2),
-  working: work({ regenerating: true, scope: 'selected', direction: 'B', feedback: 'Make the eye calmer.' }),
+  working: workingWith({
+    regenerating: true,
+    scope: 'selected',
+    direction: 'B',
+    feedback: 'Make the eye calmer.',
+  }),
 }
-export const redoing: Stage03View = {
-  ...refining,
-  working: work({ regenerating: true, activity: 'Reading the brief…' }),
+export const redrawingAll: Stage03View = {
+  ...redrawingOne,
+  working: workingWith({ regenerating: true, activity: 'Reading the brief…' }),
 }
 /** A rework has failed, and what was there before is still up for approval. */
 export const reworkFailed: Stage03View = {
@@ -259,17 +266,19 @@ export const reworkFailed: Stage03View = {
 export const approved: Stage03View = {
   ...picked,
   phase: 'approved',
-  stage: stage(APPROVED),
+  stage: stage03(APPROVED),
   run: runOf(1, { status: 'done', finishedAt: ago(30) }),
   artifacts: {
     'styleguide.md': artifactOf('styleguide.md', 2, { stageNumber: 3, approval: 'approved' }),
   },
 }
-export const stale: Stage03View = { ...approved, stage: stage({ ...APPROVED, stale: true }) }
+/** An earlier document has changed since the approval. */
+export const stale: Stage03View = { ...approved, stage: stage03({ ...APPROVED, stale: true }) }
 
+/** A colleague’s computer is drawing them anew. */
 export const elsewhere: Stage03View = {
   ...picked,
-  stage: stage({ status: 'running' }),
+  stage: stage03({ status: 'running' }),
   run: runOf(2),
   elsewhere: { number: 2, device: 'Desk', memberId: 'mbr_rui12345', quietMs: 0 },
 }
@@ -282,11 +291,11 @@ export const pickedLogo = (fileName: string, svg: string, colors: string[]): Pic
   colors,
   from: 'svg',
 })
-export const OWN_LOGO = pickedLogo('tidewatch-logo-final-v3.svg', CONE('#D6343F', '#25323A'), [
+export const OWN_LOGO = pickedLogo('tidewatch-logo-final-v3.svg', drawCone('#D6343F', '#25323A'), [
   '#D6343F',
   '#25323A',
 ])
-const WHITE_LOGO = pickedLogo('white.svg', CONE('#FFFFFF', '#FFFFFF'), ['#FFFFFF'])
+const WHITE_LOGO = pickedLogo('white.svg', drawCone('#FFFFFF', '#FFFFFF'), ['#FFFFFF'])
 
 export const KIT: BrandKit = {
   logo: OWN_LOGO,
@@ -301,57 +310,60 @@ export const KIT: BrandKit = {
   notes: 'The cone never stands on a photograph.\nNo slogans.',
 }
 export const ownLogo = view03({
-  ...drawn,
+  ...withDirections,
   mode: 'brand_kit',
   kit: KIT,
   selected: 'A',
   directions: [
-    directionOf('A', 'Tidewatch', CONE, ['#D6343F', '#25323A'], {
+    directionOf('A', 'Tidewatch', drawCone, ['#D6343F', '#25323A'], {
       imageBy: 'upload',
       summary: 'Your logo, with the kit completed',
-      tokens: surface('#F4F4EF'),
+      tokens: tokensOnSurface('#F4F4EF'),
     }),
   ],
 })
 
 // ── What is hard to show ─────────────────────────────────────────────────────────────────────────────────────────
 
-const LONG = 'Seenotwarndienst der vereinigten Nordseeinselhäfen und ihrer Ehrenamtlichen'
+const LONG_NAME = 'Seenotwarndienst der vereinigten Nordseeinselhäfen und ihrer Ehrenamtlichen'
 
 export const longNames = view03({
-  ...drawn,
+  ...withDirections,
   selected: 'B',
-  projectName: LONG,
-  brief: { ...BRIEF, brandName: LONG, tone: [LONG, ...BRIEF.tone] },
+  projectName: LONG_NAME,
+  brief: { ...BRIEF, brandName: LONG_NAME, tone: [LONG_NAME, ...BRIEF.tone] },
   directions: DIRECTIONS.map(direction => ({
     ...direction,
-    name: LONG,
-    summary: `${direction.summary}, and ${LONG}`,
+    name: LONG_NAME,
+    summary: `${direction.summary}, and ${LONG_NAME}`,
     edited: true,
-    tokens: tokens({
+    tokens: tokensWith({
       headingFont: 'Atkinson Hyperlegible Next Condensed',
       bodyFont: 'Atkinson Hyperlegible Next',
-      colors: [...tokens().colors, ...tokens().colors.slice(0, 3)].map(color => ({
+      colors: [...tokensWith().colors, ...tokensWith().colors.slice(0, 3)].map(color => ({
         ...color,
         name: `${color.name} of the North Sea`,
       })),
     }),
   })),
-  samples: { heading: LONG, body: `${LONG}. ${LONG}.` },
+  samples: { heading: LONG_NAME, body: `${LONG_NAME}. ${LONG_NAME}.` },
 })
 
 /** A white mark, a tiny one, and a very wide one. */
 export const oddMarks = view03({
-  ...drawn,
+  ...withDirections,
   directions: [
-    directionOf('A', 'White', CONE, ['#FFFFFF', '#FDFDFD'], { summary: 'Nothing but white' }),
-    directionOf('B', 'Tiny', one => svgOf(`<circle cx="100" cy="100" r="6" fill="${one}"/>`), [INK, INK]),
+    directionOf('A', 'White', drawCone, ['#FFFFFF', '#FDFDFD'], { summary: 'Nothing but white' }),
+    directionOf('B', 'Tiny', mainColor => svgOf(`<circle cx="100" cy="100" r="6" fill="${mainColor}"/>`), [
+      INK,
+      INK,
+    ]),
     directionOf(
       'C',
       'Wide',
-      (one, two) =>
+      (mainColor, accentColor) =>
         svgOf(
-          `<path fill="${one}" d="M0 0h900v40H0z"/><path fill="${two}" d="M920 0h80v40h-80z"/>`,
+          `<path fill="${mainColor}" d="M0 0h900v40H0z"/><path fill="${accentColor}" d="M920 0h80v40h-80z"/>`,
           '1000 40',
         ),
       ['#1B2A52', '#F0A01E'],

@@ -13,21 +13,21 @@ import { router } from '../../ui/app/router'
 import {
   approved,
   BRIEF,
-  branded,
   designing,
   directionOf,
   elsewhere,
   failed,
-  fresh,
   KIT,
   locked,
   longNames,
+  notStarted,
+  notStartedWithBrand,
   OWN_LOGO,
   oddMarks,
   ownLogo,
   picked,
-  redoing,
-  refining,
+  redrawingAll,
+  redrawingOne,
   review,
   reworkFailed,
   stale,
@@ -46,7 +46,8 @@ const open = async (state: Stage03View) => {
   await expect.element(page.getByRole('heading', { level: 1 })).toBeVisible()
   return screen
 }
-const sent = () => callsOf('pipeline:stage03-generate').map(([, request]) => request)
+/** What runs were asked for, the refused ones too. */
+const sentRequests = () => callsOf('pipeline:stage03-generate').map(([, request]) => request)
 
 beforeEach(() =>
   openProjectScreen('/pipeline/stage/3', {
@@ -58,9 +59,9 @@ beforeEach(() =>
 
 test.each<[string, Stage03View, string[]]>([
   ['an earlier stage isn’t approved', locked, ['Open stage 02']],
-  ['there is nothing', fresh, ['Generate directions']],
-  ['the user begins with a brand', branded, ['Generate directions']],
-  ['that brand has a logo', { ...branded, kit: KIT }, ['Complete my brand']],
+  ['there is nothing', notStarted, ['Generate directions']],
+  ['the user begins with a brand', notStartedWithBrand, ['Generate directions']],
+  ['that brand has a logo', { ...notStartedWithBrand, kit: KIT }, ['Complete my brand']],
   ['nobody can draw', withoutImages, ['Connect ChatGPT']],
   ['the first logos are drawn', designing, []],
   ['that has failed', failed, ['Try again']],
@@ -68,18 +69,18 @@ test.each<[string, Stage03View, string[]]>([
   ['no logo is picked', review, []],
   ['one is picked', picked, ['Approve logo + styleguide']],
   ['it is the user’s own', ownLogo, ['Approve logo + styleguide']],
-  ['one is drawn anew', refining, []],
-  ['all are', redoing, []],
+  ['one is drawn anew', redrawingOne, []],
+  ['all are', redrawingAll, []],
   ['that has failed, and the old ones stay', reworkFailed, ['Approve logo + styleguide']],
   ['another computer is at work', elsewhere, []],
   ['it is approved', approved, ['Continue to stage 04']],
   ['an earlier document has changed since', stale, ['Continue to stage 04']],
   ['names are long', longNames, ['Approve logo + styleguide']],
   ['marks are white, tiny or wide', oddMarks, []],
-])('one thing leads on when %s', async (_, state, ways) => {
+])('one thing leads on when %s', async (_, state, buttonTexts) => {
   await open(state)
   const primary = document.querySelectorAll('main [data-variant="primary"]:enabled')
-  expect([...primary].map(({ textContent }) => textContent)).toEqual(ways)
+  expect([...primary].map(({ textContent }) => textContent)).toEqual(buttonTexts)
   await expectAccessible()
 })
 
@@ -111,9 +112,9 @@ test('a logo is looked at in each version, and picked by a press on its card', a
 })
 
 test('a logo is a picture and never a part of the page', async () => {
-  const evil = `<svg xmlns="http://www.w3.org/2000/svg" onload="top.hacked=1"><script>top.hacked=1</script></svg>`
-  const logo = { ...OWN_LOGO, svg: evil }
-  const direction = directionOf('A', 'Evil', () => evil, ['', ''], { imageBy: 'upload' })
+  const harmfulSvg = `<svg xmlns="http://www.w3.org/2000/svg" onload="top.hacked=1"><script>top.hacked=1</script></svg>`
+  const logo = { ...OWN_LOGO, svg: harmfulSvg }
+  const direction = directionOf('A', 'Evil', () => harmfulSvg, ['', ''], { imageBy: 'upload' })
   await open({ ...ownLogo, directions: [direction], kit: { ...KIT, logo, logoDark: logo } })
   await button(/^logo\.svg/).click()
   await expect.element(page.getByRole('dialog').getByRole('img')).toBeInTheDocument()
@@ -122,7 +123,7 @@ test('a logo is a picture and never a part of the page', async () => {
 })
 
 test('what was typed outlives the screen and every view, until a run has it', async () => {
-  const screen = await open(fresh)
+  const screen = await open(notStarted)
   await field('Category').fill('Tide\nwarnings')
   await field('Add a tone word').fill('Calm')
   await userEvent.keyboard(',calm{Enter}Plain')
@@ -130,8 +131,8 @@ test('what was typed outlives the screen and every view, until a run has it', as
   await userEvent.keyboard('No anchors')
   await screen.unmount()
 
-  await open(fresh)
-  push('pipeline:stage03-event', { ...fresh, brief: { ...fresh.brief, audience: 'Anybody' } })
+  await open(notStarted)
+  push('pipeline:stage03-event', { ...notStarted, brief: { ...notStarted.brief, audience: 'Anybody' } })
   await expect.element(field('Category')).toHaveValue('Tide warnings')
   const brief = {
     brandName: 'Tidewatch',
@@ -145,13 +146,16 @@ test('what was typed outlives the screen and every view, until a run has it', as
   await expect.element(page.getByRole('alert')).toHaveTextContent('Approve stage 02 first.')
   await expect.element(field('Category')).toHaveValue('Tide warnings')
 
-  answer({ 'pipeline:stage03-generate': () => ok({ ...designing, engineRun: null, brief: fresh.brief }) })
+  answer({
+    'pipeline:stage03-generate': () => ok({ ...designing, engineRun: null, brief: notStarted.brief }),
+  })
   await button('Generate directions').first().click()
   const panel = page.getByRole('region', { name: 'Brief' })
   await expect.element(panel).toHaveTextContent('Tide warnings')
+
   push('pipeline:stage03-event', designing)
   await expect.element(panel).toHaveTextContent(BRIEF.category)
-  expect(sent()).toEqual([
+  expect(sentRequests()).toEqual([
     { brief, kit: null },
     { brief, kit: null },
   ])
@@ -162,6 +166,7 @@ test('a logo of the user’s own brings its colors, and stays picked while the w
   const screen = await open(withoutImages)
   await button('Upload a logo').click()
   await expect.element(page.getByRole('alert')).toHaveTextContent('That file isn’t a picture.')
+
   answer({ 'pipeline:stage03-pick-logo': () => ok({ token: 'pick-1', logo: OWN_LOGO }) })
   await button('Upload a logo').click()
   await button('Use the logo’s colors').click()
@@ -174,9 +179,9 @@ test('a logo of the user’s own brings its colors, and stays picked while the w
   await expect.element(page.getByText(/^Claude Code fills in the colors and fonts/)).toBeVisible()
   answer({ 'pipeline:stage03-generate': () => ok(designing) })
   await button('Complete my brand').first().click()
-  await expect.poll(sent).toHaveLength(1)
+  await expect.poll(sentRequests).toHaveLength(1)
   const color = (hex: string) => ({ name: '', role: '', hex })
-  expect(sent()[0]).toMatchObject({
+  expect(sentRequests()[0]).toMatchObject({
     kit: {
       logo: { token: 'pick-1' },
       logoDark: null,
@@ -217,10 +222,11 @@ test('a direction is refined by what the user says of it, which stays when the r
   await dialog.getByRole('button', { name: 'Cancel' }).click()
   await button('Regenerate direction').click()
   await expect.element(field('Feedback')).toHaveValue(' Make the eye calmer. ')
-  answer({ 'pipeline:stage03-generate': () => ok(refining) })
+
+  answer({ 'pipeline:stage03-generate': () => ok(redrawingOne) })
   await dialog.getByRole('button', { name: 'Regenerate' }).click()
   await expect.element(page.getByText('ChatGPT is refining direction B')).toBeVisible()
-  expect(sent().at(-1)).toEqual({
+  expect(sentRequests().at(-1)).toEqual({
     brief: BRIEF,
     kit: null,
     scope: 'selected',
@@ -248,20 +254,21 @@ test('tokens are saved once they can be read', async () => {
   await save.click()
   await expect.element(dialog.getByRole('alert')).toHaveTextContent('isn’t there anymore')
   await expectAccessible()
+
   answer({ 'pipeline:stage03-decide': () => ok(picked) })
   // A colleague's choice of another direction must not get these colors.
   push('pipeline:stage03-event', { ...picked, selected: 'A' })
   await save.click()
   await expect.element(dialog).not.toBeInTheDocument()
   const [, decision] = callsOf('pipeline:stage03-decide').at(-1)!
-  const before = picked.directions[1]!.tokens
+  const earlierTokens = picked.directions[1]!.tokens
   expect(decision).toEqual({
     kind: 'tokens',
     directionId: 'B',
     tokens: {
-      ...before,
+      ...earlierTokens,
       spacing: 32,
-      colors: before.colors.with(0, { ...before.colors[0]!, hex: '#AABBCC' }),
+      colors: earlierTokens.colors.with(0, { ...earlierTokens.colors[0]!, hex: '#AABBCC' }),
     },
   })
 })
@@ -271,10 +278,10 @@ test('the files are read, with their comments, and saved where the user says', a
   await button(/^styleguide\.md/).click()
   const dialog = page.getByRole('dialog', { name: 'styleguide.md' })
   await expect.element(dialog.getByRole('button', { name: 'Comment on “Color”' })).toBeInTheDocument()
-  const [guide] = picked.deliverables.slice(-1)
+  const styleguide = picked.deliverables.at(-1)!
   push('pipeline:stage03-event', {
     ...picked,
-    deliverables: [{ ...guide!, content: '# Another styleguide' }],
+    deliverables: [{ ...styleguide, content: '# Another styleguide' }],
   })
   await expect.element(dialog.getByRole('heading', { name: 'Another styleguide' })).toBeVisible()
   await button('Show source').click()
@@ -358,6 +365,7 @@ test('whoever may only comment picks, edits and stops nothing, yet saves the fil
     .getByRole('heading')
     .click()
   expect(callsOf('pipeline:stage03-decide')).toEqual([])
-  push('pipeline:stage03-event', refining)
+
+  push('pipeline:stage03-event', redrawingOne)
   await expect.element(button('Stop')).toBeDisabled()
 })

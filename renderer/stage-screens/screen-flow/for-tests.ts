@@ -4,7 +4,7 @@ import { APPROVED, ago, artifactOf, runOf, stageOf, unwritten } from '../for-tes
 
 const idOf = (name: string) => name.toLowerCase().replaceAll(/\W+/g, '-')
 
-const stage = (more: Partial<Stage04View['stage']> = {}) => stageOf(4, { lastRunId: 'run_2', ...more })
+const stage04 = (more: Partial<Stage04View['stage']> = {}) => stageOf(4, { lastRunId: 'run_2', ...more })
 
 const FEATURES = [
   'Outlook',
@@ -137,17 +137,17 @@ function view04(more: Partial<Stage04View> = {}): Stage04View {
 
 // ── Before there is anything ─────────────────────────────────────────────────────────────────────────────────────
 
-export const fresh = view04()
-export const freshPage = view04({ mode: 'single_page', features: [], product: null })
+export const notStarted = view04()
+export const notStartedPage = view04({ mode: 'single_page', features: [], product: null })
 export const locked = view04({ phase: 'locked', pendingStage: { number: 3, name: 'Visual identity' } })
-export const penMissing = view04({ pen: { ...fresh.pen, installed: false } })
+export const penMissing = view04({ pen: { ...notStarted.pen, installed: false } })
 
 const SOURCES: Stage04View['sources'] = [
   { toolId: 'pen_dev', name: 'Pen.dev', ready: true, reason: null },
   { toolId: 'figma', name: 'Figma', ready: false, reason: 'Open the file in Figma’s desktop app.' },
 ]
-export const freshImport = view04({ mode: 'import', sources: SOURCES, tokens: null, styleguide: null })
-export const unreadable = view04({
+export const notStartedImport = view04({ mode: 'import', sources: SOURCES, tokens: null, styleguide: null })
+export const nothingToImport = view04({
   mode: 'import',
   tokens: null,
   styleguide: null,
@@ -171,9 +171,10 @@ const LOG: [text: string, tone?: Stage04View['log'][number]['tone']][] = [
   ['The chart’s line is hidden by the card. I move the card to the right.'],
   ['pen-dev · batch_design “Tonight”'],
 ]
+/** One line a minute, the last one a minute ago. */
 const log = LOG.map(([text, tone = 'info'], index) => ({ at: ago(9 - index), text, tone }))
 
-const at = (more: Partial<NonNullable<Stage04View['working']>> = {}): Stage04View['working'] => ({
+const workingWith = (more: Partial<NonNullable<Stage04View['working']>> = {}): Stage04View['working'] => ({
   since: ago(9),
   activity: 'pen-dev · batch_design “Gate decision”',
   scope: 'all',
@@ -182,12 +183,12 @@ const at = (more: Partial<NonNullable<Stage04View['working']>> = {}): Stage04Vie
 })
 
 export const drawingFirst = view04({
-  stage: stage({ status: 'running' }),
+  stage: stage04({ status: 'running' }),
   run: runOf(1),
   runs: [runOf(1)],
-  working: at(),
+  working: workingWith(),
   log,
-  pen: { ...fresh.pen, running: true },
+  pen: { ...notStarted.pen, running: true },
 })
 
 const runs = [
@@ -195,10 +196,10 @@ const runs = [
   runOf(1, { status: 'done', finishedAt: ago(90), durationMs: 2_460_000 }),
 ]
 
-/** Everything is covered. */
+/** The screens are drawn, and every feature has one. */
 export const ready = view04({
   phase: 'review',
-  stage: stage({ status: 'needs_review' }),
+  stage: stage04({ status: 'needs_review' }),
   run: runs[0]!,
   runs,
   log,
@@ -239,7 +240,7 @@ export const ready = view04({
   },
 })
 
-/** One of the thirteen features, the fallback, has no screen to its end. */
+/** As `ready`, but for one gap: the fallback’s screens don’t show how it ends. */
 export const review: Stage04View = {
   ...ready,
   covered: 12,
@@ -254,10 +255,10 @@ export const review: Stage04View = {
 
 export const redrawing: Stage04View = {
   ...review,
-  stage: stage({ status: 'running' }),
+  stage: stage04({ status: 'running' }),
   run: runOf(3),
   runs: [runOf(3), ...runs],
-  working: at({ scope: 'screens', screenIds: ['tonight', 'duty-rota'] }),
+  working: workingWith({ scope: 'screens', screenIds: ['tonight', 'duty-rota'] }),
 }
 
 export const imported: Stage04View = {
@@ -280,22 +281,24 @@ export const imported: Stage04View = {
   artifacts: { 'DESIGN.md': ready.artifacts['DESIGN.md']! },
 }
 
-const cutShort = (status: 'failed' | 'canceled', number = 1) => {
+/** A run that has ended early, and those before it. */
+const endedEarly = (status: 'failed' | 'canceled', number = 1) => {
   const run = runOf(number, { status, finishedAt: ago(2), durationMs: 420_000 })
   return { run, runs: [run, ...runs.slice(3 - number)] }
 }
 
 export const failed = view04({
-  ...cutShort('failed'),
-  stage: stage({ status: 'failed' }),
+  ...endedEarly('failed'),
+  stage: stage04({ status: 'failed' }),
   log,
   failure: 'crash',
   error: 'Pen.dev was closed while Claude Code was drawing. What wasn’t saved is drawn again.',
 })
-export const stopped = view04({ ...cutShort('canceled'), log, failure: 'canceled', error: 'Stopped.' })
+export const stopped = view04({ ...endedEarly('canceled'), log, failure: 'canceled', error: 'Stopped.' })
 
+/** A run was to begin, and Pen.dev wasn’t there. */
 export const penGone = view04({
-  ...cutShort('canceled'),
+  ...endedEarly('canceled'),
   pen: penMissing.pen,
   failedTool: 'pen_dev',
   error: 'Pen.dev isn’t installed on this computer. Set it up in Integrations.',
@@ -304,7 +307,7 @@ export const penGone = view04({
 /** The screens from before are still up for approval. */
 export const reworkFailed: Stage04View = {
   ...ready,
-  ...cutShort('failed', 3),
+  ...endedEarly('failed', 3),
   failure: 'timeout',
   error: 'Claude Code didn’t finish within an hour.',
 }
@@ -312,54 +315,57 @@ export const reworkFailed: Stage04View = {
 /** A colleague has pushed another design. */
 export const overtaken: Stage04View = {
   ...ready,
-  ...cutShort('failed', 3),
-  stage: stage({ status: 'failed' }),
+  ...endedEarly('failed', 3),
+  stage: stage04({ status: 'failed' }),
   failure: 'error',
   error: 'Ben has changed design.pen.',
   way: { open: 'design' },
 }
 
+/** A colleague’s computer is drawing them anew. */
 export const elsewhere: Stage04View = {
   ...ready,
   run: runOf(3),
   runs: [runOf(3), ...runs],
-  stage: stage({ status: 'running' }),
+  stage: stage04({ status: 'running' }),
   elsewhere: { number: 2, device: 'Desk', memberId: 'mbr_rui12345', quietMs: 0 },
 }
 
 export const approved: Stage04View = {
   ...ready,
   phase: 'approved',
-  stage: stage(APPROVED),
+  stage: stage04(APPROVED),
   artifacts: {
     'design.pen': { ...ready.artifacts['design.pen']!, approval: 'approved' },
     'DESIGN.md': { ...ready.artifacts['DESIGN.md']!, approval: 'approved' },
   },
 }
+/** The stage’s gate has let it pass without a person. */
 export const approvedByGate: Stage04View = {
   ...approved,
-  stage: stage({ ...APPROVED, gateMode: 'auto', gate: { ...APPROVED.gate, approvedBy: null } }),
+  stage: stage04({ ...APPROVED, gateMode: 'auto', gate: { ...APPROVED.gate, approvedBy: null } }),
 }
-export const stale: Stage04View = { ...approved, stage: stage({ ...APPROVED, stale: true }) }
+/** An earlier document has changed since the approval. */
+export const stale: Stage04View = { ...approved, stage: stage04({ ...APPROVED, stale: true }) }
 
 /** An earlier stage was opened again. */
 export const reopened: Stage04View = {
   ...ready,
   phase: 'locked',
-  stage: stage(),
+  stage: stage04(),
   pendingStage: { number: 2, name: 'Features' },
 }
 
 // ── Other amounts ────────────────────────────────────────────────────────────────────────────────────────────────
 
-const LONG = 'Everything that the harbour master has to see before the gates can be closed for the night'
+const LONG_NAME = 'Everything that the harbour master has to see before the gates can be closed for the night'
 
-/** Every third is a phone’s; the last isn’t in the design any more. */
+/** That many screens. Every third one is a phone’s, the second has a long name, and the last isn’t in the design any more. */
 export const withScreens = (count: number): Stage04View => ({
   ...ready,
   screens: Array.from({ length: count }, (_, index) =>
-    screenOf(index === 1 ? LONG : `Screen ${index + 1}`, {
-      purpose: index === 1 ? LONG : 'What it is for',
+    screenOf(index === 1 ? LONG_NAME : `Screen ${index + 1}`, {
+      purpose: index === 1 ? LONG_NAME : 'What it is for',
       features: ['outlook', 'report', 'duty-rota'],
       ...(index % 3 === 2 && PHONE),
       found: index === 0 || index < count - 1,
@@ -368,9 +374,9 @@ export const withScreens = (count: number): Stage04View => ({
   flows: [
     {
       id: 'all',
-      name: LONG,
+      name: LONG_NAME,
       features: [],
-      steps: ['screen-1', idOf(LONG), 'gone', 'screen-3', 'screen-4', 'screen-5'].slice(0, count + 2),
+      steps: ['screen-1', idOf(LONG_NAME), 'gone', 'screen-3', 'screen-4', 'screen-5'].slice(0, count + 2),
     },
   ],
 })

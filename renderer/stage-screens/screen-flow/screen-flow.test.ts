@@ -1,6 +1,14 @@
 import { expect, test } from 'vitest'
 import type { Stage04View } from '../../../main/stages/design/screen-flow/records'
-import { approved, approvedByGate, fresh, freshImport, imported, review, unreadable } from './for-tests'
+import {
+  approved,
+  approvedByGate,
+  imported,
+  nothingToImport,
+  notStarted,
+  notStartedImport,
+  review,
+} from './for-tests'
 import { gateOf } from './gate'
 import { splitFrontMatter } from './panel/front-matter'
 import { initialChoice, inputOf } from './start/import-choice'
@@ -32,13 +40,15 @@ test('an import begins with what was imported last, else with what can be read',
   const pen = { token: 'tok', name: 'shop.pen' }
   const link = imported.source!.link!
   expect(initialChoice(imported)).toEqual({ toolId: 'figma', pen: null, link })
-  expect(initialChoice({ source: null, sources: freshImport.sources.toReversed() }).toolId).toBe('pen_dev')
-  expect(initialChoice(unreadable).toolId).toBe('pen_dev')
+  expect(initialChoice({ source: null, sources: notStartedImport.sources.toReversed() }).toolId).toBe(
+    'pen_dev',
+  )
+  expect(initialChoice(nothingToImport).toolId).toBe('pen_dev')
   const { sources } = imported
   expect(inputOf({ toolId: 'pen_dev', pen: null, link }, sources)).toBeNull()
   expect(inputOf({ toolId: 'pen_dev', pen, link }, sources)).toEqual({ toolId: 'pen_dev', file: 'tok' })
   expect(inputOf({ toolId: 'figma', pen, link: ' ' }, sources)).toEqual({ toolId: 'figma', link: null })
-  expect(inputOf({ toolId: 'pen_dev', pen, link }, unreadable.sources)).toBeNull()
+  expect(inputOf({ toolId: 'pen_dev', pen, link }, nothingToImport.sources)).toBeNull()
 })
 
 test('the gate says what the approval is good for, and what holds it', () => {
@@ -61,5 +71,5 @@ test('the gate says what the approval is good for, and what holds it', () => {
   expect(text(approved)).toBe(
     'Approved by Ines Moreau on Mar 5, 2026. Stage 05 — Phase breakdown is unlocked.',
   )
-  expect(gateOf({ ...fresh, phase: 'locked' }, context)).toBeNull()
+  expect(gateOf({ ...notStarted, phase: 'locked' }, context)).toBeNull()
 })

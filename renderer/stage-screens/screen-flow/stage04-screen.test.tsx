@@ -21,11 +21,12 @@ import {
   drawingFirst,
   elsewhere,
   failed,
-  fresh,
-  freshImport,
-  freshPage,
   imported,
   locked,
+  nothingToImport,
+  notStarted,
+  notStartedImport,
+  notStartedPage,
   overtaken,
   penGone,
   penMissing,
@@ -37,7 +38,6 @@ import {
   screenOf,
   stale,
   stopped,
-  unreadable,
   withScreens,
 } from './for-tests'
 
@@ -69,10 +69,10 @@ const noRepository: Stage04View = {
 
 test.each<[string, Stage04View, string[]]>([
   ['an earlier stage isn’t approved', locked, ['Open stage 03']],
-  ['nothing was designed', fresh, ['Generate screen flow']],
-  ['it is about one page', freshPage, ['Generate page']],
-  ['there is a design to import', freshImport, ['Choose .pen file…']],
-  ['no design can be read', unreadable, ['Open Integrations']],
+  ['nothing was designed', notStarted, ['Generate screen flow']],
+  ['it is about one page', notStartedPage, ['Generate page']],
+  ['there is a design to import', notStartedImport, ['Choose .pen file…']],
+  ['no design can be read', nothingToImport, ['Open Integrations']],
   ['Pen.dev isn’t there', penMissing, ['Open Integrations']],
   ['Pen.dev wasn’t there for the run', penGone, ['Open Integrations']],
   ['the first screens are drawn', drawingFirst, []],
@@ -89,10 +89,10 @@ test.each<[string, Stage04View, string[]]>([
   ['it is approved', approved, ['Continue to stage 05']],
   ['the gate approved it', approvedByGate, ['Continue to stage 05']],
   ['an earlier stage was opened again', reopened, ['Open stage 02']],
-])('one thing leads on when %s', async (_, state, ways) => {
+])('one thing leads on when %s', async (_, state, buttonTexts) => {
   await open(state)
   const primary = document.querySelectorAll('main [data-variant="primary"]:enabled')
-  expect([...primary].map(({ textContent }) => textContent)).toEqual(ways)
+  expect([...primary].map(({ textContent }) => textContent)).toEqual(buttonTexts)
   await expectAccessible()
 })
 
@@ -105,7 +105,7 @@ test('whoever comes from the pipeline to start the stage finds it begun, and can
     },
   })
   await router.navigate('/pipeline/stage/4', { state: AUTO_START })
-  await open(fresh)
+  await open(notStarted)
   await expect.element(page.getByText('Claude is designing the screens in Pen.dev')).toBeVisible()
   expect(callsOf('pipeline:stage04-generate')).toEqual([[PROJECT, { kind: 'all', feedback: null }]])
   await button('Stop').click()
@@ -114,7 +114,7 @@ test('whoever comes from the pipeline to start the stage finds it begun, and can
 
 test('only a person has the design that is to be imported', async () => {
   await router.navigate('/pipeline/stage/4', { state: AUTO_START })
-  await open(freshImport)
+  await open(notStartedImport)
   // The wish to start is used up.
   await expect.poll(() => router.state.location.state).toBeNull()
   expect(callsOf('pipeline:stage04-generate')).toEqual([])
@@ -143,11 +143,13 @@ test('selected screens are drawn anew with what is said of them', async () => {
   await page.getByRole('checkbox', { name: 'Select Duty rota' }).click()
   await button('Regenerate selected (2)').click()
   await expect.element(dialog.getByText('Tonight, Duty rota')).toBeVisible()
+
   // What was typed for a dialog that a slip has closed is still there.
   await expect.element(dialog.getByLabelText('Feedback')).toHaveValue('Larger numbers.')
   answer({ 'pipeline:stage04-generate': () => refused('The screens are still being designed.', 'busy') })
   await dialog.getByRole('button', { name: 'Regenerate' }).click()
   await expect.element(dialog.getByRole('alert')).toHaveTextContent('still being designed')
+
   answer({ 'pipeline:stage04-generate': () => ok(redrawing) })
   await dialog.getByRole('button', { name: 'Regenerate' }).click()
   await expect.element(dialog).not.toBeInTheDocument()
@@ -159,6 +161,7 @@ test('selected screens are drawn anew with what is said of them', async () => {
   await expect.element(card('Alert log')).not.toHaveTextContent('Redesigning')
   await button('Log').click()
   await expect.element(page.getByRole('log', { name: 'Run log' })).toHaveTextContent('Reading PRODUCT.md')
+
   push('pipeline:stage04-event', review)
   await expect.element(button('Regenerate selected')).toBeEnabled()
   await button('Regenerate selected').click()
@@ -176,6 +179,7 @@ test('a new screen takes over the features that have none', async () => {
   await expect.element(dialog.getByRole('checkbox', { name: 'Report' })).toBeChecked()
   await dialog.getByRole('checkbox', { name: 'Text message fallback' }).click()
   await expectAccessible()
+
   answer({ 'pipeline:stage04-generate': () => ok(redrawing) })
   await dialog.getByRole('button', { name: 'Design screen' }).click()
   await expect.element(dialog).not.toBeInTheDocument()
@@ -204,30 +208,36 @@ test('gaps that only the approval finds are acknowledged, each of them', async (
   const dialog = dialogOf('Approve with coverage gaps')
   await expect.element(dialog).toHaveTextContent('12/13 features covered.')
   await expect.element(page.getByText('Acknowledge the gaps.')).not.toBeInTheDocument()
-  const anyway = dialog.getByRole('button', { name: 'Approve anyway' })
+  const approveAnyway = dialog.getByRole('button', { name: 'Approve anyway' })
   await dialog.getByRole('checkbox').click()
-  await expect.element(anyway).toBeEnabled()
+  await expect.element(approveAnyway).toBeEnabled()
+
   // Whoever has acknowledged one gap knows nothing of another.
-  const more = { featureId: 'report', screenId: null, note: 'No screen covers it.' }
+  const anotherGap = { featureId: 'report', screenId: null, note: 'No screen covers it.' }
   push('pipeline:stage04-event', {
     ...review,
-    gaps: [...review.gaps, more],
+    gaps: [...review.gaps, anotherGap],
     approves: { what: 'design.pen + DESIGN.md', mark: 'screens-2' },
   })
   await expect.element(dialog.getByRole('checkbox')).not.toBeChecked()
-  await expect.element(anyway).toBeDisabled()
+  await expect.element(approveAnyway).toBeDisabled()
   await dialog.getByRole('checkbox').click()
   answer({ 'pipeline:stage04-approve': () => refused('Pen.dev doesn’t answer.', 'pen_unavailable') })
-  await anyway.click()
+  await approveAnyway.click()
   await expect.element(dialog.getByRole('alert')).toHaveTextContent('Pen.dev doesn’t answer.')
   await expectAccessible()
+
   // What a colleague has drawn anew meanwhile, nobody has seen behind the question.
-  const theirs = { what: 'design.pen + DESIGN.md', mark: 'screens-3' }
-  push('pipeline:stage04-event', { ...review, run: { ...review.run!, id: 'run_theirs' }, approves: theirs })
-  await expect.element(anyway).toBeDisabled()
+  const newerDesign = { what: 'design.pen + DESIGN.md', mark: 'screens-3' }
+  push('pipeline:stage04-event', {
+    ...review,
+    run: { ...review.run!, id: 'run_theirs' },
+    approves: newerDesign,
+  })
+  await expect.element(approveAnyway).toBeDisabled()
   await dialog.getByRole('checkbox').click()
   answer({ 'pipeline:stage04-approve': () => ok(approved) })
-  await anyway.click()
+  await approveAnyway.click()
   await expect.poll(() => router.state.location.pathname).toBe('/pipeline/stage/5')
   expect(callsOf('pipeline:stage04-approve')).toEqual([
     [PROJECT, false, 'screens-1'],
@@ -237,11 +247,12 @@ test('gaps that only the approval finds are acknowledged, each of them', async (
 })
 
 test('a document is picked, or a link typed, and then imported', async () => {
-  await open(freshImport)
+  await open(notStartedImport)
   const start = button('Import design')
   answer({ 'pipeline:stage04-pick-pen': () => refused('notes.pen isn’t a Pen.dev document.') })
   await button('Choose .pen file…').click()
   await expect.element(page.getByRole('alert')).toHaveTextContent('notes.pen isn’t a Pen.dev document.')
+
   answer({ 'pipeline:stage04-pick-pen': () => ok({ token: 'tok_1', name: 'shop.pen' }) })
   await button('Choose .pen file…').click()
   await expect.element(page.getByText('shop.pen')).toBeVisible()
@@ -249,7 +260,7 @@ test('a document is picked, or a link typed, and then imported', async () => {
 
   await page.getByRole('radio', { name: /Figma/ }).click()
   await expect.element(start).toBeDisabled()
-  push('pipeline:stage04-event', { ...freshImport, sources: imported.sources })
+  push('pipeline:stage04-event', { ...notStartedImport, sources: imported.sources })
   await page.getByLabelText('Link to a page or frame').fill('  ')
   answer({ 'pipeline:stage04-import': () => refused('Open the file in Figma’s desktop app.') })
   await start.click()
@@ -277,7 +288,7 @@ test('a document is picked, or a link typed, and then imported', async () => {
 })
 
 test('what can’t be set up leads to its settings, and chooses nothing', async () => {
-  await open(freshImport)
+  await open(notStartedImport)
   const places = placesShown()
   await button('Set up in Integrations').click()
   await expect.poll(() => places).toContain('/integrations?tool=figma')
@@ -287,6 +298,7 @@ test('pictures come anew with their version, and a screen is looked at closely',
   await open(review)
   const picture = () => card('Tonight').element().querySelector('img')?.src
   await expect.poll(picture).toBe(drawing(0))
+
   answer({ 'pipeline:stage04-thumbnails': () => ok({ f_tonight: drawing(2) }) })
   push('pipeline:stage04-event', { ...review, thumbsVersion: 2 })
   await expect.poll(picture).toBe(drawing(2))
@@ -297,12 +309,13 @@ test('pictures come anew with their version, and a screen is looked at closely',
   await expect.element(dialog).toHaveTextContent('1280 × 800')
   await expect.element(dialog).toHaveTextContent('In flows:Woken at night')
   await expectAccessible()
-  const said = 'Ben has changed design.pen.'
-  answer({ 'pipeline:stage04-open': () => refused(said, 'conflict', { open: 'design' }) })
+  const refusal = 'Ben has changed design.pen.'
+  answer({ 'pipeline:stage04-open': () => refused(refusal, 'conflict', { open: 'design' }) })
   await dialog.getByRole('button', { name: 'Open in Pen.dev' }).click()
   await dialog.getByRole('button', { name: 'Done' }).click()
   const alert = page.getByRole('alert')
-  await expect.element(alert).toHaveTextContent(said)
+  await expect.element(alert).toHaveTextContent(refusal)
+
   answer({ 'pipeline:stage04-open': () => ok(null) })
   await alert.getByRole('button', { name: 'Open in Pen.dev' }).click()
   await expect.element(alert).not.toBeInTheDocument()
@@ -324,7 +337,7 @@ test.each([
   const inCard = () => card('Tonight').element().querySelector('img')
   await expect.poll(() => inCard()?.naturalWidth).toBeGreaterThan(0)
   const { clientWidth, clientHeight } = inCard()!
-  // Nothing is a sliver there, either.
+  // On its card, a long page is cut off rather than shown as a sliver.
   expect(clientWidth / clientHeight).toBeGreaterThan(0.4)
 
   await button('Preview Tonight').click()
@@ -370,16 +383,16 @@ test('DESIGN.md is read without its front matter, and as it stands', async () =>
 })
 
 test('without Pen.dev the project can go on in a pipeline without this stage', async () => {
-  const shelf = [BUILT_IN_STANDARD]
+  const templates = [BUILT_IN_STANDARD]
   answer({
     'pipeline:get-project': () => ok({ ...projectOf(stagesOf([])), templateId: BUILT_IN_STANDARD.id }),
-    'templates:list': () => ok([...shelf]),
+    'templates:list': () => ok([...templates]),
     'templates:create': input => ok({ ...BUILT_IN_STANDARD, ...input, id: 'tpl_2', status: 'draft' }),
     'templates:publish': id => {
       const [created] = callsOf('templates:create')
-      const made = { ...BUILT_IN_STANDARD, ...(created![0] as TemplateInput), id }
-      shelf.push(made)
-      return ok(made)
+      const published = { ...BUILT_IN_STANDARD, ...(created![0] as TemplateInput), id }
+      templates.push(published)
+      return ok(published)
     },
   })
   await open(penMissing)
@@ -388,12 +401,13 @@ test('without Pen.dev the project can go on in a pipeline without this stage', a
   await button('Go on without this stage').click()
   const copy = dialogOf('Change pipeline').getByRole('radio', { name: /^Standard MVP without Screen flow/ })
   await expect.element(copy).toBeChecked()
+
   // The next click finds it again.
   await userEvent.keyboard('{Escape}')
   await button('Go on without this stage').click()
   await expect.element(copy).toBeChecked()
-  const made = callsOf('templates:create').map(([input]) => (input as TemplateInput).stages)
-  expect(made.map(stages => stages.map(({ kind }) => kind))).toEqual([
+  const createdStages = callsOf('templates:create').map(([input]) => (input as TemplateInput).stages)
+  expect(createdStages.map(stages => stages.map(({ kind }) => kind))).toEqual([
     STAGE_KINDS.filter(kind => kind !== 'screen_flow'),
   ])
 })
@@ -410,6 +424,7 @@ test('whoever may only comment changes nothing, yet sees everything', async () =
   await expect.element(button('Generate missing flow')).toBeDisabled()
   await expect.element(button('Sync')).toBeDisabled()
   await expect.element(page.getByRole('checkbox')).not.toBeInTheDocument()
+
   push('pipeline:stage04-event', redrawing)
   await expect.element(button('Stop')).toBeDisabled()
   await expect.element(button('Log')).toBeEnabled()

@@ -90,11 +90,11 @@ test.each<[string, Stage08View, string[]]>([
   ['another version answers', { ...live, gateReasons: ['It shows 4f2a91c.'] }, ['Deploy again']],
   ['a preview is live', preview, []],
   ['the stage is approved', approved, ['Continue to stage 09']],
-])('one thing leads on when %s, and is in sight', async (_, state, ways) => {
+])('one thing leads on when %s, and is in sight', async (_, state, buttonTexts) => {
   await page.viewport(1120, 720)
   await open(state)
   const primary = [...document.querySelectorAll('main [data-variant="primary"]:enabled')]
-  expect(primary.map(({ textContent }) => textContent)).toEqual(ways)
+  expect(primary.map(({ textContent }) => textContent)).toEqual(buttonTexts)
   expect(primary.filter(button => !isInSight(button))).toEqual([])
 })
 
@@ -139,6 +139,7 @@ test('a step that runs shows what it prints, and makes room once it is done', as
   await open(running)
   const log = page.getByRole('log', { name: 'Build image log' })
   await expect.element(log).toHaveTextContent('added 412 packages')
+
   answer({ 'stage08:step-log': () => refused('The service is away.') })
   await button('Show the whole log').click()
   await expect.element(log).toHaveTextContent('added 412 packages')
@@ -162,6 +163,7 @@ test('what an agent suggests for the setup is taken over by a press, and tells w
     'stage08:save-setup': () => ok({ ...diagnosed, config: { ...config!, containerPort: 8080 } }),
   })
   await expectAccessible()
+
   push('stage08:event', { ...diagnosed, agent: talking.agent })
   await expect.element(button('Apply to setup')).toBeDisabled()
   push('stage08:event', diagnosed)

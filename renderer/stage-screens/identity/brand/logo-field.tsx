@@ -72,7 +72,7 @@ export function LogoField({ handle, label, hint, dark = false, value, onChange }
           className={cx(styles.upload, picking && styles.reading)}
           onClick={pick}
         >
-          <span className={styles.do}>
+          <span className={styles.action}>
             <Icon icon={Upload} />
             {picking ? 'Reading…' : 'Upload'}
           </span>

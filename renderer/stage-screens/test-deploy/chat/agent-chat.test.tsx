@@ -39,9 +39,12 @@ const button = (name: string) => page.getByRole('button', { name, exact: true })
 const field = page.getByRole('textbox', { name: 'Message to the agent' })
 const conversation = page.getByRole('log', { name: 'Conversation with the agent' })
 const showConversation = () => page.getByRole('tab', { name: /^Agent/ }).click()
-const withVariables = (state: Stage08View, change: (each: { name: string; set: boolean }) => void) => {
+/** The view after the user has set all variables that the agent has asked for. */
+function withAllVariablesSet(state: Stage08View): Stage08View {
   const next = structuredClone(state)
-  for (const { variables = [] } of next.agent.messages) variables.forEach(change)
+  for (const { variables = [] } of next.agent.messages) {
+    for (const variable of variables) variable.set = true
+  }
   return next
 }
 
@@ -75,6 +78,7 @@ test('a request is sent from beside the environment, and leads to the conversati
   answer({ 'stage08:agent-stop': () => ok(stopping) })
   await button('Stop').click()
   await expect.element(button('Stop')).toBeDisabled()
+
   push('stage08:event', talked)
   await expect.element(field).toHaveFocus()
 })
@@ -126,10 +130,7 @@ test('a reply tells what it has changed, and asks for what only the user can set
   answer({ 'stage08:agent-set-variables': () => refused('Wait for the deployment to finish.', 'busy') })
   await button('Save to setup').click()
   await expect.element(page.getByText('Wait for the deployment to finish.')).toBeVisible()
-  const allSet = withVariables(talked, each => {
-    each.set = true
-  })
-  answer({ 'stage08:agent-set-variables': () => ok(allSet) })
+  answer({ 'stage08:agent-set-variables': () => ok(withAllVariablesSet(talked)) })
   await button('Save to setup').click()
   await expect.element(key).not.toBeInTheDocument()
   await expect.element(button('Save to setup')).not.toBeInTheDocument()
@@ -161,10 +162,10 @@ test('an address that the agent suggests is taken over only by a press', async (
 })
 
 test('the newest words are in sight, unless the reader has gone back', async () => {
-  const long = structuredClone(talked)
-  const say = (id: string): DeployChatMessage => ({ id, from: 'user', at: '', text: `Line ${id}` })
-  long.agent.messages.push(...Array.from({ length: 30 }, (_, index) => say(String(index))))
-  await open(long)
+  const longView = structuredClone(talked)
+  const messageOf = (id: string): DeployChatMessage => ({ id, from: 'user', at: '', text: `Line ${id}` })
+  longView.agent.messages.push(...Array.from({ length: 30 }, (_, index) => messageOf(String(index))))
+  await open(longView)
   await showConversation()
   await expect.element(page.getByText('Line 29', { exact: true })).toBeInViewport()
   const log = conversation.element()
@@ -172,8 +173,8 @@ test('the newest words are in sight, unless the reader has gone back', async () 
     log.addEventListener('scroll', done, { once: true })
     log.scrollTop = 0
   })
-  long.agent.messages.push(say('30'))
-  push('stage08:event', structuredClone(long))
+  longView.agent.messages.push(messageOf('30'))
+  push('stage08:event', structuredClone(longView))
   await expect.element(page.getByText('Line 30', { exact: true })).toBeInTheDocument()
   expect(log.scrollTop).toBe(0)
 })

@@ -55,8 +55,8 @@ test('a first setup takes what the repository says, a later one what is stored',
 })
 
 test('what nobody has read nor said is left open', () => {
-  const missing = { ...facts.compose!, services: [], error: 'Docker isn’t there.' }
-  for (const compose of [null, missing]) {
+  const unreadable = { ...facts.compose!, services: [], error: 'Docker isn’t there.' }
+  for (const compose of [null, unreadable]) {
     const form = dockerForm({ config: null, facts: { ...facts, compose } })
     expect(form.isCompose).toBe(null)
     expect(dockerInput(form, facts)).not.toHaveProperty('composeFile')
@@ -72,12 +72,13 @@ test('another service or way to run changes the container’s port, and nothing 
     { container: '2', host: '81' },
   ]
   const form: DockerForm = { ...dockerForm({ config: null, facts }), ports }
-  const own = (change: Partial<DockerForm>) =>
+  /** As "8080→80": the container’s port and the host’s. */
+  const portsIn = (change: Partial<DockerForm>) =>
     change.ports?.map(({ container, host }) => `${container}→${host}`)
-  expect(own(pickService(form, facts, 'web'))).toEqual(['8080→80', '2→81'])
-  expect(own(pickService(form, facts, 'worker'))).toEqual(['1→80', '2→81'])
-  expect(own(pickDockerfile(form, { config: null, facts }))).toEqual(['5000→80', '2→81'])
-  expect(own(pickDockerfile(form, { config: SETUP, facts }))).toEqual(['3000→80', '2→81'])
+  expect(portsIn(pickService(form, facts, 'web'))).toEqual(['8080→80', '2→81'])
+  expect(portsIn(pickService(form, facts, 'worker'))).toEqual(['1→80', '2→81'])
+  expect(portsIn(pickDockerfile(form, { config: null, facts }))).toEqual(['5000→80', '2→81'])
+  expect(portsIn(pickDockerfile(form, { config: SETUP, facts }))).toEqual(['3000→80', '2→81'])
 })
 
 test.each<[string, Partial<DockerForm>, boolean]>([
@@ -86,8 +87,8 @@ test.each<[string, Partial<DockerForm>, boolean]>([
   ['no port', { ports: [{ container: '', host: '80' }] }, false],
   ['no service', { service: ' ' }, false],
   ['no service, but one container', { service: '', isCompose: false }, true],
-])('it can be saved with %s', (_, change, can) => {
-  expect(dockerInput({ ...dockerForm({ config: null, facts }), ...change }, facts) !== null).toBe(can)
+])('it can be saved with %s', (_, change, canBeSaved) => {
+  expect(dockerInput({ ...dockerForm({ config: null, facts }), ...change }, facts) !== null).toBe(canBeSaved)
 })
 
 test('nobody knows the services of another compose file', () => {
@@ -118,7 +119,7 @@ test('what was typed is there again once it is saved', () => {
   }
   const saved = setupFrom(dockerInput(typed, facts)!, null, 'docker')
   expect(saved.env).toEqual({ KEY: 'a # b' })
-  const again = dockerForm({ config: viewSetup(saved), facts })
-  expect(again).toEqual({ ...typed, editEnv: null, env: '' })
-  expect(setupFrom(dockerInput(again, facts)!, saved, 'docker')).toEqual(saved)
+  const reopened = dockerForm({ config: viewSetup(saved), facts })
+  expect(reopened).toEqual({ ...typed, editEnv: null, env: '' })
+  expect(setupFrom(dockerInput(reopened, facts)!, saved, 'docker')).toEqual(saved)
 })

@@ -16,9 +16,9 @@ import { SetupDialog } from './setup-dialog'
 
 const onClose = vi.fn()
 
-/** Each time that it closes, it is opened anew. */
-function Opened() {
-  const [times, setTimes] = useState(1)
+/** Opens the dialog anew each time that it closes, and shows the address that it leads to. */
+function ReopeningDialog() {
+  const [openings, setOpenings] = useState(1)
   const handle = useStage08('prj_tidewatch')
   const { pathname, search } = useLocation()
   return (
@@ -26,11 +26,11 @@ function Opened() {
       <output>{pathname + search}</output>
       {isShown(handle) && (
         <SetupDialog
-          key={times}
+          key={openings}
           handle={handle}
           onClose={() => {
             onClose()
-            setTimes(times + 1)
+            setOpenings(openings + 1)
           }}
         />
       )}
@@ -42,14 +42,15 @@ const open = async (state: Stage08View) => {
   answer({ 'stage08:state': () => ok(state), 'stage08:save-setup': () => ok(state) })
   await render(
     <MemoryRouter>
-      <Opened />
+      <ReopeningDialog />
     </MemoryRouter>,
   )
 }
 
 const button = (name: string) => page.getByRole('button', { name, exact: true })
 const field = (name: string) => page.getByRole('textbox', { name, exact: true })
-const saved = () => callsOf('stage08:save-setup').at(-1)?.[1]
+/** The input that was saved last. */
+const savedInput = () => callsOf('stage08:save-setup').at(-1)?.[1]
 
 beforeEach(() => {
   localStorage.clear()
@@ -76,6 +77,7 @@ test('the form follows what is found out until something is typed, and keeps tha
   const state = view08({ config: null, facts: { ...FACTS, cloudflare: false } })
   await open(state)
   await expect.element(field('Test address')).toHaveFocus()
+
   push('stage08:event', { ...state, facts: { ...state.facts, compose, envExample } })
   await expect.element(page.getByRole('radio', { name: 'web, built from the repository' })).toBeChecked()
   await expect.element(field('Container port 1')).toHaveValue('8080')
@@ -85,16 +87,22 @@ test('the form follows what is found out until something is typed, and keeps tha
   push('stage08:event', { ...state, facts: { ...FACTS, compose } })
   await expect.element(page.getByText('Creates or updates the DNS record')).toBeVisible()
   await expect.element(field('Container variables')).toHaveValue('TIDES_KEY=s3cret')
+
   answer({ 'stage08:save-setup': () => refused('Wait for the deployment to finish.', 'busy') })
   await field('Test address').fill('shop.halden.example')
   await userEvent.keyboard('{Enter}')
   await expect.element(page.getByRole('alert')).toHaveTextContent('Wait for the deployment to finish.')
   await expect.element(field('Container variables')).toHaveValue('TIDES_KEY=s3cret')
   expect(onClose).not.toHaveBeenCalled()
+
   answer({ 'stage08:save-setup': () => ok(view08()) })
   await userEvent.keyboard('{Enter}')
   await vi.waitFor(() => expect(onClose).toHaveBeenCalledOnce())
-  expect(saved()).toMatchObject({ hostname: 'shop.halden.example', env: 'TIDES_KEY=s3cret', envMerge: false })
+  expect(savedInput()).toMatchObject({
+    hostname: 'shop.halden.example',
+    env: 'TIDES_KEY=s3cret',
+    envMerge: false,
+  })
   expect(JSON.stringify([localStorage, sessionStorage])).not.toContain('s3cret')
 })
 
@@ -131,17 +139,17 @@ test('variables that are set stay, are added to, or are replaced', async () => {
     .element(variables)
     .toHaveValue('TIDES_KEY=yours\nDATABASE_URL=postgres://localhost\nB=2\nC=3\nD=4\nE=5')
   await button('Save').click()
-  await expect.poll(saved).toMatchObject({ envMerge: true })
+  await expect.poll(savedInput).toMatchObject({ envMerge: true })
 
   await button('Replace').click()
   await expect.element(page.getByText(/^Prefilled from .env.example/)).toBeVisible()
   await variables.fill('')
   await button('Save').click()
-  await expect.poll(saved).toMatchObject({ env: '', envMerge: false })
+  await expect.poll(savedInput).toMatchObject({ env: '', envMerge: false })
   await button('Replace').click()
   await button('Keep the current ones').click()
   await button('Save').click()
-  await expect.poll(saved).not.toHaveProperty('env')
+  await expect.poll(savedInput).not.toHaveProperty('env')
 })
 
 test('what an agent saves meanwhile stays, whatever else is typed', async () => {
@@ -152,7 +160,7 @@ test('what an agent saves meanwhile stays, whatever else is typed', async () => 
   push('stage08:event', { ...state, config: { ...SETUP, containerPort: 8080, ports, smokePaths: ['/old'] } })
   await expect.element(field('Container port 1')).toHaveValue('8080')
   await button('Save').click()
-  await expect.poll(saved).toMatchObject({
+  await expect.poll(savedInput).toMatchObject({
     containerPort: 8080,
     ports: [{ container: '8080', host: '80' }],
     smokePaths: ['/login'],
@@ -163,7 +171,7 @@ test('whoever has removed all variables doesn’t get the example’s by saving 
   await open(view08({ facts: { ...FACTS, envExample }, config: { ...SETUP, envKeys: [] } }))
   await expect.element(field('Container variables')).toHaveValue('')
   await button('Save').click()
-  await expect.poll(saved).toMatchObject({ env: '', envMerge: true })
+  await expect.poll(savedInput).toMatchObject({ env: '', envMerge: true })
   await button('Add them').click()
   await expect.element(field('Container variables')).toHaveValue(envExample.text.replace('# Tides\n', ''))
 })
@@ -184,7 +192,7 @@ const vercel: NonNullable<DeployFacts['vercel']> = {
   error: null,
   suggestedProject: 'tidewatch',
 }
-const halden = { id: 'team_1', slug: 'halden', name: 'Halden Works' }
+const haldenTeam = { id: 'team_1', slug: 'halden', name: 'Halden Works' }
 const onVercel = (more: Partial<typeof vercel>, config: Stage08View['config'] = null) =>
   view08({
     stage: stageOf(8, { tools: ['vercel'] }),
@@ -193,16 +201,16 @@ const onVercel = (more: Partial<typeof vercel>, config: Stage08View['config'] = 
   })
 
 test.each<[string, Partial<typeof vercel>, shown: string, team: string | null]>([
-  ['the only one', { teams: [halden] }, 'Halden Works (halden)', 'team_1'],
+  ['the only one', { teams: [haldenTeam] }, 'Halden Works (halden)', 'team_1'],
   ['none', { teams: [] }, 'Personal account', null],
   ['unknown', { error: 'It took too long.' }, 'Read when it deploys', 'team_old'],
-])('on Vercel, the team isn’t asked for when it is %s', async (_, facts, shown, vercelTeam) => {
+])('on Vercel, the team isn’t asked for when it is %s', async (_, facts, shownTeam, vercelTeam) => {
   await open(onVercel(facts, { ...SETUP, vercelTeam: 'team_old' }))
-  await expect.element(field('Vercel team')).toHaveValue(shown)
+  await expect.element(field('Vercel team')).toHaveValue(shownTeam)
   await field('Vercel project').fill(' Tides ')
   await field('Smoke test paths').fill('health, /login')
   await button('Save').click()
-  await expect.poll(saved).toEqual({
+  await expect.poll(savedInput).toEqual({
     hostname: SETUP.hostname,
     smokePaths: ['health', '/login'],
     vercelTeam,
@@ -214,14 +222,14 @@ test('on Vercel, a team is chosen among several once it is authorized', async ()
   await open(onVercel({ authorized: false }))
   await expect.element(field('Vercel team')).toHaveValue('—')
   await expect.element(button('Save')).toBeDisabled()
-  push('stage08:event', onVercel({ teams: [halden, { id: 'team_2', slug: 'ines', name: 'Ines' }] }))
+  push('stage08:event', onVercel({ teams: [haldenTeam, { id: 'team_2', slug: 'ines', name: 'Ines' }] }))
   const team = page.getByRole('combobox', { name: 'Vercel team' })
   await expect.element(team).toHaveValue('')
   await expect.element(button('Save')).toBeDisabled()
   await expectAccessible()
   await team.selectOptions('team_2')
   await button('Save').click()
-  await expect.poll(saved).toMatchObject({ hostname: '', vercelTeam: 'team_2', vercelProject: null })
+  await expect.poll(savedInput).toMatchObject({ hostname: '', vercelTeam: 'team_2', vercelProject: null })
 })
 
 test('with GitHub Actions, the workflow is picked from those that there are, or typed', async () => {
@@ -233,26 +241,27 @@ test('with GitHub Actions, the workflow is picked from those that there are, or 
     suggested: null,
   }
   const config = { ...SETUP, githubActionsWorkflow: 'gone.yml' }
-  const shown = (more: Partial<typeof githubActions>) =>
+  const viewWith = (more: Partial<typeof githubActions>) =>
     view08({
       stage: stageOf(8, { tools: ['vercel', 'github_actions', 'cloudflare'] }),
       config,
       facts: { ...FACTS, githubActions: { ...githubActions, ...more } },
     })
-  await open(shown({}))
+  await open(viewWith({}))
   await expect.element(page.getByText(/^This project needs a GitHub repository/)).toBeVisible()
   await expect.element(button('Save')).toBeDisabled()
-  push('stage08:event', shown({ repository: 'halden/tidewatch', error: 'Rate limit reached.' }))
+
+  push('stage08:event', viewWith({ repository: 'halden/tidewatch', error: 'Rate limit reached.' }))
   await expect.element(page.getByText('Couldn’t list workflows: Rate limit reached.')).toBeVisible()
   await expect.element(field('Workflow')).toHaveValue('gone.yml')
 
   const file = 'deploy.yml'
   const workflows = [{ id: 1, name: 'Deploy', path: `.github/workflows/${file}`, file }]
-  push('stage08:event', shown({ repository: 'halden/tidewatch', workflows, suggested: file }))
+  push('stage08:event', viewWith({ repository: 'halden/tidewatch', workflows, suggested: file }))
   const workflow = page.getByRole('combobox', { name: 'Workflow' })
   await expect.element(workflow).toHaveValue('')
   await workflow.selectOptions('Deploy (deploy.yml)')
   await button('Save').click()
   const { hostname, smokePaths } = SETUP
-  await expect.poll(saved).toEqual({ hostname, smokePaths, githubActionsWorkflow: file })
+  await expect.poll(savedInput).toEqual({ hostname, smokePaths, githubActionsWorkflow: file })
 })
