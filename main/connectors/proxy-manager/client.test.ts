@@ -90,7 +90,7 @@ test('a certificate is issued by old and new releases, and served', async () => 
   await setCertificate(session, host.id, issued.id, { forced: false })
   expect(proxy.hosts[0]).toMatchObject({ certificate_id: issued.id, ssl_forced: false, http2_support: true })
 
-  proxy.issues = false
+  proxy.canIssueCertificates = false
   const refused = await requestCertificate(session, ['c.example.com'], 'ana@example.com').catch(
     error => error,
   )
@@ -142,11 +142,11 @@ test('failures tell whether to try again, and what is likely behind them', async
     message: 'Nginx Proxy Manager didn’t return the proxy host.',
   })
   // Everything new comes to nothing there, and its answer doesn't say why.
-  proxy.broken = 'nginx: [emerg] unknown directive "x" in /data/nginx/custom/http.conf:1'
+  proxy.nginxError = 'nginx: [emerg] unknown directive "x" in /data/nginx/custom/http.conf:1'
   expect(first(await failure(upsertProxyHost(session, undefined, await version('one'))))).toContain(
     'nginx -t',
   )
-  proxy.broken = null
+  proxy.nginxError = null
   proxy.hosts[0]!.owner_user_id = 2
   expect(first(await failure(findProxyHost({ ...session, token: 'old' }, SHOP)))).toContain('signs in again')
   proxy.user.visibility = 'user'

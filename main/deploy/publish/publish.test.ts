@@ -100,7 +100,7 @@ test('production behind Cloudflare doesn’t lose its HTTPS for a certificate', 
   await configureProxy(last)
   expect(proxy.hosts).toMatchObject([{ certificate_id: 7, ssl_forced: false }])
 
-  proxy.issues = false
+  proxy.canIssueCertificates = false
   account.sslMode = 'full'
   const dev = await version('four', {
     environment: 'production',
@@ -128,7 +128,7 @@ test('whoever looks after the name themselves gets a certificate all the same', 
 
 test('without a certificate the address works over HTTP, and says so', async () => {
   const { account, proxy, hostname } = await published()
-  proxy.issues = false
+  proxy.canIssueCertificates = false
   const step = await version('<title>Shop</title>', {
     setup: testSetup({ proxied: true, dnsTarget: 'proxy.example.com' }),
   })

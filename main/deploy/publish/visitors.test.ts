@@ -59,7 +59,7 @@ test('a password before an address outlives its certificate and its way back int
   // Where this machine has none itself.
   addScript(join(folder, 'curl'), join(import.meta.dirname, 'curl.fixture.mjs'))
   const { proxy, visit } = await published({ sshCommand })
-  proxy.issues = false
+  proxy.canIssueCertificates = false
   const setup = testSetup({ dnsTarget: '203.0.113.10' })
   const first = await version('one', { setup, env: process.env })
   await configureProxy(first)
@@ -91,7 +91,7 @@ test('a password before an address outlives a request for a certificate whose en
   await configureProxy(second)
   // Longer than it takes to put the password back.
   proxy.takesEmail = true
-  proxy.issues = false
+  proxy.canIssueCertificates = false
   proxy.issuingMs = 3000
   proxy.plan('POST /api/nginx/certificates', 'cut')
   await createDns(second, { secondMs: 40 })
@@ -146,7 +146,7 @@ test('a first release runs on until its name leads to the site before it again',
 
 test('an address that is in use isn’t taken offline again for a certificate that was refused', async () => {
   const { proxy, hostname } = await published()
-  proxy.issues = false
+  proxy.canIssueCertificates = false
   const setup = testSetup({ dnsTarget: '203.0.113.10' })
   const asked = () => proxy.calls.filter(call => call === 'POST /api/nginx/certificates').length
   const first = await version('one', { ...production, setup })
@@ -160,7 +160,7 @@ test('an address that is in use isn’t taken offline again for a certificate th
   expect(asked()).toBe(2)
 
   // One that is refused nothing, and has a second name.
-  proxy.issues = true
+  proxy.canIssueCertificates = true
   const names = [hostname, 'www.shop.test']
   Object.assign(proxy.hosts[0]!, { domain_names: names, advanced_config: 'client_max_body_size 1g;' })
   proxy.certificates.push({ id: 7, nice_name: hostname, domain_names: [hostname], expires_on: null })

@@ -1,6 +1,8 @@
-// The interface behind the administration: signing in, proxy hosts, certificates.
+// The API of the proxy manager's administration: signing in, proxy hosts, certificates, each with the real one's
+// permissions and refusals. Redirections, streams, access lists and other users can't be managed here. What a change
+// means for visitors is nginx's business (`nginx.ts`).
 
-import { setTimeout as pause } from 'node:timers/promises'
+import { setTimeout as wait } from 'node:timers/promises'
 import { type Context, Hono } from 'hono'
 import { makePlans, type Plans } from '../plans'
 import type { Nginx } from './nginx'
@@ -12,6 +14,7 @@ export interface ProxyUser {
   email: string
   admin: boolean
   disabled: boolean
+  /** A password alone doesn't let the user in. */
   twoFactor: boolean
   proxyHosts: Permission
   certificates: Permission
@@ -25,16 +28,20 @@ export interface ProxyHost {
   forward_scheme: string
   forward_host: string
   forward_port: number
+  /** 0 when it has none. */
   certificate_id: number
   ssl_forced: boolean
   http2_support: boolean
   enabled: boolean
+  /** 0 or nothing when everybody is let in. */
   access_list_id?: number
+  /** In nginx's own language. */
   advanced_config?: string
+  /** Paths that lead elsewhere. */
   locations?:
     | (Pick<ProxyHost, 'forward_scheme' | 'forward_host' | 'forward_port'> & { path: string })[]
     | null
-  /** Without one it is this user's. */
+  /** Without one, the host belongs to the user who signs in here. */
   owner_user_id?: number
   [setting: string]: unknown
 }
@@ -47,65 +54,96 @@ export interface Certificate {
   expires_on: string | null
 }
 
-export interface World {
+/** A test may read and change all of it at any time. */
+export interface ProxyManagerState {
+  /** The only one. */
   user: ProxyUser
   hosts: ProxyHost[]
   certificates: Certificate[]
-  /** Whether Let's Encrypt reaches the names. */
-  issues: boolean
-  /** How long that takes. */
+  /** False: Let's Encrypt doesn't reach the names, so it issues no certificates. */
+  canIssueCertificates: boolean
+  /** How long a request for a certificate takes, also one that fails. */
   issuingMs: number
-  /** What nginx says about its configuration, but for the sites' own: nothing is loaded any more. */
-  broken: string | null
-  /** Requests for certificates name the account's e-mail, as releases before 2.13 want it. */
+  /**
+   * An error in nginx's own configuration, outside of the hosts' files. While there is one, it loads no changed host.
+   */
+  nginxError: string | null
+  /** Releases before 2.13 want the account's e-mail address in requests for certificates. Newer ones refuse it. */
   takesEmail: boolean
-  /** Visitors come through Cloudflare, which reaches this over HTTP. */
+  /** Visitors come through Cloudflare, which reaches this proxy over HTTP. */
   behindCloudflare: boolean
 }
 
-/** 'lose': it is carried out, and its answer gets lost. 'cut': nobody hears of it any more while it still goes on. */
-type Planned = number | 'silence' | 'lose' | 'cut'
+/**
+ * A number is an HTTP status, with which the call is refused. 'silence': it is never answered. 'lose': it is carried
+ * out, but the answer gets lost. 'cut': the connection breaks while it is still being carried out.
+ */
+type PlannedAnswer = number | 'silence' | 'lose' | 'cut'
 
 export interface Admin {
   app: Hono<Bindings>
+  /** "PUT /api/nginx/proxy-hosts/1", in order. */
   calls: string[]
-  plan: Plans<Planned>['plan']
+  /** What such a call gets in place of its usual answer. */
+  plan: Plans<PlannedAnswer>['plan']
 }
 
 type Bindings = { Bindings: { outgoing: import('node:http').ServerResponse } }
+type App = Hono<Bindings>
 
 const TOKEN = 'token-of-the-proxy-manager'
 const DAY_MS = 86_400_000
-const CUT_MS = 100
-const USER = 1
+/** When a connection breaks that is to be cut. */
+const CUT_AFTER_MS = 100
+const USER_ID = 1
 
-/** Whatever else is sent is refused. */
-const FIELDS = new Set(
-  [
-    'domain_names forward_scheme forward_host forward_port certificate_id ssl_forced hsts_enabled hsts_subdomains',
-    'http2_support block_exploits caching_enabled allow_websocket_upgrade access_list_id advanced_config enabled',
-    'meta locations',
-  ].flatMap(line => line.split(' ')),
-)
+/** Those that a host may be sent with: the real one refuses all others. */
+const HOST_FIELDS = new Set([
+  'domain_names',
+  'forward_scheme',
+  'forward_host',
+  'forward_port',
+  'certificate_id',
+  'ssl_forced',
+  'hsts_enabled',
+  'hsts_subdomains',
+  'http2_support',
+  'block_exploits',
+  'caching_enabled',
+  'allow_websocket_upgrade',
+  'access_list_id',
+  'advanced_config',
+  'enabled',
+  'meta',
+  'locations',
+])
 
-export function adminOf(world: World, nginx: Nginx, password: string): Admin {
-  const { user, hosts, certificates } = world
+export function adminFor(state: ProxyManagerState, nginx: Nginx, password: string): Admin {
   const calls: string[] = []
-  const plans = makePlans<Planned>()
-  const app = new Hono<Bindings>()
-  const refuse = (c: Context, code: number, message: string) =>
-    c.json({ error: { code, message } }, code as 400)
+  const plans = makePlans<PlannedAnswer>()
+  const app: App = new Hono()
 
   app.use(async (c, next) => {
     const call = `${c.req.method} ${c.req.path}`
     calls.push(call)
     const planned = plans.take(call)
     if (planned === 'silence') return new Promise<never>(() => {})
-    if (planned === 'cut') setTimeout(() => c.env.outgoing.destroy(), CUT_MS)
+    if (planned === 'cut') setTimeout(() => c.env.outgoing.destroy(), CUT_AFTER_MS)
     else if (planned && planned !== 'lose') return refuse(c, planned, 'As planned')
     await next()
     if (planned === 'lose') c.env.outgoing.destroy()
   })
+  // Whoever signs in has no token yet, so these routes come first.
+  addSignIn(app, state.user, password)
+  addProxyHosts(app, state, nginx)
+  addCertificates(app, state, nginx)
+  return { app, calls, plan: plans.plan }
+}
+
+const refuse = (c: Context, code: number, message: string) =>
+  c.json({ error: { code, message } }, code as 400)
+
+function addSignIn(app: App, user: ProxyUser, password: string): void {
   app.get('/api/', c => c.json({ status: 'OK', version: { major: 2, minor: 13, revision: 5 } }))
   app.post('/api/tokens', async c => {
     const { identity, secret } = await c.req.json()
@@ -121,7 +159,7 @@ export function adminOf(world: World, nginx: Nginx, password: string): Admin {
   )
   app.get('/api/users/me', c =>
     c.json({
-      id: USER,
+      id: USER_ID,
       name: user.name,
       email: user.email,
       is_disabled: user.disabled,
@@ -133,44 +171,55 @@ export function adminOf(world: World, nginx: Nginx, password: string): Admin {
       },
     }),
   )
+}
 
-  const may = (permission: 'proxyHosts' | 'certificates') => (c: Context, next: () => Promise<void>) =>
-    user.admin || user[permission] === 'manage' || (c.req.method === 'GET' && user[permission] === 'view')
-      ? next()
-      : Promise.resolve(refuse(c, 403, 'Permission Denied'))
-  app.use('/api/nginx/proxy-hosts/*', may('proxyHosts'))
-  app.use('/api/nginx/certificates/*', may('certificates'))
-
-  const isSeen = ({ owner_user_id = USER }: ProxyHost) =>
-    user.admin || user.visibility === 'all' || owner_user_id === USER
-  const isUnknown = (body: object) => Object.keys(body).some(field => !FIELDS.has(field))
-  /** The row is kept, whatever nginx says to it. */
-  const configured = (c: Context, host: ProxyHost, answer: object, status = 200) => {
-    if (!world.broken && host.enabled) nginx.configure(host)
-    return world.broken ? refuse(c, 500, 'Internal Error') : c.json(answer, status as 200)
+/** Who may only view something is refused every change of it. */
+const checkPermission =
+  (user: ProxyUser, area: 'proxyHosts' | 'certificates') => (c: Context, next: () => Promise<void>) => {
+    const mayView = user[area] === 'view' && c.req.method === 'GET'
+    if (user.admin || user[area] === 'manage' || mayView) return next()
+    return Promise.resolve(refuse(c, 403, 'Permission Denied'))
   }
 
-  app.get('/api/nginx/proxy-hosts', c => c.json(hosts.filter(isSeen)))
+function addProxyHosts(app: App, state: ProxyManagerState, nginx: Nginx): void {
+  const { user, hosts } = state
+  const isVisible = ({ owner_user_id = USER_ID }: ProxyHost) =>
+    user.admin || user.visibility === 'all' || owner_user_id === USER_ID
+  const hostOf = (c: Context) => hosts.find(host => String(host.id) === c.req.param('id') && isVisible(host))
+  const hasUnknownField = (body: object) => Object.keys(body).some(field => !HOST_FIELDS.has(field))
+
+  /** The database has the changed host by now, and keeps it, whatever nginx says to it. */
+  const configure = (c: Context, host: ProxyHost, answer: object, status = 200) => {
+    if (state.nginxError) return refuse(c, 500, 'Internal Error')
+    if (host.enabled) nginx.configure(host)
+    return c.json(answer, status as 200)
+  }
+
+  app.use('/api/nginx/proxy-hosts/*', checkPermission(user, 'proxyHosts'))
+  app.get('/api/nginx/proxy-hosts', c => c.json(hosts.filter(isVisible)))
+
   app.post('/api/nginx/proxy-hosts', async c => {
     const wanted = (await c.req.json()) as ProxyHost
-    if (isUnknown(wanted)) return refuse(c, 400, 'data must NOT have additional properties')
-    const taken = wanted.domain_names.find(name => hosts.some(host => host.domain_names.includes(name)))
-    if (taken) return refuse(c, 400, `${taken} is already in use`)
-    const host = { ...wanted, id: nextId(hosts), enabled: true, owner_user_id: USER }
+    if (hasUnknownField(wanted)) return refuse(c, 400, 'data must NOT have additional properties')
+    const takenName = wanted.domain_names.find(name => hosts.some(host => host.domain_names.includes(name)))
+    if (takenName) return refuse(c, 400, `${takenName} is already in use`)
+
+    const host = { ...wanted, id: nextId(hosts), enabled: true, owner_user_id: USER_ID }
     return nginx.change(() => {
       hosts.push(host)
-      // The host is answered as it was before nginx has tried it.
-      return configured(c, host, { ...host }, 201)
+      // A copy: the answer shows the host as it was before nginx has tried it.
+      return configure(c, host, { ...host }, 201)
     })
   })
-  const hostOf = (c: Context) => hosts.find(host => String(host.id) === c.req.param('id') && isSeen(host))
+
   app.put('/api/nginx/proxy-hosts/:id', async c => {
     const host = hostOf(c)
-    const wanted = await c.req.json()
+    const changes = await c.req.json()
     if (!host) return refuse(c, 404, 'Not Found')
-    if (isUnknown(wanted)) return refuse(c, 400, 'data must NOT have additional properties')
-    return nginx.change(() => configured(c, Object.assign(host, wanted), host))
+    if (hasUnknownField(changes)) return refuse(c, 400, 'data must NOT have additional properties')
+    return nginx.change(() => configure(c, Object.assign(host, changes), host))
   })
+
   app.post('/api/nginx/proxy-hosts/:id/:state{enable|disable}', c => {
     const host = hostOf(c)
     const enabled = c.req.param('state') === 'enable'
@@ -178,29 +227,37 @@ export function adminOf(world: World, nginx: Nginx, password: string): Admin {
     if (host.enabled === enabled) return refuse(c, 400, `Host is already ${enabled ? 'enabled' : 'disabled'}`)
     nginx.change(() => {
       host.enabled = enabled
-      // The host comes back without its access list.
-      if (enabled) nginx.configure(host, false)
+      // The real one forgets the access list here.
+      if (enabled) nginx.configure(host, { hasAccessList: false })
       else nginx.remove(host)
     })
     return c.json(true)
   })
+}
 
+function addCertificates(app: App, state: ProxyManagerState, nginx: Nginx): void {
+  const { user, hosts, certificates } = state
+  app.use('/api/nginx/certificates/*', checkPermission(user, 'certificates'))
   app.get('/api/nginx/certificates', c => c.json(certificates))
+
   app.post('/api/nginx/certificates', async c => {
     const { nice_name, domain_names, meta } = await c.req.json()
-    if (!world.takesEmail && 'letsencrypt_email' in meta) {
+    if (!state.takesEmail && 'letsencrypt_email' in meta) {
       return refuse(c, 400, 'data/meta must NOT have additional properties')
     }
-    const lenders = hosts.filter(
-      host => host.enabled && host.domain_names.some(one => domain_names.includes(one)),
+
+    // While Let's Encrypt looks at the names, their hosts don't answer visitors.
+    const pausedHosts = hosts.filter(
+      host => host.enabled && host.domain_names.some(name => domain_names.includes(name)),
     )
-    nginx.change(() => nginx.lend(lenders, domain_names))
-    await pause(world.issuingMs)
-    // The hosts come back without their access lists.
+    nginx.change(() => nginx.pause(pausedHosts, domain_names))
+    await wait(state.issuingMs)
     nginx.change(() => {
-      for (const host of lenders) nginx.configure(host, false)
+      // The real one forgets the access lists here.
+      for (const host of pausedHosts) nginx.configure(host, { hasAccessList: false })
     })
-    if (!world.issues) {
+
+    if (!state.canIssueCertificates) {
       const stack = ['CommandError: Saving debug log to /tmp/letsencrypt-log/letsencrypt.log', ...CERTBOT]
       const error = { message: 'Internal Error' }
       return c.json({ error, debug: { stack, previous: { code: 1, cmd: 'certbot certonly' } } }, 500)
@@ -210,9 +267,9 @@ export function adminOf(world: World, nginx: Nginx, password: string): Admin {
     certificates.push(certificate)
     return c.json(certificate, 201)
   })
-  return { app, calls, plan: plans.plan }
 }
 
+/** What the program that asks Let's Encrypt prints when it fails. */
 const CERTBOT = [
   'Some challenges have failed.',
   'Ask for help or search for solutions at https://community.letsencrypt.org.',

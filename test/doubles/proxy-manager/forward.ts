@@ -1,53 +1,64 @@
-// What visitors of the sites get: the target's answer, or the proxy's own where there is none.
+// What visitors of the sites get: the target's real answer, or the proxy's own where there is none. Sites are reached
+// over http alone; a certificate only shows when visitors come through Cloudflare.
 
-import { request as ask, type IncomingMessage, type ServerResponse } from 'node:http'
+import { type IncomingMessage, type ServerResponse, request as sendRequest } from 'node:http'
 import type { Location, Nginx, Site } from './nginx'
 
-/** Whom the access lists let in. */
+/** The only visitor whom the access lists let in, as the header of a request. */
 export const GUEST = `Basic ${btoa('guest:open sesame')}`
 
-/** Under names that lead nowhere. */
+/** What visitors get under names that lead nowhere. */
 const WELCOME = 'Congratulations! You’ve successfully started the Nginx Proxy Manager.'
 
+/** Answers one request of a visitor. */
 export function forward(
   nginx: Nginx,
   request: IncomingMessage,
   response: ServerResponse,
-  behindCloudflare = false,
+  { behindCloudflare }: { behindCloudflare: boolean },
 ): void {
-  const { method, url = '/', headers } = request
+  const { url = '/', headers } = request
   const answer = (status: number, text: string, more: Record<string, string> = {}) => {
-    if (response.headersSent) response.destroy()
-    else response.writeHead(status, { 'content-type': 'text/plain; charset=utf-8', ...more }).end(text)
+    response.writeHead(status, { 'content-type': 'text/plain; charset=utf-8', ...more }).end(text)
   }
+
   const site = nginx.siteOf((headers.host ?? '').replace(/:\d+$/, '').toLowerCase())
   if (!site) {
     answer(200, WELCOME)
     return
   }
-  if (behindCloudflare && site.isForced) {
+  if (behindCloudflare && site.forcesHttps) {
+    // Cloudflare comes over http again and again, so this never ends.
     answer(301, 'Moved Permanently', { location: url, 'cf-ray': '8a1b2c3d4e5f-FRA' })
     return
   }
-  const place = placeIn(site, url.replace(/\?.*/, ''))
-  if (place?.answer) {
-    answer(place.answer.status, place.answer.text, place.answer.headers)
+
+  const location = locationOf(site, url.replace(/\?.*/, ''))
+  if (location?.answer) {
+    answer(location.answer.status, location.answer.text, location.answer.headers)
     return
   }
-  if ((place ?? site).isGuarded && headers.authorization !== GUEST) {
+  if ((location ?? site).isGuarded && headers.authorization !== GUEST) {
     answer(401, 'Authorization Required', { 'www-authenticate': 'Basic realm="Authorization required"' })
     return
   }
-  const { host, port } = place?.target ?? site.target
-  const passed = ask({
+  passOn(request, response, location?.target ?? site.target)
+}
+
+function passOn(request: IncomingMessage, response: ServerResponse, { host, port }: Site['target']): void {
+  const { method, url: path, headers } = request
+  const passed = sendRequest({
     host,
     port,
     method,
-    path: url,
+    path,
     agent: false,
     headers: { ...headers, 'x-forwarded-host': headers.host, 'x-forwarded-proto': 'http' },
   })
-  passed.on('error', () => answer(502, 'Bad Gateway'))
+  passed.on('error', () => {
+    if (response.headersSent) response.destroy()
+    else response.writeHead(502, { 'content-type': 'text/plain; charset=utf-8' }).end('Bad Gateway')
+  })
   passed.on('response', answer => {
     response.writeHead(answer.statusCode!, answer.headers)
     answer.on('error', () => response.destroy())
@@ -57,9 +68,9 @@ export function forward(
   request.pipe(passed)
 }
 
-/** The longest that fits; one for this very page comes first. */
-const placeIn = ({ locations }: Site, path: string): Location | undefined =>
-  locations.find(one => one.isExact && one.path === path) ??
+/** A location for exactly this path goes before all others, then the longest one that the path begins with. */
+const locationOf = ({ locations }: Site, path: string): Location | undefined =>
+  locations.find(each => each.isExact && each.path === path) ??
   locations
-    .filter(one => !one.isExact && path.startsWith(one.path))
+    .filter(each => !each.isExact && path.startsWith(each.path))
     .toSorted((a, b) => b.path.length - a.path.length)[0]

@@ -1,15 +1,17 @@
-// The nginx behind the administration. It goes by the configuration that was written for it, not by what the administration
-// shows: a change takes half a second to be loaded, and for a moment old and new processes answer in turn.
+// The nginx behind the administration, which answers the visitors. As with the real one, what counts is the file that
+// was written for each host, not what the administration shows: a change takes half a second to be loaded, and for a
+// moment old and new processes answer in turn. Of nginx's own language it understands only what our application writes.
 
 import type { ProxyHost } from './admin'
 
+/** What nginx knows of a host. */
 export interface Site {
   names: string[]
   target: Target
-  /** Who isn't on the list is asked for a password. */
+  /** Visitors have to give the password of an access list. */
   isGuarded: boolean
-  /** Whoever comes over HTTP is sent on to HTTPS. */
-  isForced?: boolean
+  /** Whoever comes over http is sent on to https. */
+  forcesHttps?: boolean
   locations: Location[]
 }
 
@@ -19,8 +21,10 @@ export interface Target {
   port: number
 }
 
+/** A path with an answer or a target of its own. */
 export interface Location {
   path: string
+  /** False: it also holds for all paths that begin so. */
   isExact: boolean
   isGuarded: boolean
   target?: Target
@@ -30,131 +34,160 @@ export interface Location {
 export interface Nginx {
   /** What answers under a name at this moment. */
   siteOf(name: string): Site | undefined
-  /** Writes a host's file, tries it, and has everything loaded. `isWhole`: false when its access list isn't at hand. */
-  configure(host: ProxyHost, isWhole?: boolean): void
-  /** Leaves these names to whoever asks for a certificate, until they are configured again. */
-  lend(hosts: readonly ProxyHost[], names: string[]): void
+  /**
+   * Writes a host's file, tries it, and loads everything. Without `hasAccessList`, the host's access list is missing in
+   * the file, and everybody is let in.
+   */
+  configure(host: ProxyHost, options?: { hasAccessList: boolean }): void
+  /** These hosts answer 404 under these names, until they are configured again. */
+  pause(hosts: readonly ProxyHost[], names: string[]): void
   remove(host: ProxyHost): void
-  /** Around the administration's own changes of its rows. Others are a test's, and hold at once. */
+  /**
+   * The administration changes hosts only within this. All other changes of the list are a test's: they need no file,
+   * and hold at once.
+   */
   change<T>(work: () => T): T
 }
 
-const LATE_MS = 500
+const LOADING_MS = 500
+/** How long old and new processes answer in turn. */
 const TURNS_MS = 100
 
+/** `hosts`: the administration's own list, which changes. */
 export function nginxFor(hosts: readonly ProxyHost[]): Nginx {
+  /** By the hosts' ids. */
   const files = new Map<number, Site>()
-  const lent = new Map<number, Site>()
-  let versions: { since: number; sites: Site[] }[] = [{ since: 0, sites: [] }]
-  let known = '[]'
-  let turn = 0
+  const pausedSites = new Map<number, Site>()
+  /** What was loaded, the latest last, and from when on it answers. */
+  let loads: { since: number; sites: Site[] }[] = [{ since: 0, sites: [] }]
+  /** The list as it was when nginx last looked, as JSON: by this it notices the changes of a test. */
+  let knownHosts = '[]'
+  let requestsInTurns = 0
 
-  const load = (lateMs: number) =>
-    versions.push({ since: performance.now() + lateMs, sites: [...lent.values(), ...files.values()] })
-  function settle(): void {
-    const rows = JSON.stringify(hosts)
-    if (rows === known) return
-    known = rows
+  const load = (delayMs: number) =>
+    loads.push({ since: performance.now() + delayMs, sites: [...pausedSites.values(), ...files.values()] })
+
+  function takeUpTestsChanges(): void {
+    const currentHosts = JSON.stringify(hosts)
+    if (currentHosts === knownHosts) return
+    knownHosts = currentHosts
     files.clear()
     for (const host of hosts) {
-      if (host.enabled) files.set(host.id, siteFor(host, true))
+      if (host.enabled) files.set(host.id, siteFor(host, { hasAccessList: true }))
     }
-    versions = []
+    loads = []
     load(0)
   }
-  function current(): Site[] {
-    settle()
+
+  function currentSites(): Site[] {
+    takeUpTestsChanges()
     const now = performance.now()
-    const at = versions.findLastIndex(({ since }) => since <= now)
-    const isTurning = at > 0 && now - versions[at]!.since < TURNS_MS && turn++ % 2 === 1
-    return versions[isTurning ? at - 1 : Math.max(at, 0)]!.sites
+    const latest = loads.findLastIndex(({ since }) => since <= now)
+    const isInTurns = latest > 0 && now - loads[latest]!.since < TURNS_MS
+    const isOldOnesTurn = isInTurns && requestsInTurns++ % 2 === 1
+    return loads[isOldOnesTurn ? latest - 1 : Math.max(latest, 0)]!.sites
   }
 
   return {
-    change(work) {
-      settle()
-      const result = work()
-      known = JSON.stringify(hosts)
-      return result
+    siteOf: name => currentSites().find(({ names }) => names.includes(name)),
+
+    configure(host, options = { hasAccessList: true }) {
+      pausedSites.delete(host.id)
+      const error = errorIn(host)
+      host.meta = { ...(host.meta as object), nginx_online: !error, nginx_err: error }
+      if (error) files.delete(host.id)
+      else files.set(host.id, siteFor(host, options))
+      load(LOADING_MS)
     },
-    siteOf: name => current().find(({ names }) => names.includes(name)),
-    configure(host, isWhole = true) {
-      lent.delete(host.id)
-      const trouble = troubleWith(host)
-      host.meta = { ...(host.meta as object), nginx_online: !trouble, nginx_err: trouble }
-      if (trouble) files.delete(host.id)
-      else files.set(host.id, siteFor(host, isWhole))
-      load(LATE_MS)
-    },
-    lend(lenders, names) {
+
+    pause(pausedHosts, names) {
       const answer = { status: 404, text: 'Not Found', headers: {} }
       const locations = [{ path: '/', isExact: false, isGuarded: false, answer }]
-      for (const { id } of lenders) {
+      for (const { id } of pausedHosts) {
         files.delete(id)
-        lent.set(id, { names, target: { scheme: 'http', host: '', port: 0 }, isGuarded: false, locations })
+        const target = { scheme: 'http', host: '', port: 0 }
+        pausedSites.set(id, { names, target, isGuarded: false, locations })
       }
       load(0)
     },
+
     remove({ id }) {
       files.delete(id)
-      load(LATE_MS)
+      load(LOADING_MS)
+    },
+
+    change(work) {
+      takeUpTestsChanges()
+      const result = work()
+      knownHosts = JSON.stringify(hosts)
+      return result
     },
   }
 }
 
-function siteFor(host: ProxyHost, isWhole: boolean): Site {
-  const isGuarded = isWhole && Boolean(host.access_list_id)
+function siteFor(host: ProxyHost, { hasAccessList }: { hasAccessList: boolean }): Site {
+  const isGuarded = hasAccessList && Boolean(host.access_list_id)
   const target = targetOf(host)
-  const own = (host.locations ?? []).map(one => ({
-    path: one.path,
+  const ownLocations = (host.locations ?? []).map(location => ({
+    path: location.path,
     isExact: false,
     isGuarded,
-    target: targetOf(one),
+    target: targetOf(location),
   }))
-  const names = host.domain_names.map(name => name.toLowerCase())
-  const isForced = host.ssl_forced && host.certificate_id > 0
-  return { names, target, isGuarded, isForced, locations: [...advanced(host, target), ...own] }
+  return {
+    names: host.domain_names.map(name => name.toLowerCase()),
+    target,
+    isGuarded,
+    forcesHttps: host.ssl_forced && host.certificate_id > 0,
+    locations: [...advancedLocations(host, target), ...ownLocations],
+  }
 }
 
-const targetOf = (given: Pick<ProxyHost, 'forward_scheme' | 'forward_host' | 'forward_port'>): Target => ({
-  scheme: given.forward_scheme,
-  host: given.forward_host,
-  port: given.forward_port,
+const targetOf = (place: Pick<ProxyHost, 'forward_scheme' | 'forward_host' | 'forward_port'>): Target => ({
+  scheme: place.forward_scheme,
+  host: place.forward_host,
+  port: place.forward_port,
 })
 
 // ── Advanced settings: as much of nginx's language as is needed here ─────────────────────────────────────────────────
 
+/** "location = /health { … }": whether it is exact, its path, and what stands in it. */
 const LOCATION = /location\s+(=\s*)?(\/\S*)\s*\{([^}]*)\}/g
-const KNOWN =
+
+const KNOWN_DIRECTIVE =
   /^(?:add_header|return|proxy_pass|proxy_set_header|client_max_body_size|proxy_read_timeout|include|default_type)\s/
 
-const statements = (text: string): string[] =>
+const statementsIn = (text: string): string[] =>
   text
     .replace(/#.*$/gm, '')
     .split(';')
-    .map(one => one.trim())
+    .map(statement => statement.trim())
     .filter(Boolean)
 
-function troubleWith({ id, advanced_config = '' }: ProxyHost): string | null {
-  const blocks = [...advanced_config.matchAll(LOCATION)].map(([, , , body = '']) => body)
-  const all = [advanced_config.replace(LOCATION, ''), ...blocks].flatMap(statements)
-  const wrong = all.find(one => !KNOWN.test(`${one} `))
-  if (!wrong) return null
+/** What nginx says to the host's advanced settings; null when it takes them. */
+function errorIn({ id, advanced_config = '' }: ProxyHost): string | null {
+  const bodies = [...advanced_config.matchAll(LOCATION)].map(([, , , body = '']) => body)
+  const statements = [advanced_config.replace(LOCATION, ''), ...bodies].flatMap(statementsIn)
+  const unknown = statements.find(statement => !KNOWN_DIRECTIVE.test(`${statement} `))
+  if (!unknown) return null
   const where = `in /data/nginx/proxy_host/${id}.conf:45`
-  return `nginx: [emerg] unknown directive "${wrong.split(/\s/)[0]}" ${where}\nnginx: configuration file /etc/nginx/nginx.conf test failed\n`
+  return `nginx: [emerg] unknown directive "${unknown.split(/\s/)[0]}" ${where}\nnginx: configuration file /etc/nginx/nginx.conf test failed\n`
 }
 
-function advanced({ advanced_config = '' }: ProxyHost, target: Target): Location[] {
+/** A location that names no target leads to the host's own. */
+function advancedLocations({ advanced_config = '' }: ProxyHost, hostTarget: Target): Location[] {
   return [...advanced_config.matchAll(LOCATION)].map(([, exact, path = '', body = '']) => {
-    const place = { path, isExact: Boolean(exact), isGuarded: false }
+    const location = { path, isExact: Boolean(exact), isGuarded: false }
+
     const headers: Record<string, string> = {}
-    for (const one of statements(body)) {
-      const [, name, value] = /^add_header\s+(\S+)\s+"?([^"]*?)"?(?:\s+always)?$/.exec(one) ?? []
+    for (const statement of statementsIn(body)) {
+      const [, name, value] = /^add_header\s+(\S+)\s+"?([^"]*?)"?(?:\s+always)?$/.exec(statement) ?? []
       if (name) headers[name] = value!
     }
     const [, status, text = ''] = /\breturn\s+(\d+)(?:\s+"?([^";]*)"?)?/.exec(body) ?? []
-    if (status) return { ...place, answer: { status: Number(status), text, headers } }
+    if (status) return { ...location, answer: { status: Number(status), text, headers } }
+
     const [, scheme, host, port] = /proxy_pass\s+(\w+):\/\/([\w.-]+):(\d+)/.exec(body) ?? []
-    return { ...place, target: scheme ? { scheme, host: host!, port: Number(port) } : target }
+    return { ...location, target: scheme ? { scheme, host: host!, port: Number(port) } : hostTarget }
   })
 }
