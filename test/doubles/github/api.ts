@@ -1,4 +1,6 @@
-// GitHub's REST interface over the double's repositories, as far as the application uses it.
+// GitHub's REST interface over the double's repositories, as far as the application uses it. Answers have the fields
+// that it reads, with GitHub's own refusals. Whoever has a token may do everything, and nothing is ever refused for too
+// many requests unless a test plans it.
 
 import type { Context, Hono } from 'hono'
 import {
@@ -22,8 +24,10 @@ import {
 } from './workflow-runs'
 
 type Variables = { repository: Repository }
+type Api = Hono<{ Variables: Variables }>
+type RepositoryContext = Context<{ Variables: Variables }>
 
-export function addApi(app: Hono<{ Variables: Variables }>, state: GitHubState): void {
+export function addApi(app: Api, state: GitHubState): void {
   app.onError((error, c) => {
     if (!(error instanceof Refused)) throw error
     const { status, message, errors } = error
@@ -37,6 +41,7 @@ export function addApi(app: Hono<{ Variables: Variables }>, state: GitHubState):
     c.header('x-oauth-scopes', state.scopesOf(token).join(', '))
   })
 
+  // Finds the repository. Whoever comes by an old name is sent on, as GitHub does it.
   app.use('/repos/:owner/:name/*', async (c, next) => {
     const { owner = '', name = '' } = c.req.param()
     const repository = state.find(owner, name)
@@ -48,21 +53,20 @@ export function addApi(app: Hono<{ Variables: Variables }>, state: GitHubState):
     if (!moved) throw new Refused(404, 'Not Found')
     const { pathname, search } = new URL(c.req.url)
     const [, , , , ...rest] = pathname.split('/')
+    // Relative, since this part of the double doesn't know the address that it is reached at.
     const address = `../${'../'.repeat(rest.length)}${[moved.fullName, ...rest].join('/')}${search}`
     return c.redirect(address, c.req.method === 'GET' ? 301 : 307)
   })
 
   app.get('/user', c => c.json({ ...state.user, avatar_url: `https://github.com/${state.user.login}.png` }))
-  app.get('/user/orgs', c =>
-    page(
-      c,
-      state.organizations.map(login => ({ login })),
-    ),
-  )
-  app.get('/user/repos', c => page(c, state.repositories.map(describe)))
+  app.get('/user/orgs', c => {
+    const organizations = state.organizations.map(login => ({ login }))
+    return sendPage(c, organizations)
+  })
+  app.get('/user/repos', c => sendPage(c, state.repositories.map(describe)))
 
-  const create = async (c: Context, owner: string) => {
-    const { name, private: hidden, description, auto_init } = await c.req.json()
+  const createRepository = async (c: Context, owner: string) => {
+    const { name, private: isPrivate, description, auto_init } = await c.req.json()
     if (state.find(owner, name)) {
       throw new Refused(422, 'Repository creation failed.', [
         { resource: 'Repository', field: 'name', message: 'name already exists on this account' },
@@ -70,17 +74,18 @@ export function addApi(app: Hono<{ Variables: Variables }>, state: GitHubState):
     }
     const files = auto_init ? { 'README.md': `# ${name}\n` } : undefined
     const repository = await state.add(`${owner}/${name}`, files)
-    repository.private = hidden === true
+    repository.private = isPrivate === true
     repository.description = description ?? null
     return c.json(describe(repository), 201)
   }
-  app.post('/user/repos', c => create(c, state.user.login))
+  app.post('/user/repos', c => createRepository(c, state.user.login))
   app.post('/orgs/:organization/repos', c => {
     const { organization } = c.req.param()
     if (!state.organizations.includes(organization)) throw new Refused(404, 'Not Found')
-    return create(c, organization)
+    return createRepository(c, organization)
   })
 
+  // GitHub offers this one step in its other interface alone.
   app.post('/graphql', async c => {
     const { query, variables } = await c.req.json()
     if (!query.includes('markPullRequestReadyForReview')) return c.notFound()
@@ -97,22 +102,25 @@ export function addApi(app: Hono<{ Variables: Variables }>, state: GitHubState):
     return c.json({ data: { markPullRequestReadyForReview: { pullRequest: { isDraft: false } } } })
   })
 
-  addRepositoryRoutes(app)
+  addContents(app)
+  addPullRequests(app)
+  addChecks(app)
+  addWorkflows(app)
+  addDeployments(app)
 }
 
-function addRepositoryRoutes(app: Hono<{ Variables: Variables }>): void {
-  const repo = '/repos/:owner/:name'
+/** Where each repository's own routes begin. */
+const repo = '/repos/:owner/:name'
 
+function addContents(app: Api): void {
   app.get(repo, c => c.json(describe(c.var.repository)))
   app.get(`${repo}/branches`, async c => {
-    const refs = await c.var.repository.git('for-each-ref', '--format=%(refname:lstrip=2)', 'refs/heads')
-    return page(
-      c,
-      refs
-        .split('\n')
-        .filter(Boolean)
-        .map(name => ({ name })),
-    )
+    const names = await c.var.repository.git('for-each-ref', '--format=%(refname:lstrip=2)', 'refs/heads')
+    const branches = names
+      .split('\n')
+      .filter(Boolean)
+      .map(name => ({ name }))
+    return sendPage(c, branches)
   })
   app.get(`${repo}/contents/:path{.+}`, async c => {
     const { repository } = c.var
@@ -124,6 +132,7 @@ function addRepositoryRoutes(app: Hono<{ Variables: Variables }>): void {
       const names = await repository.git('ls-tree', '--name-only', object)
       return c.json(names.split('\n').map(name => ({ name, path: `${path}/${name}` })))
     }
+    // GitHub breaks the text into lines.
     const content = Buffer.from(await repository.output('cat-file', '-p', object)).toString('base64')
     return c.json({ type: 'file', encoding: 'base64', path, content: content.replace(/.{60}/g, '$&\n') })
   })
@@ -135,7 +144,25 @@ function addRepositoryRoutes(app: Hono<{ Variables: Variables }>): void {
     await repository.git('update-ref', ref, sha)
     return c.json({ ref, object: { sha } }, 201)
   })
+  app.get(`${repo}/compare/:range{.+}`, async c => {
+    const [from = '', to = ''] = decodeURIComponent(c.req.param('range')).split('...')
+    const counts = await c.var.repository
+      .git('rev-list', '--left-right', '--count', `${from}...${to}`)
+      .catch(() => {
+        throw new Refused(404, 'Not Found')
+      })
+    const [behind = 0, ahead = 0] = counts.split('\t').map(Number)
+    return c.json({ status: comparisonOf(ahead, behind), ahead_by: ahead, behind_by: behind })
+  })
+}
 
+function comparisonOf(ahead: number, behind: number): string {
+  if (ahead && behind) return 'diverged'
+  if (behind) return 'behind'
+  return ahead ? 'ahead' : 'identical'
+}
+
+function addPullRequests(app: Api): void {
   app.get(`${repo}/pulls`, async c => {
     const { repository } = c.var
     const { head, base, state = 'open' } = c.req.query()
@@ -145,7 +172,7 @@ function addRepositoryRoutes(app: Hono<{ Variables: Variables }>): void {
         (!base || base === pull.base) &&
         (state === 'all' || state === pull.state),
     )
-    return page(c, await Promise.all(pulls.reverse().map(pull => describePullRequest(repository, pull))))
+    return sendPage(c, await Promise.all(pulls.reverse().map(pull => describePullRequest(repository, pull))))
   })
   app.post(`${repo}/pulls`, async c => {
     const { repository } = c.var
@@ -156,6 +183,7 @@ function addRepositoryRoutes(app: Hono<{ Variables: Variables }>): void {
     const { repository } = c.var
     const pull = pullOf(c)
     const description = await describePullRequest(repository, pull)
+    // The same address gives the changes, to whoever asks for that format.
     if (!c.req.header('accept')?.includes('diff')) return c.json(description)
     return c.text(await repository.output('diff', `refs/heads/${pull.base}...${pull.headSha}`))
   })
@@ -170,11 +198,14 @@ function addRepositoryRoutes(app: Hono<{ Variables: Variables }>): void {
     const merged = await mergePullRequest(c.var.repository, pullOf(c), { method, title, message, sha })
     return c.json({ merged: true, sha: merged, message: 'Pull Request successfully merged' })
   })
-  app.get(`${repo}/pulls/:number/reviews`, c => page(c, pullOf(c).reviews))
+  app.get(`${repo}/pulls/:number/reviews`, c => sendPage(c, pullOf(c).reviews))
+}
 
+function addChecks(app: Api): void {
   app.get(`${repo}/commits/:sha/check-runs`, async c => {
     const { repository } = c.var
     const runs = await runsOf(repository, c.req.param('sha'))
+    // Whoever reads further pages has looked only once.
     if ((c.req.query('page') ?? '1') === '1') {
       for (const run of runs) lookAt(repository, run)
     }
@@ -185,18 +216,9 @@ function addRepositoryRoutes(app: Hono<{ Variables: Variables }>): void {
     const statuses = c.var.repository.statuses.filter(({ sha }) => !sha || sha === c.req.param('sha'))
     return c.json({ state: 'pending', statuses: statuses.map(({ sha, ...shown }) => shown) })
   })
-  app.get(`${repo}/compare/:range{.+}`, async c => {
-    const [from = '', to = ''] = decodeURIComponent(c.req.param('range')).split('...')
-    const counts = await c.var.repository
-      .git('rev-list', '--left-right', '--count', `${from}...${to}`)
-      .catch(() => {
-        throw new Refused(404, 'Not Found')
-      })
-    const [behind = 0, ahead = 0] = counts.split('\t').map(Number)
-    const status = behind && ahead ? 'diverged' : behind ? 'behind' : ahead ? 'ahead' : 'identical'
-    return c.json({ status, ahead_by: ahead, behind_by: behind })
-  })
+}
 
+function addWorkflows(app: Api): void {
   app.get(`${repo}/actions/workflows`, async c => {
     const workflows = await workflowsOf(c.var.repository)
     return c.json({ workflows: workflows.map(({ id, name, path }) => ({ id, name, path, state: 'active' })) })
@@ -206,15 +228,17 @@ function addRepositoryRoutes(app: Hono<{ Variables: Variables }>): void {
     await dispatch(c.var.repository, c.req.param('file'), ref)
     return c.body(null, 204)
   })
-  const listRuns = async (c: Ask, file?: string) => {
+
+  /** Without `file`, those of all workflows. */
+  const listRuns = async (c: RepositoryContext, file?: string) => {
     const { repository } = c.var
-    const { head_sha: sha, event, per_page: most = '30' } = c.req.query()
+    const { head_sha: sha, event, per_page: pageSize = '30' } = c.req.query()
     const runs = (sha ? await runsOf(repository, sha) : repository.runs).filter(
       ({ workflow, ...run }) =>
         (!event || run.event === event) &&
         (!file || String(workflow.id) === file || workflow.path.endsWith(`/${file}`)),
     )
-    const shown = runs.slice(0, Number(most)).map(run => describeRun(repository, run))
+    const shown = runs.slice(0, Number(pageSize)).map(run => describeRun(repository, run))
     return c.json({ total_count: runs.length, workflow_runs: shown })
   }
   app.get(`${repo}/actions/workflows/:file/runs`, c => listRuns(c, c.req.param('file')))
@@ -233,7 +257,10 @@ function addRepositoryRoutes(app: Hono<{ Variables: Variables }>): void {
     if (log === null) throw new Refused(404, 'Not Found')
     return c.text(log)
   })
+}
 
+function addDeployments(app: Api): void {
+  // Where a deployment is reached stands only in its statuses.
   app.get(`${repo}/deployments`, c => {
     const { deployments } = c.var.repository
     return c.json(
@@ -249,15 +276,13 @@ function addRepositoryRoutes(app: Hono<{ Variables: Variables }>): void {
   })
 }
 
-type Ask = Context<{ Variables: Variables }>
-
-function pullOf(c: Ask): PullRequest {
+function pullOf(c: RepositoryContext): PullRequest {
   const pull = c.var.repository.pullRequests.find(({ number }) => String(number) === c.req.param('number'))
   if (!pull) throw new Refused(404, 'Not Found')
   return pull
 }
 
-function runOf(c: Ask) {
+function runOf(c: RepositoryContext) {
   const run = c.var.repository.runs.find(({ id }) => String(id) === c.req.param('id'))
   if (!run) throw new Refused(404, 'Not Found')
   return run
@@ -281,17 +306,17 @@ function describe({ id, owner, name, fullName, ...repository }: Repository) {
   }
 }
 
-/** One page of a list, and where the last one is when there are several. */
-const page = (c: Context, items: unknown[]) => c.json(onPage(c, items))
+const sendPage = (c: Context, items: unknown[]) => c.json(onPage(c, items))
 
+/** The part of a list that was asked for. Where there are several pages, a header says where the last one is. */
 function onPage(c: Context, items: unknown[]) {
   const size = Number(c.req.query('per_page') ?? 30)
-  const number = Number(c.req.query('page') ?? 1)
-  const last = Math.ceil(items.length / size)
-  if (last > 1) {
+  const page = Number(c.req.query('page') ?? 1)
+  const lastPage = Math.ceil(items.length / size)
+  if (lastPage > 1) {
     const url = new URL(c.req.url)
-    url.searchParams.set('page', String(last))
+    url.searchParams.set('page', String(lastPage))
     c.header('link', `<${url}>; rel="last"`)
   }
-  return items.slice((number - 1) * size, number * size)
+  return items.slice((page - 1) * size, page * size)
 }

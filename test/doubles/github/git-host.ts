@@ -1,5 +1,6 @@
-// Serves the double's repositories to a git that believes it talks to https://github.com: git reaches it through a
-// proxy, trusts its certificate, and is otherwise the real one, with its real messages.
+// Serves the double's repositories to a git that believes it talks to https://github.com. That git is the real one: its
+// settings only name a proxy, which leads here, and a certificate to trust. Git's own program answers it, so it hears
+// the real messages. What GitHub adds is played: who may come in, and which pushes are refused (`push-rules.ts`).
 
 import { spawn } from 'node:child_process'
 import { writeFileSync } from 'node:fs'
@@ -26,9 +27,11 @@ export interface GitHost {
 
 export async function startGitHost(state: GitHubState): Promise<GitHost> {
   const certificate = makeCertificate(HOST)
-  const host = createSecureServer(certificate, (request, response) => {
+  const secureServer = createSecureServer(certificate, (request, response) => {
     answer(state, request, response).catch(error => response.destroy(error))
   })
+
+  // Git asks the proxy for a connection to github.com, and gets one to the server above. Others get none.
   const sockets = new Set<Duplex>()
   const proxy = createServer((_, response) => response.writeHead(403).end())
   proxy.on('connect', (request, socket) => {
@@ -38,20 +41,20 @@ export async function startGitHost(state: GitHubState): Promise<GitHost> {
     }
     sockets.add(socket)
     socket.write('HTTP/1.1 200 Connection established\r\n\r\n')
-    host.emit('connection', socket)
+    secureServer.emit('connection', socket)
   })
   await new Promise<void>(resolve => proxy.listen(0, '127.0.0.1', resolve))
 
-  const trusted = join(state.folder, 'github.pem')
-  const config = join(state.folder, 'gitconfig')
+  const certificateFile = join(state.folder, 'github.pem')
+  const settingsFile = join(state.folder, 'gitconfig')
   const { port } = proxy.address() as AddressInfo
-  writeFileSync(trusted, certificate.cert)
+  writeFileSync(certificateFile, certificate.cert)
   writeFileSync(
-    config,
+    settingsFile,
     `[include]\n\tpath = ${JSON.stringify(GIT_SETTINGS)}\n[http "https://${HOST}/"]\n\tproxy = http://127.0.0.1:${port}\n`,
   )
   return {
-    env: { GIT_CONFIG_GLOBAL: config, GIT_SSL_CAINFO: trusted },
+    env: { GIT_CONFIG_GLOBAL: settingsFile, GIT_SSL_CAINFO: certificateFile },
     close: () =>
       new Promise(resolve => {
         proxy.close(() => resolve())
@@ -73,16 +76,19 @@ async function answer(state: GitHubState, request: IncomingMessage, response: Se
     response.end(String(planned.body ?? ''))
     return
   }
+
   const [, owner = '', name = '', rest = ''] = /^\/([^/]+)\/([^/]+?)(?:\.git)?(\/.*)$/.exec(url) ?? []
   const repository = state.find(decodeURIComponent(owner), decodeURIComponent(name))
   const moved = state.moved.get(`${owner}/${name}`.toLowerCase())
-  if (!state.accepts(token) && (token || !repository || repository.private)) {
+  // Whoever has no token is asked for one, but for what is public.
+  const isPublic = repository && !repository.private
+  if (!state.accepts(token) && (token || !isPublic)) {
     response.writeHead(401, { 'www-authenticate': 'Basic realm="GitHub"' }).end()
   } else if (repository) {
-    const pushed = rest === '/git-receive-pack' ? await buffer(request) : null
-    const refused = pushed && (await refusePush(repository, state.scopesOf(token), pushed))
-    if (refused) response.setHeader('content-type', 'application/x-git-receive-pack-result').end(refused)
-    else serve(repository.path, rest, request, pushed, response, planned === 'break')
+    const push = rest === '/git-receive-pack' ? await buffer(request) : null
+    const refusal = push && (await refusePush(repository, state.scopesOf(token), push))
+    if (refusal) response.setHeader('content-type', 'application/x-git-receive-pack-result').end(refusal)
+    else serve(request, response, { folder: repository.path, rest, push, breaksOff: planned === 'break' })
   } else if (moved) {
     response.writeHead(301, { location: `https://${HOST}/${moved.fullName}.git${rest}` }).end()
   } else {
@@ -90,27 +96,35 @@ async function answer(state: GitHubState, request: IncomingMessage, response: Se
   }
 }
 
+/** Git sends it as a password. */
 const tokenOf = (authorization = '') =>
   Buffer.from(authorization.replace(/^basic /i, ''), 'base64')
     .toString()
     .split(':')[1]
 
-/** git's own program answers; with `breaks` the connection ends in the middle of what it says. */
+interface GitRequest {
+  /** The repository's. */
+  folder: string
+  /** What follows the repository's name in the address. */
+  rest: string
+  /** The request's body, where it was read already; null: git's own program reads it. */
+  push: Buffer | null
+  /** The connection ends in the middle of the answer. */
+  breaksOff: boolean
+}
+
+/** Has git's own program answer. */
 function serve(
-  path: string,
-  rest: string,
   request: IncomingMessage,
-  /** What was read of the request already. */
-  body: Buffer | null,
   response: ServerResponse,
-  breaks: boolean,
+  { folder, rest, push, breaksOff }: GitRequest,
 ): void {
   const [route = '', query = ''] = rest.split('?')
   const { headers } = request
   const git = spawn('git', ['http-backend'], {
     env: {
       ...GIT_ENV,
-      GIT_PROJECT_ROOT: path,
+      GIT_PROJECT_ROOT: folder,
       GIT_HTTP_EXPORT_ALL: '1',
       REMOTE_USER: 'ana',
       PATH_INFO: route,
@@ -123,11 +137,13 @@ function serve(
     },
     stdio: ['pipe', 'pipe', 'ignore'],
   })
+  // Git may end before it has read everything.
   git.stdin.on('error', () => {})
-  if (body) git.stdin.end(body)
+  if (push) git.stdin.end(push)
   else request.pipe(git.stdin)
   response.on('close', () => git.kill())
 
+  // The program prints headers first, and one of them is the status.
   let head = Buffer.alloc(0)
   git.stdout.on('data', (piece: Buffer) => {
     if (response.headersSent) return response.write(piece)
@@ -140,7 +156,7 @@ function serve(
       else response.setHeader(name, value)
     }
     const body = head.subarray(end + 4)
-    if (breaks) response.write(body.subarray(0, body.length / 2), () => response.destroy())
+    if (breaksOff) response.write(body.subarray(0, body.length / 2), () => response.destroy())
     else response.write(body)
   })
   git.on('close', () => response.end())

@@ -1,5 +1,11 @@
-// GitHub for tests: signing in, the REST interface, and git over real repositories on this computer.
-// The application and its git run unchanged against it, with `env` in their environment.
+// GitHub, as far as the application uses it: signing in (`sign-in.ts`), the REST interface (`api.ts`), and git
+// (`git-host.ts`). Its repositories are real ones on this computer, so what is pushed, merged or compared really is.
+// Workflows don't run: a test says how they end, and they go on each time that somebody looks at them. There is one
+// user, who may do everything, and no web pages.
+//
+//   const github = await startGitHub({ folder, log })
+//   const repository = await github.addRepository('acme/shop')
+//   the application and its git run unchanged, with `github.env` in their environment
 
 import { mkdirSync } from 'node:fs'
 import { getRequestListener } from '@hono/node-server'
@@ -23,19 +29,25 @@ export interface GitHubDouble {
   env: Record<string, string>
   user: { login: string; name: string }
   organizations: string[]
-  /** With a first commit, unless `files` is null. */
+  /** Makes a repository with a first commit of these files, by default a README. With null it has no commit. */
   addRepository(fullName: string, files?: Files | null): Promise<Repository>
-  /** One that was made over the REST interface, for example. */
+  /** Finds one that is there, such as one that the application has made. */
   repository(fullName: string): Repository
   removeRepository(fullName: string): void
-  /** GitHub goes on answering to the old name. */
+  /**
+   * Renames a repository, or gives it to another owner. GitHub sends whoever comes by the old name on to the new one.
+   */
   moveRepository(fullName: string, newName: string): void
   /** A token for tests that begin signed in. */
   issueToken(scopes?: readonly string[]): IssuedToken
-  /** Refused from now on, but still renewed. */
+  /** All tokens are refused from now on, but can still be renewed. */
   expireTokens(): void
+  /** The user has to sign in again. */
   revokeTokens(): void
-  /** `call` is a method with a path, as in the log: "GET /user/repos", "POST /acme/shop.git/git-upload-pack". */
+  /**
+   * What a call gets in place of its usual answer. It is a method with a path, as in the log: "GET /user/repos",
+   * "POST /acme/shop.git/git-upload-pack".
+   */
   plan: Plans<PlannedAnswer>['plan']
   close(): Promise<void>
 }
@@ -45,22 +57,24 @@ export async function startGitHub({ folder, log }: { folder: string; log: string
   mkdirSync(folder, { recursive: true })
   const plans = makePlans<PlannedAnswer>()
   const state = new GitHubState(folder, log, plans)
-  const find = (fullName: string) => {
+  const repositoryCalled = (fullName: string) => {
     const [owner = '', name = ''] = fullName.split('/')
     const repository = state.find(owner, name)
     if (!repository) throw new Error(`The GitHub double has no repository ${fullName}.`)
     return repository
   }
+
   const gitHost = await startGitHost(state)
   const web = await startWebDoubles(log, {
-    'github-api': listen(state, app => addApi(app, state)),
-    'github-login': listen(state, app => addSignIn(app, state)),
+    'github-api': serve(state, app => addApi(app, state)),
+    'github-login': serve(state, app => addSignIn(app, state)),
   })
+
   return {
     env: {
       PLOVIN_GITHUB_API_URL: web.address('github-api'),
       PLOVIN_GITHUB_LOGIN_URL: web.address('github-login'),
-      // Nothing asks it.
+      // Nobody answers there: the tests don't use GitHub's MCP server.
       PLOVIN_GITHUB_MCP_URL: web.address('github-mcp'),
       PLOVIN_GITHUB_CLIENT_ID: CLIENT_ID,
       ...gitHost.env,
@@ -69,12 +83,12 @@ export async function startGitHub({ folder, log }: { folder: string; log: string
     organizations: state.organizations,
     addRepository: (fullName, files = { 'README.md': `# ${fullName}\n` }) =>
       state.add(fullName, files ?? undefined),
-    repository: find,
+    repository: repositoryCalled,
     removeRepository(fullName) {
-      state.repositories.splice(state.repositories.indexOf(find(fullName)), 1)
+      state.repositories.splice(state.repositories.indexOf(repositoryCalled(fullName)), 1)
     },
     moveRepository(fullName, newName) {
-      const repository = find(fullName)
+      const repository = repositoryCalled(fullName)
       state.moved.set(fullName.toLowerCase(), repository)
       const [owner = '', name = ''] = newName.split('/')
       repository.owner = owner
@@ -82,7 +96,7 @@ export async function startGitHub({ folder, log }: { folder: string; log: string
     },
     issueToken: scopes => state.issueToken(scopes),
     expireTokens() {
-      for (const known of state.tokens) known.expired = true
+      for (const issued of state.tokens) issued.expired = true
     },
     revokeTokens() {
       state.tokens = []
@@ -94,9 +108,9 @@ export async function startGitHub({ folder, log }: { folder: string; log: string
   }
 }
 
-/** Every part logs what it is asked, gives the planned answers first, and says loudly what it doesn't know. */
+/** Logs every request, gives planned answers first, and marks in the log what no route answers. */
 // biome-ignore lint/suspicious/noExplicitAny: each part has variables of its own
-function listen(state: GitHubState, addRoutes: (app: Hono<any>) => void) {
+function serve(state: GitHubState, addRoutes: (app: Hono<any>) => void) {
   const app = new Hono<{ Bindings: { outgoing: import('node:http').ServerResponse } }>()
   app.use(async (c, next) => {
     const { pathname, search } = new URL(c.req.url)
@@ -105,8 +119,10 @@ function listen(state: GitHubState, addRoutes: (app: Hono<any>) => void) {
     recordCall(state.log, { double: 'github', call, token, body: (await c.req.text()) || undefined })
     const planned = state.plans.take(call)
     if (!planned) return next()
+
     if (planned === 'lose') await next()
     if (planned === 'break' || planned === 'lose') c.env.outgoing.destroy()
+    // The connection is closed by now, or stays open for good.
     if (typeof planned === 'string') return new Promise<never>(() => {})
     const { status = 200, body = null, headers } = planned
     return typeof body === 'string'

@@ -1,5 +1,6 @@
-// Pull requests of the GitHub double. What they say of branches and conflicts is read from the bare repository each
-// time, so a push changes it.
+// Pull requests of the GitHub double. What they say of commits, changes and conflicts is read from the real repository
+// each time, so a push changes it, and merging one makes real commits. Reviews are only those that a test has put
+// there, and they hold nothing up.
 
 import { join } from 'node:path'
 import { nextId, type Repository } from './repository'
@@ -9,11 +10,12 @@ export interface PullRequest {
   nodeId: string
   title: string
   body: string | null
+  /** The branch with the changes, and the one that they go to. */
   head: string
   base: string
   draft: boolean
   state: 'open' | 'closed'
-  /** The head commit when it was last open. */
+  /** The last commit of its branch, as it was while the pull request was open. */
   headSha: string
   mergedAt: string | null
   mergeCommit: string | null
@@ -21,6 +23,7 @@ export interface PullRequest {
   reviews: { user: { login: string }; state: string }[]
 }
 
+/** What GitHub answers in place of doing what it was asked for. `status` is that of HTTP. */
 export class Refused extends Error {
   constructor(
     readonly status: number,
@@ -44,14 +47,16 @@ export async function openPullRequest(
   const refuse = (error: unknown) => new Refused(422, 'Validation Failed', [error])
   const headSha = await repository.sha(`refs/heads/${head}`)
   if (!headSha) throw refuse({ resource: 'PullRequest', field: 'head', code: 'invalid' })
-  const apart = await distance(repository, `refs/heads/${base}`, headSha).catch(() => null)
-  if (!apart) throw refuse({ resource: 'PullRequest', field: 'base', code: 'invalid' })
-  if (
-    repository.pullRequests.some(pull => pull.state === 'open' && pull.head === head && pull.base === base)
-  ) {
+  const difference = await compare(repository, `refs/heads/${base}`, headSha).catch(() => null)
+  if (!difference) throw refuse({ resource: 'PullRequest', field: 'base', code: 'invalid' })
+  const hasOpenOne = repository.pullRequests.some(
+    pull => pull.state === 'open' && pull.head === head && pull.base === base,
+  )
+  if (hasOpenOne) {
     throw refuse({ message: `A pull request already exists for ${repository.owner}:${head}.` })
   }
-  if (!apart.ahead) throw refuse({ message: `No commits between ${base} and ${head}` })
+  if (!difference.ahead) throw refuse({ message: `No commits between ${base} and ${head}` })
+
   const pull: PullRequest = {
     number: repository.pullRequests.length + 1,
     nodeId: `PR_${nextId()}`,
@@ -71,31 +76,41 @@ export async function openPullRequest(
   return pull
 }
 
-async function distance(repository: Repository, base: string, head: string) {
+/** `behind`: how many commits only the base has; `ahead`: how many only the head has. */
+async function compare(repository: Repository, base: string, head: string) {
   const counts = await repository.git('rev-list', '--left-right', '--count', `${base}...${head}`)
   const [behind = 0, ahead = 0] = counts.split('\t').map(Number)
   return { behind, ahead }
 }
 
-function close(pull: PullRequest, mergeCommit: string): void {
-  Object.assign(pull, { state: 'closed', draft: false, mergedAt: new Date().toISOString(), mergeCommit })
+function closeMerged(pull: PullRequest, mergeCommit: string): void {
+  pull.state = 'closed'
+  pull.draft = false
+  pull.mergedAt = new Date().toISOString()
+  pull.mergeCommit = mergeCommit
 }
 
 export async function describePullRequest(repository: Repository, pull: PullRequest) {
   const branch = `refs/heads/${pull.base}`
   if (pull.state === 'open') pull.headSha = (await repository.sha(`refs/heads/${pull.head}`)) ?? pull.headSha
+  // A merged one is compared with the base as it was before.
   const start = pull.mergeCommit ? `${pull.mergeCommit}^1` : branch
-  const { behind, ahead } = await distance(repository, start, pull.headSha)
-  // Somebody has merged it on their own machine and pushed the base.
-  if (pull.state === 'open' && !ahead) close(pull, await repository.git('rev-parse', branch))
+  const { behind, ahead } = await compare(repository, start, pull.headSha)
+  // Somebody has merged it on their own machine and pushed the base: GitHub notices, and closes it.
+  if (pull.state === 'open' && !ahead) closeMerged(pull, await repository.git('rev-parse', branch))
+
   const { base, headSha, mergedAt, mergeCommit, number } = pull
-  const [tree, sizes] = await Promise.all([
-    // Null when the two don't merge cleanly.
+  const [tree, changes] = await Promise.all([
+    // The files as they are after a merge; null when it has conflicts, or was done already.
     mergedAt ? null : repository.git('merge-tree', '--write-tree', branch, headSha).catch(() => null),
     repository.git('diff', '--shortstat', `${start}...${headSha}`),
   ])
-  const size = (word: string) => Number(new RegExp(`(\\d+) ${word}`).exec(sizes)?.[1] ?? 0)
-  const mergeableState = !tree ? 'dirty' : repository.strict && behind ? 'behind' : 'clean'
+  const countOf = (word: string) => Number(new RegExp(`(\\d+) ${word}`).exec(changes)?.[1] ?? 0)
+  const mergeableState = () => {
+    if (mergedAt) return 'unknown'
+    if (!tree) return 'dirty'
+    return repository.strict && behind ? 'behind' : 'clean'
+  }
   return {
     number,
     node_id: pull.nodeId,
@@ -108,13 +123,13 @@ export async function describePullRequest(repository: Repository, pull: PullRequ
     merged_at: mergedAt,
     merge_commit_sha: mergeCommit ?? tree,
     mergeable: mergedAt ? null : tree !== null,
-    mergeable_state: mergedAt ? 'unknown' : mergeableState,
+    mergeable_state: mergeableState(),
     head: { ref: pull.head, sha: headSha },
     base: { ref: base },
     commits: ahead,
-    additions: size('insertion'),
-    deletions: size('deletion'),
-    changed_files: size('file'),
+    additions: countOf('insertion'),
+    deletions: countOf('deletion'),
+    changed_files: countOf('file'),
     created_at: pull.createdAt,
   }
 }
@@ -127,18 +142,19 @@ const NOT_ALLOWED: Record<MergeMethod, string> = {
   rebase: 'Rebase merges are not allowed on this repository.',
 }
 
-/** Without a text, as GitHub's own page fills it in and few people change it. */
-interface Merging {
+interface MergeRequest {
   method?: MergeMethod
+  /** The commit's own words. Without them it gets those that GitHub's page fills in, which few people change. */
   title?: string
   message?: string
+  /** The merge is refused when the branch has another last commit by now. */
   sha?: string
 }
 
-/** What a squash says of its commits, merges among them. */
+/** What the commit of a squash says: the messages of all commits, the pull request's text, or nothing. */
 export type SquashMessage = 'COMMIT_MESSAGES' | 'PR_BODY' | 'BLANK'
 
-async function messageOf(repository: Repository, pull: PullRequest, method: MergeMethod): Promise<string> {
+async function usualMessage(repository: Repository, pull: PullRequest, method: MergeMethod): Promise<string> {
   if (method === 'merge') return pull.title
   if (repository.squashMessage !== 'COMMIT_MESSAGES') {
     return repository.squashMessage === 'BLANK' ? '' : (pull.body ?? '')
@@ -151,10 +167,10 @@ async function messageOf(repository: Repository, pull: PullRequest, method: Merg
 export async function mergePullRequest(
   repository: Repository,
   pull: PullRequest,
-  { method = 'merge', title, message, sha }: Merging,
+  { method = 'merge', title, message, sha }: MergeRequest,
 ): Promise<string> {
   const base = `refs/heads/${pull.base}`
-  const tip = await repository.git('rev-parse', base)
+  const baseSha = await repository.git('rev-parse', base)
   const { mergeable_state: state, merge_commit_sha: tree } = await describePullRequest(repository, pull)
   if (pull.state === 'closed' || !tree) throw new Refused(405, 'Pull Request is not mergeable')
   if (pull.draft) throw new Refused(405, 'Pull Request is still a draft')
@@ -163,27 +179,29 @@ export async function mergePullRequest(
     throw new Refused(409, 'Head branch was modified. Review and try the merge again.')
   }
   if (!repository.mergeMethods.includes(method)) throw new Refused(405, NOT_ALLOWED[method])
+
   let commit: string
   if (method === 'rebase') {
-    commit = await rebased(repository, base, pull.headSha)
+    commit = await rebase(repository, base, pull.headSha)
   } else {
     const parents = method === 'merge' ? ['-p', base, '-p', pull.headSha] : ['-p', base]
     const text = [
       title ?? `${pull.title} (#${pull.number})`,
-      message ?? (await messageOf(repository, pull, method)),
+      message ?? (await usualMessage(repository, pull, method)),
     ]
     commit = await repository.git('commit-tree', tree, ...parents, ...text.flatMap(part => ['-m', part]))
   }
-  // Of two who merge at once, one is refused.
-  await repository.git('update-ref', base, commit, tip).catch(() => {
+
+  // The base moves only if nobody has moved it since: of two who merge at once, one is refused.
+  await repository.git('update-ref', base, commit, baseSha).catch(() => {
     throw new Refused(405, 'Base branch was modified. Review and try the merge again.')
   })
-  close(pull, commit)
+  closeMerged(pull, commit)
   return commit
 }
 
-/** Each commit anew, without the merges. */
-async function rebased(repository: Repository, base: string, head: string): Promise<string> {
+/** Makes each commit anew on top of the base, without the merges. Answers the last one. */
+async function rebase(repository: Repository, base: string, head: string): Promise<string> {
   const folder = join(repository.path, 'rebasing')
   await repository.git('worktree', 'add', '--quiet', '--detach', folder, head)
   try {

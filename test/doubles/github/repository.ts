@@ -1,4 +1,5 @@
-// A repository of the GitHub double: a real bare repository on disk, with what GitHub keeps beside it.
+// A repository of the GitHub double: a real bare repository on disk, and beside it what GitHub keeps, such as pull
+// requests. Tests change its fields to say how the repository is set up, and what becomes of checks and workflows.
 
 import { execFile, spawn } from 'node:child_process'
 import { once } from 'node:events'
@@ -12,7 +13,7 @@ import type { Deployment, PlannedCheck, PlannedRun, WorkflowRun } from './workfl
 let lastId = 1000
 export const nextId = (): number => ++lastId
 
-/** The user's own settings and whatever git is told by the test stay out of it. */
+/** For git on GitHub's side: neither the user's own settings nor the test's environment have a say there. */
 export const GIT_ENV = {
   PATH: process.env.PATH,
   GIT_CONFIG_GLOBAL: GIT_SETTINGS,
@@ -28,6 +29,7 @@ export interface CommitStatus {
   state: 'success' | 'pending' | 'failure' | 'error'
   description?: string
   target_url?: string
+  /** The commit that it is about. Without one it is about every commit. */
   sha?: string
 }
 
@@ -40,25 +42,26 @@ export class Repository {
   pushedAt = this.createdAt
   /** A branch must hold all of its base before it can be merged. */
   strict = false
-  /** How its pull requests may be merged. */
+  /** Those that are allowed for its pull requests. */
   mergeMethods: MergeMethod[] = ['merge', 'squash', 'rebase']
+  /** What the commit of a squash says when nobody has written anything else. */
   squashMessage: SquashMessage = 'COMMIT_MESSAGES'
   /** These branches change by pull requests alone. */
   readonly protectedBranches = new Set<string>()
-  /** In bytes. */
+  /** In bytes: a push with a larger one is refused. */
   largestFile = 100 * 2 ** 20
   readonly pullRequests: PullRequest[] = []
   readonly runs: WorkflowRun[] = []
-  /** By commit: whether its checks have begun. */
-  readonly pushes = new Map<string, Promise<boolean>>()
+  /** By commit: whether it has got checks. A promise, since others may ask while they are being started. */
+  readonly checkStarts = new Map<string, Promise<boolean>>()
   readonly deployments: Deployment[] = []
-  /** The checks of the next commits that are looked at; the last ones stay for all that follow. */
+  /** The planned checks, one list for each commit that is looked at. The last list is for all commits that follow. */
   readonly checks: PlannedCheck[][] = []
   /** What services outside of GitHub say of every commit, or of the one that is named. */
   readonly statuses: CommitStatus[] = []
-  /** What becomes of the next workflow runs that are dispatched; without a plan they succeed. */
+  /** What becomes of the next workflow runs that somebody starts by hand. Without a plan they succeed. */
   readonly dispatches: PlannedRun[] = []
-  /** How often a run is looked at until it has ended. */
+  /** How often a run is still queued or in progress when somebody looks at it. */
   looksUntilDone = 2
 
   constructor(
@@ -79,13 +82,13 @@ export class Repository {
     return this
   }
 
-  /** Rejects when git fails. */
+  /** What git prints when it runs in the repository. Rejects when it fails. */
   async output(...args: string[]): Promise<string> {
     const options = { env: GIT_ENV, maxBuffer: 2 ** 26 }
     return (await promisify(execFile)('git', ['-C', this.path, ...args], options)).stdout
   }
 
-  /** The output without the last line end. */
+  /** What git prints, without the last line end. */
   async git(...args: string[]): Promise<string> {
     return (await this.output(...args)).replace(/\n$/, '')
   }
@@ -104,19 +107,24 @@ export class Repository {
   ): Promise<string> {
     const parent =
       (await this.sha(`refs/heads/${branch}`)) ?? (await this.sha(`refs/heads/${this.defaultBranch}`))
+
+    // The format of `git fast-import`.
     const data = (content: string) => `data ${Buffer.byteLength(content)}\n${content}\n`
     const changes = Object.entries(files).map(([path, content]) =>
       content === null ? `D ${path}\n` : `M 100644 inline ${path}\n${data(content)}`,
     )
+    const commit = [
+      `commit refs/heads/${branch}\n`,
+      'committer Ana Souza <ana@example.com> now\n',
+      data(message),
+      parent ? `from ${parent}\n` : '',
+      ...changes,
+    ]
     const git = spawn('git', ['-C', this.path, 'fast-import', '--quiet', '--date-format=now'], {
       env: GIT_ENV,
       stdio: ['pipe', 'ignore', 'pipe'],
     })
-    git.stdin.end(
-      `commit refs/heads/${branch}\ncommitter Ana Souza <ana@example.com> now\n${data(message)}${
-        parent ? `from ${parent}\n` : ''
-      }${changes.join('')}`,
-    )
+    git.stdin.end(commit.join(''))
     const [[code], problems] = await Promise.all([once(git, 'close'), text(git.stderr)])
     if (code) throw new Error(problems)
     this.pushedAt = new Date().toISOString()

@@ -1,4 +1,5 @@
-// What the parts of the GitHub double share: who may come in, the repositories, and the answers that a test planned.
+// What the parts of the GitHub double share: who may come in, the repositories, and the answers that a test has
+// planned.
 
 import { randomBytes } from 'node:crypto'
 import { join } from 'node:path'
@@ -6,8 +7,10 @@ import type { Plans } from '../plans'
 import { type Files, Repository } from './repository'
 
 /**
- * "hang" never answers; "break" closes the connection, in the middle of an answer where there is one; "lose" first does what is
- * asked for, and answers nothing.
+ * What a call gets in place of its usual answer.
+ * - "hang": no answer ever.
+ * - "break": the connection closes, with git in the middle of the answer, otherwise before it.
+ * - "lose": what is asked for is done, but the connection closes without an answer. Git gets its usual answer.
  */
 export type PlannedAnswer =
   { status?: number; body?: unknown; headers?: Record<string, string> } | 'hang' | 'break' | 'lose'
@@ -23,14 +26,14 @@ export interface IssuedToken {
 
 export const CLIENT_ID = 'Iv1.0123456789abcdef'
 
-/** What a token may be allowed, as far as this application needs it. GitHub passes over words that it doesn't know. */
+/** What a token may be allowed. GitHub has more of them, and passes over words that it doesn't know. */
 export const SCOPES: readonly string[] = ['read:org', 'read:user', 'repo', 'workflow']
 
 export class GitHubState {
   readonly user = { login: 'ana', name: 'Ana Souza' }
   readonly organizations = ['acme']
   readonly repositories: Repository[] = []
-  /** Where a renamed or moved repository was before, in lower case. */
+  /** Repositories that were renamed or given away, by their old full names in lower case. */
   readonly moved = new Map<string, Repository>()
   /** An expired token can still be renewed. */
   tokens: { token: string; refresh: string; expired: boolean; scopes: readonly string[] }[] = []
@@ -56,18 +59,20 @@ export class GitHubState {
   }
 
   accepts(token: string | undefined): boolean {
-    return this.tokens.some(known => known.token === token && !known.expired)
+    return this.tokens.some(issued => issued.token === token && !issued.expired)
   }
 
   scopesOf(token: string | undefined): readonly string[] {
-    return this.tokens.find(known => known.token === token)?.scopes ?? []
+    return this.tokens.find(issued => issued.token === token)?.scopes ?? []
   }
 
+  /** GitHub doesn't tell small letters from capital ones. */
   find(owner: string, name: string): Repository | undefined {
     const wanted = `${owner}/${name}`.toLowerCase()
     return this.repositories.find(({ fullName }) => fullName.toLowerCase() === wanted)
   }
 
+  /** Without files, it has no commit. */
   async add(fullName: string, files?: Files): Promise<Repository> {
     const [owner = '', name = ''] = fullName.split('/')
     const repository = new Repository(owner, name, join(this.folder, `${owner}-${name}.git`))

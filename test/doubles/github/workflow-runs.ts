@@ -1,15 +1,16 @@
-// Checks, workflow runs and deployments of the GitHub double. They go on each time that someone looks at them, never by
-// the clock.
+// Checks, workflow runs and deployments of the GitHub double. No workflow really runs: a test plans how each job ends
+// and what its log says. A run goes on each time that somebody looks at it, never by the clock: first it is queued,
+// then in progress, then completed.
 
 import { Refused } from './pull-requests'
 import { nextId, type Repository } from './repository'
 
 export interface PlannedCheck {
   name: string
-  /** "success" when not given. Several: one for each attempt, the last one for all that follow. */
+  /** "success" when not given. A list has one for each attempt, and its last one is for all that follow. */
   conclusion?: string | string[]
   log?: string
-  /** "github-actions" when not given. */
+  /** Who has made the check: "github-actions" when not given. */
   app?: string
   output?: { title?: string; summary?: string; text?: string }
 }
@@ -32,9 +33,11 @@ interface Workflow {
   path: string
 }
 
+/** One attempt at a check. */
 interface Job {
   id: number
   check: PlannedCheck
+  /** How it ends, which nobody is told before the run has ended. */
   conclusion: string
 }
 
@@ -49,11 +52,12 @@ export interface WorkflowRun {
   /** How often it was looked at in this attempt. */
   looks: number
   jobs: Job[]
+  /** What it still has to publish when it succeeds. */
   deployment?: PlannedRun['deployment']
 }
 
-/** The workflow files of the default branch. */
-export async function workflowsOf(repository: Repository): Promise<(Workflow & { manual: boolean })[]> {
+/** The workflow files of the default branch. Those with `startsByHand` run only when somebody starts them. */
+export async function workflowsOf(repository: Repository): Promise<(Workflow & { startsByHand: boolean })[]> {
   const { defaultBranch } = repository
   const folder = `${defaultBranch}:.github/workflows`
   const files = (await repository.git('ls-tree', '--name-only', folder).catch(() => ''))
@@ -68,7 +72,7 @@ export async function workflowsOf(repository: Repository): Promise<(Workflow & {
         id: repository.id * 100 + at,
         name: name ?? path,
         path,
-        manual: text.includes('workflow_dispatch'),
+        startsByHand: text.includes('workflow_dispatch'),
       }
     }),
   )
@@ -76,20 +80,20 @@ export async function workflowsOf(repository: Repository): Promise<(Workflow & {
 
 /** The runs of a commit, the newest first. The first look at a commit starts its planned checks. */
 export async function runsOf(repository: Repository, sha: string): Promise<WorkflowRun[]> {
-  const { pushes, runs } = repository
-  // The application asks for checks and runs at the same time.
-  const started = pushes.get(sha) ?? startChecks(repository, sha)
-  pushes.set(sha, started)
-  if (!(await started)) pushes.delete(sha)
+  const { checkStarts, runs } = repository
+  // The application asks for checks and for runs at the same time: both wait for the same start.
+  const start = checkStarts.get(sha) ?? startChecks(repository, sha)
+  checkStarts.set(sha, start)
+  if (!(await start)) checkStarts.delete(sha)
   return runs.filter(run => run.sha === sha)
 }
 
-/** False: no checks are planned yet. */
+/** Answers false when no checks are planned yet: the next look tries again. */
 async function startChecks(repository: Repository, sha: string): Promise<boolean> {
   const { checks } = repository
   const planned = (checks.length > 1 ? checks.shift() : checks[0]) ?? []
-  const ci = (await workflowsOf(repository)).find(({ manual }) => !manual)
-  const workflow = ci ?? { id: repository.id * 100 + 99, name: 'CI', path: '.github/workflows/ci.yml' }
+  const automatic = (await workflowsOf(repository)).find(({ startsByHand }) => !startsByHand)
+  const workflow = automatic ?? { id: repository.id * 100 + 99, name: 'CI', path: '.github/workflows/ci.yml' }
   if (planned.length) startRun(repository, { workflow, event: 'push', sha }, planned)
   return planned.length > 0
 }
@@ -116,11 +120,12 @@ function newJob(check: PlannedCheck, attempt: number): Job {
   return { id: nextId(), check, conclusion: conclusions[attempt - 1] ?? conclusions.at(-1) ?? 'success' }
 }
 
+/** Starts a workflow by hand. `file` is its file's name or its id, `ref` a branch or a tag. */
 export async function dispatch(repository: Repository, file: string, ref: string): Promise<void> {
   const workflows = await workflowsOf(repository)
   const workflow = workflows.find(({ id, path }) => String(id) === file || path.endsWith(`/${file}`))
   if (!workflow) throw new Refused(404, 'Not Found')
-  if (!workflow.manual) throw new Refused(422, "Workflow does not have 'workflow_dispatch' trigger")
+  if (!workflow.startsByHand) throw new Refused(422, "Workflow does not have 'workflow_dispatch' trigger")
   const sha = (await repository.sha(`refs/heads/${ref}`)) ?? (await repository.sha(`refs/tags/${ref}`))
   if (!sha) throw new Refused(422, `No ref found for: ${ref}`)
   const { deployment, ...check } = repository.dispatches.shift() ?? {}
@@ -139,10 +144,11 @@ export function rerunFailed(run: WorkflowRun): void {
   run.jobs = run.jobs.map(job => (isFine(job.conclusion) ? job : newJob(job.check, run.attempt)))
 }
 
-/** One step on: queued, in progress, completed with what it publishes. */
+/** The run goes one step on. Once it has succeeded, it publishes its deployment. */
 export function lookAt(repository: Repository, run: WorkflowRun): void {
   run.looks++
-  if (statusOf(repository, run) !== 'completed' || conclusionOf(run) !== 'success' || !run.deployment) return
+  const hasSucceeded = statusOf(repository, run) === 'completed' && conclusionOf(run) === 'success'
+  if (!hasSucceeded || !run.deployment) return
   repository.deployments.unshift({ id: nextId(), sha: run.sha, ...run.deployment })
   run.deployment = undefined
 }
@@ -152,12 +158,13 @@ function statusOf({ looksUntilDone }: Repository, { looks }: WorkflowRun): strin
   return looks > 1 ? 'in_progress' : 'queued'
 }
 
+/** Only other conclusions make a run fail. */
 const isFine = (conclusion: string) => ['success', 'skipped', 'neutral'].includes(conclusion)
 
 const conclusionOf = ({ jobs }: WorkflowRun) =>
   jobs.find(({ conclusion }) => !isFine(conclusion))?.conclusion ?? 'success'
 
-const pageOf = (repository: Repository, { id }: WorkflowRun) =>
+const webPageOf = (repository: Repository, { id }: WorkflowRun) =>
   `https://github.com/${repository.fullName}/actions/runs/${id}`
 
 export function describeRun(repository: Repository, run: WorkflowRun) {
@@ -172,7 +179,7 @@ export function describeRun(repository: Repository, run: WorkflowRun) {
     created_at: run.createdAt,
     run_started_at: run.createdAt,
     updated_at: new Date().toISOString(),
-    html_url: pageOf(repository, run),
+    html_url: webPageOf(repository, run),
     path: run.workflow.path,
     workflow_id: run.workflow.id,
     event: run.event,
@@ -182,21 +189,21 @@ export function describeRun(repository: Repository, run: WorkflowRun) {
 
 export function describeChecks(repository: Repository, run: WorkflowRun) {
   const status = statusOf(repository, run)
-  const done = status === 'completed'
+  const isCompleted = status === 'completed'
   return run.jobs.map(({ id, check, conclusion }) => ({
     id,
     name: check.name,
     status,
-    conclusion: done ? conclusion : null,
+    conclusion: isCompleted ? conclusion : null,
     started_at: status === 'queued' ? null : run.createdAt,
-    completed_at: done ? new Date().toISOString() : null,
-    html_url: `${pageOf(repository, run)}/job/${id}`,
+    completed_at: isCompleted ? new Date().toISOString() : null,
+    html_url: `${webPageOf(repository, run)}/job/${id}`,
     app: { slug: check.app ?? 'github-actions' },
     output: { title: null, summary: null, text: null, ...check.output },
   }))
 }
 
-/** Null when there is no such job. */
+/** With a time before each line, as GitHub has it. Null when there is no such job. */
 export function jobLog(repository: Repository, id: number): string | null {
   const job = repository.runs.flatMap(run => run.jobs).find(job => job.id === id)
   if (!job) return null
