@@ -1,4 +1,4 @@
-// One loopback server for all outside web services of a test, each under a path of its own: /github/… is GitHub. Here
+// One loopback server for all outside web services of a test, each below a path of its own, as /github-api/user. Here
 // is only what finds the service and logs what none answers; how a service behaves is in its own file.
 
 import { createServer, type IncomingMessage, type ServerResponse } from 'node:http'

@@ -1,6 +1,6 @@
 // The product that agents make when no test has planned anything else: a guest book with two features. What each stage
-// asks for is here in the form that the stage wants, and all of it agrees: the same features are in the specification,
-// the plan and the scenarios. Its server really runs, on Node.js alone, but keeps no greetings, and lets in whoever
+// asks for is here in the form that the stage wants, and all of it agrees: the same features are in its SPEC.md, its
+// build plan and its scenarios. Its server really runs, on Node.js alone, but keeps no greetings, and lets in whoever
 // signs in.
 
 export const SIGN_THE_BOOK = {

@@ -1,7 +1,7 @@
 // GitHub, as far as the application uses it: signing in (`sign-in.ts`), the REST interface (`api.ts`), and git
 // (`git-host.ts`). Its repositories are real ones on this computer, so what is pushed, merged or compared really is.
 // Workflows don't run: a test says how they end, and they go on each time that somebody looks at them. There is one
-// user, who may do everything, and no web pages.
+// user, and there are no web pages.
 //
 //   const github = await startGitHub({ folder, log })
 //   const repository = await github.addRepository('acme/shop')
