@@ -155,8 +155,8 @@ const stage = (more: Parameters<typeof stageOf>[1] = {}) =>
     ...more,
   })
 
-/** The steps, and how many of them stand how. */
-export function standingOf(steps: DeployStepView[]): Pick<Stage08View, 'steps' | 'counts'> {
+/** The steps, and how many of them there are of each status. */
+export function stepsWithCounts(steps: DeployStepView[]): Pick<Stage08View, 'steps' | 'counts'> {
   const count = (status: DeployStepView['status']) => steps.filter(step => step.status === status).length
   return {
     steps,
@@ -179,7 +179,7 @@ export function view08(more: Partial<Stage08View> = {}): Stage08View {
     route: 'docker',
     approves: null,
     deployment: null,
-    ...standingOf(stepsAt('build_image')),
+    ...stepsWithCounts(stepsAt('build_image')),
     problem: null,
     outcome: null,
     production: null,
@@ -262,7 +262,8 @@ const preflight: NonNullable<Stage08View['preflight']> = {
     { key: 'port', label: 'Container port', status: 'ok', detail: '3000, as the Dockerfile exposes' },
   ],
 }
-const before = {
+/** What all deployments here have in common: it is the project’s fourth, and an earlier version is live meanwhile. */
+const fourthDeployment = {
   preflight,
   run: runOf(14),
   stage: stage({ status: 'running', lastRunId: 'run_14' }),
@@ -278,21 +279,22 @@ const environment: Stage08View['environment'] = {
   proxy: { value: '→ 10.20.0.12:20416', tone: 'default' },
   dns: { value: 'CNAME → proxy.halden.example', tone: 'default' },
 }
-const newest = (state: Stage08View['recent'][number]['state']): Stage08View['recent'] => [
+/** The list of deployments, with the fourth in this state on top. */
+const recentWith = (state: Stage08View['recent'][number]['state']): Stage08View['recent'] => [
   { id: 'dep_4', version: '9c3e07b', at: ago(2), state, phase: null, rollbackOf: null },
   ...RECENT.map(entry => (state === 'live' ? { ...entry, state: 'replaced' as const } : entry)),
 ]
 
 /** The image is being built. */
 export const running = view08({
-  ...before,
+  ...fourthDeployment,
   phase: 'running',
   working: { since: ago(1), activity: 'Building the image…', step: 'build_image' },
   deployment: deploymentOf(),
   environment,
-  recent: newest('running'),
+  recent: recentWith('running'),
   gateReasons: ['Wait for the deployment to finish.'],
-  ...standingOf(
+  ...stepsWithCounts(
     stepsAt('build_image', 'running', {
       startedAt: ago(1),
       lines: linesOf(
@@ -309,12 +311,12 @@ export const running = view08({
 
 /** The application was closed while the container was started. */
 export const interrupted = view08({
-  ...before,
+  ...fourthDeployment,
   phase: 'interrupted',
   deployment: deploymentOf(),
-  recent: newest('running'),
+  recent: recentWith('running'),
   environment: { ...environment, pending: { version: '9c3e07b', state: 'interrupted', tone: 'warning' } },
-  ...standingOf(stepsAt('start_container', 'running')),
+  ...stepsWithCounts(stepsAt('start_container', 'running')),
   gateReasons: ['A successful test deployment is required.'],
   outcome: {
     tone: 'warning',
@@ -328,15 +330,15 @@ const ERROR = 'Nothing answers on port 3000 inside the container.'
 
 /** Nobody has looked for the reason yet. */
 export const failed = view08({
-  ...before,
+  ...fourthDeployment,
   phase: 'failed',
   retryFrom: 'start_container',
-  recent: newest('failed'),
+  recent: recentWith('failed'),
   stage: stage({ status: 'failed', lastRunId: 'run_14' }),
   run: runOf(14, { status: 'failed', durationMs: 224_000, finishedAt: ago(2) }),
   deployment: deploymentOf({ result: 'failed', finishedAt: ago(2) }),
   environment: { ...environment, pending: { version: '9c3e07b', state: 'not routed', tone: 'danger' } },
-  ...standingOf(
+  ...stepsWithCounts(
     stepsAt('start_container', 'failed', {
       durationMs: 151_000,
       error: ERROR,
@@ -432,15 +434,20 @@ export const investigating: Stage08View = {
 /** An agent has found out why. */
 export const diagnosed: Stage08View = { ...failed, diagnosis: diagnosisOf() }
 
-const said = (id: string, at: number, text: string, more: Partial<DeployChatMessage> = {}) => ({
+const userMessage = (
+  id: string,
+  minutesAgo: number,
+  text: string,
+  more: Partial<DeployChatMessage> = {},
+) => ({
   id,
-  at: ago(at),
+  at: ago(minutesAgo),
   text,
   from: 'user' as const,
   ...more,
 })
-const reply = (id: string, at: number, text: string, more: Partial<DeployChatMessage> = {}) =>
-  said(id, at, text, {
+const agentMessage = (id: string, minutesAgo: number, text: string, more: Partial<DeployChatMessage> = {}) =>
+  userMessage(id, minutesAgo, text, {
     from: 'agent',
     model: 'Claude Code · claude-sonnet-5',
     costUsd: 0.12,
@@ -454,14 +461,14 @@ export const talked: Stage08View = {
     working: null,
     undeployed: { sha: '51c0ffee5d0e4b7f9a86c2d13f0b7e4a9c8d6e21', setup: true, rebuild: true },
     messages: [
-      said('m1', 9, 'What does this deployment need to pass?'),
-      reply(
+      userMessage('m1', 9, 'What does this deployment need to pass?'),
+      agentMessage(
         'm2',
         8,
         'The app has to answer on the port of the setup.\nIt listens on 8080; the setup says 3000.',
       ),
-      said('m3', 6, 'Use 8080 everywhere.\nSMTP_URL=«secret»'),
-      reply('m4', 5, 'The image exposes 8080 now, and the setup has it as well.', {
+      userMessage('m3', 6, 'Use 8080 everywhere.\nSMTP_URL=«secret»'),
+      agentMessage('m4', 5, 'The image exposes 8080 now, and the setup has it as well.', {
         kind: 'changed',
         change: {
           setup: [{ field: 'Container port', before: '3000', after: '8080' }],
@@ -494,32 +501,39 @@ export const heard: Stage08View = {
     working: null,
     undeployed: { sha: '7be11a0c', setup: false, rebuild: true },
     messages: [
-      said('m1', 7, 'The deployment failed at “Start container on test host”. Mend it.', { by: 'plovin' }),
-      reply('m2', 6, 'The server waits for the database now. The proxy could lead to the host’s own name.', {
-        kind: 'blocked',
-        heard: true,
-        costUsd: 0,
-        model: null,
-        suggested: { forwardHost: 'db.halden.example' },
-        change: {
-          setup: [],
-          commit: {
-            sha: '7be11a0c',
-            subject: 'fix: wait for the database',
-            branch: 'main',
-            files: 2,
-            additions: 14,
-            deletions: 3,
-            pushed: false,
-            pushError: null,
-            keptOn: 'plovin/stage-08-agent-20260305140700',
+      userMessage('m1', 7, 'The deployment failed at “Start container on test host”. Mend it.', {
+        by: 'plovin',
+      }),
+      agentMessage(
+        'm2',
+        6,
+        'The server waits for the database now. The proxy could lead to the host’s own name.',
+        {
+          kind: 'blocked',
+          heard: true,
+          costUsd: 0,
+          model: null,
+          suggested: { forwardHost: 'db.halden.example' },
+          change: {
+            setup: [],
+            commit: {
+              sha: '7be11a0c',
+              subject: 'fix: wait for the database',
+              branch: 'main',
+              files: 2,
+              additions: 14,
+              deletions: 3,
+              pushed: false,
+              pushError: null,
+              keptOn: 'plovin/stage-08-agent-20260305140700',
+            },
           },
         },
-      }),
-      said('m3', 4, 'Then give it more time.'),
-      reply('m4', 3, 'The agent stopped without an answer.', { kind: 'failed' }),
-      said('m5', 2, 'Try it again.'),
-      reply('m6', 1, 'Stopped. Nothing was changed.', { kind: 'stopped', costUsd: 0 }),
+      ),
+      userMessage('m3', 4, 'Then give it more time.'),
+      agentMessage('m4', 3, 'The agent stopped without an answer.', { kind: 'failed' }),
+      userMessage('m5', 2, 'Try it again.'),
+      agentMessage('m6', 1, 'Stopped. Nothing was changed.', { kind: 'stopped', costUsd: 0 }),
     ],
   },
 }
@@ -529,7 +543,7 @@ export const talking: Stage08View = {
   ...diagnosed,
   agent: {
     undeployed: talked.agent.undeployed,
-    messages: [...talked.agent.messages, said('m5', 1, 'Give the HEALTHCHECK time to start')],
+    messages: [...talked.agent.messages, userMessage('m5', 1, 'Give the HEALTHCHECK time to start')],
     working: {
       since: ago(1),
       activity: 'Edit Dockerfile',
@@ -568,7 +582,7 @@ export const blocked: Stage08View = {
       { name: 'SMTP_URL', example: null },
     ],
   },
-  ...standingOf(
+  ...stepsWithCounts(
     stepsAt('build_image', 'failed', {
       error: `Before deploying: ${HOST} has 0.4 GB left.`,
       lines: linesOf(['error', `Before deploying: ${HOST} has 0.4 GB left.`]),
@@ -633,10 +647,10 @@ export const SMOKE_LOG = linesOf(
 )
 
 export const live = view08({
-  ...before,
+  ...fourthDeployment,
   phase: 'live',
-  ...standingOf(stepsAt('end')),
-  recent: newest('live'),
+  ...stepsWithCounts(stepsAt('end')),
+  recent: recentWith('live'),
   stage: stage({ status: 'needs_review', lastRunId: 'run_14' }),
   run: runOf(14, { status: 'needs_review', durationMs: 105_000, finishedAt: ago(2) }),
   approves: { what: '9c3e07b', mark: 'deployment-4' },

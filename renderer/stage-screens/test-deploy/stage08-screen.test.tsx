@@ -27,8 +27,8 @@ import {
   preview,
   running,
   SMOKE_LOG,
-  standingOf,
   stepsAt,
+  stepsWithCounts,
   talked,
   talking,
   unreachable,
@@ -147,7 +147,7 @@ test('a step that runs shows what it prints, and makes room once it is done', as
   await button('Try again').click()
   await expect.element(log).toHaveTextContent('The first line')
 
-  push('stage08:event', { ...running, ...standingOf(stepsAt('push', 'running')) })
+  push('stage08:event', { ...running, ...stepsWithCounts(stepsAt('push', 'running')) })
   await expect.element(log).not.toBeInTheDocument()
   await expect.element(page.getByText('Starting…')).toBeVisible()
   // What has been done can be read again, what hasn’t begun can’t.

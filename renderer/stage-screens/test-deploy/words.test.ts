@@ -15,8 +15,8 @@ import {
   live,
   preview,
   running,
-  standingOf,
   stepsAt,
+  stepsWithCounts,
   talked,
   unreachable,
   waiting,
@@ -67,7 +67,10 @@ test('a changed setup leads further back than the step that failed', () => {
   expect(retryTitle(changed)).toMatch(/^The setup changed/)
 })
 
-const canceled = { ...standingOf(stepsAt('push', 'failed', { error: 'Stopped by Ana.' })), wasCanceled: true }
+const canceled = {
+  ...stepsWithCounts(stepsAt('push', 'failed', { error: 'Stopped by Ana.' })),
+  wasCanceled: true,
+}
 
 const SUGGESTED = diagnosed.diagnosis!.fixes.find(({ setup }) => setup)!.setup
 
