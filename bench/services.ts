@@ -10,6 +10,7 @@ import { findPostgres } from '../scripts/postgres.mjs'
 import { firstPerson, serverProcess } from '../services/for-tests/process'
 import { engineOf, openDatabase } from '../services/storage/database'
 import startPostgres from '../test/postgres-server'
+import { median, quantile } from './figures'
 
 const PROJECTS = 200
 const RUNS_PER_STAGE = 10
@@ -17,11 +18,12 @@ const LOG_LINES = 200_000
 const LINES_AT_ONCE = 1000
 const CLIENTS = 50
 const CLIENTS_TIME_MS = 10_000
-const TIMES = 200
+const REQUESTS_OF_EACH_KIND = 200
 const GOAL_MS = 10
 
 type Send = (method: string, path: string, body?: unknown) => Promise<Response>
 
+/** Answers whether the goal was reached. Without an address of a database, the services use SQLite. */
 async function measure(name: string, database?: string): Promise<boolean> {
   const folder = mkdtempSync(join(tmpdir(), 'bench-'))
   const server = await serverProcess(folder, database)
@@ -36,7 +38,7 @@ async function measure(name: string, database?: string): Promise<boolean> {
     console.log(
       `\n${name}: ${PROJECTS} projects, ${PROJECTS * 10 * RUNS_PER_STAGE} runs, ${LOG_LINES} log lines`,
     )
-    const { project, run } = await fill(send, database ?? join(folder, 'data.db'))
+    const { project, run } = await addYearsOfWork(send, database ?? join(folder, 'data.db'))
 
     const chunks = [{ stream: 'stdout', text: 'x'.repeat(100), ts: new Date().toISOString() }]
     const requests: Record<string, Parameters<Send>> = {
@@ -50,53 +52,72 @@ async function measure(name: string, database?: string): Promise<boolean> {
       'log, append': ['POST', `/runs/${run}/logs`, { chunks }],
       'run, change': ['PATCH', `/runs/${run}`, { durationMs: 1 }],
     }
-    let good = true
+    let isQuick = true
     for (const [what, request] of Object.entries(requests)) {
-      const times = await oneByOne(() => send(...request))
-      good &&= at(times, 0.5) < GOAL_MS
+      const times = await askOneByOne(() => send(...request))
+      isQuick &&= median(times) < GOAL_MS
       report(what, times)
     }
-    const { times, errors } = await together(send, Object.values(requests))
+
+    const { times, errors } = await askTogether(send, Object.values(requests))
     report(
       `${CLIENTS} clients`,
       times,
       `${Math.round((times.length / CLIENTS_TIME_MS) * 1000)}/s, ${errors} errors`,
     )
-    return good && errors === 0
+    return isQuick && errors === 0
   } finally {
     await server.kill()
     rmSync(folder, { recursive: true, force: true })
   }
 }
 
-/** Projects and the log come in as from an application; the runs of years are written at once. */
-async function fill(send: Send, database: string): Promise<{ project: string; run: string }> {
+/**
+ * Answers the ids of a project and of its run, which has a long log. Projects and the log come in as from an application;
+ * the other runs are written straight into the database, since one by one they would take hours.
+ */
+async function addYearsOfWork(send: Send, database: string): Promise<{ project: string; run: string }> {
   const projects: Project[] = []
-  for (let at = 1; at <= PROJECTS; at++) {
-    const made = await send('POST', '/projects', {
-      name: `Project ${at}`,
+  for (let number = 1; number <= PROJECTS; number++) {
+    const created = await send('POST', '/projects', {
+      name: `Project ${number}`,
       premise: 'A product that has been on its way for a while.',
       description: 'What it is for, in one sentence.',
       template: 'standard',
-      source: { mode: 'create', repositoryName: `acme/project-${at}`, repositoryUrl: '' },
+      source: { mode: 'create', repositoryName: `acme/project-${number}`, repositoryUrl: '' },
     })
-    projects.push((await made.json()).data)
+    projects.push((await created.json()).data)
   }
   const first = projects[0]
   if (!first) throw new Error('There are no projects.')
   const started = await send('POST', `/projects/${first.id}/stages/1/runs`, { trigger: 'user' })
   const run: string = (await started.json()).data.id
 
+  await writeFinishedRuns(database, projects, first.lastActivity)
+
+  for (let seq = 0; seq < LOG_LINES; seq += LINES_AT_ONCE) {
+    const chunks = Array.from({ length: LINES_AT_ONCE }, (_, index) => ({
+      stream: index % 100 === 0 ? 'system' : 'stdout',
+      text: `${seq + index} ${'x'.repeat(100)}`,
+      ts: first.lastActivity,
+    }))
+    await send('POST', `/runs/${run}/logs`, { chunks })
+  }
+  return { project: first.id, run }
+}
+
+async function writeFinishedRuns(database: string, projects: Project[], when: string): Promise<void> {
   const db = await openDatabase(database)
   const workspace = await db.selectFrom('workspaces').select('id').executeTakeFirstOrThrow()
   for (const { id, stages } of projects) {
     const runs = stages.flatMap(({ number: stage }) =>
-      Array.from({ length: RUNS_PER_STAGE }, (_, at) => ({
-        id: `run_${id}_${stage}_${at}`,
+      Array.from({ length: RUNS_PER_STAGE }, (_, index) => ({
+        id: `run_${id}_${stage}_${index}`,
         workspace_id: workspace.id,
         project_id: id,
         stage_number: stage,
-        number: at + 2,
+        // The first project has a run already.
+        number: index + 2,
         iteration: 1,
         status: 'done' as const,
         trigger: 'user' as const,
@@ -104,9 +125,9 @@ async function fill(send: Send, database: string): Promise<{ project: string; ru
         teammate_id: null,
         attempt: 1,
         inputs: '{"params":{}}',
-        created_at: first.lastActivity,
-        started_at: first.lastActivity,
-        finished_at: first.lastActivity,
+        created_at: when,
+        started_at: when,
+        finished_at: when,
         duration_ms: 1000,
         pause_mode: null,
         error: null,
@@ -121,60 +142,47 @@ async function fill(send: Send, database: string): Promise<{ project: string; ru
   // By itself, the server looks at new data only after a minute.
   if (engineOf(db) === 'postgres') await sql`analyze`.execute(db)
   await db.destroy()
-
-  for (let seq = 0; seq < LOG_LINES; seq += LINES_AT_ONCE) {
-    const chunks = Array.from({ length: LINES_AT_ONCE }, (_, at) => ({
-      stream: at % 100 === 0 ? 'system' : 'stdout',
-      text: `${seq + at} ${'x'.repeat(100)}`,
-      ts: first.lastActivity,
-    }))
-    await send('POST', `/runs/${run}/logs`, { chunks })
-  }
-  return { project: first.id, run }
 }
 
-async function timed(request: () => Promise<Response>): Promise<{ ms: number; ok: boolean }> {
+/** How long the whole answer takes, and whether it was one that a client can use. */
+async function timeAnswer(request: () => Promise<Response>): Promise<{ ms: number; ok: boolean }> {
   const start = performance.now()
   const response = await request()
   await response.arrayBuffer()
   return { ms: performance.now() - start, ok: response.ok }
 }
 
-async function oneByOne(request: () => Promise<Response>): Promise<number[]> {
+async function askOneByOne(request: () => Promise<Response>): Promise<number[]> {
   const times: number[] = []
-  for (let turn = 0; turn < TIMES; turn++) {
-    const { ms, ok } = await timed(request)
+  while (times.length < REQUESTS_OF_EACH_KIND) {
+    const { ms, ok } = await timeAnswer(request)
     if (!ok) throw new Error('A request was refused.')
     times.push(ms)
   }
   return times
 }
 
-async function together(send: Send, requests: Parameters<Send>[]) {
+/** Many clients ask at once, and each goes through all kinds of requests again and again. */
+async function askTogether(send: Send, requests: Parameters<Send>[]) {
   const times: number[] = []
   let errors = 0
   const end = performance.now() + CLIENTS_TIME_MS
-  const client = async (_: unknown, number: number) => {
+  const runClient = async (number: number) => {
+    // Each begins with another request.
     for (let turn = number; performance.now() < end; turn++) {
-      const request = requests[turn % requests.length]
-      const { ms, ok } = await timed(() => send(...(request ?? ['GET', '/projects']))).catch(() => ({
-        ms: 0,
-        ok: false,
-      }))
-      if (ok) times.push(ms)
+      const request = requests[turn % requests.length]!
+      const answer = await timeAnswer(() => send(...request)).catch(() => null)
+      if (answer?.ok) times.push(answer.ms)
       else errors++
     }
   }
-  await Promise.all(Array.from({ length: CLIENTS }, client))
+  await Promise.all(Array.from({ length: CLIENTS }, (_, number) => runClient(number)))
   return { times, errors }
 }
 
-const at = (times: number[], share: number) =>
-  times.toSorted((a, b) => a - b)[Math.floor(times.length * share)] ?? 0
-
 const report = (what: string, times: number[], more = '') =>
   console.log(
-    `  ${what.padEnd(18)} median ${at(times, 0.5).toFixed(1)} ms, 95% ${at(times, 0.95).toFixed(1)} ms  ${more}`,
+    `  ${what.padEnd(18)} median ${median(times).toFixed(1)} ms, 95% ${quantile(times, 0.95).toFixed(1)} ms  ${more}`,
   )
 
 const results = [await measure('SQLite')]
