@@ -2,7 +2,7 @@
 import type { ReactNode } from 'react'
 import { ramp } from './effects/curves'
 import { Fill } from './effects/text'
-import { DISPLAY_FONT, motion, PALETTE } from './effects/theme'
+import { DISPLAY_FONT, motionFor, PALETTE } from './effects/theme'
 import { Section, useStage } from './player/stage'
 import { ColdOpen } from './scenes/cold-open'
 import { Countdown } from './scenes/countdown'
@@ -33,7 +33,7 @@ interface CelebrationCompositionProps {
 
 export function CelebrationComposition({ projectName, reducedMotion }: CelebrationCompositionProps) {
   const { frame, duration } = useStage()
-  const m = motion(reducedMotion)
+  const motion = motionFor(reducedMotion)
   return (
     <Fill
       style={{
@@ -45,34 +45,34 @@ export function CelebrationComposition({ projectName, reducedMotion }: Celebrati
       }}
     >
       <Part id="cold-open">
-        <ColdOpen m={m} />
+        <ColdOpen motion={motion} />
       </Part>
       <Part id="title-slam">
-        <TitleSlam m={m} />
+        <TitleSlam motion={motion} />
       </Part>
       <Part id="gif-1" premount>
-        <GifOne m={m} />
+        <GifOne motion={motion} />
       </Part>
       <Part id="glitch-1">
-        <GlitchCut m={m} seed="glitch-1" word="ギャー!!" />
+        <GlitchCut motion={motion} seed="glitch-1" word="ギャー!!" />
       </Part>
       <Part id="impact-card">
-        <ImpactCard m={m} projectName={projectName} />
+        <ImpactCard motion={motion} projectName={projectName} />
       </Part>
       <Part id="gif-2" premount>
-        <GifTwo m={m} />
+        <GifTwo motion={motion} />
       </Part>
       <Part id="glitch-2">
-        <GlitchCut m={m} seed="glitch-2" word="ザザッ" />
+        <GlitchCut motion={motion} seed="glitch-2" word="ザザッ" />
       </Part>
       <Part id="countdown">
-        <Countdown m={m} />
+        <Countdown motion={motion} />
       </Part>
       <Part id="gif-3" premount>
-        <GifThree m={m} />
+        <GifThree motion={motion} />
       </Part>
       <Part id="outro">
-        <Outro m={m} />
+        <Outro motion={motion} />
       </Part>
     </Fill>
   )

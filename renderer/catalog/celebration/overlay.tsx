@@ -33,41 +33,42 @@ async function loadMedia() {
   ])
 }
 
-/** However it ends, and however often, it tells so once. */
+/** The cartoon can end by itself, be skipped, crash or be taken away: `onDone` is called once in any case. */
 function useEnding(onDone: () => void) {
-  const told = useRef(onDone)
+  const latestOnDone = useRef(onDone)
   useEffect(() => {
-    told.current = onDone
+    latestOnDone.current = onDone
   })
-  const state = useRef<{ done: boolean; skipped?: number; fade?: ReturnType<typeof setTimeout> }>({
-    done: false,
+  /** `skippedAt` and the timer are there from the moment when somebody skips it. */
+  const state = useRef<{ isDone: boolean; skippedAt?: number; fadeTimer?: ReturnType<typeof setTimeout> }>({
+    isDone: false,
   })
-  const [closing, setClosing] = useState(false)
+  const [isClosing, setIsClosing] = useState(false)
 
   const finish = useCallback(() => {
-    if (state.current.done) return
-    state.current.done = true
-    clearTimeout(state.current.fade)
-    told.current()
+    if (state.current.isDone) return
+    state.current.isDone = true
+    clearTimeout(state.current.fadeTimer)
+    latestOnDone.current()
   }, [])
   const skip = useCallback(() => {
-    if (state.current.done || state.current.fade) return
-    setClosing(true)
-    state.current.skipped = performance.now()
-    state.current.fade = setTimeout(finish, SKIP_FADE_MS)
+    if (state.current.isDone || state.current.fadeTimer) return
+    setIsClosing(true)
+    state.current.skippedAt = performance.now()
+    state.current.fadeTimer = setTimeout(finish, SKIP_FADE_MS)
   }, [finish])
   useEffect(
     () => () => {
-      if (state.current.fade) finish()
+      if (state.current.fadeTimer) finish()
     },
     [finish],
   )
-  /** How much of the song is left while it fades with the picture. */
+  /** From 1 down to 0 while the song fades with the picture. */
   const loudness = useCallback(() => {
-    const { skipped } = state.current
-    return skipped ? Math.max(0, 1 - (performance.now() - skipped) / SKIP_FADE_MS) : 1
+    const { skippedAt } = state.current
+    return skippedAt ? Math.max(0, 1 - (performance.now() - skippedAt) / SKIP_FADE_MS) : 1
   }, [])
-  return { closing, finish, skip, loudness }
+  return { isClosing, finish, skip, loudness }
 }
 
 /** Nothing else in the window can be reached, and whoever had the focus gets it back. */
@@ -102,7 +103,7 @@ function useSizeOf(layer: React.RefObject<HTMLElement | null>) {
 export function CelebrationOverlay({ projectName, onDone }: CelebrationProps) {
   const layer = useRef<HTMLDivElement>(null)
   const button = useRef<HTMLButtonElement>(null)
-  const { closing, finish, skip, loudness } = useEnding(onDone)
+  const { isClosing, finish, skip, loudness } = useEnding(onDone)
   const size = useSizeOf(layer)
   const [showSkip, setShowSkip] = useState(false)
   const [reducedMotion] = useState(() => matchMedia('(prefers-reduced-motion: reduce)').matches)
@@ -141,7 +142,7 @@ export function CelebrationOverlay({ projectName, onDone }: CelebrationProps) {
       aria-label={CARTOON}
       tabIndex={-1}
       data-egg={EGG_ID}
-      className={cx(styles.layer, closing && styles.closing, noDragRegion)}
+      className={cx(styles.layer, isClosing && styles.closing, noDragRegion)}
       onClick={skip}
     >
       <EggErrorBoundary

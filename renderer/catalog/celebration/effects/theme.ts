@@ -20,18 +20,23 @@ export const MONO_FONT = '"JetBrains Mono Variable", "Geist Mono Variable", ui-m
 
 /** Each is 1, or 0 when motion is to be reduced: scenes multiply by them. */
 interface Motion {
+  /** The camera shakes when something lands. */
   shake: number
+  /** The screen flashes. */
   flicker: number
+  /** Colours come apart, and the picture breaks into bands. */
   tear: number
+  /** Things fall onto the screen and spring back, in place of fading in. */
   punch: number
+  /** Speed lines turn. */
   spin: number
 }
 
-export const motion = (reduced: boolean): Motion => {
+export const motionFor = (reduced: boolean): Motion => {
   const on = reduced ? 0 : 1
   return { shake: on, flicker: on, tear: on, punch: on, spin: on }
 }
 
 export interface SceneProps {
-  m: Motion
+  motion: Motion
 }

@@ -27,21 +27,23 @@ interface PlayerProps {
   children: ReactNode
 }
 
+/** What the work gives; null when it takes longer, and when it fails. */
 const within = <T,>(ms: number, work: Promise<T>) =>
   Promise.race([work.catch(() => null), new Promise<null>(resolve => setTimeout(resolve, ms, null))])
 
 export function Player({ fps, duration, width, height, song, prepare, onEnd, children }: PlayerProps) {
   const [frame, setFrame] = useState(0)
-  const ended = useRef(onEnd)
+  // Another `onEnd` must not begin the cartoon anew.
+  const latestOnEnd = useRef(onEnd)
   useEffect(() => {
-    ended.current = onEnd
+    latestOnEnd.current = onEnd
   })
 
   useEffect(() => {
     const audio = new Audio()
-    let stopped = false
-    let end: ReturnType<typeof setTimeout> | undefined
-    let next = 0
+    let isStopped = false
+    let endTimer: ReturnType<typeof setTimeout> | undefined
+    let nextFrame = 0
 
     const begin = async () => {
       const loaded = new Promise(resolve => audio.addEventListener('canplaythrough', resolve, { once: true }))
@@ -49,29 +51,31 @@ export function Player({ fps, duration, width, height, song, prepare, onEnd, chi
       audio.src = song.src
       audio.volume = song.volumeAt(0)
       await within(PATIENCE_MS, Promise.all([prepare(), loaded]))
-      if (stopped) return
-      const sounds = await within(
+      if (isStopped) return
+
+      const hasSound = await within(
         SONG_START_MS,
         audio.play().then(() => true),
       )
-      if (!sounds) audio.pause()
-      if (stopped) return
-      const begun = performance.now()
-      end = setTimeout(() => ended.current(), (duration / fps) * 1000)
+      if (!hasSound) audio.pause()
+      if (isStopped) return
+
+      const startedAt = performance.now()
+      endTimer = setTimeout(() => latestOnEnd.current(), (duration / fps) * 1000)
       const draw = () => {
-        const now = Math.min(duration - 1, Math.floor(((performance.now() - begun) / 1000) * fps))
+        const now = Math.min(duration - 1, Math.floor(((performance.now() - startedAt) / 1000) * fps))
         audio.volume = song.volumeAt(now)
         setFrame(now)
-        next = requestAnimationFrame(draw)
+        nextFrame = requestAnimationFrame(draw)
       }
       draw()
     }
     void begin()
 
     return () => {
-      stopped = true
-      clearTimeout(end)
-      cancelAnimationFrame(next)
+      isStopped = true
+      clearTimeout(endTimer)
+      cancelAnimationFrame(nextFrame)
       audio.pause()
       audio.removeAttribute('src')
     }

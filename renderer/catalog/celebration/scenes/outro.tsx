@@ -7,9 +7,15 @@ import { CARTOON_CAPS, PRODUCT } from './texts'
 
 const HIT = 4
 
-export function Outro({ m }: SceneProps) {
+/** “Here we go!”, and who has brought it. */
+export function Outro({ motion }: SceneProps) {
   const { frame, fps, width, vmin } = useStage()
-  const shake = shakeAt(frame, { start: HIT, decay: 12, amplitude: 0.02 * vmin * m.shake, seed: 'outro' })
+  const shake = shakeAt(frame, {
+    start: HIT,
+    decay: 12,
+    amplitude: 0.02 * vmin * motion.shake,
+    seed: 'outro',
+  })
   return (
     <Fill style={{ background: PALETTE.white }}>
       <Fill
@@ -23,7 +29,9 @@ export function Outro({ m }: SceneProps) {
         }}
       >
         <div
-          style={{ transform: `scale(${slamScale(frame, fps, m.punch, { start: 0, hit: HIT, from: 5 })})` }}
+          style={{
+            transform: `scale(${slamScale(frame, fps, motion.punch, { start: 0, hit: HIT, from: 5 })})`,
+          }}
         >
           <Display
             size={Math.min(0.28 * vmin, 0.2 * width)}
