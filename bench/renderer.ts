@@ -12,20 +12,21 @@ import { card, me, SIGNED_IN } from '../renderer/for-tests/people'
 import { findBrowser } from '../scripts/browser.mjs'
 import { ensureBuild } from '../scripts/prepare.mjs'
 import { STANDARD } from '../services/pipeline/template-store'
+import { reportFigure } from './figures'
 
-/** A letter leaves half of its frame to the drawing. */
-const GOALS = { script: 250, draw: 300, dropped: 0, letter: 8 }
+/** A frame takes 16 ms. A typed letter may need half of it, and leaves the rest to the drawing. */
+const GOALS = { scriptKb: 250, firstPaintMs: 300, droppedFrames: 0, letterMs: 8 }
 /** A frame that takes longer has kept the next one from being drawn. */
 const FRAME_MS = 20
 const LOADS = 12
-const LONG = 500
+const LONG_LIST = 500
 const FRAMES = 200
 
 const build: string = ensureBuild()
 const file = (...path: string[]) => readFileSync(join(build, ...path))
 
-/** The first script and what it can't start without. */
-function firstScripts(): number {
+/** The first script and what it can't start without, as they are compressed on their way. */
+function firstScriptsKb(): number {
   const html = file('renderer', 'index.html').toString()
   const names = [...html.matchAll(/(?:src|href)="\.\/(assets\/[^"]+\.js)"/g)].map(([, name]) => name!)
   return names.reduce((sum, name) => sum + gzipSync(file('renderer', name)).length, 0) / 1000
@@ -44,6 +45,7 @@ const browser = await chromium.launch({
   args: process.getuid?.() === 0 ? ['--no-sandbox'] : [],
 })
 
+/** Opens the built screens with these answers in place of the main process. Other requests fail. */
 async function open(answers: Answers, path = ''): Promise<Page> {
   const page = await browser.newPage({ viewport: { width: 1440, height: 900 } })
   const types: Record<string, string> = { '.html': 'text/html', '.js': 'text/javascript', '.css': 'text/css' }
@@ -64,9 +66,9 @@ async function open(answers: Answers, path = ''): Promise<Page> {
 }
 
 /** From the page's first request to its first text or picture, at best: whatever else runs here only adds to it. */
-async function drawn(page: Page): Promise<number> {
+async function timeToFirstPaint(page: Page): Promise<number> {
   const times: number[] = []
-  for (let left = LOADS; left; left--) {
+  while (times.length < LOADS) {
     await page.reload()
     times.push(
       await page.evaluate(
@@ -84,9 +86,9 @@ async function drawn(page: Page): Promise<number> {
   return Math.min(...times)
 }
 
-/** The time between frames while the list moves by a row each. */
-async function scrolled(page: Page): Promise<number[]> {
-  const last = page.getByRole('main').getByText(`Project ${LONG}`, { exact: true }).first()
+/** Scrolls the list of projects by a row in each frame, and answers the times between the frames. */
+async function scrollList(page: Page): Promise<number[]> {
+  const last = page.getByRole('main').getByText(`Project ${LONG_LIST}`, { exact: true }).first()
   return last.evaluate(async (name, frames) => {
     let list = name.parentElement!
     while (list.scrollHeight <= list.clientHeight || getComputedStyle(list).overflowY === 'visible') {
@@ -129,7 +131,7 @@ const TEMPLATE = {
 } as const satisfies PipelineTemplate
 
 /** What the slowest of some letters costs before it can be drawn, at best of several times. */
-async function typed(page: Page, field: string): Promise<number> {
+async function timeOfLetter(page: Page, field: string): Promise<number> {
   await page.getByRole('textbox', { name: field, exact: true }).focus()
   return page.evaluate(
     async ([letters, rounds]) => {
@@ -149,34 +151,45 @@ async function typed(page: Page, field: string): Promise<number> {
   )
 }
 
-async function typedInTemplate() {
+/** The slowest letter in any field of a long template, also when its stages are drawn as a loop. */
+async function typeInTemplate() {
   const page = await open({ ...withProjects(1), 'templates:list': ok([TEMPLATE]) }, '/templates')
   await page.getByRole('button', { name: 'Edit 07 · Testing' }).click()
-  const times = [await typed(page, 'Name'), await typed(page, 'Stage name')]
+  const times = [await timeOfLetter(page, 'Name'), await timeOfLetter(page, 'Stage name')]
   await page.getByRole('radio', { name: 'In a loop' }).click()
-  return Math.max(...times, await typed(page, 'Name'))
+  return Math.max(...times, await timeOfLetter(page, 'Name'))
 }
 
-const script = firstScripts()
-const signIn = await drawn(await open({ 'auth:bootstrap': SIGNED_OUT }))
-const projects = await drawn(await open(withProjects(12)))
-const dropped = (await scrolled(await open(withProjects(LONG)))).filter(time => time > FRAME_MS).length
-const letter = await typedInTemplate()
+const scriptKb = firstScriptsKb()
+const signInMs = await timeToFirstPaint(await open({ 'auth:bootstrap': SIGNED_OUT }))
+const projectsMs = await timeToFirstPaint(await open(withProjects(12)))
+const frameTimes = await scrollList(await open(withProjects(LONG_LIST)))
+const droppedFrames = frameTimes.filter(time => time > FRAME_MS).length
+const letterMs = await typeInTemplate()
 await browser.close()
 
-const table = [
-  ['first script, compressed', `${script.toFixed(0)} kB`, script, GOALS.script],
-  ['sign-in drawn', `${signIn.toFixed(0)} ms`, signIn, GOALS.draw],
-  ['projects drawn', `${projects.toFixed(0)} ms`, projects, GOALS.draw],
-  [`list of ${LONG} scrolling, frames dropped`, `${dropped} of ${FRAMES}`, dropped, GOALS.dropped],
-  [
-    `a letter in a template of ${TEMPLATE.stages.length} stages`,
-    `${letter.toFixed(1)} ms`,
-    letter,
-    GOALS.letter,
-  ],
-] as const
-for (const [what, taken, value, goal] of table) {
-  console.log(`${value <= goal ? 'ok  ' : 'SLOW'} ${what}: ${taken} (goal ${goal})`)
-}
-if (table.some(([, , value, goal]) => value > goal)) process.exitCode = 1
+reportFigure('first script, compressed', {
+  value: scriptKb,
+  shown: `${scriptKb.toFixed(0)} kB`,
+  goal: GOALS.scriptKb,
+})
+reportFigure('sign-in drawn', {
+  value: signInMs,
+  shown: `${signInMs.toFixed(0)} ms`,
+  goal: GOALS.firstPaintMs,
+})
+reportFigure('projects drawn', {
+  value: projectsMs,
+  shown: `${projectsMs.toFixed(0)} ms`,
+  goal: GOALS.firstPaintMs,
+})
+reportFigure(`list of ${LONG_LIST} scrolling, frames dropped`, {
+  value: droppedFrames,
+  shown: `${droppedFrames} of ${FRAMES}`,
+  goal: GOALS.droppedFrames,
+})
+reportFigure(`a letter in a template of ${TEMPLATE.stages.length} stages`, {
+  value: letterMs,
+  shown: `${letterMs.toFixed(1)} ms`,
+  goal: GOALS.letterMs,
+})

@@ -16,8 +16,9 @@ import { programDoubles } from '../test/doubles/programs'
 import { startWebDoubles } from '../test/doubles/web'
 import { connect, environment, firstPage, freePort } from '../test/journeys/launch'
 
+/** How long each state is measured. */
 const SECONDS = Number(process.argv[3]) || 15
-/** What a state begins with isn't what it costs all night. */
+/** Comes before each measurement: what a state costs at its beginning isn't what it costs all night. */
 const SETTLE_MS = 5000
 /** After so long without any input, the window takes it easy. */
 const AWAY_MS = 65_000
@@ -34,10 +35,12 @@ interface Process {
   pid: number
   parent: number
   command: string
+  /** The processor time so far, in hundredths of a second. */
   ticks: number
 }
 
-function processes(): Process[] {
+/** All that run on this computer. */
+function listProcesses(): Process[] {
   return readdirSync('/proc')
     .filter(name => /^\d+$/.test(name))
     .flatMap(pid => {
@@ -48,6 +51,7 @@ function processes(): Process[] {
         const ticks = Number(fields[11]) + Number(fields[12])
         return [{ pid: Number(pid), parent: Number(fields[1]), command, ticks }]
       } catch {
+        // It has ended meanwhile.
         return []
       }
     })
@@ -61,35 +65,37 @@ function partOf({ pid, command }: Process, main: number): string | null {
   return { renderer: 'page', 'gpu-process': 'drawing' }[type] ?? 'browser'
 }
 
-/** Hundredths of a core, by part. */
-async function load(main: number): Promise<Record<string, number>> {
-  const ours = () => {
-    const all = processes()
-    const known = new Set([main])
-    // A parent may come later in the list.
-    for (let before = 0; before !== known.size; ) {
-      before = known.size
-      for (const each of all) {
-        if (known.has(each.parent)) known.add(each.pid)
-      }
+/** The main process with all that it has started, directly or not. */
+function listOwnProcesses(main: number): Process[] {
+  const all = listProcesses()
+  const ownPids = new Set([main])
+  // A parent may come later in the list than its children, so it is gone through until nothing is added any more.
+  for (let previousSize = 0; previousSize !== ownPids.size; ) {
+    previousSize = ownPids.size
+    for (const { pid, parent } of all) {
+      if (ownPids.has(parent)) ownPids.add(pid)
     }
-    return all.filter(({ pid }) => known.has(pid))
   }
-  const before = new Map(ours().map(({ pid, ticks }) => [pid, ticks]))
-  const served = await services.busyMs()
+  return all.filter(({ pid }) => ownPids.has(pid))
+}
+
+/** What each part of the application costs from now on, in hundredths of a core. */
+async function measureLoad(main: number): Promise<Record<string, number>> {
+  const ticksBefore = new Map(listOwnProcesses(main).map(({ pid, ticks }) => [pid, ticks]))
+  const servicesBefore = await services.busyMs()
   const start = performance.now()
   await sleep(SECONDS * 1000)
   const seconds = (performance.now() - start) / 1000
   const spent: Record<string, number> = {
-    services: ((await services.busyMs()) - served) / seconds / 10,
+    services: ((await services.busyMs()) - servicesBefore) / seconds / 10,
     main: 0,
     browser: 0,
     page: 0,
     drawing: 0,
   }
-  for (const each of ours()) {
+  for (const each of listOwnProcesses(main)) {
     const part = partOf(each, main)
-    const ticks = each.ticks - (before.get(each.pid) ?? 0)
+    const ticks = each.ticks - (ticksBefore.get(each.pid) ?? 0)
     if (part) spent[part]! += (ticks / TICKS_A_SECOND / seconds) * 100
   }
   return spent
@@ -105,7 +111,7 @@ async function signIn(page: Page): Promise<void> {
   await page.getByRole('heading', { name: 'No projects yet' }).waitFor()
 }
 
-/** Its agent says something every three seconds. */
+/** Creates a project and starts its first stage, whose agent says something every three seconds. */
 async function beginStage(page: Page): Promise<void> {
   const remote = join(folder, 'shop.git')
   execFileSync('git', ['init', '--quiet', '--bare', '--initial-branch=main', remote])
@@ -126,7 +132,10 @@ async function beginStage(page: Page): Promise<void> {
   await page.getByText('Premise').first().waitFor()
 }
 
-/** The tests' library keeps every page that it knows in sight, so this goes past it. */
+/**
+ * Brings the window back, or minimizes it. Playwright keeps every page that it is connected to in sight, so this talks to the
+ * browser without it.
+ */
 async function show(windowState: 'normal' | 'minimized'): Promise<void> {
   const [{ webSocketDebuggerUrl }] = await (await fetch(`http://127.0.0.1:${port}/json`)).json()
   const socket = new WebSocket(webSocketDebuggerUrl)
@@ -185,7 +194,7 @@ async function measure(what: string, path: string, state: keyof typeof GOALS = '
   await inWindow(page => page.goto(`${page.url().split('#')[0]}#${path}`))
   await show(state === 'hidden' ? 'minimized' : 'normal')
   await sleep(state === 'away' ? AWAY_MS : SETTLE_MS)
-  const spent = await load(application.pid!)
+  const spent = await measureLoad(application.pid!)
   await show('normal')
   const sum = Object.values(spent).reduce((a, b) => a + b, 0)
   const goal = GOALS[state]
@@ -209,8 +218,8 @@ try {
 } finally {
   application.kill('SIGKILL')
   await Promise.all([ended, services.kill(), doubles.close()])
-  // The browser and the agent.
-  for (const { pid, command } of processes()) {
+  // The browser and the agent are left: all that have this measurement's folder in their command.
+  for (const { pid, command } of listProcesses()) {
     if (pid !== process.pid && command.includes(folder)) process.kill(pid, 'SIGKILL')
   }
   rmSync(folder, { recursive: true, force: true, maxRetries: 10, retryDelay: 200 })
