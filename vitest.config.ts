@@ -12,7 +12,7 @@ import { JOURNEY_MS, PATIENCE_MS, TEST_MS } from './test/patience.mjs'
 const root = import.meta.dirname
 const browser = findBrowser()
 
-/** They can't do without an installed browser. */
+/** Tests that can't do without an installed browser. Where there is none, they are left out. */
 const WITH_BROWSER = [
   'main/deploy/checks/browser-check.test.ts',
   'main/deploy/publish/publish.test.ts',
@@ -43,7 +43,10 @@ const limits = {
   expect: { poll: { timeout: PATIENCE_MS } },
 }
 
-/** They start a Docker engine, whose networks come and go: each time, a browser breaks off what it is loading. */
+/**
+ * Tests that start a Docker engine. Its networks come and go, and each time a browser breaks off what it is loading: so these
+ * never run beside the screens.
+ */
 const ON_HOSTS = [
   'connectors/docker',
   'deploy/host',
@@ -57,6 +60,7 @@ const ON_HOSTS = [
   'stages/test-deploy/drive',
 ].map(folder => `main/${folder}/**/*.test.ts`)
 
+/** All that the screens and their tests import from packages. */
 const PAGE_LIBRARIES = [
   'axe-core',
   'lucide-react',
@@ -73,7 +77,10 @@ const PAGE_LIBRARIES = [
 
 let isKeyDefined = false
 
-/** What is kept of a file between two runs names the files that it imports, which may be elsewhere by now. */
+/**
+ * The test runner keeps what it has made of a file for the next run. That names the files which it imports, and they may be
+ * elsewhere by then: so all is made anew as soon as any file has another name.
+ */
 const keepsWhileNamesStay: Plugin = {
   name: 'keeps-while-names-stay',
   configureVitest({ experimental_defineCacheKeyGenerator: defineKey }) {
@@ -89,10 +96,10 @@ const keepsWhileNamesStay: Plugin = {
 
 type Files = Parameters<BaseSequencer['sort']>[0]
 
-/** From short to long: what works with whole stages, also in a small file, then the whole roads. */
+/** Tests that take long, whatever the size of their file: those with whole stages, and the longest, from premise to production. */
 const LONG = [/main\/(?:stages|deploy|team)\//, /journeys\/[^/]*road[^/]*$/]
 
-/** Begun last, everybody would wait for them alone. */
+/** Begins with the files that take longest: at the end, everything would wait for them alone. */
 class LongestFirst extends BaseSequencer {
   override async sort(files: Files): Promise<Files> {
     const length = ({ moduleId }: Files[number]) => LONG.findLastIndex(kind => kind.test(moduleId))

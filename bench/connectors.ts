@@ -32,38 +32,37 @@ import { startDns } from '../test/doubles/dns'
 import { startHostedMcp } from '../test/doubles/hosted-mcp'
 import { cloudflareAccount } from '../test/doubles/hosted-mcp/cloudflare'
 import { startProxyManager } from '../test/doubles/proxy-manager'
+import { timed } from './figures'
 
 const SERVERS = 10
 const DRAWER_GOAL_MS = 1000
-const KNOWN_GOAL_MS = 300
+/** For a drawer that is opened once more. */
+const REOPENED_GOAL_MS = 300
 const CHANGE_GOAL_MS = 10_000
-/** Far away, each login takes its time. */
+/** The most logins to the host for one deployment: on a server that is far away, each takes its time. */
 const LOGINS_GOAL = 15
 const IMAGE_BYTES = 100_000_000
-/** What the same takes in a terminal. */
+/** How many times as long as the same commands in a terminal the application may take for an image. */
 const IMAGE_GOAL = 1.5
 const ROUNDS = 3
 
 const folder = mkdtempSync(join(tmpdir(), 'bench-'))
-const missed: string[] = []
+/** What the measurement says at its end, for each goal that wasn't reached. */
+const missedGoals: string[] = []
 function report(what: string, value: number, goal: number, unit = ' ms') {
   console.log(`  ${what.padEnd(52)} ${value.toFixed(unit === ' ms' ? 0 : 2)}${unit}`)
-  if (value > goal) missed.push(`${what}: ${goal}${unit} at most`)
+  if (value > goal) missedGoals.push(`${what}: ${goal}${unit} at most`)
 }
 
-async function timed(work: () => unknown): Promise<number> {
-  const start = performance.now()
-  await work()
-  return performance.now() - start
-}
-
+/** The Docker engine of the server that is deployed to. */
 const engine = await startEngine()
-const here = await startEngine()
+/** The one of the user's computer, where images are built. */
+const localEngine = await startEngine()
 mkdirSync(join(engine.folder, 'ssh'))
 const { PATH = '', DOCKER_HOST = '', DOCKER_CONFIG = '' } = engine.env
 const server = await startSshServer(join(engine.folder, 'ssh'), { PATH, DOCKER_HOST, DOCKER_CONFIG })
-/** It takes the call, and never says a word. */
-const silent = createServer(() => {}).listen(0, '127.0.0.1')
+/** A server that takes the call, and never says a word. */
+const silentServer = createServer(() => {}).listen(0, '127.0.0.1')
 const proxy = await startProxyManager()
 const account = cloudflareAccount('example.com')
 const cloudflare = await startHostedMcp({ log: join(folder, 'calls.jsonl'), tools: account.tools })
@@ -74,7 +73,7 @@ const log = join(engine.folder, 'ssh', 'sshd.log')
 const loginsSoFar = () => readFileSync(log, 'utf8').split('Accepted ').length
 
 async function measureDrawers() {
-  const { port } = silent.address() as AddressInfo
+  const { port } = silentServer.address() as AddressInfo
   const servers = Array.from({ length: SERVERS }, (_, at) => ({
     ...server.login,
     id: `s${at}`,
@@ -86,10 +85,11 @@ async function measureDrawers() {
   console.log(`A drawer, until it shows how its tool stands:`)
   report('Docker with its host', await timed(dockerConnector.status), DRAWER_GOAL_MS)
   report(`${SERVERS} servers, of which one is silent`, await timed(sshConnector.status), DRAWER_GOAL_MS)
-  // What was found just now isn't looked for again.
+
+  // The last answer is shown again only once all servers have been checked, the silent one too.
   while ((await sshConnector.status()).ssh?.servers.some(({ checking }) => checking));
   await wait(2000)
-  report('The servers once more, as they were last known', await timed(sshConnector.status), KNOWN_GOAL_MS)
+  report('The servers once more, as they were last known', await timed(sshConnector.status), REOPENED_GOAL_MS)
 }
 
 const STEPS: [string, StepFunction][] = [
@@ -99,42 +99,56 @@ const STEPS: [string, StepFunction][] = [
   ['smoke_test', smokeTest],
 ]
 
-/** Half of it can't be packed. */
+/** Sends an image to the host by turns: as a person would in a terminal, and as the application does. */
 async function measureImage() {
+  // Its second half is filled with random bytes for each image, which can't be compressed.
   const content = Buffer.alloc(IMAGE_BYTES, '{"name":"shop","price":12}\n')
-  const sizes: number[][] = [[], []]
-  const send = async (at: number, work: (image: string) => unknown) => {
-    const image = `acme/photos:${sizes.flat().length}`
+  const terminalTimes: number[] = []
+  const applicationTimes: number[] = []
+  /** Makes a new image, since the host wouldn't take in the same one twice. */
+  const timeOfNewImage = async (send: (image: string) => unknown) => {
+    const image = `acme/photos:${terminalTimes.length + applicationTimes.length}`
     randomFillSync(content, IMAGE_BYTES / 2)
     writeFileSync(join(folder, 'content'), content)
     const pack = spawnSync('tar', ['-C', folder, '-cf', '-', 'content'], { maxBuffer: 2 * IMAGE_BYTES })
-    execFileSync('docker', ['import', '-', image], { env: here.env, input: pack.stdout, stdio: 'pipe' })
-    sizes[at]?.push(await timed(() => work(image)))
+    execFileSync('docker', ['import', '-', image], {
+      env: localEngine.env,
+      input: pack.stdout,
+      stdio: 'pipe',
+    })
+    return timed(() => send(image))
   }
   for (let round = 0; round < ROUNDS; round++) {
-    await send(0, image => {
+    const terminalMs = await timeOfNewImage(image => {
       const { keyPath, port, user, host } = server.login
       const load = `${server.sshCommand} -i ${keyPath} -p ${port} ${user}@${host} 'gunzip | docker load'`
-      execFileSync('sh', ['-c', `docker save ${image} | gzip -1 | ${load}`], { env: here.env, stdio: 'pipe' })
+      const command = `docker save ${image} | gzip -1 | ${load}`
+      execFileSync('sh', ['-c', command], { env: localEngine.env, stdio: 'pipe' })
     })
-    await send(1, image =>
+    terminalTimes.push(terminalMs)
+
+    const applicationMs = await timeOfNewImage(image =>
       transferImage(
         testStep({
           host: server.login,
           checkout: { path: folder, display: '' },
           sha: null,
-          env: here.env,
+          env: localEngine.env,
           plan: { image },
         }),
       ),
     )
+    applicationTimes.push(applicationMs)
   }
-  const [typed = 0, ours = 0] = sizes.map(times => Math.min(...times))
-  console.log(`\nAn image of 100 MB, which takes ${(typed / 1000).toFixed(1)} s in a terminal:`)
-  report('Sent and loaded', ours / 1000, Number.POSITIVE_INFINITY, ' s')
-  report('That is', ours / typed, IMAGE_GOAL, ' times')
+
+  const terminalMs = Math.min(...terminalTimes)
+  const applicationMs = Math.min(...applicationTimes)
+  console.log(`\nAn image of 100 MB, which takes ${(terminalMs / 1000).toFixed(1)} s in a terminal:`)
+  report('Sent and loaded', applicationMs / 1000, Number.POSITIVE_INFINITY, ' s')
+  report('That is', applicationMs / terminalMs, IMAGE_GOAL, ' times')
 }
 
+/** Deploys a product, changes a line of it, and looks how long it takes until visitors get the new version. */
 async function measureChange() {
   importNode(engine)
   const path = join(folder, 'shop')
@@ -152,7 +166,8 @@ async function measureChange() {
       const options = { host: '127.0.0.1', port: proxy.port, headers: { host: hostname }, agent: false }
       get(options, async answer => resolve(await text(answer))).on('error', reject)
     })
-  const build = (version: string) => {
+  /** Commits a server that answers with this version, and gives the commit. */
+  const commitVersion = (version: string) => {
     writeFileSync(
       join(path, 'server.js'),
       `require('http').createServer((_, answer) => answer.end('${version}')).listen(3000)\n`,
@@ -162,9 +177,9 @@ async function measureChange() {
     return git('rev-parse', 'HEAD')
   }
   let liveVersion: string | null = null
-  const deploy = async (sha: string, seen: (step: string, ms: number, logins: number) => void) => {
-    // As the stages do.
-    const leave = await keepConnected(server.login, process.env)
+  const deploy = async (sha: string, onStep: (step: string, ms: number, logins: number) => void) => {
+    // The stages keep the connection open while they deploy, too.
+    const disconnect = await keepConnected(server.login, process.env)
     const step = testStep({
       host: server.login,
       checkout: { path, display: path },
@@ -175,37 +190,38 @@ async function measureChange() {
     for (const [name, work] of [...STEPS, ['clean-up', cleanUp] as const]) {
       const before = loginsSoFar()
       const ms = await timed(() => work(step))
-      seen(name, ms, loginsSoFar() - before)
+      onStep(name, ms, loginsSoFar() - before)
     }
-    leave()
+    disconnect()
     liveVersion = step.plan.version
   }
-  await deploy(build('first'), () => {})
-  build('alone')
-  const alone = await timed(() => engine.docker('build', '--quiet', path))
-  const second = build('second')
-  let live = 0
-  let done = 0
-  let over = false
+  await deploy(commitVersion('first'), () => {})
+  commitVersion('alone')
+  const buildMs = await timed(() => engine.docker('build', '--quiet', path))
+  const second = commitVersion('second')
+
+  let liveMs = 0
+  let doneMs = 0
+  let isOver = false
   const start = performance.now()
   const visitor = (async () => {
-    while (!over && (await visit().catch(() => '')) !== 'second') await wait(20)
-    live = performance.now() - start
+    while (!isOver && (await visit().catch(() => '')) !== 'second') await wait(20)
+    liveMs = performance.now() - start
   })()
   let logins = 0
-  console.log(`\nA small change, whose build alone takes ${(alone / 1000).toFixed(1)} s:`)
+  console.log(`\nA small change, whose build alone takes ${(buildMs / 1000).toFixed(1)} s:`)
   try {
-    await deploy(second, (name, ms, own) => {
-      logins += own
-      if (name === 'smoke_test') done = performance.now() - start
-      console.log(`    ${name.padEnd(50)} ${ms.toFixed(0)} ms, ${own} logins`)
+    await deploy(second, (name, ms, stepLogins) => {
+      logins += stepLogins
+      if (name === 'smoke_test') doneMs = performance.now() - start
+      console.log(`    ${name.padEnd(50)} ${ms.toFixed(0)} ms, ${stepLogins} logins`)
     })
   } finally {
-    over = true
+    isOver = true
   }
   await visitor
-  report('Live after the build', live - alone, CHANGE_GOAL_MS)
-  report('Done after the build', done - alone, CHANGE_GOAL_MS)
+  report('Live after the build', liveMs - buildMs, CHANGE_GOAL_MS)
+  report('Done after the build', doneMs - buildMs, CHANGE_GOAL_MS)
   report('Logins', logins, LOGINS_GOAL, '')
 }
 
@@ -238,13 +254,13 @@ try {
   await measureDrawers()
   await measureChange()
   await measureImage()
-  if (missed.length) {
-    console.log(`\nMissed:\n  ${missed.join('\n  ')}`)
+  if (missedGoals.length) {
+    console.log(`\nMissed:\n  ${missedGoals.join('\n  ')}`)
     process.exitCode = 1
   }
 } finally {
-  silent.close()
+  silentServer.close()
   await Promise.all([server.stop(), proxy.close(), cloudflare.close(), dns.close()])
-  await Promise.all([engine.stop(), here.stop()])
+  await Promise.all([engine.stop(), localEngine.stop()])
   rmSync(folder, { recursive: true, force: true })
 }

@@ -2,8 +2,10 @@
 
 export const FPS = 30
 
+/** The number of frames in so many seconds. */
 export const sec = (seconds: number) => Math.round(seconds * FPS)
 
+/** The scenes with their lengths in seconds. */
 const PLAN = [
   ['cold-open', 1.2],
   ['title-slam', 2.8],

@@ -1,6 +1,7 @@
 /** How things move: from one value to another between two frames, evenly, eased, on a spring or with a slam. */
 import { type SpringSettings, spring } from '../player/spring'
 
+/** The value at the first frame, and at the last one. */
 type Range = readonly [from: number, to: number]
 type Curve = (part: number) => number
 
@@ -28,7 +29,7 @@ export function through(frame: number, points: readonly (readonly [frame: number
   return ramp(frame, from, to, [a, b])
 }
 
-/** An entrance from 0 to 1. */
+/** An entrance from 0 to 1: on a spring, or eased where `punch` is 0 because motion is to be reduced. */
 export const arrive = (
   frame: number,
   fps: number,
@@ -40,10 +41,11 @@ export const arrive = (
 
 interface Slam {
   start: number
-  /** When it lands. */
+  /** The frame in which it lands. */
   hit: number
   /** The size at the start. */
   from: number
+  /** How much it is pressed out of its size as it lands: 0.16 is 16%. */
   settle?: number
   spring?: SpringSettings
 }

@@ -38,6 +38,7 @@ export function Gif({ scale = 1, mirror = false, position = 'center', filter, st
   )
 }
 
+/** With its red and its cyan apart by `split` pixels. */
 export function ChromaticGif({ split, ...gif }: GifProps & { split: number }) {
   if (split < LEAST_SPLIT) return <Gif {...gif} />
   const only = (color: string, style?: CSSProperties) => (
@@ -80,9 +81,9 @@ function print(picture: HTMLImageElement, width: number, height: number, color?:
   const context = layer.getContext('2d')
   if (!context) return layer
   const scale = Math.max(width / picture.naturalWidth, height / picture.naturalHeight)
-  const w = picture.naturalWidth * scale
-  const h = picture.naturalHeight * scale
-  context.drawImage(picture, (width - w) / 2, (height - h) / 2, w, h)
+  const drawnWidth = picture.naturalWidth * scale
+  const drawnHeight = picture.naturalHeight * scale
+  context.drawImage(picture, (width - drawnWidth) / 2, (height - drawnHeight) / 2, drawnWidth, drawnHeight)
   if (color) {
     context.globalCompositeOperation = 'multiply'
     context.fillStyle = color
@@ -108,6 +109,7 @@ function drawGlitch(
   { seed, amount, tear, invert, slices = 14 }: Glitch,
 ) {
   const { width, height } = context.canvas
+  // Every two frames, the picture breaks in another way.
   const bucket = Math.floor(frame / 2)
   const draw = (key: string) => random(`${seed}-${key}-${bucket}`)
   context.fillStyle = PALETTE.black

@@ -8,7 +8,9 @@ type Point = readonly [x: number, y: number]
 
 interface HalftoneProps {
   color: string
+  /** How far the dots are apart, in pixels. */
   cell: number
+  /** A dot's radius, as a part of that. */
   dot?: number
   opacity?: number
   /** Pixels a frame. */
@@ -59,7 +61,9 @@ interface ImpactBurstProps {
   stroke?: string
   strokeWidth?: number
   spikes?: number
+  /** How far the inner corners are from the middle, as a part of the outer ones' distance. */
   inner?: number
+  /** How uneven the spikes are, from 0. */
   jitter?: number
   seed?: string
   rotate?: number
@@ -175,6 +179,7 @@ export function SpeedLines({
   )
 }
 
+/** The width and height of the noise, in pixels. */
 const TILE = 96
 
 /** Grey noise as a picture's address, or nothing where nothing can be drawn. */
@@ -195,6 +200,7 @@ function grainTile(): string {
 }
 
 interface ScanlinesProps {
+  /** How dark the lines are, and how strong the noise is, from 0 to 1. */
   lines?: number
   noise?: number
   /** A band of light that rolls down the picture. */

@@ -8,20 +8,24 @@ interface Shake {
   rot: number
 }
 
-const KNOT = 4
+/** So many frames lie between two random positions of the camera. */
+const KNOT_FRAMES = 4
 const NO_SHAKE: Shake = { x: 0, y: 0, rot: 0 }
 
-/** From -1 to 1, smooth in between. */
-function smoothNoise(seed: string, t: number): number {
-  const knot = Math.floor(t / KNOT)
-  const value = (k: number) => 2 * random(`${seed}-${k}`) - 1
-  const weight = (1 - Math.cos(Math.PI * (t / KNOT - knot))) / 2
-  return value(knot) * (1 - weight) + value(knot + 1) * weight
+/** Random values from -1 to 1, with smooth ways between them. */
+function smoothNoise(seed: string, frame: number): number {
+  const knot = Math.floor(frame / KNOT_FRAMES)
+  const valueAt = (index: number) => 2 * random(`${seed}-${index}`) - 1
+  const weight = (1 - Math.cos(Math.PI * (frame / KNOT_FRAMES - knot))) / 2
+  return valueAt(knot) * (1 - weight) + valueAt(knot + 1) * weight
 }
 
 interface ShakeSettings {
+  /** The frame in which something lands. */
   start?: number
+  /** The number of frames until the camera is still again. */
   decay: number
+  /** In pixels. */
   amplitude: number
   seed: string
 }

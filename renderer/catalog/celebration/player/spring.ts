@@ -1,5 +1,6 @@
 /** A weight on a spring that is let go at 0 and comes to rest at 1, mostly after it has swung beyond. */
 export interface SpringSettings {
+  /** A higher one lets it come to rest sooner, with less of a swing. */
   damping: number
   stiffness: number
   mass?: number

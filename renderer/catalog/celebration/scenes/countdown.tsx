@@ -12,9 +12,11 @@ const BEATS = [
   { digit: '2', background: yellow, foreground: ink, stroke: white, accent: red, word: 'ドン!' },
   { digit: '1', background: cyan, foreground: ink, stroke: white, accent: magenta, word: 'いくぞ!!' },
 ]
+/** The frame of each beat in which its digit lands. */
 const LAND = 4
 const DIGIT_SPRING = { damping: 12, stiffness: 260, mass: 0.8 }
 
+/** Three, two, one: each digit lands in colours of its own. */
 export function Countdown({ motion }: SceneProps) {
   const { frame, fps, vmin, duration } = useStage()
   const length = Math.floor(duration / BEATS.length)

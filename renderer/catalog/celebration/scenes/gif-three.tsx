@@ -7,6 +7,7 @@ import { MONO_FONT, PALETTE, type SceneProps } from '../effects/theme'
 import { useStage } from '../player/stage'
 import { ENGLISH, KATAKANA, PORTUGUESE } from './texts'
 
+/** The frame in which the star with “GO!!” comes. */
 const GO = 58
 
 /** He drives through the panel of a comic, and off. */

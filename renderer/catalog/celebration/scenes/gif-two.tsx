@@ -6,7 +6,9 @@ import { MONO_FONT, PALETTE, type SceneProps } from '../effects/theme'
 import { useStage } from '../player/stage'
 import { ENGLISH, KATAKANA, PORTUGUESE } from './texts'
 
+/** Every so many frames, the picture jumps a little. */
 const PULSE = 25
+/** The frames from which it is in colour, and for how many. */
 const COLOR_BEATS = [48, 108]
 const COLOR_FRAMES = 6
 const MARQUEE = [PORTUGUESE, ENGLISH, KATAKANA, '100 KM/H'].map(text => `${text} · `).join('')

@@ -14,9 +14,10 @@ interface GlitchCutProps extends SceneProps {
 /** The recording breaks, with a cry. */
 export function GlitchCut({ motion, seed, word }: GlitchCutProps) {
   const { frame, width, vmin, duration } = useStage()
+  // Every two frames, all is thrown about anew.
   const bucket = Math.floor(frame / 2)
   const draw = (key: string) => random(`${seed}-${key}-${bucket}`)
-  const envelope = through(frame, [
+  const strength = through(frame, [
     [0, 0.5],
     [3, 1],
     [duration - 8, 1],
@@ -31,8 +32,8 @@ export function GlitchCut({ motion, seed, word }: GlitchCutProps) {
       {motion.tear ? (
         <GlitchGif
           seed={seed}
-          amount={envelope * (0.75 + 0.5 * draw('amt'))}
-          tear={0.02 * vmin * envelope}
+          amount={strength * (0.75 + 0.5 * draw('amt'))}
+          tear={0.02 * vmin * strength}
           invert={motion.flicker > 0 && frame >= 6 && frame <= 8}
         />
       ) : (

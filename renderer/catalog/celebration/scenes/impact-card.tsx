@@ -5,6 +5,7 @@ import { Banner, Display, Fill } from '../effects/text'
 import { MONO_FONT, PALETTE, type SceneProps } from '../effects/theme'
 import { useStage } from '../player/stage'
 
+/** The frames in which the stamp comes, and in which it lands. */
 const STAMP = 44
 const STAMP_HIT = 48
 

@@ -7,6 +7,7 @@ import { random } from '../player/random'
 import { useStage } from '../player/stage'
 import { CARTOON_CAPS, KATAKANA, PORTUGUESE, PRODUCT } from './texts'
 
+/** The frames in which his name lands, and in which the stamp comes and lands. */
 const HIT = 5
 const STAMP = 22
 const STAMP_HIT = 26
