@@ -19,8 +19,8 @@ test.each([
   ['#/__catalog/Forms/', true, 'Forms/'],
   ['#/__catalogue', false, null],
   ['#/__catalog?x', false, null],
-])('%s is a way to the catalog: %s, to its section: %s', (hash, is, section) => {
-  expect([isCatalogHash(hash), catalogSection(hash)]).toEqual([is, section])
+])('%s is a way to the catalog: %s, to its section: %s', (hash, isCatalog, section) => {
+  expect([isCatalogHash(hash), catalogSection(hash)]).toEqual([isCatalog, section])
 })
 
 test('everything in the catalog can be used with assistive technology', async () => {

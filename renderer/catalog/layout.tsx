@@ -52,6 +52,7 @@ export function Row({ label, children, testId }: { label: string; children: Reac
 }
 
 interface SpecProps {
+  /** By which automated checks find the sample. */
   id?: string
   caption?: string
   /** The sample takes the full width in place of its own. */
@@ -60,6 +61,7 @@ interface SpecProps {
   children: ReactNode
 }
 
+/** A single sample. */
 export function Spec({ id, caption, stretch = false, className, children }: SpecProps) {
   return (
     <div data-testid={id} className={cx(styles.spec, stretch && styles.stretch, className)}>

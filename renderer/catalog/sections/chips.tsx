@@ -12,6 +12,7 @@ const TOOL_CHIPS = {
   off: 'Figma',
 } as const
 
+/** The names of the sizes, with their pixels. */
 const SIZES = { xs: 18, sm: 24, md: 28, lg: 30 } as const
 const PEOPLE = ['Ines Moreau', 'Jonas Weber', 'Aiko Tanaka', 'Samuel Okafor', 'Lena Berg']
 
@@ -70,6 +71,7 @@ export function Chips() {
   )
 }
 
+/** “Tool 3”, or the next number that no other tool has. */
 function freshLabel(labels: string[]) {
   let number = labels.length + 1
   while (labels.includes(`Tool ${number}`)) number++

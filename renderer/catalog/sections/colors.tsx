@@ -2,6 +2,7 @@
 import { useEffect, useState } from 'react'
 import styles from './foundations.module.css'
 
+/** `numbered('phase', 2)` is phase-1 and phase-2. */
 const numbered = (name: string, count: number) => Array.from({ length: count }, (_, i) => `${name}-${i + 1}`)
 
 const COLOR_GROUPS = [

@@ -6,7 +6,7 @@ import { Checkbox, Field, Icon, Input, RadioCard, SearchInput, Select, Switch, T
 import { Row, Spec, Stack } from '../layout'
 import styles from './samples.module.css'
 
-const nothing = () => {}
+const doNothing = () => {}
 
 /** `focusDemo` puts the keyboard focus into the focus sample as the demo appears. */
 export function Forms({ focusDemo }: { focusDemo: boolean }) {
@@ -189,7 +189,7 @@ function Choices() {
             description="Not for this stage"
             checked={false}
             disabled
-            onChange={nothing}
+            onChange={doNothing}
           />
         </Spec>
       </div>
@@ -201,7 +201,7 @@ function Choices() {
           <Switch label="Notify on success" checked={onSuccess} onChange={setOnSuccess} />
         </Spec>
         <Spec id="switch-disabled" caption="disabled">
-          <Switch label="Required by the workspace" checked disabled onChange={nothing} />
+          <Switch label="Required by the workspace" checked disabled onChange={doNothing} />
         </Spec>
       </Row>
     </>

@@ -4,7 +4,7 @@ import { Banner, Button, InlineAlert, Toast } from '../../ui/kit'
 import { Row, Spec, Stack } from '../layout'
 import styles from './samples.module.css'
 
-const nothing = () => {}
+const doNothing = () => {}
 
 export function Banners() {
   return (
@@ -102,12 +102,12 @@ export function Banners() {
       </div>
       <Row label="Toast">
         <Spec id="toast-success">
-          <Toast inline onClose={nothing}>
+          <Toast inline onClose={doNothing}>
             Saved SPEC.md to Downloads.
           </Toast>
         </Spec>
         <Spec id="toast-danger">
-          <Toast inline tone="danger" onClose={nothing}>
+          <Toast inline tone="danger" onClose={doNothing}>
             Couldn’t save SPEC.md.
           </Toast>
         </Spec>

@@ -5,22 +5,23 @@ import { Button, Checkbox, Icon, PictureCard, Pill, Plate } from '../../ui/kit'
 import { Spec } from '../layout'
 import styles from './work.module.css'
 
-const drawn = (width: number, height: number, inside: string) =>
+/** A picture's address that holds the picture itself. */
+const pictureOf = (width: number, height: number, inside: string) =>
   `data:image/svg+xml,${encodeURIComponent(
     `<svg xmlns="http://www.w3.org/2000/svg" width="${width}" height="${height}">${inside}</svg>`,
   )}`
 
-const WIDE = drawn(
+const WIDE = pictureOf(
   960,
   720,
   '<path fill="#f1f5f4" d="M0 0h960v720H0z"/><path fill="#0f7287" d="M60 60h300v40H60z"/><path fill="#fff" d="M60 140h560v460H60zM660 140h240v460H660z"/>',
 )
-const TALL = drawn(
+const TALL = pictureOf(
   390,
   844,
   '<rect width="390" height="844" rx="24" fill="#0b2b3c"/><circle cx="195" cy="300" r="110" fill="#0f7287"/><rect x="40" y="620" width="310" height="70" rx="10" fill="#f2612e"/>',
 )
-const MARK = drawn(
+const MARK = pictureOf(
   200,
   200,
   '<path fill="#0b2b3c" d="M10 100a90 90 0 0 1 180 0Q100 10 10 100"/><path fill="#0f7287" d="M10 108a90 90 0 0 0 180 0Q100 190 10 108"/><circle cx="100" cy="102" r="30" fill="#f2612e"/>',

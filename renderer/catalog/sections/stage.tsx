@@ -30,9 +30,10 @@ import { Row, Spec, Stack } from '../layout'
 import { Lists } from './lists'
 import styles from './samples.module.css'
 
-const times = (count: number, state: SegmentState) => Array<SegmentState>(count).fill(state)
+/** So many segments in the same state. */
+const segments = (count: number, state: SegmentState) => Array<SegmentState>(count).fill(state)
 
-const DESIGN_SEGMENTS: SegmentState[] = [...times(6, 'done'), 'current', ...times(3, 'pending')]
+const DESIGN_SEGMENTS: SegmentState[] = [...segments(6, 'done'), 'current', ...segments(3, 'pending')]
 const EVERY_STATE: SegmentState[] = ['done', 'current', 'review', 'failed', 'pending']
 
 export function Stage() {
@@ -120,19 +121,19 @@ export function Stage() {
         <Spec id="segmented-progress-sm" caption="sm">
           <SegmentedProgress
             size="sm"
-            segments={[...times(4, 'done'), 'review', ...times(3, 'pending')]}
+            segments={[...segments(4, 'done'), 'review', ...segments(3, 'pending')]}
             label="4 of 8 tasks done"
           />
         </Spec>
         <Spec id="segmented-progress-12" caption="12 segmentos (cobertura do 04)">
-          <SegmentedProgress segments={[...times(11, 'done'), 'review']} label="11 of 12 screens done" />
+          <SegmentedProgress segments={[...segments(11, 'done'), 'review']} label="11 of 12 screens done" />
         </Spec>
       </Row>
       <Row label="Fluido">
         <Spec id="segmented-progress-fluid" stretch className={styles.fluid}>
           <SegmentedProgress
             fluid
-            segments={[...times(3, 'done'), 'failed', ...times(6, 'pending')]}
+            segments={[...segments(3, 'done'), 'failed', ...segments(6, 'pending')]}
             label="Failed at stage 4 of 10"
           />
         </Spec>

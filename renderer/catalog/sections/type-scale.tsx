@@ -5,6 +5,7 @@ import type from '../../ui/kit/type.module.css'
 import { Spec } from '../layout'
 import styles from './foundations.module.css'
 
+/** The names of the type roles, each with a text as the application shows it in that role. */
 const TYPE_SCALE = [
   ['display', 'Hello, team'],
   ['hero', '4h 32m'],
@@ -30,6 +31,7 @@ const TYPE_SCALE = [
   ['mono', 'plovin/stage-07-testing'],
 ] as const
 
+/** So many roles stand in the first column, and the others in the second. */
 const FIRST_COLUMN = 13
 const RADII = ['bar', 'check', 'panel', 'ctl', 'dialog', 'window', 'pill']
 
@@ -91,6 +93,7 @@ function TypeSample({ name, sample }: { name: string; sample: string }) {
   )
 }
 
+/** Such as “Inter 13px/400 · lh 20px”. */
 function specificationOf({
   fontFamily,
   fontSize,
