@@ -63,7 +63,7 @@ test('Claude Code takes a premise to an approved build plan, and builds a phase 
     const [bin = ''] = programs.env.PATH!.split(delimiter)
     symlinkSync(join(process.env.PLOVIN_REAL_AGENTS!, 'claude'), join(bin, 'claude'))
 
-    // As people do who have a gateway of their own.
+    // Claude Code finds the model in its user's settings, where people name a gateway of their own.
     const env = {
       ANTHROPIC_BASE_URL: web.address('model'),
       ANTHROPIC_AUTH_TOKEN: 'key-of-claude',

@@ -39,7 +39,7 @@ export interface Application {
   reopened(): Promise<Page>
   /** As the user quits; gives the exit code, and fails when something is still running afterwards. */
   quit(): Promise<number | null>
-  /** As the power goes. */
+  /** Ends the process at once, as a power cut does. Its browser and its tools may go on for a moment. */
   kill(): Promise<void>
 }
 

@@ -25,7 +25,7 @@ export async function breakableLine(addresses: Addresses) {
   })
 
   await new Promise<void>(resolve => server.listen(0, '127.0.0.1', resolve))
-  const here = `http://127.0.0.1:${(server.address() as AddressInfo).port}`
+  const ownOrigin = `http://127.0.0.1:${(server.address() as AddressInfo).port}`
   onTestFinished(() => {
     server.close()
     server.closeAllConnections()
@@ -34,7 +34,7 @@ export async function breakableLine(addresses: Addresses) {
   return {
     /** Where the computer at this end reaches the services. */
     addresses: Object.fromEntries(
-      Object.entries(addresses).map(([name, address]) => [name, String(address).replace(origin, here)]),
+      Object.entries(addresses).map(([name, address]) => [name, String(address).replace(origin, ownOrigin)]),
     ),
     /** What is sent still arrives, but its sender doesn't learn of it. */
     loseAnswers() {

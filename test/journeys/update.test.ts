@@ -95,9 +95,9 @@ test.runIf(canInstallHere)(
     publish(world, '0.3.0', { 'main/index.js': BROKEN_MAIN })
     await update(updated, '0.3.0')
     await updated.waitForEvent('close')
-    const back = await application.successor()
-    await back.getByText('0.3.0 didn’t start on this computer, so 0.2.0 is back.').waitFor()
-    expect([await readVersion(back), installedVersion(), readFileSync(database, 'utf8')]).toEqual([
+    const restored = await application.successor()
+    await restored.getByText('0.3.0 didn’t start on this computer, so 0.2.0 is back.').waitFor()
+    expect([await readVersion(restored), installedVersion(), readFileSync(database, 'utf8')]).toEqual([
       '0.2.0',
       '0.2.0',
       'my projects',
@@ -106,20 +106,20 @@ test.runIf(canInstallHere)(
     expect(existsSync(join(world.folder, 'data', 'update.json'))).toBe(false)
 
     publish(world, '0.4.0', { 'renderer/index.html': EMPTY_PAGE, 'renderer/empty.js': EMPTY_SCRIPT })
-    await back.getByRole('dialog').getByRole('button', { name: 'Later' }).click()
-    await update(back, '0.4.0')
-    await back.waitForEvent('close')
+    await restored.getByRole('dialog').getByRole('button', { name: 'Later' }).click()
+    await update(restored, '0.4.0')
+    await restored.waitForEvent('close')
     // Until 0.4.0 is removed, its own window may still be there.
     await expect.poll(() => existsSync(join(root, '0.4.0')), { timeout: 60_000 }).toBe(false)
 
-    const again = await application.successor()
-    await again.getByText('0.4.0 didn’t start on this computer, so 0.2.0 is back.').waitFor()
+    const restoredAgain = await application.successor()
+    await restoredAgain.getByText('0.4.0 didn’t start on this computer, so 0.2.0 is back.').waitFor()
     expect([installedVersion(), readdirSync(root).filter(name => /^\d/.test(name))]).toEqual([
       '0.2.0',
       ['0.1.0', '0.2.0'],
     ])
 
-    await again.close()
+    await restoredAgain.close()
     await expect.poll(() => processesOf(world.folder)).toEqual([])
   },
 )

@@ -130,9 +130,9 @@ test('what an agent changes where it has no business goes into the stash, and th
     ])
     expect(shop.status()).toBe('A  .vask/specs/SPEC.md\n M README.md\n?? notes.txt')
 
-    const done = shop.git('rev-parse', 'HEAD')
+    const lastCommit = shop.git('rev-parse', 'HEAD')
     await expect(turn(() => shop.git('reset', '--quiet', '--soft', 'HEAD~1'))).rejects.toThrow(
-      `The work has rewritten plovin/stage-01-premise. What stood there before is commit ${done.slice(0, 10)}.`,
+      `The work has rewritten plovin/stage-01-premise. What stood there before is commit ${lastCommit.slice(0, 10)}.`,
     )
     await expect(turn(() => shop.git('switch', '--quiet', '--create', 'idea'))).rejects.toThrow(
       'The work was to stay on plovin/stage-01-premise, and ended on idea.',

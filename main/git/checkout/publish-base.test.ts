@@ -146,23 +146,23 @@ test('a deployment has what waits in a pull request, also when others have gone 
   await ana.approve(1)
 
   const { checkout } = ana.target(1)
-  const newest = async () => {
+  const readNewest = async () => {
     await lockedGit(checkout, fetch, { env })
     return newestOfBase(checkout, project, env)
   }
 
   await repository.commit({ 'page.html': 'Theirs' })
-  const both = await newest()
-  expect(ana.git('show', `${both}:${SPEC}`)).toBe('A spec')
-  expect(ana.git('show', `${both}:page.html`)).toBe('Theirs')
-  expect(await repository.sha('plovin/for-main')).toBe(both)
+  const newestCommit = await readNewest()
+  expect(ana.git('show', `${newestCommit}:${SPEC}`)).toBe('A spec')
+  expect(ana.git('show', `${newestCommit}:page.html`)).toBe('Theirs')
+  expect(await repository.sha('plovin/for-main')).toBe(newestCommit)
 
   // A commit that only this computer has can't be deployed by GitHub.
   repository.mergeMethods = ['squash']
   await mergePullRequest('acme/shop', 1, { title: 'Merge', message: '' })
-  expect(await newest()).toBe(await repository.sha('main'))
+  expect(await readNewest()).toBe(await repository.sha('main'))
   await enterStage(ana.target(2), { env })
-  expect(await newest()).toBe(await repository.sha('main'))
+  expect(await readNewest()).toBe(await repository.sha('main'))
 })
 
 test('a deployment has what was approved, and nothing that somebody has committed themselves', async () => {

@@ -342,9 +342,9 @@ test('a new phase with the name of a merged one begins with the base branch as i
   const next = { ...phase, phase: { ...phase.phase, isNew: true } }
   const lines: string[] = []
   await enterPhase(next, { onLine: line => lines.push(line) })
-  const kept = `plovin-kept-${ours.slice(0, 10)}`
-  expect(lines).toEqual(['git fetch origin', `git branch ${kept}`, `git switch -C ${BRANCH} main`])
-  expect(shop.git('rev-parse', kept)).toBe(ours)
+  const keptBranch = `plovin-kept-${ours.slice(0, 10)}`
+  expect(lines).toEqual(['git fetch origin', `git branch ${keptBranch}`, `git switch -C ${BRANCH} main`])
+  expect(shop.git('rev-parse', keptBranch)).toBe(ours)
 
   const files = ['README.md', 'newer.ts']
   expect(shop.git('ls-files').split('\n')).toEqual(files)
@@ -397,12 +397,12 @@ test('where another computer has gone on with the phase, its work comes first', 
   expect(shop.status()).toBe('')
   expect(shop.git('stash', 'list')).toContain(label)
 
-  const again = { ...phase, phase: { ...phase.phase, knownTips } }
-  expect((await enterPhase(again)).warning).toBeNull()
+  const samePhase = { ...phase, phase: { ...phase.phase, knownTips } }
+  expect((await enterPhase(samePhase)).warning).toBeNull()
   expect(shop.read('whole.ts')).toBe('whole\n')
 
   shop.write('half.ts', 'half\n')
-  expect((await enterPhase(again)).warning).toBeNull()
+  expect((await enterPhase(samePhase)).warning).toBeNull()
   expect(shop.status()).toBe('?? half.ts')
 })
 

@@ -37,23 +37,23 @@ async function cloneProject() {
   if (!('how' in first)) throw new Error(first.message)
   withAuthor(first).commit('mine.txt', 'not pushed')
 
-  const moved = join(folder, 'moved.git')
-  execFileSync('git', ['clone', '--quiet', '--bare', remote.path, moved])
+  const newAddress = join(folder, 'moved.git')
+  execFileSync('git', ['clone', '--quiet', '--bare', remote.path, newAddress])
 
   const origin = () => first.git('remote', 'get-url', 'origin')
-  return { clone, first, moved, remote, folder, origin }
+  return { clone, first, newAddress, remote, folder, origin }
 }
 
 test('a clone follows its repository to another address, with what nobody has pushed', async () => {
-  const { clone, first, moved, origin, folder } = await cloneProject()
-  expect(await findCheckout('p1', moved)).toMatchObject({ path: first.path })
-  expect(origin()).toBe(moved)
+  const { clone, first, newAddress, origin, folder } = await cloneProject()
+  expect(await findCheckout('p1', newAddress)).toMatchObject({ path: first.path })
+  expect(origin()).toBe(newAddress)
 
   const nowhere = join(folder, 'nowhere.git')
   expect(await clone(nowhere)).toMatchObject({ ok: false, way: { open: 'address' } })
   expect(await findCheckout('p1', nowhere)).toBe(null)
-  expect(origin()).toBe(moved)
-  expect(await clone(moved)).toMatchObject({ how: 'existing', path: first.path })
+  expect(origin()).toBe(newAddress)
+  expect(await clone(newAddress)).toMatchObject({ how: 'existing', path: first.path })
 
   const empty = join(folder, 'empty.git')
   execFileSync('git', ['init', '--quiet', '--bare', empty])
@@ -64,7 +64,7 @@ test('a clone follows its repository to another address, with what nobody has pu
 })
 
 test('a clone of another repository stays as it is, and so does one that another project uses', async () => {
-  const { clone, first, moved, origin, remote, folder } = await cloneProject()
+  const { clone, first, newAddress, origin, remote, folder } = await cloneProject()
   const other = workTree(join(folder, 'other'))
   execFileSync('git', ['init', '--quiet', other.path])
   withAuthor(other).commit('other.txt', 'something else')
@@ -76,17 +76,17 @@ test('a clone of another repository stays as it is, and so does one that another
 
   expect(await clone(remote.path, 'p2')).toMatchObject({ how: 'existing', path: first.path })
   expect(await clone(remote.path, 'p3')).toMatchObject({ how: 'existing', path: first.path })
-  expect(await clone(moved, 'p3')).toMatchObject({ how: 'cloned' })
+  expect(await clone(newAddress, 'p3')).toMatchObject({ how: 'cloned' })
   expect(origin()).toBe(remote.path)
 
   // Once the other project is deleted, the clone is free to follow.
   expect(await clone(remote.path, 'p4')).toMatchObject({ path: first.path })
   forgetCheckout('p2')
-  expect(await clone(moved, 'p4')).toMatchObject({ how: 'existing', path: first.path })
+  expect(await clone(newAddress, 'p4')).toMatchObject({ how: 'existing', path: first.path })
 })
 
 test('a clone that two ways lead to is one: two stages would work in its folder at once', async () => {
-  const { clone, moved, remote, folder } = await cloneProject()
+  const { clone, newAddress, remote, folder } = await cloneProject()
   const oldRoot = join(folder, 'clones')
   const disk = join(folder, 'disk')
   renameSync(oldRoot, disk)
@@ -98,20 +98,20 @@ test('a clone that two ways lead to is one: two stages would work in its folder 
   expect(await findCheckout('p1')).toEqual({ path, display: join(oldRoot, 'remote') })
 
   // It stays with the repository of the other project.
-  expect(await clone(moved, 'p2')).toMatchObject({ how: 'cloned' })
+  expect(await clone(newAddress, 'p2')).toMatchObject({ how: 'cloned' })
 })
 
 test('what an earlier version has cloned follows too, unless only its own way leads there', async () => {
-  const { first, moved, origin, folder } = await cloneProject()
+  const { first, newAddress, origin, folder } = await cloneProject()
   /** Earlier versions haven't noted where a clone is from. */
   const forgetAddresses = () => rmSync(join(folder, 'user-data', 'checkout-addresses.json'))
   forgetAddresses()
-  expect(await findCheckout('p1', moved)).toMatchObject({ path: first.path })
-  expect(origin()).toBe(moved)
+  expect(await findCheckout('p1', newAddress)).toMatchObject({ path: first.path })
+  expect(origin()).toBe(newAddress)
 
   forgetAddresses()
   expect(await findCheckout('p1', join(folder, 'nowhere.git'))).toMatchObject({ path: first.path })
-  expect(origin()).toBe(moved)
+  expect(origin()).toBe(newAddress)
 })
 
 test('a screen doesn’t wait for an address that never answers', async () => {

@@ -99,10 +99,15 @@ test('an edit right after the checkout is seen, though the file is as long and a
 test('an approval merges what was checked, and leaves what the checks wrote', async () => {
   const { shop, target, check } = await testProduct()
   const { code } = await check('test-results/trace.json', 'src/version.ts', 'src/new/pay.snap')
-  const left = ['src/new/pay.snap', 'src/version.ts', 'test-results']
+  const ofChecks = ['src/new/pay.snap', 'src/version.ts', 'test-results']
 
   const committed = await commitCode(target, code!, wording)
-  expect({ ...committed, left: committed.left.sort() }).toEqual({ code, left, differs: true, pending: [] })
+  expect({ ...committed, left: committed.left.sort() }).toEqual({
+    code,
+    left: ofChecks,
+    differs: true,
+    pending: [],
+  })
 
   // What changes from now on isn't approved.
   shop.write('README.md', 'Half a fix\n')
