@@ -22,7 +22,7 @@ import { STEP_FUNCTIONS } from '../../../deploy/step-functions'
 import { StepError } from '../../../deploy/steps/errors'
 import { buildOnVercel } from '../../../deploy/vercel/build'
 import { writeSealed } from '../../../integrations'
-import { registerStage } from '../../../pipeline'
+import { registerStage, type StageDriver } from '../../../pipeline'
 import { moveProject } from '../../../pipeline/operations'
 import { call, getProject, listPhases, listStageRuns } from '../../../session'
 import { must } from '../../../session/for-tests'
@@ -297,10 +297,12 @@ test('a retry is for the failure that was shown, and a cancel waits for no other
   expect(must(await stage08.state(t.id)).deployment?.id).toBe(theirs.id)
   expect((await after(t.id, stage08.retry(t.id))).deployment?.id).toBe(theirs.id)
 
-  const settle = vi.fn(() => new Promise<never>(() => {}))
-  registerStage('testing', { ...store.driver, settle } as never)
+  // The stage before this one is being merged, and that takes for ever.
+  const mergeApproved = vi.fn(() => new Promise<never>(() => {}))
+  const driver: Pick<StageDriver<'testing'>, 'mergeApproved'> = { ...store.driver, mergeApproved }
+  registerStage('testing', driver as StageDriver<'testing'>)
   must(await stage08.start(t.id))
-  await vi.waitFor(() => expect(settle).toHaveBeenCalled())
+  await vi.waitFor(() => expect(mergeApproved).toHaveBeenCalled())
   must(await stage08.cancel(t.id))
   expect(await isIdle(t.record, PATIENCE_MS)).toBe(true)
 })
