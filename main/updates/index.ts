@@ -54,6 +54,7 @@ export const isBeingUpdated = (): boolean => isSwitching(shell().app.path('userD
 /** Call this before anybody opens the user's data: after a failed update, the data from before comes back. */
 export const beginUpdate = (data: OwnData): BegunUpdate => returnFromUpdate(runningVersion(), data)
 
+/** What `beginUpdate` has found out, and what the application has opened since. */
 export interface StartedUpdate extends BegunUpdate {
   data: OwnData
   /** Whether the data could be opened. */
@@ -152,6 +153,7 @@ async function asResult<T>(request: () => Promise<T>): Promise<Result<T>> {
 async function createService(settings: UpdateConfig, { notStarted }: BegunUpdate): Promise<UpdateService> {
   const [{ UpdateService }, { fileStore }, { createReleaseSource }, { applyInstall, whyNotInstallable }] =
     await Promise.all([import('./service'), import('./state-file'), import('./sources'), import('./install')])
+
   const { app, power } = shell()
   const http = { fetch, sleep, log }
   const updates = new UpdateService({
@@ -164,6 +166,7 @@ async function createService(settings: UpdateConfig, { notStarted }: BegunUpdate
     notStarted,
     quit: () => app.quit(),
   })
+
   updates.on('changed', snapshot => push(UpdatesChannels.changed, snapshot))
   power.on('resume', () => void updates.check('resume'))
   app.on('will-quit', () => updates.stop())

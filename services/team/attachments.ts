@@ -24,7 +24,7 @@ export const SentAttachment = z.discriminatedUnion('kind', [
 ])
 type Sent<Kind> = Extract<z.infer<typeof SentAttachment>, { kind: Kind }>
 
-/** What is kept of a message's attachment on its stage, as its project's name. */
+/** What a message keeps of a stage that it shares. Of a shared document's stage it keeps the same, but for the status. */
 type AttachedStage = Omit<Extract<MessageAttachment, { kind: 'stage' }>, 'kind' | 'note'>
 
 const invalidAttachment = () =>

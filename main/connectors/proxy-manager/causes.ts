@@ -60,11 +60,11 @@ export function certificateCauses({ network, message }: ProxyError, hostname: st
       'Issuing took longer than 4 minutes, or Nginx Proxy Manager stopped answering: retry in a minute.',
     ]
   }
-  const unreached = `Let’s Encrypt couldn’t reach http://${hostname}/.well-known/acme-challenge/ on Nginx Proxy Manager (port 80 closed, or the name doesn’t point at it yet).`
-  const limited =
+  const unreachableCause = `Let’s Encrypt couldn’t reach http://${hostname}/.well-known/acme-challenge/ on Nginx Proxy Manager (port 80 closed, or the name doesn’t point at it yet).`
+  const rateLimitCause =
     'Let’s Encrypt’s rate limit for this name was hit (5 certificates a week): wait, or add a wildcard certificate in Nginx Proxy Manager.'
-  if (isLimited(message)) return [limited]
-  return /challenge/i.test(message) ? [unreached] : [unreached, limited]
+  if (isLimited(message)) return [rateLimitCause]
+  return /challenge/i.test(message) ? [unreachableCause] : [unreachableCause, rateLimitCause]
 }
 
 /** Whether Let's Encrypt has refused for too many requests. Asking again only makes that last longer. */

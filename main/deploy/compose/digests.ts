@@ -16,7 +16,7 @@ export async function digestsOf(repo: string, paths: Iterable<string>): Promise<
     for (const file of await filesBelow(join(repo, path))) {
       const name = relative(repo, file).replaceAll(sep, '/')
       const isGits = /(?:^|\/)\.git(?:\/|$)/.test(name)
-      // On the host, each line of a list is a file.
+      // The host gets the names in a list with a line for each, which a name with a line break would spoil.
       const fitsLine = !/[\r\n]/.test(name)
       if (isGits || !fitsLine || digests.has(name)) continue
       digests.set(name, await digestOf(file))

@@ -14,6 +14,10 @@ import { isRunning } from './launch'
 const QUERY_MS = 5000
 const WINDOWS_QUERY_MS = 10_000
 
+/**
+ * Where the application is installed. Null when it can't be found. On macOS, Spotlight also knows those in unusual folders,
+ * unless the configuration names the one folder that counts.
+ */
 export async function findApp({ app, bundleId }: Pick<LocalApp, 'app' | 'bundleId'>): Promise<string | null> {
   const installedAt = firstExisting(appCandidates(app, thisMachine(), config()))
   if (installedAt || !bundleId || OS.family !== 'mac' || !config().systemApps) return installedAt

@@ -13,7 +13,8 @@ import { clearGrant, readGrant } from './grants'
 import { revokeGrant } from './revoke'
 import { type HostedServer, missingToolsMessage } from './servers'
 
-const PAGE_MS = 20_000
+/** How long the server may take for each page of its list of tools. */
+const TOOLS_PAGE_MS = 20_000
 const DAY_MS = 86_400_000
 
 export const hostedConnector = (server: HostedServer): Connector => ({
@@ -51,13 +52,18 @@ export async function hostedStatus(server: HostedServer): Promise<ConnectorStatu
   try {
     const answer = await withSession(
       server,
-      async client => ({ server: serverOf(client), tools: await allTools(client, { timeout: PAGE_MS }) }),
+      async client => ({
+        server: serverOf(client),
+        tools: await allTools(client, { timeout: TOOLS_PAGE_MS }),
+      }),
+      // Its errors are shown in Integrations, so they needn't send the user there.
       { where: '' },
     )
     const missingTools = missingToolsMessage(
       server,
       answer.tools.map(({ name }) => name),
     )
+    // `otherwise` is what the user can do in place of what needs these tools.
     const error = missingTools && `${missingTools} ${server.needs?.otherwise}`
     return { ...status, ...answer, error, latencyMs: Math.round(performance.now() - started) }
   } catch (error) {

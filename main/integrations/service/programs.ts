@@ -72,6 +72,7 @@ export const signIn = (toolId: string, mode: string, emit: Emit): Promise<Result
     if (!outcome.ok) return fail('sign_in_failed', outcome.message)
     const status = await adapter.detect(context.env)
     if (status.auth.state !== 'signed_in') return fail('sign_in_failed', STILL_MISSING[status.step2])
+    // Agents that were at their usage limit or signed out are tried again from now on.
     laterAreas().worksAgain(toolId)
     return ok(status)
   })

@@ -85,6 +85,7 @@ async function signIn(current: ToolStatus, context: ToolContext, cwd: string): P
     emit({ type: 'line', stream: 'stdout', text: OPENED })
   }
 
+  // Gemini CLI starts only the MCP servers that are named, and none has this name.
   const withoutServers = ['--extensions', 'none', '--allowed-mcp-server-names', 'plovin-none']
   const args = ['--prompt', TURN_PROMPT, '--output-format', 'stream-json', '--skip-trust', ...withoutServers]
   // When one of these variables is set, Gemini CLI doesn't open a browser.
@@ -92,6 +93,7 @@ async function signIn(current: ToolStatus, context: ToolContext, cwd: string): P
   const command = `gemini --prompt "${TURN_PROMPT}" (sign in with Google)`
   const result = await runShown(command, binaryPath(current), args, context, {
     cwd,
+    // The variable has Gemini CLI sign in with a Google account when its settings name no other way.
     env: { ...envWithBrowser, GOOGLE_GENAI_USE_GCA: 'true' },
     timeoutMs: SIGN_IN_MS,
     onStdin: (write, close) => {

@@ -34,6 +34,7 @@ export function InviteMemberDialog({ onClose, onInvited }: InviteMemberDialogPro
   /** Set when no e-mail went out to some of them: the user then passes their invites on. */
   const [invitedMembers, setInvitedMembers] = useState<WorkspaceMember[] | null>(null)
   const { busy, error, run } = useAction<'invite'>()
+  /** Whether the workspace is on this computer alone. Then nobody can open it elsewhere, and no e-mail is sent. */
   const onOwnComputer = useWorkspace().me?.onOwnComputer
 
   async function invite() {

@@ -29,6 +29,7 @@ const Intervention = z.object({
   at: Time,
 })
 const Estimates = z.object({
+  /** The stage whose document has the estimates. */
   source: z.object({ stageNumber: Whole.min(1) }),
   stages: z.array(z.object({ stageNumber: Whole.min(1), hours: z.number().min(0) })),
 })

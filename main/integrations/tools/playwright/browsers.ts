@@ -78,11 +78,11 @@ export async function readChromeForTesting(bin: string, env: Env): Promise<Chrom
   return { label, dir, installed: existsSync(join(dir, 'INSTALLATION_COMPLETE')) }
 }
 
-export function browserAuth({ usable: use }: Browsers): ToolAuth {
-  if (!use) {
+export function browserAuth({ usable: browser }: Browsers): ToolAuth {
+  if (!browser) {
     const detail = 'Playwright needs Google Chrome or its own Chrome for Testing build.'
     return { state: 'signed_out', label: null, detail }
   }
-  const detail = `${tildify(use.path)} · run headless with an in-memory profile`
-  return { state: 'signed_in', label: use.label, detail }
+  const detail = `${tildify(browser.path)} · run headless with an in-memory profile`
+  return { state: 'signed_in', label: browser.label, detail }
 }

@@ -132,7 +132,7 @@ function imageIn(answer: object): Uint8Array | null {
 /** Starts the server. The browser itself starts with the first call. */
 export async function startSession(
   bin: string,
-  ensureChannel: BrowserChannel,
+  channel: BrowserChannel,
   { name, env, signal, locale, secrets }: SessionOptions,
 ): Promise<BrowserSession> {
   const folder = await temporaryFolder(name)
@@ -149,7 +149,7 @@ export async function startSession(
 
     const program = {
       command: bin,
-      args: serverArgs(ensureChannel, folder, files),
+      args: serverArgs(channel, folder, files),
       cwd: folder,
       env: {
         PLAYWRIGHT_MCP_TIMEOUT_SETTLE: `${SETTLE_MS}`,
@@ -159,7 +159,7 @@ export async function startSession(
       },
     }
     const { client } = await startMcpProgram(program, { signal, timeoutMs: CALL_MS })
-    session = new BrowserSession(ensureChannel, folder, client, signal)
+    session = new BrowserSession(channel, folder, client, signal)
     // The server has read the file by now, and nobody else should.
     if (files.secrets) await rm(files.secrets, { force: true })
     await session.listTools()

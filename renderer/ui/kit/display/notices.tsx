@@ -117,7 +117,9 @@ export function Toast({
     <div
       role={roleOf(tone)}
       data-tone={tone}
+      // What has the class "fixed" stays in its place while the screen below it comes in.
       className={cx(styles.toast, !inline && 'fixed', !inline && styles.corner, noDragRegion, className)}
+      // React hands events on to what has shown the toast, as a row that opens with a click, though it stands elsewhere.
       {...(!inline && keepEvents)}
       {...rest}
     >
