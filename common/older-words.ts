@@ -1,5 +1,5 @@
-// What applications and services of earlier versions tell in their sentences alone. Both sides still hear each other: what is
-// known by its words here has a field of its own by now, and nothing else is decided by words.
+// Earlier versions told some facts only in sentences for people. Today each of these facts has a field of its own, but a team's
+// applications and services may have different versions. Where the field is missing, the fact is read from the sentence here.
 
 import type { WaitsFor } from './waits-for'
 
@@ -10,14 +10,17 @@ const REASONS: [RegExp, WaitsFor][] = [
   [/^(?:Waiting |Open the stage |The stage failed |The work stands still )/, 'stage'],
 ]
 
-/** Any other reason is in somebody's own words, and waits for a person. */
+/**
+ * What an AI teammate's work waits for, by the reason that its card shows. A reason that no version has worded is in somebody's
+ * own words, and waits for a person. Without a reason, the stage is what has to be looked at.
+ */
 export const waitsForInWords = (reason: string | null): WaitsFor =>
   reason === null ? 'stage' : (REASONS.find(([words]) => words.test(reason))?.[1] ?? 'person')
 
-/** For a check that was stopped. */
+/** Whether a check was stopped by the user. Earlier versions stored it as failed, with this summary. */
 export const isCanceledInWords = ({ status, summary }: { status: string; summary: string | null }): boolean =>
   status === 'failed' && summary === 'Canceled'
 
-/** For a finding that a newer run has closed, and nobody has decided about. */
+/** Whether a check's finding was closed by a newer run, so that nobody has decided about it. */
 export const isSupersededInWords = (reason: string | null): boolean =>
   reason?.startsWith('Superseded by run #') ?? false

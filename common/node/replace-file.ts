@@ -40,7 +40,10 @@ export function replaceFile(
   if (flush) flushFolder(dirname(path))
 }
 
-/** So that the names in the folder outlive a power cut. Windows sees to that itself and refuses the request, as some network disks do. */
+/**
+ * Makes the names of the folder's files outlive a power cut. Windows sees to that itself and refuses the request, as some
+ * network disks do.
+ */
 function flushFolder(folder: string): void {
   try {
     const handle = openSync(folder, 'r')
@@ -54,18 +57,22 @@ function flushFolder(folder: string): void {
   }
 }
 
-const SOON_MS = 1000
-const soon = new Set<string>()
+const FLUSH_DELAY_MS = 1000
+/** Files that are about to be flushed. What is written to them until then is flushed along. */
+const pathsToFlush = new Set<string>()
 
-/** For a file that grows line by line: within a second the disk has what was written, or that the file is gone. Nobody waits. */
+/**
+ * For a file that grows line by line, so that waiting for the disk each time would take too long. After a second, the disk has
+ * all that was written to the file, or knows that the file was deleted.
+ */
 export function flushSoon(path: string): void {
-  if (soon.has(path)) return
-  soon.add(path)
+  if (pathsToFlush.has(path)) return
+  pathsToFlush.add(path)
   setTimeout(async () => {
-    soon.delete(path)
+    pathsToFlush.delete(path)
     await flush(path, 'r+')
     await flush(dirname(path), 'r')
-  }, SOON_MS).unref()
+  }, FLUSH_DELAY_MS).unref()
 }
 
 async function flush(path: string, flags: string): Promise<void> {

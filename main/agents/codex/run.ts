@@ -110,6 +110,10 @@ function codexStream({ cwd, onBlock, plovin }: CodexTurnOptions) {
   let completed = false
   let error: string | null = null
 
+  /**
+   * By the type of the event. `item` is the part of the turn that the event is about, such as a message or a command. `finished` is
+   * called after the turn's last event: from then on, the program has little time to end.
+   */
   const handlers: Record<string, (event: Fields, item: Fields, finished: () => void) => void> = {
     'thread.started'(event) {
       sessionId = textOf(event.thread_id)
@@ -144,7 +148,7 @@ function codexStream({ cwd, onBlock, plovin }: CodexTurnOptions) {
       handlers[textOf(event.type) ?? '']?.(event, fieldsOf(event.item), finished),
     result(ended: EndedAgent, timeoutMs: number): Omit<TurnResult, 'model' | 'durationMs'> {
       return {
-        ...endedWith(failureOf(ended, timeoutMs, completed, error, !plovin)),
+        ...endedWith(failureOf(ended, { timeoutMs, completed, error, isOwnAccount: !plovin })),
         sessionId,
         text: joinTexts(texts),
         costUsd: 0,
@@ -154,12 +158,20 @@ function codexStream({ cwd, onBlock, plovin }: CodexTurnOptions) {
   }
 }
 
+interface TurnEnd {
+  timeoutMs: number
+  /** Codex has reported that the turn is complete. */
+  completed: boolean
+  /** What Codex has reported to be wrong. */
+  error: string | null
+  /** The turn ran on the user's own account, not on a model of the platform. */
+  isOwnAccount: boolean
+}
+
+/** Why the turn has failed. Null: it hasn't. */
 function failureOf(
   ended: EndedAgent,
-  timeoutMs: number,
-  completed: boolean,
-  error: string | null,
-  isOwnAccount: boolean,
+  { timeoutMs, completed, error, isOwnAccount }: TurnEnd,
 ): Failure | null {
   if (ended.aborted) return STOPPED
   if (ended.timedOut) return timedOutFailure(PRODUCT, timeoutMs)

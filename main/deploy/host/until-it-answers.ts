@@ -15,6 +15,8 @@ const FIRST_WAIT_MS = 300
 const LONGEST_WAIT_MS = 3000
 /** How long a container has to run when neither curl nor wget is on the host to ask it. */
 const UNASKED_MS = 10_000
+/** Docker starts a container anew when it has ended. After so many restarts, nobody waits for the next one. */
+const MOST_RESTARTS = 2
 
 /**
  * For Docker: prints "running|healthy|3|0", which is the state, the health, the number of health checks, and that of restarts.
@@ -26,8 +28,8 @@ const STATE =
 const FIRST_LOOK_MS = 35_000
 
 /**
- * Whether the container's own health check is no reason to wait any longer. `looks` is how many times it has run. Some are set to
- * run only after minutes: then it is enough that the product answers.
+ * Whether the container's own health check has ended, or needn't be waited for. `looks` is how many times it has run. Some are set
+ * to run only after minutes: then it is enough that the product answers.
  */
 export const isWell = (health: string, looks: number, waitedMs: number): boolean =>
   health !== 'starting' || (looks === 0 && waitedMs > FIRST_LOOK_MS)
@@ -62,10 +64,11 @@ export async function untilItAnswers(
   { wasJustStarted }: { wasJustStarted: boolean },
 ): Promise<void> {
   const { plan, signal, add, activity } = context
-  const { container, containerPort, host } = plan
+  const { container, host } = plan
   activity(`Waiting for ${container} to answer…`)
   const look = `docker inspect -f ${shellQuoted(STATE)} ${shellQuoted(container)}; echo '#'; ${probeScript(port)}`
-  const started = Date.now()
+  const startedAt = Date.now()
+  /** Null: the first look tells. */
   let restartsBefore = wasJustStarted ? 0 : null
 
   for (let pause = FIRST_WAIT_MS; ; pause = Math.min(pause * 1.5, LONGEST_WAIT_MS)) {
@@ -79,20 +82,20 @@ export async function untilItAnswers(
     // A later deployment needed the container's port.
     if (/no such (?:object|container)/i.test(stderr)) throw overtaken(context)
     restartsBefore ??= Number(restarts)
-    if (['exited', 'dead'].includes(status) || Number(restarts) >= restartsBefore + 2) {
+    if (['exited', 'dead'].includes(status) || Number(restarts) >= restartsBefore + MOST_RESTARTS) {
       throw await stopAndExplain(context)
     }
     if (health === 'unhealthy') {
       throw unhealthy(`${container} reports unhealthy (its HEALTHCHECK fails).`)
     }
 
-    const waited = Date.now() - started
-    if (status === 'running' && isWell(health, Number(looks), waited)) {
+    const waitedMs = Date.now() - startedAt
+    if (status === 'running' && isWell(health, Number(looks), waitedMs)) {
       if (Number(answer) > 0) {
         add(`GET http://127.0.0.1:${port}/ on ${host} → ${answer}`, 'ok')
         return
       }
-      if (answer === 'none' && waited > UNASKED_MS) {
+      if (answer === 'none' && waitedMs > UNASKED_MS) {
         add(
           `Neither curl nor wget is on ${host}: the container is running, the smoke test checks HTTP.`,
           'warn',
@@ -100,22 +103,31 @@ export async function untilItAnswers(
         return
       }
     }
-    if (waited < LONGEST_MS) continue
-
-    if (health === 'starting' && answer !== '000' && answer !== '0') {
-      throw unhealthy(`The HEALTHCHECK of ${container} hasn’t passed after 2 minutes.`)
-    }
-    if (context.environment === 'production') throw await whySilent(context, port)
-    throw new StepError(
-      `Nothing answers on port ${containerPort} inside the container.`,
-      [
-        `The app listens on another port than ${containerPort} (environment setup).`,
-        'It listens on 127.0.0.1 only; in a container it must listen on 0.0.0.0.',
-        'It takes longer than 2 minutes to start.',
-      ],
-      { toolId: null, code: 'silent' },
-    )
+    if (waitedMs >= LONGEST_MS) throw await whyGivenUp(context, port, { health, answer })
   }
+}
+
+/** The error for the user when the longest wait is over. `health` and `answer` are what the last look has found. */
+async function whyGivenUp(
+  context: StepContext,
+  port: number,
+  { health, answer }: { health: string; answer: string },
+): Promise<StepError> {
+  const { container, containerPort } = context.plan
+  // Without an answer, curl prints 000 and wget 0. With one, only the health check is missing.
+  if (health === 'starting' && answer !== '000' && answer !== '0') {
+    return unhealthy(`The HEALTHCHECK of ${container} hasn’t passed after 2 minutes.`)
+  }
+  if (context.environment === 'production') return whySilent(context, port)
+  return new StepError(
+    `Nothing answers on port ${containerPort} inside the container.`,
+    [
+      `The app listens on another port than ${containerPort} (environment setup).`,
+      'It listens on 127.0.0.1 only; in a container it must listen on 0.0.0.0.',
+      'It takes longer than 2 minutes to start.',
+    ],
+    { toolId: null, code: 'silent' },
+  )
 }
 
 const unhealthy = (message: string): StepError =>
@@ -124,13 +136,14 @@ const unhealthy = (message: string): StepError =>
     code: 'silent',
   })
 
-/** "SESSION_SECRET is not set", "Missing environment variable" */
+/** Finds in a log that a variable is missing: "SESSION_SECRET is not set", "Missing environment variable" */
 const NAMES_VARIABLE =
   /[Ee]nvironment variable|\b[A-Z][A-Z\d]*_[A-Z\d_]+\b.{0,20}\b(?:not (?:set|defined|found)|required|missing|undefined)|[Mm]issing .{0,20}\b[A-Z][A-Z\d]*_[A-Z\d_]+/
 const COMPLAINS = /\b(?:\w*error|\w*exception|cannot|can’t|can't|could not|denied|refused|fatal|panic)\b/i
-/** "}", "error: {", "at open (db.js:3:1)" */
+/** Lines of a log that give no reason by themselves: "}", "error: {", "at open (db.js:3:1)" */
 const TELLS_NOTHING = /^(?:\P{L}*|\W*\w+\W*[[{(]|at .*)$/u
-const LONGEST_WORDS = 200
+/** In characters. */
+const LONGEST_REASON = 200
 
 /**
  * Why a program has ended, as its log says. The reason is seldom the last line: below it, most print where in the code they were.
@@ -139,7 +152,9 @@ export function lastWords(log: string): string {
   const lines = log.split('\n').flatMap(line => line.trim() || [])
   const tellingLines = lines.filter(line => !TELLS_NOTHING.test(line))
   const reason = tellingLines.findLast(line => COMPLAINS.test(line)) ?? tellingLines.at(-1) ?? lines.at(-1)
-  return reason ? `Its log says: ${reason.slice(0, LONGEST_WORDS)}` : 'It has printed nothing before its end.'
+  return reason
+    ? `Its log says: ${reason.slice(0, LONGEST_REASON)}`
+    : 'It has printed nothing before its end.'
 }
 
 /**

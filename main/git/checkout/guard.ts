@@ -53,33 +53,38 @@ export async function guard<T>(
   const inFolder = <R>(job: (handle: CheckoutHandle) => Promise<R>) =>
     lockedGit(target.checkout, job, { env, by: target, inFolder: true })
 
-  // Guards may lie within one another: the outermost one saves the user's unfinished work.
-  const { isOutermost, ...stateBefore } = await inFolder(async handle => {
+  // Guarded work may run other guarded work: only the outermost guard saves the user's unfinished work.
+  const { isOutermost, entriesBefore, ...stateBefore } = await inFolder(async handle => {
     const head = await headCommit(handle)
     const files = await treeOfFolder(handle)
-    const stashed = await stashEntries(handle)
-    return { head, files, stashed, isOutermost: !!head && (await saveFolderState(handle, files)) }
+    const entries = await stashEntries(handle)
+    const isFirst = !!head && (await saveFolderState(handle, files))
+    return { head, files, entriesBefore: entries, isOutermost: isFirst }
   })
 
   const [outcome] = await Promise.allSettled([work()])
 
   const cleanUp = inFolder(async handle => {
-    await restoreLostEntries(handle, stateBefore.stashed)
+    await restoreLostEntries(handle, entriesBefore)
     const current = await currentBranch(handle)
     if (current !== branch) {
       throw new GitError(`The work was to stay on ${branch}, and ended on ${current ?? 'no branch at all'}.`)
     }
     await ensureCommitIsKept(handle, branch, stateBefore.head)
     await keepKeysOut(handle, stateBefore.head, Object.values(secretsGiven(env ?? {})))
+
     const allowedPaths = typeof writes === 'function' ? writes() : writes
     const stashed = allowedPaths
       ? await stashUnexpected(handle, branch, stateBefore, { label, writes: allowedPaths })
       : null
+
     if (!isOutermost) return stashed
+    // The program has changed nothing, so what is different was changed by the user meanwhile: it is no loss.
     if (allowedPaths === null) await discardFolderState(handle)
     const stashedWork = await stashChangedWork(handle)
     return stashed ?? stashedWork
   })
+  // When cleaning up has failed on its way, the user's unfinished work is still saved, and is looked after here.
   if (isOutermost) await cleanUp.catch(() => inFolder(stashChangedWork)).catch(() => {})
   // When both fail, the work's own failure says more.
   if (outcome.status === 'rejected') throw outcome.reason
@@ -120,6 +125,7 @@ async function stashUnexpected(
     path => !isAllowed(path),
   )
   if (!unexpected.length) return null
+
   const committed =
     stateNow.head === stateBefore.head ? [] : await differing(handle, stateBefore.head, stateNow.head)
   if (committed.some(path => unexpected.includes(path))) {

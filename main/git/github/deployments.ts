@@ -7,7 +7,7 @@ import { operation } from './github-error'
 import { repoPath } from './repo-path'
 import { refusal, request, requestOrThrow } from './request'
 
-/** How people name the environments of each kind. */
+/** By the kind of environment, what its name has in it: people call one "Production" or "my-app-prod". */
 const ENVIRONMENT_NAMES: Record<string, RegExp> = {
   production: /prod/i,
   test: /test|preview|staging|stage/i,
@@ -28,13 +28,17 @@ export const deploymentEnvironmentUrl = operation(
     const { repo, owner } = repoPath(repository)
     const query = `sha=${encodeURIComponent(sha)}&per_page=15`
     const { body } = await requestOrThrow('GET', `${repo}/deployments?${query}`, { owner })
+
     const deployments = listOf(Deployment, body)
     const preferred = deployments.filter(({ environment }) => ENVIRONMENT_NAMES[prefer]?.test(environment))
     const acceptable = deployments.filter(
       ({ environment }) => prefer !== 'production' || !ENVIRONMENT_NAMES.test?.test(environment),
     )
+
+    // A set names each deployment once, the preferred ones first.
     for (const { id } of new Set([...preferred, ...acceptable])) {
       const answer = await request('GET', `${repo}/deployments/${id}/statuses?per_page=10`)
+      // When only this deployment can't be read, another one may have the address. What may pass by itself is worth a new try.
       if (!answer.ok && mayPass(refusal(answer))) throw refusal(answer, owner)
 
       const urls = listOf(Status, answer.body).map(

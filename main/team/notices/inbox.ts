@@ -11,7 +11,8 @@ import type { ProjectCard } from '../../session/records'
 import type { InboxItem, NotificationPref } from '../records'
 import { prefers } from './preferences'
 
-const MAX = 200
+/** Older entries are dropped. */
+const MAX_ITEMS = 200
 
 const textOrNull = z.string().nullable().catch(null)
 const Target = z.discriminatedUnion('type', [
@@ -49,7 +50,7 @@ const Item = z.object({
 /** Reads the inbox's file. Entries that can't be understood are left out. */
 export function cleanInbox(content: unknown): InboxItem[] {
   const entries = Array.isArray(content) ? content : []
-  return entries.flatMap(entry => Item.safeParse(entry).data ?? []).slice(0, MAX)
+  return entries.flatMap(entry => Item.safeParse(entry).data ?? []).slice(0, MAX_ITEMS)
 }
 
 const file = heldSetting('notification-inbox.json', cleanInbox)
@@ -57,7 +58,7 @@ const file = heldSetting('notification-inbox.json', cleanInbox)
 export const listInbox = (): InboxItem[] => file.get()
 
 function save(items: InboxItem[]): InboxItem[] {
-  const saved = file.set(items.slice(0, MAX))
+  const saved = file.set(items.slice(0, MAX_ITEMS))
   push(NotificationsChannels.inboxChanged, saved)
   return saved
 }
@@ -87,10 +88,11 @@ export function markInboxRead(id: string): InboxItem[] {
 
 /** Marks the notices of a conversation as read, since the user is reading it. */
 export function markConversationRead(conversationId: string): void {
-  const isOfIt = ({ open, read }: InboxItem) =>
+  const isUnreadNotice = ({ open, read }: InboxItem) =>
     !read && open.type === 'conversation' && open.conversationId === conversationId
   const items = listInbox()
-  if (items.some(isOfIt)) save(items.map(item => (isOfIt(item) ? { ...item, read: true } : item)))
+  if (!items.some(isUnreadNotice)) return
+  save(items.map(item => (isUnreadNotice(item) ? { ...item, read: true } : item)))
 }
 
 /** Takes entries off the list of what waits for the user, once `isOver` says that it doesn't. Somebody else may have seen to it. */
@@ -110,15 +112,20 @@ const settledItem = (item: InboxItem): InboxItem => ({
   actionIcon: 'arrow-right',
 })
 
-const LATE_MS = 10_000
+/** So long, an answer of the service may be on its way. */
+const LONGEST_ANSWER_MS = 10_000
 
 /**
  * Whether an entry is only a few seconds old. An answer of the service that was asked for before the entry may arrive after it, and can't
  * prove that the wait is over.
  */
-export const isJustTold = ({ createdAt }: InboxItem): boolean => Date.now() - Date.parse(createdAt) < LATE_MS
+export const isJustTold = ({ createdAt }: InboxItem): boolean =>
+  Date.now() - Date.parse(createdAt) < LONGEST_ANSWER_MS
 
-/** Takes stages off the list that don't wait for the user any more. `cards` are all projects of the workspace. */
+/**
+ * Takes stages off the list of what waits for the user when they don't any more. `cards` are all projects of the workspace, and
+ * `workspace` is its id.
+ */
 export function settleStages(
   cards: readonly Pick<ProjectCard, 'id' | 'stageStatuses'>[],
   workspace: string | null,

@@ -33,6 +33,7 @@ export function tell({ pref, id, title, body, desktopBody = body, inbox }: News)
   const wantedPref = [pref].flat().find(prefers)
   if (!config().watchesTeam || !wantedPref) return false
   if (id && (toldIds.has(id) || listInbox().some(item => item.id === id))) return false
+
   const { meta, open } = inbox
   const words = { title: clip(title), body: clip(body), meta: clip(meta) }
   const item = recordInbox(wantedPref, { ...inbox, ...words, ...(id && { id }) })
@@ -50,6 +51,7 @@ export function tell({ pref, id, title, body, desktopBody = body, inbox }: News)
   const isShown =
     nativeOk(wantedPref) && showOnDesktop({ title: words.title, body: clip(desktopBody, 500), silent }, item)
   if (window && hasSound && (isMessage || !isShown)) {
+    // Whatever the news is: the window plays its sound when it hears of a message, and looks at nothing else in it.
     pushTo(window, NotificationsChannels.teamMessage, {
       conversationIds: isMessage ? [open.conversationId] : [],
     })

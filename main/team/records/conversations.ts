@@ -31,7 +31,9 @@ export interface TeamMessage {
   authorName: string
   text: string
   attachments: MessageAttachment[]
+  /** Always empty by now. Who is mentioned is found in the text, by the members' names. */
   mentions: string[]
+  /** Always null. In a message of the kind "event", the text says what has happened. */
   event: null
   /** An id that the sender has chosen. By it the service recognises a message that is sent again. */
   clientId: string | null
@@ -98,6 +100,7 @@ export type ConversationTarget = { memberId: string } | { projectId: string }
 
 /** A file that the user has chosen, and that only the main process can read. */
 export interface PickedFile {
+  /** Stands for the file's path, which the screens never learn. */
   token: string
   name: string
   sizeBytes: number

@@ -1,5 +1,5 @@
-// Follows the stages of all projects. It uses all that other parts of the application read of them, and lists the projects itself only when
-// nobody else has done that for a while.
+// Follows the stages of all projects, and tells the user when one comes to another status. It uses all that other parts of the application
+// read of them, and lists the projects itself only when nobody else has done that for a while.
 
 import { peekAll } from '../../pipeline'
 import {
@@ -21,7 +21,7 @@ import { postsOf, slackQueue } from './slack'
 import { isOf, tellAttention, tellCompletion, tellDeployment } from './stage-notices'
 
 /** The last list of projects, and when it was read. */
-let latest: { cards: ProjectCard[]; at: number } | null = null
+let lastList: { cards: ProjectCard[]; at: number } | null = null
 
 interface KnownProject {
   card: ProjectCard
@@ -43,7 +43,7 @@ export function reread(projectId: string): void {
   void getProject(projectId).finally(() => rereading.delete(projectId))
 }
 
-/** Whether the workspace has other members, as it was last asked. */
+/** The last answer of `hasColleagues`, and the workspace that it was about. */
 let colleagues: { isShared: boolean; workspaceId: string | null; at: number } | null = null
 
 /** Whether the workspace has other members. That changes seldom, so the answer is kept for a while. */
@@ -57,11 +57,11 @@ async function hasColleagues(): Promise<boolean> {
   return colleagues.isShared
 }
 
-let onTurn = () => {}
+let turnListener = () => {}
 
 /** Takes the one listener that hears when a stage was approved here, or has begun to wait for a person anywhere. */
 export function onStageTurn(listener: () => void): void {
-  onTurn = listener
+  turnListener = listener
 }
 
 export function watchStages() {
@@ -69,11 +69,11 @@ export function watchStages() {
     isAtWork: (projectId, stageNumber) =>
       peekAll(projectId).some(({ stage, working }) => working && stage.number === stageNumber),
   })
-  const posts = slackQueue()
+  const slackPosts = slackQueue()
 
   function observe(observation: StageObservation): void {
     if (observation.kind === 'cards') {
-      latest = { cards: observation.cards, at: Date.now() }
+      lastList = { cards: observation.cards, at: Date.now() }
       const workspaceId = activeWorkspaceId()
       for (const card of observation.cards) projects.set(card.id, { card, workspaceId })
       settleStages(observation.cards, workspaceId)
@@ -82,37 +82,42 @@ export function watchStages() {
     if (observation.kind === 'approved' && observation.stage?.status === 'done') {
       settleWaits(({ open }) => isOf(open, observation))
     }
-    const { turns, reread: outdated } = detector.observe(observation)
+
+    // A turn is a stage that has come to a new status. A list doesn't say enough of it, so then the project is read again.
+    const { turns, reread: outdatedProjectIds } = detector.observe(observation)
     const turnedTo = (...statuses: StageStatus[]) =>
       turns.filter(({ stage }) => statuses.includes(stage.status))
-    const completed = turnedTo('done').map(completionOf)
-    const noticed = turnedTo('needs_review', 'failed').map(attentionOf)
-    if (observation.kind === 'approved' || noticed.length) onTurn()
-    for (const completion of completed) void tellCompletion(completion)
+    const completions = turnedTo('done').map(completionOf)
+    const attentionNotices = turnedTo('needs_review', 'failed').map(attentionOf)
+
+    if (observation.kind === 'approved' || attentionNotices.length) turnListener()
+    for (const completion of completions) void tellCompletion(completion)
     for (const turn of turnedTo('running')) tellDeployment(placeOf(turn))
-    for (const notice of noticed) void tellAttention(notice)
-    posts.add(postsOf(noticed, completed))
-    for (const id of outdated) reread(id)
+    for (const notice of attentionNotices) void tellAttention(notice)
+    slackPosts.add(postsOf(attentionNotices, completions))
+    for (const id of outdatedProjectIds) reread(id)
   }
 
   // Everything that follows belongs to the workspace of this moment, even if the user leaves it meanwhile.
   observeStages(seen => inWorkspace(activeWorkspaceId(), () => observe(seen)))
 
-  const round = repeatLook(WATCH_FIRST_MS, async () => {
-    if (!isOnline()) return Math.min(watchDelay(latest?.cards ?? null), WATCH_REVIEW_MS)
+  // Lists the projects when the last list is too old. Each look answers in how many milliseconds the next one is due.
+  const listing = repeatLook(WATCH_FIRST_MS, async () => {
+    if (!isOnline()) return Math.min(watchDelay(lastList?.cards ?? null), WATCH_REVIEW_MS)
     const isShared = await hasColleagues()
-    const pace = watchDelay(latest?.cards ?? null, isShared)
-    const age = latest ? Date.now() - latest.at : Number.POSITIVE_INFINITY
-    if (age < pace) return pace - age
-    const listed = await listProjects()
-    return listed.ok ? watchDelay(listed.data, isShared) : WATCH_REVIEW_MS
+    const longestAge = watchDelay(lastList?.cards ?? null, isShared)
+    const age = lastList ? Date.now() - lastList.at : Number.POSITIVE_INFINITY
+    if (age < longestAge) return longestAge - age
+    // `observe` gets the answer, too, and notes it as the last list.
+    const projectList = await listProjects()
+    return projectList.ok ? watchDelay(projectList.data, isShared) : WATCH_REVIEW_MS
   })
 
   onSessionChange(() => {
     detector.reset()
-    latest = null
+    lastList = null
     projects.clear()
-    round.in(WATCH_FIRST_MS)
+    listing.in(WATCH_FIRST_MS)
   })
-  return { idle: posts.idle }
+  return { idle: slackPosts.idle }
 }

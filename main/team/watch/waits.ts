@@ -11,7 +11,7 @@ import { observeCrew } from '../teammates'
 const waitId = ({ id, waitingSince, waitingReason, lastNudgedAt }: Assignment): string =>
   eventId(id, waitingSince ?? waitingReason, lastNudgedAt)
 
-/** Ids of the waits that were announced or needn't be. */
+/** Ids of the present waits for which the user was told, or needn't be since somebody else is. */
 let announcedIds = new Set<string>()
 
 export function watchWaits(): void {
@@ -27,6 +27,8 @@ async function tellWaits({ teammates, assignments }: AgenticTeamOverview): Promi
   const newWaits = waitingAssignments.filter(each => !announcedIds.has(waitId(each)))
   const idsBefore = announcedIds
   announcedIds = new Set(waitingAssignments.map(waitId))
+
+  // Waits that only the inbox still has are over. Those of assignments have an event's id, which a teammate's question in a talk lacks.
   const workspace = activeWorkspaceId()
   settleWaits(
     item =>
@@ -35,9 +37,11 @@ async function tellWaits({ teammates, assignments }: AgenticTeamOverview): Promi
       item.workspaceId === workspace &&
       !(announcedIds.has(item.id) || isJustTold(item)),
   )
+
   if (!newWaits.length) return
   const [me, team] = await Promise.all([readMe(), teamOverview()])
   if (!me.ok || !team.ok) {
+    // Nobody knows whom the waits are for. They count as new again the next time.
     announcedIds = idsBefore
     return
   }
@@ -47,9 +51,9 @@ async function tellWaits({ teammates, assignments }: AgenticTeamOverview): Promi
   for (const assignment of newWaits) {
     const teammate = teammates.find(({ id }) => id === assignment.teammateId)
     // The teammate's partner is told, or else the one who has given the work. If both have left, it is everybody who may approve.
-    const waitsFor = [teammate?.pairedMemberId, assignment.memberId].find(isMember)
-    const isOurs = waitsFor ? waitsFor === membership?.id : permissions.canApproveDocuments
-    if (teammate && isOurs) {
+    const awaitedMemberId = [teammate?.pairedMemberId, assignment.memberId].find(isMember)
+    const isForUser = awaitedMemberId ? awaitedMemberId === membership?.id : permissions.canApproveDocuments
+    if (teammate && isForUser) {
       notifyWaitingHuman(teammate, assignment.waitingReason, { ...assignment, id: waitId(assignment) })
     }
   }

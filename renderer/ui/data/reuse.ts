@@ -5,7 +5,8 @@
 export function reuse<T>(last: unknown, next: T): T
 export function reuse(last: unknown, next: unknown): unknown {
   if (Object.is(last, next) || !isBranch(last) || !isBranch(next)) return next
-  // A long conversation comes again with every push, and need be compared only once.
+  // Of a pushed view, the parts that didn't change are the same objects as in the push before. So a long conversation is compared
+  // only once, and not with each word that is added to it.
   if (reusedFor.get(next) === last) return last
   if (Array.isArray(last) !== Array.isArray(next)) return next
   const merged = Array.isArray(next) ? reuseList(last as unknown as unknown[], next) : reuseFields(last, next)
@@ -13,7 +14,7 @@ export function reuse(last: unknown, next: unknown): unknown {
   return merged
 }
 
-/** For an object that said the same as an earlier one: that earlier one, which was used in its place. */
+/** The objects that needn't be shown, since an earlier one says the same. Each leads to that earlier one. */
 const reusedFor = new WeakMap<Branch, Branch>()
 
 function reuseList(last: unknown[], next: unknown[]): unknown[] {
