@@ -3,7 +3,7 @@
 export const SUBPROTOCOL = 'plovin-support.v1'
 export const MAX_FRAME_BYTES = 1024 * 1024
 
-/** How the server ends a session for good. */
+/** The codes with which the server closes the WebSocket for good. They tell the application why the session has ended. */
 export const CLOSE = { auth: 4401, disabled: 4403, codeInUse: 4409, expired: 4410 } as const
 
 /** Without the characters that people mix up when they hear or read them. */
@@ -12,7 +12,7 @@ export const CODE_LENGTH = 8
 
 const CODE = new RegExp(`^[${CODE_ALPHABET}]{${CODE_LENGTH}}$`)
 
-/** The eight characters of a code, however it was typed. Null: it is none. */
+/** The eight characters of a code, however it was typed: "plv-abcd-2345" is "ABCD2345". Null: it is none. */
 export function normalizeCode(typed: unknown): string | null {
   const letters = String(typed ?? '')
     .toUpperCase()
@@ -26,7 +26,7 @@ export const hashedForm = (code: string): string => `${SUBPROTOCOL}:${code}`
 
 export type SupportGroup = 'diagnostics' | 'pipeline' | 'screenshot' | 'code'
 
-/** How a session starts. Project files are only ever shared once the user has agreed. */
+/** What the helper may see when a session starts. Project files are only ever shared once the user has agreed. */
 export const DEFAULT_SUPPORT_GROUPS: Readonly<Record<SupportGroup, boolean>> = {
   diagnostics: true,
   pipeline: true,

@@ -78,5 +78,6 @@ const CONNECTORS: Record<ServiceId, Connector> = {
 /** To be called once, at start-up. */
 export function registerConnectors(): void {
   for (const [toolId, connector] of Object.entries(CONNECTORS)) registerConnector(toolId, connector)
+  // `main/integrations` needs these functions, and can't import them: this folder imports it already.
   provideLaterAreas({ ...slackOperations, providerPlan, ollamaTarget: turnTarget, opencodeRunsOn })
 }

@@ -46,8 +46,8 @@ export type EnsuredCheckout =
 export interface Repositories {
   getDefaults(): Promise<RepositoryDefaults>
   /**
-   * The project's local clone. When `address` is given, it has to be a clone of the repository there: one whose
-   * repository has moved to that address is told so.
+   * The project's local clone. When `address` is given, it has to be a clone of the repository there. Where that has only
+   * moved, the clone gets its new address.
    */
   findCheckout(projectId: string, address?: string): Promise<Checkout | null>
   /** Clones when there is no checkout yet. Never throws for a failure of git, the network or GitHub. */

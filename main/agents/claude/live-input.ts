@@ -14,6 +14,7 @@ export interface LiveInput {
   close(): void
 }
 
+/** `onSay` gets the function that sends a message, and null once Claude Code has stopped listening. */
 export function liveInput(
   prompt: string,
   onSay: (say: ((text: string) => boolean) | null) => void,
@@ -51,6 +52,7 @@ export function liveInput(
         close()
         finished()
       }
+      // A version of Claude Code that tells of no message that it reads isn't waited for.
       if (failed || !messagesRead || messagesRead >= messagesSent) end()
       else quietTimer = setTimeout(end, QUIET_MS).unref()
     },

@@ -22,8 +22,9 @@ export function geminiPrompt(
   const system = appendSystemPrompt?.trim()
   if (tools === '' && !system && !servers.length) return prompt
 
-  const renamed = servers.filter(server => geminiServer(server) !== `plovin-${server}`)
-  const names = renamed.map(server => `${server} → mcp_${geminiServer(server)}_<tool>`)
+  // TOOL_NOTE says how the tools of servers are called. Only servers whose names Gemini CLI can't take are called otherwise.
+  const renamedServers = servers.filter(server => geminiServer(server) !== `plovin-${server}`)
+  const names = renamedServers.map(server => `${server} → mcp_${geminiServer(server)}_<tool>`)
   const instructions = [
     TOOL_NOTE,
     mayRunAnyCommand(options) && BUILD_FILES_NOTE,

@@ -45,9 +45,11 @@ export async function continueOnHarness(
   const onOpenCode = from === 'gemini' || (await openCodeAvailable(turn.env)) !== null
   const via = onOpenCode ? 'opencode' : 'same_agent'
   const effective = onOpenCode ? null : await effectiveModel()
+  // Undefined on OpenCode, which finds its model itself.
   const model = effective?.ok ? effective.data.model : undefined
   const isCodex = !onOpenCode && from === 'chatgpt'
   const choice: AgentChoice = {
+    // Codex is no engine that a stage can choose, so its turns are shown as OpenCode's.
     engine: onOpenCode || isCodex ? 'opencode' : 'claude_code',
     ...(!onOpenCode && { plovin: true }),
     via,

@@ -10,7 +10,10 @@ import type { AgentChoice } from '../turn'
 
 export type Via = NonNullable<AgentChoice['via']>
 
-/** Once an agent has reached its limit. `remembered`: it was known to be over it. */
+/**
+ * Tells that an agent has reached its usage limit, and what goes on in its place. `remembered`: it had reached the limit in an
+ * earlier turn already.
+ */
 export function takeOverReason(
   lack: Lack,
   via: Via,
@@ -27,7 +30,7 @@ export function takeOverReason(
     : `${why} — using OpenCode on Plovin Platform models (Plovin credits).`
 }
 
-/** Why a stage's agent doesn't take its turn, for a sentence that goes on. */
+/** Why a stage's agent doesn't take its turn, as the beginning of a sentence: "Claude Code isn’t installed" */
 export function whyInstead({ toolId, why, until }: Lack): string {
   const name = toolName(toolId)
   if (why === 'over_limit') {
@@ -37,7 +40,7 @@ export function whyInstead({ toolId, why, until }: Lack): string {
   return toolId === 'gemini' ? `Gemini CLI isn’t installed on ${OS.thisDevice}` : `${name} isn’t installed`
 }
 
-/** And what happens in place of that. */
+/** The whole sentence: why the stage's agent doesn't take its turn, and which one does. */
 export const insteadReason = (choice: AgentPick, lack: Lack, via: Via | undefined): string =>
   lack.why === 'over_limit' && via
     ? takeOverReason(lack, via)

@@ -31,6 +31,7 @@ export async function runOpenCodeTurn(options: TurnOptions): Promise<TurnResult>
   const refused = refuseOutsideInstructions('OpenCode', options)
   if (refused) return refused
 
+  // Only the platform serves a model that the turn asks for by name.
   const order: readonly ModelProvider[] = options.model ? ['plovin_platform'] : providerPlan().order
   let firstFailure: TurnResult | null = null
   for (const [index, provider] of order.entries()) {

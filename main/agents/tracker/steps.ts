@@ -44,6 +44,7 @@ export const newStep = ({ subject, description }: Fields): TurnStep => ({
 /** Changes a step as the agent asks. False when there is no such step. */
 export function updateStep(steps: TurnStep[], { taskId, status, subject }: Fields): boolean {
   const id = String(taskId)
+  // A step whose id hasn't come yet is found by its place: the agent's tool counts from 1.
   const step = steps.find(each => each.id === id) ?? steps[Number(id) - 1]
   if (!step) return false
   if (status === 'deleted') steps.splice(steps.indexOf(step), 1)

@@ -21,7 +21,7 @@ test('a record is made, left alone, and changed only once what was there is note
   const record = { type: 'A', content: '203.0.113.10', proxied: false }
   const theirs = { id: 'theirs', name: 'mail.shop.example.com', ...record, content: '203.0.113.99' }
   account.records.push(theirs as (typeof account.records)[number])
-  const created = await ensureRecord(want, undefined, call => calls.push(call))
+  const created = await ensureRecord(want, { onCall: call => calls.push(call) })
   expect(account.records.shift()).toMatchObject({ content: '203.0.113.99' })
   expect(created).toMatchObject({
     ok: true,
@@ -38,13 +38,13 @@ test('a record is made, left alone, and changed only once what was there is note
     notes.push(change)
     expect(account.records).toMatchObject([record])
   }
-  expect(await ensureRecord(want, undefined, undefined, before)).toMatchObject({ action: 'present' })
+  expect(await ensureRecord(want, { before })).toMatchObject({ action: 'present' })
   expect(notes).toEqual([])
   const own = { comment: 'The old shop', ttl: 3600, tags: ['team:shop'] }
   Object.assign(account.records[0]!, own)
   const kept = { ttl: own.ttl, comment: own.comment }
   const moved = recordFor(name, 'proxy.example.com', { proxied: false, comment: 'Plovin · Shop' })
-  expect(await ensureRecord(moved, undefined, undefined, before)).toMatchObject({
+  expect(await ensureRecord(moved, { before })).toMatchObject({
     action: 'updated',
     before: { ...record, ...kept },
   })
@@ -110,7 +110,7 @@ test('failures tell who can mend them', async () => {
   account.refusal = 'Unauthorized to access requested resource'
   await expect(ensureRecord(want)).rejects.toMatchObject({ grant: true })
   account.refusal = null
-  const stopped = ensureRecord(want, AbortSignal.abort())
+  const stopped = ensureRecord(want, { signal: AbortSignal.abort() })
   await expect(stopped).rejects.toMatchObject({ message: 'Canceled.', network: false })
   server.plan('POST /mcp', { status: 502, body: '<html>' })
   await expect(ensureRecord(want)).rejects.toMatchObject({ network: true })

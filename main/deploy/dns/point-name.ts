@@ -18,12 +18,11 @@ export async function pointName(
   const { signal, add } = context
   const started = performance.now()
   const ensure = () =>
-    ensureRecord(
-      request,
+    ensureRecord(request, {
       signal,
-      call => add(call, 'cmd'),
-      change => context.before(change),
-    )
+      onCall: call => add(call, 'cmd'),
+      before: change => context.before(change),
+    })
   const result = await withRetry(context, ensure, {
     transient: error => error instanceof DnsError && error.network,
     onFirstError: error => add(`Error: ${(error as Error).message}`, 'error'),

@@ -62,15 +62,18 @@ function typeFor(target: string): DnsRecord['type'] {
   return 'CNAME'
 }
 
-/**
- * Makes the record, or changes the one that is there. Throws a `DnsError`. `onCall` gets a line for the log; nothing is changed
- * until `before` has noted down what was there.
- */
+interface EnsureOptions {
+  signal?: AbortSignal
+  /** Gets a line for the log. */
+  onCall?: (call: string) => void
+  /** Notes down what was there. Nothing is changed until it has done so, or when it throws. */
+  before?: (change: Extract<Change, { kind: 'dns' }>) => Promise<void>
+}
+
+/** Makes the record, or changes the one that is there. Throws a `DnsError`. */
 export async function ensureRecord(
   request: DnsRecordRequest,
-  signal?: AbortSignal,
-  onCall?: (call: string) => void,
-  before?: (change: Extract<Change, { kind: 'dns' }>) => Promise<void>,
+  { signal, onCall, before }: EnsureOptions = {},
 ): Promise<EnsuredRecord> {
   const { hostname, type } = request
   onCall?.(`execute → ${hostedServer('cloudflare').url} (zone lookup, then ${type} ${hostname})`)

@@ -57,12 +57,16 @@ export async function startNextToLive(
     environment === 'production' ? { ...stepContext, routed: await routedPorts(stepContext) } : stepContext
   const containers = listedContainers ?? (await allContainers(context))
   await chooseName(context, containers, asItIs)
+
   const ownContainers = containers.filter(({ isOwn }) => isOwn)
+  // The ports that the setup gives the product on the host, the application's own first. Without any, a free one is chosen.
   const fixedPorts = (setup?.ports ?? []).map(port => port.host)
   const existing = ownContainers.find(({ name }) => name === plan.container)
   plan.previous ??= findLive(ownContainers, context)
-  const isUpToDate = existing && (asItIs || !(await replaceOutdated(context, existing, fixedPorts[0])))
-  const reused = isUpToDate && !(await setAsideWithoutData(context, existing)) ? existing : null
+  const reused = existing
+    ? await reusedOrReplaced(context, existing, { asItIs, fixedPort: fixedPorts[0] })
+    : null
+  // An existing container that had to make room has another name by now, and is among these.
   const others = ownContainers.filter(({ name }) => name !== plan.container)
 
   let port = reused?.port
@@ -92,6 +96,17 @@ export async function startNextToLive(
     fact: { kind: 'container', value: `healthy · :${port}`, tone: 'success' },
     used: true,
   }
+}
+
+/** The version's existing container, if it can be used again. Null: it has made room for a new one. */
+async function reusedOrReplaced(
+  context: Starting,
+  existing: HostContainer,
+  { asItIs, fixedPort }: { asItIs: boolean; fixedPort: number | undefined },
+): Promise<HostContainer | null> {
+  if (!asItIs && (await replaceOutdated(context, existing, fixedPort))) return null
+  if (await setAsideWithoutData(context, existing)) return null
+  return existing
 }
 
 /**
@@ -137,6 +152,7 @@ async function startNew(
   const others = containers.filter(({ isOwn, name }) => isOwn && name !== container)
   const takenPorts = fixedPorts.length ? [] : await othersPorts(context, containers)
   let port = fixedPorts[0] ?? nextPort(context, containers, takenPorts)
+
   const othersOnPort = () => others.filter(one => one.port === port && !isPrevious(context, one))
   // Somebody else's deployment may have led the address to that port already.
   const isRunningThere = !fixedPorts.length && othersOnPort().some(({ running }) => running)
@@ -258,7 +274,7 @@ async function freePorts(
       continue
     }
     await mustHaveRoom(context)
-    await stopLive(context, other, `to free port ${port}: the new version takes the same ports`, 10)
+    await stopLive(context, other, `to free port ${port}: the new version takes the same ports`, STOPS_S)
   }
 }
 
@@ -288,6 +304,8 @@ async function stopLive(
   live.running = false
 }
 
+/** Seconds that a container gets to end by itself before Docker kills it. */
+const STOPS_S = 10
 /** Seconds that a database gets to write everything to the disk before it is stopped. */
 const WRITES_S = 60
 

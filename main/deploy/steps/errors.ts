@@ -21,6 +21,7 @@ export type StepCode =
   | 'vercel_action'
   | 'vercel_tools'
   | 'vercel_refused'
+  /** Vercel or Cloudflare didn't answer: trying again usually helps. */
   | 'vercel_away'
   | 'dns_away'
   /** Vercel's answer names no deployment: as a rule, one was made all the same. */

@@ -34,6 +34,7 @@ const TAKEN = Symbol()
 type Kind = Change['kind']
 /** All changes of one thing, the oldest first: what was there before that one is put back. */
 type Changes<K extends Kind> = [Extract<Change, { kind: K }>, ...Extract<Change, { kind: K }>[]]
+/** Answers what is there again, in words for the user. Null: nothing was there before, and what the deployment has made stays. */
 type Undo<K extends Kind> = (
   context: StepContext,
   changes: Changes<K>,
@@ -66,13 +67,13 @@ export async function undoChanges(stepContext: StepContext): Promise<Undone[]> {
     for (const name of new Set(ofKind.map(change => change.name))) {
       const changes = ofKind.filter(change => change.name === name)
       try {
-        const to = await (UNDO[kind] as Undo<Kind>)(context, changes as Changes<Kind>)
-        if (to === TAKEN) {
+        const restored = await (UNDO[kind] as Undo<Kind>)(context, changes as Changes<Kind>)
+        if (restored === TAKEN) {
           // A version that this deployment has started would still work on unseen: that is to be stopped.
           await takeOffList(plan.changes.filter(({ kind }) => kind !== 'started'))
           break
         }
-        undone.push({ kind, name, to, error: null })
+        undone.push({ kind, name, to: restored, error: null })
         await takeOffList(changes)
       } catch (error) {
         undone.push({ kind, name, to: null, error: (error as Error).message })
@@ -150,7 +151,9 @@ async function undoProxy(context: StepContext, changes: Changes<'proxy'>) {
 async function untilProxyLeft({ certificate_id }: ProxyHost, hostname: string): Promise<void> {
   const hasLeft = async () => {
     const mark = await markAtProxy({ hostname, tls: certificate_id > 0 })
-    return mark === undefined ? null : mark === null
+    const canAsk = mark !== undefined
+    // Only versions have a mark, so without one something else answers.
+    return canAsk ? mark === null : null
   }
   if ((await becomesSteady(hasLeft, { patienceMs: SWITCH_MS })) === null) await wait(UNSEEN_MS)
 }
@@ -233,6 +236,7 @@ async function undoRecord(context: StepContext, changes: Changes<'dns'>) {
     ...recordFor(name, content, { proxied, comment: recordComment(context) }),
     ...(comment !== undefined && { kept: { ttl, comment: comment ?? '' } }),
   }
+  // Called before the record is changed. When it throws, the record stays as it is.
   let isOurs = true
   const check = async ({ before: current }: Extract<Change, { kind: 'dns' }>) => {
     isOurs =
@@ -241,7 +245,7 @@ async function undoRecord(context: StepContext, changes: Changes<'dns'>) {
       changes.some(({ now }) => now.type === current.type && now.content === current.content)
     if (!isOurs) throw new Error('Somebody else has changed it.')
   }
-  const result = await ensureRecord(request, context.signal, undefined, check).catch(error => {
+  const result = await ensureRecord(request, { signal: context.signal, before: check }).catch(error => {
     if (isOurs) throw error
   })
 

@@ -118,10 +118,10 @@ export function createBrowser(options: BrowserOptions): Browser {
   function ended(browser: RunningBrowser, crash: Crash): void {
     running = null
     starting = null
-    // Browsers that fail end with another code, or by a signal.
-    const isWished = staysWithoutWindow && crash.code === 0 && !browser.isLeaving && version !== null
-    pages.browserEnded(isWished ? null : crash)
-    if (isWished) options.ended()
+    // Browsers that fail end with another code, by a signal, or before they have even told their version.
+    const wasEndedByUser = staysWithoutWindow && crash.code === 0 && !browser.isLeaving && version !== null
+    pages.browserEnded(wasEndedByUser ? null : crash)
+    if (wasEndedByUser) options.ended()
   }
 
   async function close(): Promise<void> {

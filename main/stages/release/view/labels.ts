@@ -28,10 +28,11 @@ const POINT_LABELS: Partial<Record<DeployRoute, string>> = {
 /** Why the live version has to stop before the next one starts: for its fixed ports, or for its database. Null: it doesn't have to. */
 export const stopsFirst = ({
   config,
-  localChecks: local,
+  localChecks,
 }: Pick<Stage10Memory, 'config' | 'localChecks'>): Stage10View['stopsFirst'] => {
   if (config?.ports.length) return 'ports'
-  if (local.served_throughout) return 'data'
+  // This check is only there when visitors won't be served throughout, since the live version has the stored data for itself.
+  if (localChecks.served_throughout) return 'data'
   return null
 }
 

@@ -13,6 +13,7 @@ const unique = <T>(all: readonly T[]): T[] => [...new Set(all)]
 
 const LISTENING_WORD = String.raw`\b(?:listening|listen|running|started|starting|serving|ready|available|bound)\b`
 const ADDRESS = String.raw`(?:[a-z]+://)?(\[[\da-f:]*\]|[\w.*-]*|::):(\d{2,5})\b`
+/** Each finds a host and a port. The last one has an empty group where the others have the host, since such lines name none. */
 const LISTENS = [
   new RegExp(String.raw`${LISTENING_WORD}.{0,60}?\b(?:on|at)\b:?\s*${ADDRESS}`, 'gi'),
   new RegExp(String.raw`\b(?:Local|Network):\s*${ADDRESS}`, 'gi'),
@@ -45,6 +46,7 @@ export function localhostRefused(logs: string): number[] {
   const lines = logs.split('\n')
   const ports = lines.flatMap((line, index) => {
     if (!REFUSED.test(line)) return []
+    // PHP names neither address nor port when MySQL doesn't answer.
     if (/SQLSTATE\[HY000\] \[2002\] Connection refused/.test(line)) return [3306]
     const portsInLine = [...line.matchAll(LOCAL_PORT)]
     // Some programs name the address only in the next line.

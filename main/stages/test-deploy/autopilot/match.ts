@@ -70,6 +70,7 @@ export function knownFailureOf(failure: FailureFacts): KnownFailure | null {
   return null
 }
 
+/** So many lines at the end of the step's log are searched for a problem of the host. */
 const LAST_LINES = 30
 const RUN_STEPS: DeployStepKey[] = ['start_container', 'smoke_test']
 const AT_VERCEL = 'Vercel needs a change only you can make.'
@@ -100,7 +101,7 @@ const RULES: Rule[] = [
   {
     rule: 'host-setup',
     look({ code, lines, route }) {
-      const problem = hostProblem({ code, lines: lines.slice(-LAST_LINES) }, route !== 'docker')
+      const problem = hostProblem({ code, lines: lines.slice(-LAST_LINES) }, { isHosted: route !== 'docker' })
       const cause = 'The test host or an integration needs a change only you can make.'
       return problem && ask(problem.title, cause, problem.ask)
     },

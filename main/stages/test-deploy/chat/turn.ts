@@ -170,6 +170,7 @@ async function askAgent(
     text: reply.text,
     model: tracker.model ?? turn.model,
     costUsd: turn.costUsd,
+    // Marks the reply, so that agents which may run commands don't get to read it later.
     ...(seesProductOutput && { heard: true }),
     variables: variablesOf(reply, request.offered),
     commands: reply.commands,

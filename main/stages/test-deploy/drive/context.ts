@@ -52,6 +52,7 @@ export function journeyOf(
     signal: run.signal,
     setupMark: record.setup ? markOf(record.setup, 'container') : '',
     liveVersion: record.live?.version ?? record.environment?.liveVersion ?? null,
+    // Each step gets a function of its own in place of this one, which adds lines to the step's log.
     add: () => {},
     activity: run.say,
     savePlan,

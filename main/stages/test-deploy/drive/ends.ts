@@ -50,6 +50,7 @@ export async function succeed(journey: Journey): Promise<void> {
   store.post(record, environmentFact(record.project.id, 'test', { ...place, health: 'healthy' }))
   finishDeployment(journey, 'succeeded')
   // Sent right behind the deployment's result, so that nobody finds one of them without the other.
+  // A borrowed run isn't this deployment's own, and keeps its status.
   if (!run.isBorrowed) finishRun(journey)
 
   showActivity(journey, 'Telling the pipeline service…')

@@ -70,7 +70,7 @@ const HOST_PROBLEMS: readonly HostProblem[] = [
  */
 export function hostProblem(
   { code, lines }: { code?: StepCode | null; lines: readonly string[] },
-  isHosted: boolean,
+  { isHosted }: { isHosted: boolean },
 ): HostProblem | null {
   const log = lines.join('\n')
   const candidates = HOST_PROBLEMS.filter(problem => problem.hosted || !isHosted)

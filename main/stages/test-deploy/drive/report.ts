@@ -21,7 +21,7 @@ export function isMendable(
   const failed = record.deployments[0]?.steps.find(({ status }) => status === 'failed')
   const lines = (failed && record.lines.get(failed.key)?.slice(-READ_LINES)) ?? []
   const failure = { code, lines: lines.map(({ text }) => text) }
-  return !hostProblem(failure, isHosted(context.deployment.route))
+  return !hostProblem(failure, { isHosted: isHosted(context.deployment.route) })
 }
 
 const SHOWN_LINES = 20

@@ -31,7 +31,8 @@ export const runsOfDeployment = (
 
 /** Whether the deployment has stopped the live version, while visitors don't get to the new one yet. */
 export function isLiveStopped({ alone, changes }: DeployPlan, { steps }: Pick<Deployment, 'steps'>): boolean {
-  // A new version on the same port has the address as soon as its container answers. Otherwise the proxy must be pointed to it.
+  // The live version was stopped for one of two reasons. Either it had the stored data for itself (`alone`): then visitors get to
+  // the new one once the proxy is pointed to it. Or the new one needed its port, and has the address as soon as it answers there.
   const servingStep = steps.find(({ key }) => key === (alone ? 'configure_proxy' : 'start_container'))
   return servingStep?.status !== 'succeeded' && changes.some(({ kind }) => kind === 'container')
 }

@@ -16,6 +16,7 @@ export function lackedInProduction(record: Stage08Memory): Stage08View['producti
     { env: { ...setup?.env, ...production?.env }, extraHosts },
     { given: givenEvent.given, services },
   )
+  // `astray` are variables that lead to a service of the compose file. Production runs without those services.
   const reasons = [
     ...(missing.length ? [`It wouldn’t have ${missingText(missing)}.`] : []),
     ...(astray.length ? [`${astrayText(astray)}, which only tests have.`] : []),

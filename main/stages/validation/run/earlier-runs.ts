@@ -19,6 +19,7 @@ export async function priorPlan(runs: readonly Run[], current: Run): Promise<Pri
     const event = await lastEvent(run, 'plan')
     if (event === undefined) return null
     if (!event) continue
+    // A plan in which the log has hidden secrets isn't what it was, and can't be used again.
     return isHidden(event.plan) ? null : { run: run.number, event }
   }
   return null
@@ -60,10 +61,8 @@ export async function releasedBefore({ project, stage }: Stage09Memory): Promise
     listIterations(project.id),
     listStageRuns(project.id, stage.number),
   ])
-  for (const read of [iterations, runs]) {
-    if (!read.ok) throw new Error(`${NOT_READ}: ${read.error.message}`)
-  }
-  if (!iterations.ok || !runs.ok) return []
+  if (!iterations.ok) throw new Error(`${NOT_READ}: ${iterations.error.message}`)
+  if (!runs.ok) throw new Error(`${NOT_READ}: ${runs.error.message}`)
 
   const released = iterations.data
     .filter(({ number, shippedAt }) => shippedAt && number < project.iteration)

@@ -22,7 +22,7 @@ export const emptyDraft = () => newDraft('Untitled template', '', [])
 export const linearDraft = (example: PipelineTemplate | undefined) =>
   newDraft('Untitled template', '', example?.stages ?? [])
 
-/** The same for a loop. Where the existing template has none, its stages get the usual one. */
+/** A new loop with the stages of an existing template, if there is one. Where that doesn't loop, its stages get the usual loop. */
 export function loopDraft(example: PipelineTemplate | undefined): TemplateDraft {
   const stages = example?.stages ?? []
   const loop = (example && loopOf(example)) ?? defaultLoopFor(stages)
