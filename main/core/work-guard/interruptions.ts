@@ -110,7 +110,7 @@ async function takeOver(userData: string): Promise<{ ledgers: InFlightLedger[]; 
   const ledgers = ofEnded.flatMap(({ ledger }) => ledger ?? [])
   ledgers.forEach(takeOverRuns)
 
-  save()
+  saveLedger()
   onChildrenChange(saveSoon)
   setInterval(retry, RETRY_MS).unref()
   const ownFile = ledgerFile(userData, process.pid)
@@ -188,7 +188,7 @@ export function sessionChanged(): void {
 const isDue = () => service !== null && ledger.pending.length > 0 && Date.now() >= nextTryAt
 
 function retry(): void {
-  if (isUnsaved) save()
+  if (isUnsaved) saveLedger()
   if (!closing && isDue()) void closeInterruptedRuns()
 }
 
@@ -211,7 +211,7 @@ async function closePending(): Promise<void> {
     const isTooOld = Date.now() - Date.parse(run.foundAt) > FORGET_AFTER_MS
     if (outcome === 'closed' || isTooOld) ledger.pending = ledger.pending.filter(other => other !== run)
   }
-  save()
+  saveLedger()
   // When nobody is signed in, the first read after signing in tries again.
   nextTryAt = ledger.pending.length && !isSignedOut ? Date.now() + RETRY_MS : 0
 }
@@ -283,7 +283,7 @@ export function trackRuns(work: WorkItem[]): void {
   const isUnchanged = runs.length === ledger.runs.length && runs.every(run => ledger.runs.includes(run))
   if (isUnchanged) return
   ledger.runs = runs
-  save()
+  saveLedger()
 }
 
 /** When somebody else signs in: the runs of the user before are closed as soon as the service lets anybody do so. */
@@ -292,28 +292,29 @@ export function leaveRuns(work: WorkItem[]): void {
   takeOverRuns({ ...ledger, quit: true, pending: [] })
   ledger.runs = []
   nextTryAt = 0
-  save()
+  saveLedger()
 }
 
 /** Closes the runs before the application ends. Those that can't be closed in time stay in the ledger for the next start. */
 export async function closeRunsForQuit(work: WorkItem[]): Promise<void> {
   trackRuns(work)
   ledger.quit = true
-  save()
+  saveLedger()
   if (!service) return
   const close = async (run: RunInFlight) => {
     const outcome = await closeRun(run, 'quit')
     if (outcome === 'closed') ledger.runs = ledger.runs.filter(other => other !== run)
   }
   await inTime(QUIT_CLOSING_MS, Promise.all(ledger.runs.map(close)))
-  save()
+  saveLedger()
 }
 
 function saveSoon(): void {
-  saveTimer ??= setTimeout(save, SAVE_DELAY_MS).unref()
+  saveTimer ??= setTimeout(saveLedger, SAVE_DELAY_MS).unref()
 }
 
-export function save(): void {
+/** Writes down which runs and programs are under way, so that the next start can deal with what this one leaves behind. */
+export function saveLedger(): void {
   clearTimeout(saveTimer)
   saveTimer = undefined
   if (!folder) return

@@ -6,7 +6,7 @@ import type { Cancel, Off, ShellWindow } from '../../shell/types'
 import { OS } from '../platform'
 import { liveChildren, signalChildren, stopProcesses } from '../process'
 import { shell } from '../shell'
-import { closeRunsForQuit, leaveRuns, save, trackRuns } from './interruptions'
+import { closeRunsForQuit, leaveRuns, saveLedger, trackRuns } from './interruptions'
 import { describeWork, stopWork, type WorkItem, workInFlight } from './work'
 
 const TRACK_MS = 1000
@@ -39,7 +39,7 @@ export function registerWorkGuard(): void {
   })
   app.on('will-quit', () => {
     signalChildren()
-    save()
+    saveLedger()
   })
   setInterval(noteWork, TRACK_MS).unref()
   setInterval(keepAwake, AWAKE_MS).unref()
@@ -145,7 +145,7 @@ async function stopForQuit(): Promise<void> {
   stopWork()
   await untilWorkEnds()
   await stopProcesses(liveChildren().map(child => child.pid))
-  save()
+  saveLedger()
 }
 
 /** When somebody else signs in, the work of the one before ends as if they had quit. */

@@ -1,5 +1,5 @@
-// The last step of the way through the user's own proxy: the address answers on every path that was chosen for it, and
-// its home page opens wherever Playwright is installed: this way has that tool also where the stage doesn't list it.
+// The last step of a deployment to the user's own host and proxy. The address has to answer on every path that was chosen
+// for it. Where Playwright is installed, the home page has to open in a browser, too, even if the stage doesn't list Playwright.
 
 import { findProxyHost, MARK, readProxyLogin, signIn } from '../../connectors'
 import { siteOrigin } from '../../core/config'
@@ -24,6 +24,7 @@ export async function smokeTest(context: StepContext, { secondMs = 1000 } = {}):
   const { plan, setup } = context
   const base = siteOrigin(plan.https, plan.hostname)
   const paths = setup?.smokePaths.length ? setup.smokePaths : ['/']
+  /** Set when name servers still lead to where the address was before. */
   let lookup: Asking['lookup']
   /** The proxy asks visitors of some page for a password. */
   let isGuarded = false
@@ -36,14 +37,15 @@ export async function smokeTest(context: StepContext, { secondMs = 1000 } = {}):
       if (await visit(context, base, path, { lookup })) isGuarded = true
     }
   }
-  const transient = (error: unknown) => error instanceof FailedPath && error.result.transient
-  const look = async () => {
-    await withRetry(context, visitAll, { transient, secondMs }).catch(error => {
+  const isTransient = (error: unknown) => error instanceof FailedPath && error.result.transient
+  const testPages = async () => {
+    await withRetry(context, visitAll, { transient: isTransient, secondMs }).catch(error => {
       throw error instanceof FailedPath ? explainFailure(error, context) : error
     })
+    // A browser would go to the old place, or wouldn't know the password.
     return lookup || isGuarded ? null : renderCheck(context, base)
   }
-  const page = await whileItRuns(context, look, secondMs)
+  const page = await whileItRuns(context, testPages, secondMs)
 
   // Where all versions share one port, a newer deployment's version may have answered.
   if (plan.hostPort !== null && (await isOvertaken(context, plan.hostPort))) throw overtaken(context)
@@ -109,10 +111,11 @@ async function visit(context: StepContext, base: string, path: string, asking: A
   logCheck(add, result)
   if (!result.error) return false
   if (!isRefused(result.status) || plan.hostPort === null || !(await hasAccessList(context))) {
-    // The address may lead elsewhere for a while, as during a request for a certificate. Then it is worth another try.
-    const counts =
+    // The address may lead elsewhere for a while, as during a request for a certificate. Then it is worth another try. Where
+    // nobody can tell what has answered, it is taken for the new version.
+    const isOfNewVersion =
       result.transient || !plan.mark || plan.elsewhere || (await askForMark(context, base, asking)).isNew
-    throw new FailedPath(path, counts ? result : { ...result, transient: true })
+    throw new FailedPath(path, isOfNewVersion ? result : { ...result, transient: true })
   }
 
   const status = await statusOnHost(context, plan.hostPort, path, plan.hostname)
@@ -122,11 +125,11 @@ async function visit(context: StepContext, base: string, path: string, asking: A
     isWell ? 'ok' : 'error',
   )
   if (isWell) return true
-  const silence = status === null ? `neither curl nor wget is on ${plan.host}` : 'no answer on the host'
+  const whySilent = status === null ? `neither curl nor wget is on ${plan.host}` : 'no answer on the host'
   throw new FailedPath(path, {
     ...result,
     status: status || null,
-    error: status ? `answered ${status}` : silence,
+    error: status ? `answered ${status}` : whySilent,
   })
 }
 

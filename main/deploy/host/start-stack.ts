@@ -38,7 +38,7 @@ export async function startStack(context: StepContext, compose: ComposePlan): Pr
   const ownContainers = containers.filter(({ isOwn }) => isOwn)
   if (ownContainers.some(one => one.running && isNewer(one, context))) throw overtaken(context)
   // When the version's container is there already, it may only have to be started, or not even that. But the services that it
-  // needs can have stopped, or be another version's by now.
+  // needs can have stopped, or be another version's by now. again.json starts them without those that run only once.
   if (ownContainers.some(({ name }) => name === context.plan.container)) {
     await changeStack(context, compose, 'again.json')
   }
@@ -47,10 +47,10 @@ export async function startStack(context: StepContext, compose: ComposePlan): Pr
   const result = await startNextToLive(context, start, { listedContainers: containers })
   if (!compose.stack.length) return result
 
-  const failed = await failedServices(context, stackCommand(compose.project), compose.stack)
-  if (!failed.length) return result
+  const failures = await failedServices(context, stackCommand(compose.project), compose.stack)
+  if (!failures.length) return result
   const { detail, fact } = result
-  return { ...result, detail: [detail, ...failed].join(' · '), fact: fact && { ...fact, tone: 'warning' } }
+  return { ...result, detail: [detail, ...failures].join(' · '), fact: fact && { ...fact, tone: 'warning' } }
 }
 
 /** The records as options of a command: "--label name=value" for each of them, where `option` is "--label ". */
@@ -134,7 +134,7 @@ async function upCompose(
 ): Promise<void> {
   const { plan, setup, activity, add } = context
   const paths = hostPaths(home, compose.project, plan.container, plan.version)
-  const parts = await sendFiles(context, compose, paths, hostPort)
+  const hostCompose = await sendFiles(context, compose, paths, hostPort)
   const shortPath = (path: string) => path.replace(home, '~')
   add(`Compose files written to ${shortPath(paths.version)}.`)
   const count = Object.keys(setup?.env ?? {}).length
@@ -142,9 +142,11 @@ async function upCompose(
     add(`${count} variable${count === 1 ? '' : 's'} written to ${shortPath(paths.vars)} (mode 600).`)
   }
 
-  if (parts.stack || parts.uploads.has(sharedFiles(paths))) await changeStack(context, compose)
-  if (parts.stack) await waitForStack(context, stackCommand(compose.project), compose.service, parts.waits)
-  if (parts.volumes.length) await makeVolumes(context, compose, parts.volumes)
+  if (hostCompose.stack || hostCompose.uploads.has(sharedFiles(paths))) await changeStack(context, compose)
+  if (hostCompose.stack) {
+    await waitForStack(context, stackCommand(compose.project), compose.service, hostCompose.waits)
+  }
+  if (hostCompose.volumes.length) await makeVolumes(context, compose, hostCompose.volumes)
 
   activity(`Starting ${compose.service} on ${plan.host}…`)
   // Each start is a project of its own, or Compose would take the live container for an earlier state of this one.
@@ -162,7 +164,10 @@ const defaultsOf = ({ version }: HostPaths): string => `${version}/defaults.env`
 /** Files of the repository that the shared services read. */
 const sharedFiles = ({ shared }: HostPaths): string => `${shared}/repo`
 
-/** Sends the compose files for the host, and all files that the services read there. */
+/**
+ * Sends the compose files for the host, and all files that the services read there. web.json has the new version's own service,
+ * and the folder "stack" what the shared ones need.
+ */
 function sendFiles(
   context: StepContext,
   compose: ComposePlan,
@@ -174,7 +179,7 @@ function sendFiles(
     const model = await composeModel(context, compose, folder)
     const images = builtImages(model, compose.service, imageName(project), plan.version)
     const image = images[compose.service] ?? model.services[compose.service]?.image
-    const parts = forHost(model, folder, {
+    const hostCompose = forHost(model, folder, {
       service: compose.service,
       project: compose.project,
       network: compose.project,
@@ -188,12 +193,12 @@ function sendFiles(
       paths,
       setup,
     })
-    for (const note of parts.notes) add(note)
+    for (const note of hostCompose.notes) add(note)
 
     // The shared services' files lie with the version first. stack.sh puts them into their place when these services change.
     const stackFolder = `${paths.version}/stack`
-    const digests = await digestsOf(folder, parts.uploads.get(sharedFiles(paths)) ?? [])
-    for (const [target, files] of parts.uploads) {
+    const digests = await digestsOf(folder, hostCompose.uploads.get(sharedFiles(paths)) ?? [])
+    for (const [target, files] of hostCompose.uploads) {
       if (target === sharedFiles(paths)) {
         const copies = `${stackFolder}/repo`
         await send(context, folder, copies, files, `rm -rf ${shellQuoted(copies)} &&`)
@@ -206,25 +211,25 @@ function sendFiles(
     const defaults = envFile ? await readFile(join(folder, envFile), 'utf8') : ''
     const variables = composeEnvText(setup?.env ?? {})
     const filesOfStack = {
-      ...stackFiles(parts, digests, paths),
+      ...stackFiles(hostCompose, digests, paths),
       'defaults.env': defaults,
       'variables.env': variables,
     }
     await write(context, {
-      [`${paths.version}/web.json`]: JSON.stringify(parts.web, null, 2),
+      [`${paths.version}/web.json`]: JSON.stringify(hostCompose.web, null, 2),
       [defaultsOf(paths)]: defaults,
       [paths.vars]: variables,
       ...Object.fromEntries(
         Object.entries(filesOfStack).map(([name, text]) => [`${stackFolder}/${name}`, text]),
       ),
     })
-    return parts
+    return hostCompose
   })
 }
 
 /**
- * The files that stack.sh reads, by their names: it describes them. Each service that reads files of the repository gets a label
- * with their digest, so that Compose restarts it when they have changed.
+ * The files that stack.sh reads, by their names. Its first lines say what each of them is for. Each service that reads files of
+ * the repository gets a label with their digest, so that Compose restarts it when they have changed.
  */
 function stackFiles(
   { stack, reads, waits }: HostCompose,

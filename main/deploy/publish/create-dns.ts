@@ -11,23 +11,32 @@ import type { Pace } from '../steps/retry'
 import { setupName } from '../steps/text'
 import { ensureTls } from './certificate'
 
-/** `tls` sees to the address's certificate, which takes a record, too. Production has its own. */
-export async function createDns(context: StepContext, pace: Pace = {}, tls = ensureTls): Promise<StepResult> {
+/**
+ * `secure` sees to the address's certificate. It gets a function that writes the DNS record, which has to lead past Cloudflare's
+ * proxy while a certificate is asked for. A rollback hands in one that asks for none.
+ */
+export async function createDns(
+  context: StepContext,
+  pace: Pace = {},
+  secure = ensureTls,
+): Promise<StepResult> {
   const { plan, setup, add } = context
   const { hostname } = plan
   const login = await readProxyLogin()
+  // Unless the setup says otherwise, the record leads to where the proxy's login is. IPv6 addresses have brackets there.
   const target = setup?.dnsTarget || (login && new URL(login.url).hostname.replace(/^\[|\]$/g, ''))
   if (!target) {
     throw new StepError('Plovin doesn’t know where the DNS record should point.', [
       `Set the DNS target in the ${setupName(context)} (Nginx Proxy Manager’s public address).`,
     ])
   }
-  if (!(await cloudflareReady())) return withoutCloudflare(context, target, pace, tls)
+  if (!(await cloudflareReady())) return withoutCloudflare(context, target, pace, secure)
 
-  const point = ({ proxied }: { proxied: boolean }) =>
+  const writeRecord = ({ proxied }: { proxied: boolean }) =>
     pointName(context, recordFor(hostname, target, { proxied, comment: recordComment(context) }), pace)
-  const { proxied, note } = await tls(context, point, pace)
-  const { zone, action, record, before } = await point({ proxied })
+  const { proxied, note } = await secure(context, writeRecord, pace)
+  const { zone, action, record, before } = await writeRecord({ proxied })
+  // Cloudflare's proxy has a certificate of its own.
   plan.https = Boolean(plan.tls) || record.proxied
   plan.elsewhere = undefined
   await context.savePlan()
@@ -52,7 +61,7 @@ async function withoutCloudflare(
   context: StepContext,
   target: string,
   pace: Pace,
-  tls: typeof ensureTls,
+  secure: typeof ensureTls,
 ): Promise<StepResult> {
   const { plan, setup, add, savePlan } = context
   const { hostname } = plan
@@ -78,7 +87,7 @@ async function withoutCloudflare(
     // Cloudflare's proxy isn't in between, even if the setup asks for it.
     const directContext = { ...context, setup: setup && { ...setup, proxied: false } }
     const record = { type: 'A', content: addresses[0]!, proxied: false } as const
-    note = (await tls(directContext, async () => ({ record }), pace)).note
+    note = (await secure(directContext, async () => ({ record }), pace)).note
     plan.https = Boolean(plan.tls)
   } else {
     add(`${target}, where the record should lead, has another address: something else may answer.`, 'warn')

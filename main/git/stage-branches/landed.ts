@@ -37,14 +37,16 @@ export async function landingOf(
   for (const tip of stageCommits.flatMap(({ tips }) => tips)) {
     if (tip === ref || (await isAncestor(handle, ref, tip))) return 'merged'
   }
+  // A commit that is neither a merge nor a squash may be a copy of one of the branch's, as after a rebase.
   const hasPlainCommit = stageCommits.some(({ parents, tips }) => parents.length < 2 && !tips.length)
   if (hasPlainCommit && (await isRebased(handle, ref, target))) return 'merged'
 
   const merges = stageCommits.filter(({ parents }) => parents.length > 1)
   const [newest] = merges
   if (!newest) return null
-  const tip = await git(handle, ['log', '-1', '--format=%ct', ref])
-  if (tip.code !== 0 || merges.every(({ time }) => time < Number(tip.stdout))) return null
+  // Only a merge that came after the branch's last commit can have taken its place.
+  const tipTime = await git(handle, ['log', '-1', '--format=%ct', ref])
+  if (tipTime.code !== 0 || merges.every(({ time }) => time < Number(tipTime.stdout))) return null
   for (const commit of stage.gate.commits ?? []) {
     const isOnBranch = await isAncestor(handle, commit, ref)
     if (isOnBranch && (await isContinuation(handle, commit, newest, target))) return null
@@ -180,9 +182,9 @@ async function isWorkOfStage(
   // The branch must have some of what the commit brought, be it by way of a branch of the user's own.
   const common = await askGit(handle, ['merge-base', commit, tip])
   if (!common || (await isAncestor(handle, common.trim(), `${commit}^`))) return false
-  // A fix that was copied to the base branch comes to the stage's branch from there.
-  const copies = ['rev-list', '--no-walk', '--no-merges', `--committer=${MARKS_AGENT.GIT_COMMITTER_EMAIL}`]
-  if (await gitOrThrow(handle, [...copies, commit, '--'])) return false
+  // A fix that was copied to the base branch comes to the stage's branch from there. Copies are made in the agents' name.
+  const search = ['rev-list', '--no-walk', '--no-merges', `--committer=${MARKS_AGENT.GIT_COMMITTER_EMAIL}`]
+  if (await gitOrThrow(handle, [...search, commit, '--'])) return false
   if (!(await markedCommits(handle, owner, `${commit}^..${commit}`)).length) return false
   const commitsSince = await markedCommits(handle, owner, `${commit}^..${target}`)
   return !commitsSince.some(isApproval)
