@@ -9,7 +9,7 @@ const JUST_NOW_MS = 1000
 
 export type Machine<Check> = readonly [id: string, check: () => Promise<Check>]
 
-/** `Check` is the result of a check. */
+/** Makes the checks, and remembers the last result for each machine. `Check` is the type of a result. */
 export class Checks<Check> {
   readonly #lastChecks = new Map<string, Check>()
   readonly #running = new Map<string, Promise<Check>>()
@@ -41,10 +41,12 @@ export class Checks<Check> {
    */
   async look(machines: readonly Machine<Check>[]): Promise<void> {
     const isIdle = this.#running.size === 0
+    // Then the panel only comes back for the results that it hasn't got, and machines that have one are left alone.
     const isSameRound = !isIdle || performance.now() - this.#endedAt < JUST_NOW_MS
     const toCheck = machines.filter(
       ([id]) => !isSameRound || this.#running.has(id) || !this.#lastChecks.has(id),
     )
+
     const glanceMs = isIdle && machines.every(([id]) => this.#lastChecks.has(id)) ? 0 : GLANCE_MS
     let timer: ReturnType<typeof setTimeout> | undefined
     const moment = new Promise(resolve => {

@@ -25,12 +25,22 @@ export interface Stage09Memory extends StageRecord {
   featuresDoc: string
   /** The version that answers on the test environment now. */
   target: ValidationTarget
+  /** The username of the test account that is kept on this computer. */
+  accountUser: string | null
+  /** Who has begun the last validation on this computer. */
+  begunBy: 'user' | 'autopilot' | null
+  /** Why the agent's fix couldn't be brought to the base branch. */
+  gitError: string | null
+  /** The test settings for the next run. */
+  policy: TestingPolicy
+
+  // From here on, each field belongs to the newest run.
+
   /**
-   * The version that the newest run has validated. Null: it hasn't begun, or an older version of the application has written
+   * The version that it has validated. Null: the run hasn't begun, or an older version of the application has written
    * its log.
    */
   tested: ValidationTarget | null
-  /** From here on, each field belongs to the newest run. */
   plan: ValidationPlan | null
   scenarios: ScenarioResult[]
   requirements: RequirementCheck[]
@@ -46,18 +56,10 @@ export interface Stage09Memory extends StageRecord {
   model: string | null
   /** Why the browser couldn't sign in with the test account. */
   accountError: string | null
-  /** The username of the test account that is kept on this computer. */
-  accountUser: string | null
   report: Artifact | null
   reportText: string | null
   /** What the pipeline service knows of the newest run. */
   served: ServedResults
-  /** Who has begun the last validation on this computer. */
-  begunBy: 'user' | 'autopilot' | null
-  /** Why the agent's fix couldn't be brought to the base branch. */
-  gitError: string | null
-  /** The test settings for the next run. */
-  policy: TestingPolicy
   /** Settings that the user has changed for the newest run alone. */
   override: TestingOverrides | null
 }

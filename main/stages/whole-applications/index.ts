@@ -87,6 +87,8 @@ export async function startApplication(
 ) {
   const name = relative(resolve('main'), main).replaceAll(sep, '-')
   const program = join(await madeOnce(name, folder => buildApplication(main, folder)), PROGRAM)
+  const deadlyProgram = diesBy !== 'request' && 'program' in diesBy ? diesBy : null
+  const deadlyRequests = diesBy !== 'request' && 'requests' in diesBy ? diesBy.requests : WRITES
   const setup: Setup = {
     userData: person?.userData ?? stages.userData,
     addresses: {
@@ -96,29 +98,32 @@ export async function startApplication(
       PLOVIN_B2C_URL: config().accountsUrl,
     },
     token: person?.token ?? (await getIdToken()) ?? '',
-    diesAt: diesBy === 'request' || 'requests' in diesBy ? (diesAt ?? null) : null,
-    requests: diesBy !== 'request' && 'requests' in diesBy ? diesBy.requests.source : WRITES.source,
+    diesAt: deadlyProgram ? null : (diesAt ?? null),
+    requests: deadlyRequests.source,
   }
   const env: NodeJS.ProcessEnv = { ...process.env, ...person?.env }
-  if (diesBy !== 'request' && 'program' in diesBy && diesAt) {
-    env.PATH = deadlyPath(stages.folder, diesBy, diesAt, env.PATH ?? '')
+  if (deadlyProgram && diesAt) {
+    env.PATH = deadlyPath(stages.folder, deadlyProgram, diesAt, env.PATH ?? '')
   }
+
   const child = fork(program, [JSON.stringify(setup)], { silent: true, env })
   onTestFinished(() => void child.kill('SIGKILL'))
   const died = once(child, 'exit').then(() => Promise.reject(new Died()))
   died.catch(() => {})
-
-  const waitingForAnswer = new Map<number, (answer: Result<unknown>) => void>()
   const started = once(child, 'message')
   await Promise.race([started, died])
+
+  /** What takes the answer to each question, by the question's number. */
+  const waitingForAnswer = new Map<number, (answer: Result<unknown>) => void>()
   child.on('message', ([id, answer]: [number, Result<unknown>]) => waitingForAnswer.get(id)?.(answer))
-  let count = 0
+  let questionCount = 0
   async function ask<T>(operation: string, ...args: unknown[]): Promise<T> {
-    const id = ++count
+    const id = ++questionCount
     const answer = new Promise<Result<unknown>>(resolve => waitingForAnswer.set(id, resolve))
     child.send([id, operation, ...args], () => {})
     return must((await Promise.race([answer, died])) as Result<T>)
   }
+
   return {
     /** Does something in the application: "quit", "sign in" with a token, a channel, or an operation of a stage as "features.approve". */
     ask,
@@ -151,7 +156,8 @@ function deadlyPath(
   path: string,
 ) {
   const bin = mkdtempSync(join(folder, 'deadly-'))
-  // Only calls by the application itself count, and not those by its agents.
+  // Only calls by the application itself count, and not those by its agents. Each adds two bytes to the file "count". So its size is
+  // the moment right after this call, as `diesAt` counts them, and one less is the moment right before it.
   const script = `#!/bin/sh
 bin=$(dirname "$0")
 PATH=$(cat "$bin/path")

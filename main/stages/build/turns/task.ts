@@ -69,12 +69,7 @@ export async function runTask(
         // An agent that goes on with its work may list no steps anew: then those of its last turn stay.
         const keepsSteps = conversation && !tracker.steps.length
         const keptSteps = keepsSteps ? earlierSteps.filter(({ key }) => key !== COMMIT_STEP.key) : []
-        task.steps = keptSteps.length
-          ? [
-              ...(commitStatus === 'done' ? keptSteps.map(asDone) : keptSteps),
-              { ...COMMIT_STEP, status: commitStatus },
-            ]
-          : stepsOf(tracker, commitStatus)
+        task.steps = keptSteps.length ? withCommit(keptSteps, commitStatus) : stepsOf(tracker, commitStatus)
         store.emit(record)
       },
     }
@@ -82,7 +77,8 @@ export async function runTask(
     const startedAt = Date.now()
     try {
       const work = await askForTask(turn, conversation, messages, liveMessages)
-      // A computer that has taken over the run must not find a commit of ours behind its own.
+      // A computer that has taken over the run must not find a commit of ours behind its own. If there is one, this check ends our
+      // work, and `isStopped` below tells so.
       await drive.check().catch(() => {})
       await ignoreMasses(tree, { say: line => tracker.info(line) })
 
@@ -124,7 +120,11 @@ function changedBefore({ events }: Stage06Memory, { api }: PhaseRow, { vaskId }:
   return first?.type === 'task-start' ? (first.others ?? []) : null
 }
 
-const asDone = (step: StepChip): StepChip => ({ ...step, status: 'done' })
+/** The agent's steps, and the commit behind them. Once that is done, all of them are. */
+function withCommit(steps: readonly StepChip[], commitStatus: StepChip['status']): StepChip[] {
+  const shownSteps = commitStatus === 'done' ? steps.map(step => ({ ...step, status: commitStatus })) : steps
+  return [...shownSteps, { ...COMMIT_STEP, status: commitStatus }]
+}
 
 /**
  * Ends a task whose commit is there already, because the application has ended right behind it. Answers false when there is no

@@ -25,9 +25,9 @@ export async function fillIn(
 ): Promise<Derived> {
   const { setup, host, project } = record
   if (!setup) return { values: {}, reasons: {}, needs: [...needs] }
-  const { hostname, containerPort, env: set, derived: derivedNames } = setup
+  const { hostname, containerPort, env: setVariables, derived: derivedNames } = setup
 
-  const isAnyMissing = needs.some(({ name }) => !Object.hasOwn(set, name))
+  const isAnyMissing = needs.some(({ name }) => !Object.hasOwn(setVariables, name))
   const hostAccess = { project, environment: 'test', host, env, signal, add: () => {} } as const
   const running =
     isAnyMissing && host && wasDeployedElsewhere(record)
@@ -39,12 +39,12 @@ export async function fillIn(
     containerPort,
     https,
     model,
-    set,
-    running: { ...running, ...secretsInUse(record, set) },
-    ...(derivedNames && { derived: derivedNames }),
+    setVariables,
+    running: { ...running, ...secretsInUse(record, setVariables) },
+    ...(derivedNames && { derivedNames }),
     isProven: record.deployments.some(({ result }) => result === 'succeeded'),
   })
-  if (Object.keys(derived.values).length) await saveDerived(record, derived, set)
+  if (Object.keys(derived.values).length) await saveDerived(record, derived, setVariables)
   return derived
 }
 
@@ -55,9 +55,9 @@ const hasStarted = ({ steps }: Deployment): boolean =>
  * The application's secrets, such as an encryption key, once a version has started with them. They stay, even if they were
  * copied from the example file: data is encrypted with them by now, also in production, which gets its secrets from here.
  */
-const secretsInUse = ({ deployments }: Stage08Memory, set: Readonly<Record<string, string>>) =>
+const secretsInUse = ({ deployments }: Stage08Memory, setVariables: Readonly<Record<string, string>>) =>
   deployments.some(hasStarted)
-    ? Object.fromEntries(Object.entries(set).filter(([name]) => isAppSecret(name)))
+    ? Object.fromEntries(Object.entries(setVariables).filter(([name]) => isAppSecret(name)))
     : {}
 
 /**

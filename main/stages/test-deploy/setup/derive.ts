@@ -75,9 +75,9 @@ export interface DeriveFacts {
   containerPort: number | null
   model: ComposeModel | null
   /** The variables in the setup. */
-  set: Readonly<Record<string, string>>
+  setVariables: Readonly<Record<string, string>>
   /** Names of variables in the setup whose values were worked out here, and not typed by anybody. */
-  derived?: readonly string[]
+  derivedNames?: readonly string[]
   /**
    * A version has passed with the variables that are set. So a value that equals its example is a real one, as the address of
    * the product's database may be.
@@ -101,13 +101,14 @@ export interface Derived {
 
 /** Works out values for the variables that are needed. Those that have a value are left alone, unless nobody has decided on it. */
 export function derive(needs: readonly VariableNeed[], facts: DeriveFacts): Derived {
-  const services = servicesOf(facts.model, facts.set)
+  const services = servicesOf(facts.model, facts.setVariables)
   const derived: Derived = { values: {}, reasons: {}, needs: [] }
   for (const need of needs) {
-    const current = Object.hasOwn(facts.set, need.name) ? facts.set[need.name] : undefined
+    const current = Object.hasOwn(facts.setVariables, need.name) ? facts.setVariables[need.name] : undefined
     const isJustExample = current === need.example && !facts.isProven
     // Values that were worked out from the address or the port are worked out again, since those may have changed.
-    const followsRule = facts.derived?.includes(need.name) && RULES.some(({ names }) => names.test(need.name))
+    const followsRule =
+      facts.derivedNames?.includes(need.name) && RULES.some(({ names }) => names.test(need.name))
     if (current !== undefined && !isJustExample && !followsRule) continue
 
     const example = need.example && !PLACEHOLDER.test(need.example) ? need.example : null
@@ -160,9 +161,10 @@ const RULES: Rule[] = [
     names:
       /^(?:DJANGO_)?ALLOWED_HOSTS$|^(?:APP|SITE|SERVER|PUBLIC)_(?:DOMAIN|HOST|HOSTNAME)$|^(?:DOMAIN|VIRTUAL_HOST|SERVER_NAME)$/,
     reason: ADDRESS,
-    value: wanted => {
-      if (listensEverywhere(wanted) || !wanted.hostname) return null
-      return wanted.name.includes('ALLOWED_HOSTS') ? `${wanted.hostname},localhost` : wanted.hostname
+    value: input => {
+      const { name, hostname } = input
+      if (listensEverywhere(input) || !hostname) return null
+      return name.includes('ALLOWED_HOSTS') ? `${hostname},localhost` : hostname
     },
   },
   {

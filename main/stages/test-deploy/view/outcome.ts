@@ -63,21 +63,33 @@ function isLeft(record: Stage08Memory): boolean {
 
 function interruptedOutcome(record: Stage08Memory, deployment: Deployment): Outcome {
   const { number, total } = placeOf(record, deployment)
-  const old = liveDeployment(record)
-  let meanwhile = old ? `; ${versionOf(record, old)} stays live meanwhile` : ''
-  if (old?.id === deployment.id) meanwhile = `; visitors already see ${versionOf(record, old)}`
-  if (isDown(record)) meanwhile = `; nothing answers at ${addressOf(record)} meanwhile`
-  const plan = planOf(record)
-  // The host can't be asked what answers there. By the log, the live version was stopped for this deployment.
-  const isUnsure = !record.live && old !== null && plan !== null && isLiveStopped(plan, deployment)
-  if (hasWorkflowRun(plan)) meanwhile = '; whatever the workflow has deployed by then stays'
-  if (isUnsure) meanwhile = `; ${versionOf(record, old)} was stopped for it, and may not answer meanwhile`
   return {
-    tone: isDown(record) || isUnsure ? 'danger' : 'warning',
+    tone: isDown(record) || stoppedFor(record, deployment) ? 'danger' : 'warning',
     title: `Deployment interrupted at step ${number} of ${total}`,
-    body: `${isLeft(record) ? 'Nobody works on it any more' : 'The app quit while it ran'}. Resume picks it up there${meanwhile}.`,
+    body: `${isLeft(record) ? 'Nobody works on it any more' : 'The app quit while it ran'}. Resume picks it up there${untilResumed(record, deployment)}.`,
     onward: null,
   }
+}
+
+/**
+ * The live version, if it was stopped for this deployment by the log, and the host can't be asked whether it answers again. Null:
+ * it wasn't stopped, or what answers is known.
+ */
+function stoppedFor(record: Stage08Memory, deployment: Deployment): Deployment | null {
+  const plan = planOf(record)
+  return !record.live && plan && isLiveStopped(plan, deployment) ? liveDeployment(record) : null
+}
+
+/** What visitors see until an interrupted deployment is resumed, as the end of a sentence. Empty: nothing was live before. */
+function untilResumed(record: Stage08Memory, deployment: Deployment): string {
+  const stopped = stoppedFor(record, deployment)
+  if (stopped) return `; ${versionOf(record, stopped)} was stopped for it, and may not answer meanwhile`
+  if (hasWorkflowRun(planOf(record))) return '; whatever the workflow has deployed by then stays'
+  if (isDown(record)) return `; nothing answers at ${addressOf(record)} meanwhile`
+  const live = liveDeployment(record)
+  if (!live) return ''
+  const version = versionOf(record, live)
+  return live.id === deployment.id ? `; visitors already see ${version}` : `; ${version} stays live meanwhile`
 }
 
 function failedOutcome(record: Stage08Memory, deployment: Deployment): Outcome {
