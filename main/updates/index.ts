@@ -150,7 +150,7 @@ async function asResult<T>(request: () => Promise<T>): Promise<Result<T>> {
 }
 
 /** Loads most of the updater's code, which isn't needed before a window is open. */
-async function createService(settings: UpdateConfig, { notStarted }: BegunUpdate): Promise<UpdateService> {
+async function createService(settings: UpdateConfig, { failedVersion }: BegunUpdate): Promise<UpdateService> {
   const [{ UpdateService }, { fileStore }, { createReleaseSource }, { applyInstall, whyNotInstallable }] =
     await Promise.all([import('./service'), import('./state-file'), import('./sources'), import('./install')])
 
@@ -161,9 +161,9 @@ async function createService(settings: UpdateConfig, { notStarted }: BegunUpdate
     source: createReleaseSource(settings, http),
     store: fileStore(settings.stateFile, log),
     http,
-    mayInstall: () => whyNotInstallable(settings.install.appPath),
+    whyNotInstallable: () => whyNotInstallable(settings.install.appPath),
     apply: plan => applyInstall(plan, app.path('userData')),
-    notStarted,
+    failedVersion,
     quit: () => app.quit(),
   })
 

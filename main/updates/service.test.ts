@@ -136,7 +136,7 @@ test.each([
 test('nothing is fetched for an installation that can’t be replaced, and the log doesn’t say so either', async () => {
   const { start, server, logged } = await testUpdates()
   const problem = new UpdateFailure('unavailable', 'The folder is read-only.')
-  const updates = start('1.3.0', { mayInstall: async () => problem })
+  const updates = start('1.3.0', { whyNotInstallable: async () => problem })
   await updates.check()
   expect(await updates.download()).toMatchObject({ status: 'failed', error: { code: 'unavailable' } })
   expect(server.asked).toEqual(['latest.json'])

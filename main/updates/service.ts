@@ -20,7 +20,7 @@ export interface UpdateServices {
   http: UpdateTransport
   now?: () => number
   /** Answers why this installation can't be updated, so that nothing is downloaded in vain. Null: it can. */
-  mayInstall?: () => Promise<UpdateFailure | null>
+  whyNotInstallable?: () => Promise<UpdateFailure | null>
   /**
    * Makes everything ready for the new version, so that only this
    * one has to end. "kept": the user goes on with this one.
@@ -29,7 +29,7 @@ export interface UpdateServices {
   /** Ends the application. */
   quit?: () => void
   /** A new version that was installed and didn't start, so that this one is back. */
-  notStarted?: string | null
+  failedVersion?: string | null
 }
 
 /** Why the server is asked. "resume": the computer has woken up. */
@@ -61,11 +61,11 @@ export class UpdateService {
 
   constructor(services: UpdateServices) {
     this.#services = services
-    const { config, http, store, now = Date.now, notStarted, mayInstall } = services
+    const { config, http, store, now = Date.now, failedVersion, whyNotInstallable } = services
     const channel = resolveChannel(config.channelOverride, null, config.defaultChannel)
     this.#core = new UpdateCore({ config, http, store, now }, channel, () => this.snapshot())
-    this.#downloads = new Downloads(this.#core, mayInstall)
-    if (notStarted) this.#apply = this.#failedStart(notStarted)
+    this.#downloads = new Downloads(this.#core, whyNotInstallable)
+    if (failedVersion) this.#apply = this.#failedStart(failedVersion)
     this.#check = {
       status: config.enabled ? 'idle' : 'disabled',
       lastSuccessAt: null,

@@ -3,6 +3,8 @@
 import { OS } from '../../core/platform'
 import type { Outcome, Step2, ToolStatus } from '../tool-adapter'
 
+// The second step is what a program needs after its installation, such as a sign-in.
+
 const SECOND_STEP_NOUN: Record<Step2, string> = {
   sign_in: 'sign-in',
   agents: 'install',

@@ -71,7 +71,7 @@ export const gemini: ToolAdapter = {
 /** The question that Gemini CLI asks before it opens the browser. */
 const CONSENT = /Do you want to continue\? \[Y\/n\]/i
 
-const OPENED =
+const BROWSER_OPENED =
   'Gemini CLI opened Google’s sign-in page in your browser. Finish there; this step completes once Google confirms.'
 
 async function signIn(current: ToolStatus, context: ToolContext, cwd: string): Promise<Outcome> {
@@ -82,7 +82,7 @@ async function signIn(current: ToolStatus, context: ToolContext, cwd: string): P
     if (!agreeToSignIn || !CONSENT.test(text)) return
     agreeToSignIn()
     agreeToSignIn = null
-    emit({ type: 'line', stream: 'stdout', text: OPENED })
+    emit({ type: 'line', stream: 'stdout', text: BROWSER_OPENED })
   }
 
   // Gemini CLI starts only the MCP servers that are named, and none has this name.

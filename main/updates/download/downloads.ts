@@ -21,18 +21,18 @@ const KEEP_FILES = new Set(['state.json', 'state.json.corrupt'])
 
 export class Downloads {
   readonly #core: UpdateCore
-  readonly #mayInstall?: () => Promise<UpdateFailure | null>
+  readonly #whyNotInstallable?: () => Promise<UpdateFailure | null>
   state: DownloadProgress = { status: 'idle' }
   #runningDownload: { done: Promise<void>; stop: AbortController } | null = null
   /** When the screens last got the progress, and how many quarters the log has. */
   #reported = { at: 0, quarter: -1 }
 
   /**
-   * `mayInstall` answers why this installation can't be updated, so that nothing is downloaded in vain. Null: it can.
+   * `whyNotInstallable` answers why this installation can't be updated, so that nothing is downloaded in vain. Null: it can.
    */
-  constructor(core: UpdateCore, mayInstall?: () => Promise<UpdateFailure | null>) {
+  constructor(core: UpdateCore, whyNotInstallable?: () => Promise<UpdateFailure | null>) {
     this.#core = core
-    this.#mayInstall = mayInstall
+    this.#whyNotInstallable = whyNotInstallable
   }
 
   /** Offers the installer that the last run of the application has left, if it still can be used. */
@@ -126,7 +126,7 @@ export class Downloads {
     this.#core.announceChange()
 
     try {
-      const problem = await this.#mayInstall?.()
+      const problem = await this.#whyNotInstallable?.()
       if (problem) throw problem
       if (config.publicKey !== null) requireSignature(config.publicKey, artifact.signature)
       const facts = size === null ? version : `${version}, ${size} bytes`

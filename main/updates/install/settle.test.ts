@@ -28,10 +28,10 @@ function halfway() {
 }
 
 test.each([
-  ['the version before', 'installation', '0.1.0', { notStarted: '0.2.0', isOnTrial: false }, 'old tables'],
-  ['another installation', 'elsewhere', '0.2.0', { notStarted: null, isOnTrial: false }, 'old tables'],
-  ['a checkout', null, '0.2.0', { notStarted: null, isOnTrial: false }, 'old tables'],
-  ['the new version', 'installation', '0.2.0', { notStarted: null, isOnTrial: true }, 'new tables'],
+  ['the version before', 'installation', '0.1.0', { failedVersion: '0.2.0', isOnTrial: false }, 'old tables'],
+  ['another installation', 'elsewhere', '0.2.0', { failedVersion: null, isOnTrial: false }, 'old tables'],
+  ['a checkout', null, '0.2.0', { failedVersion: null, isOnTrial: false }, 'old tables'],
+  ['the new version', 'installation', '0.2.0', { failedVersion: null, isOnTrial: true }, 'new tables'],
 ])(
   'the data that %s opens next is whole, and stays as it goes on there',
   (_, name, version, begun, tables) => {
@@ -56,7 +56,7 @@ test('what failed goes, and the version that was left stays', () => {
     // Someone else has this one ready, and hasn't begun with it.
     if (to === '0.3.2') mkdirSync(join(root, '0.4.0'))
     writeUnfinished(userData, { root, from: '0.2.0', to, startedAt: '2026-01-01T00:00:00Z' })
-    expect(returnFromUpdate({ root, version: '0.2.0', userData }, data).notStarted).toBe(to)
+    expect(returnFromUpdate({ root, version: '0.2.0', userData }, data).failedVersion).toBe(to)
     keepVersion(root, { root, version: '0.2.0', userData }, data)
     expect([versions().includes(to), readPreviousVersion(root)]).toEqual([false, '0.1.0'])
   }
@@ -67,7 +67,7 @@ test('whoever went back, and came here again, can still go back', () => {
   const { root, userData, data } = halfway()
   keepVersion(root, { root, version: '0.2.0', userData }, data)
   writeUnfinished(userData, { root, from: '0.2.0', to: '0.1.0', startedAt: '2026-01-01T00:00:00Z' })
-  expect(returnFromUpdate({ root, version: '0.2.0', userData }, data).notStarted).toBe('0.1.0')
+  expect(returnFromUpdate({ root, version: '0.2.0', userData }, data).failedVersion).toBe('0.1.0')
   keepVersion(root, { root, version: '0.2.0', userData }, data)
   expect([existsSync(join(root, '0.1.0')), readPreviousVersion(root)]).toEqual([true, '0.1.0'])
 })
@@ -94,7 +94,7 @@ test('who shares the installation and has data of their own isn’t part of some
   const theirs = { file: join(other, 'data.db'), copy: join(other, 'data.db.before-update') }
   writeFileSync(theirs.file, 'their tables')
   const running = { root, version: '0.1.0', userData: other }
-  expect(returnFromUpdate(running, theirs)).toEqual({ notStarted: null, isOnTrial: false })
+  expect(returnFromUpdate(running, theirs)).toEqual({ failedVersion: null, isOnTrial: false })
   keepVersion(root, running, theirs)
   expect([readFileSync(theirs.file, 'utf8'), tables(), readCurrentVersion(root)]).toEqual([
     'their tables',

@@ -23,7 +23,7 @@ export interface RunningVersion {
 
 export interface BegunUpdate {
   /** The new version that didn't start, so that this one is back. Null: there is none. */
-  notStarted: string | null
+  failedVersion: string | null
   /** This version is new, and still has to show that it works. */
   isOnTrial: boolean
 }
@@ -56,12 +56,12 @@ export function returnFromUpdate({ root, version, userData }: RunningVersion, da
     restoreCopy(data, update.startedAt)
     forgetUnfinished(userData)
   }
-  if (!isOfThisInstallation || isOnTrial) return { notStarted: null, isOnTrial }
+  if (!isOfThisInstallation || isOnTrial) return { failedVersion: null, isOnTrial }
 
   // When the user went back to an older version and that didn't start, it stays: it has worked before, so this may be
   // due to a power cut or a window that was closed too soon, and it can't be downloaded again.
   if (isNewerVersion(update.to, update.from)) tryToCleanUp(() => removeFailedVersion(update.root, update.to))
-  return { notStarted: update.to, isOnTrial }
+  return { failedVersion: update.to, isOnTrial }
 }
 
 /** Makes a version the one in use. Call it once its window shows a screen and the data is open. */
