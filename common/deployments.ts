@@ -37,7 +37,7 @@ export interface ComposeFacts {
   /** The file's path within the checkout: "compose.yaml" */
   file: string
   services: ComposeService[]
-  /** The name of the service that people would probably open in their browser, and not a database. Null: there are no services. */
+  /** The name of the service that people would probably open in their browser. Null: there are no services. */
   suggested: string | null
   /** Why the file couldn't be read, as a sentence for the user. Null: it could. */
   error: string | null

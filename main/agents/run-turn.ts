@@ -40,11 +40,11 @@ export async function runAgentTurn(options: AgentTurnOptions): Promise<AgentTurn
       : 'agent picked by Plovin',
     timeoutMs,
   })
-  const tools = new Set<string>()
+  const usedIntegrations = new Set<string>()
   try {
-    const result = await turnOnAgent(logged(options, log, tools))
+    const result = await turnOnAgent(logged(options, log, usedIntegrations))
     const { ok, error, costUsd, model } = result
-    for (const tool of [...(ok ? enginesOf(result) : []), ...tools]) noteSuccessfulUse(tool)
+    for (const tool of [...(ok ? enginesOf(result) : []), ...usedIntegrations]) noteSuccessfulUse(tool)
     log.end({ ok, error, costUsd, model, aborted: signal?.aborted === true })
     return result
   } catch (failure) {
@@ -69,8 +69,8 @@ const integrationOf = (tool: string): string | null => {
 /** Writing a line costs more than everything else that a block takes, so of a flood only the beginning is logged. */
 const LOGGED_A_SECOND = 50
 
-/** Notes in the log what the turn shows, and in `tools` which integrations it uses. */
-function logged(options: AgentTurnOptions, log: TurnLog, tools: Set<string>): AgentTurnOptions {
+/** Notes in the log what the turn shows, and in `usedIntegrations` the ids of those that it uses. */
+function logged(options: AgentTurnOptions, log: TurnLog, usedIntegrations: Set<string>): AgentTurnOptions {
   let countedSecond = 0
   let blocksInSecond = 0
   return {
@@ -80,8 +80,8 @@ function logged(options: AgentTurnOptions, log: TurnLog, tools: Set<string>): Ag
       blocksInSecond = second === countedSecond ? blocksInSecond + 1 : 1
       countedSecond = second
       if (blocksInSecond <= LOGGED_A_SECOND) log.block(block)
-      const tool = block.kind === 'tool' && integrationOf(block.name)
-      if (tool) tools.add(tool)
+      const integration = block.kind === 'tool' && integrationOf(block.name)
+      if (integration) usedIntegrations.add(integration)
       options.onBlock?.(block)
     },
     onEvent(event) {
@@ -91,6 +91,7 @@ function logged(options: AgentTurnOptions, log: TurnLog, tools: Set<string>): Ag
   }
 }
 
+/** Finds the tools that can change files in the list of those that a turn may use. */
 const MAY_WRITE = /\b(?:Write|Edit|Bash)\b/
 
 /** What the agent that takes over is told when the first one may have changed files. */
@@ -103,6 +104,7 @@ async function turnOnAgent(turnOptions: AgentTurnOptions): Promise<AgentTurnResu
   const { agent, notes = [], record, onTakeOver: _, ...turn } = options
   const choice = agent ?? (await chooseAgent(turn.sessionId, turn.env))
   const subscription = subscriptionOf(choice)
+  // The limit is known from an earlier turn and still holds, so this agent isn't even tried.
   if (subscription && isHarnessLimited(subscription)) {
     return continueOnHarness(subscription, options, { remembered: true })
   }
@@ -125,8 +127,13 @@ async function turnOnAgent(turnOptions: AgentTurnOptions): Promise<AgentTurnResu
   if (subscription && result.code === 'quota' && !turn.signal?.aborted) {
     rememberHarnessLimit(subscription, result.error)
     const mayHaveChangedFiles = hasUsedTools && MAY_WRITE.test(turn.tools ?? 'Write')
-    const prompt = [turn.anew ?? turn.prompt, ...userMessages, ...(mayHaveChangedFiles ? [HALF_DONE] : [])]
-    const next = await continueOnHarness(subscription, { ...options, anew: prompt.join('\n\n') })
+    // The next agent doesn't know the conversation, so it gets the prompt for a new one.
+    const promptParts = [
+      turn.anew ?? turn.prompt,
+      ...userMessages,
+      ...(mayHaveChangedFiles ? [HALF_DONE] : []),
+    ]
+    const next = await continueOnHarness(subscription, { ...options, anew: promptParts.join('\n\n') })
     return {
       ...next,
       costUsd: result.costUsd + next.costUsd,
@@ -134,16 +141,19 @@ async function turnOnAgent(turnOptions: AgentTurnOptions): Promise<AgentTurnResu
     }
   }
 
-  const ended = { ...result, ...choice }
-  noteSignIn(ended)
-  return withCause(ended)
+  const turnResult = { ...result, ...choice }
+  noteSignIn(turnResult)
+  return withCause(turnResult)
 }
 
 /** The user's own subscription that the turn would use up. Null: the turn runs on others' models. */
 const subscriptionOf = ({ engine, plovin }: AgentChoice): LimitedProduct | null =>
   engine === 'opencode' || plovin ? null : engine
 
-/** Keeps what the user says while the agent works: another agent that takes over has to know it. */
+/**
+ * Adds to `messages` what the user says while the agent works: another agent that takes over has to know it. A turn calls `onSay`
+ * with a function that sends the agent a message, and with null when the agent doesn't listen any more.
+ */
 function notingMessages(onSay: TurnOptions['onSay'], messages: string[]): TurnOptions['onSay'] {
   if (!onSay) return undefined
   return say => {

@@ -56,7 +56,7 @@ export class UpdateService {
   #isStopped = false
   #runningCheck: { done: Promise<void>; stop: AbortController } | null = null
   #timer: NodeJS.Timeout | undefined
-  /** The version of which listeners were told last: they are told once of each. */
+  /** The version that listeners were told of last: they are told once of each. */
   #announcedVersion: string | null = null
 
   constructor(services: UpdateServices) {
@@ -153,6 +153,7 @@ export class UpdateService {
     this.#available = null
     const status = config.enabled ? 'idle' : 'disabled'
     this.#check = { ...this.#check, status, lastSuccessAt: null, error: null }
+    // Until the new channel has answered, nothing is on offer, so no download is kept.
     await this.#downloads.keepOnly()
     this.#core.announceChange()
     await outdatedCheck?.done

@@ -12,6 +12,7 @@ const SAVE_DELAY_MS = 1000
 
 export function registerKeptTexts(): void {
   const file = settingsFile<Record<string, string>>('typed.json')
+  /** By their names. Null: nothing was ever kept here, and the screens then bring what the browser has. */
   let texts: Partial<Record<string, string>> | null = existsSync(file.path()) ? file.read() : null
   let saveTimer: NodeJS.Timeout | undefined
 

@@ -38,7 +38,8 @@ export const deploymentEnvironmentUrl = operation(
     // A set names each deployment once, the preferred ones first.
     for (const { id } of new Set([...preferred, ...acceptable])) {
       const answer = await request('GET', `${repo}/deployments/${id}/statuses?per_page=10`)
-      // When only this deployment can't be read, another one may have the address. What may pass by itself is worth a new try.
+      // A deployment that can't be read is passed over, as another one may have the address. But when GitHub is only
+      // out of reach for now, the caller has to try again.
       if (!answer.ok && mayPass(refusal(answer))) throw refusal(answer, owner)
 
       const urls = listOf(Status, answer.body).map(

@@ -7,9 +7,9 @@ import { unstage } from '../commands/unstage'
 export interface TreeOptions {
   /** Commits only what is below these paths. Without them, everything. */
   paths?: string[]
-  /** Contents for the commit, by path, in place of the folder's files. */
+  /** Contents for the commit, by path. The folder's files stay as they are. */
   overrides?: Record<string, string>
-  /** Files whose changes stay out of the commit. New files among them are committed. */
+  /** Files that are committed only once: as long as the branch lacks them. Later changes stay out of the commit. */
   keep?: string[]
   /** Files and folders that stay out of the commit. */
   leaveOut?: readonly string[]
@@ -18,13 +18,13 @@ export interface TreeOptions {
 /** Commits the folder's changes, and gives the new commit. Null: there was nothing to commit. */
 export async function commitTree(
   handle: CheckoutHandle,
-  text: string,
+  message: string,
   { paths, overrides = {}, keep = [], leaveOut = [] }: TreeOptions = {},
 ): Promise<string | null> {
   const staged = await add(handle, paths)
-  const committed = await Promise.all(keep.map(path => isCommitted(handle, path)))
+  const wasCommitted = await Promise.all(keep.map(path => isCommitted(handle, path)))
   // The pipeline file has commits of its own on the base branch.
-  const excludedPaths = [PIPELINE_FILE_PATH, ...leaveOut, ...keep.filter((_, index) => committed[index])]
+  const excludedPaths = [PIPELINE_FILE_PATH, ...leaveOut, ...keep.filter((_, index) => wasCommitted[index])]
   const excluded = staged.filter(isBelow(excludedPaths))
   await unstage(handle, excluded)
 
@@ -35,9 +35,10 @@ export async function commitTree(
   for (const [path, content] of overridden) await stageOverride(handle, path, content)
   if (!changed.length && (await git(handle, ['diff', '--cached', '--quiet'])).code === 0) return null
 
-  // The user may have staged other files: then only the changed ones are named for the commit.
-  const isAllStaged = overridden.length > 0 || changed.length === remaining.length
-  return commit(handle, text, isAllStaged ? [] : changed)
+  // The user may have staged other files, too: then the commit names those that it is for. Of named files, git commits
+  // what the folder has, so they can't be named when `overrides` gives some of them another content.
+  const isForAllStaged = overridden.length > 0 || changed.length === remaining.length
+  return commit(handle, message, isForAllStaged ? [] : changed)
 }
 
 /** Gives a test whether a file is one of these paths, or below one. */

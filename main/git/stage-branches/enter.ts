@@ -31,7 +31,7 @@ interface EnterOptions {
   env?: Env
   onLine?: (text: string) => void
   runId?: string | null
-  /** From now on, the stage has the folder to itself. */
+  /** From now on, the stage has the folder to itself: work for other stages is done elsewhere. */
   take?: boolean
   /** Called with the name of a branch of the user's own that was checked out before. */
   onLeaving?: (branch: string) => void
@@ -83,12 +83,13 @@ export async function enterLocked(
   await keepDocuments(handle, project, current).catch(() => {})
   const paths = await pathsOf(handle, stage)
   // Both at the same time. Both have to end before anything else: git allows no second command beside one that writes.
-  const [changes, fetched] = await Promise.allSettled([
+  const [changes, fetching] = await Promise.allSettled([
     paths.length ? changedFiles(handle, paths) : [],
     fetch(handle),
   ])
   const unfinished = outcomeOf(changes)
-  const offline = outcomeOf(fetched)
+  /** Why nothing could be fetched. Null: it went well. */
+  const fetchProblem = outcomeOf(fetching)
   // Conflicts in other files are found when the branch is switched.
   if (unfinished.length) await ensureNoConflicts(handle)
 
@@ -107,7 +108,7 @@ export async function enterLocked(
   } finally {
     await putBack()
   }
-  note(target, { error: warning ?? (offline && `Working offline: ${offline}`) })
+  note(target, { error: warning ?? (fetchProblem && `Working offline: ${fetchProblem}`) })
   return branch
 }
 
@@ -151,11 +152,15 @@ async function switchToStage(
   target: StageTarget,
   { branch, tips, base, onLine }: StageSwitch,
 ): Promise<void> {
-  const landingOrOpen = async (tip?: string | null, findLanding = landingOf) =>
+  /**
+   * How the work stands that ends with this commit. "open": it is still to be merged. "merged", "replaced": it has
+   * reached the base branch, or later work has in its place.
+   */
+  const stateOfWork = async (tip?: string | null, findLanding = landingOf) =>
     tip ? ((await findLanding(handle, target, tip, base)) ?? 'open') : 'absent'
   const isSame = tips?.local === tips?.remote
-  const local = await landingOrOpen(tips?.local)
-  const remote = isSame ? local : await landingOrOpen(tips?.remote, remoteLandingOf)
+  const local = await stateOfWork(tips?.local)
+  const remote = isSame ? local : await stateOfWork(tips?.remote, remoteLandingOf)
 
   if (local === 'open') {
     onLine(`git switch ${branch}`)
@@ -171,6 +176,9 @@ async function switchToStage(
   const startName = startsAnew ? base : `origin/${branch}`
   onLine(`git switch -C ${branch} ${startName}`)
   const start = startsAnew ? ['--no-track', localRef(base)] : ['--track', remoteRef(branch)]
+
+  // Somebody may have merged the earlier work to try it out, and reverted that. Then the base branch lacks it, and the
+  // new branch brings it back.
   const mergedTip = startsAnew && (tips?.local ?? tips?.remote)
   const reverts = mergedTip ? await revertsOf(handle, target, mergedTip, base) : []
   await switchTo(handle, ['--force-create', branch, ...start], branch)

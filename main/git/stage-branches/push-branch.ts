@@ -20,7 +20,10 @@ export async function pushBranch(
   generatedPaths?: readonly string[],
 ): Promise<string | null> {
   const reason = await pushWithoutMerging(handle, target, branch)
-  if (!reason || !remoteMoved(reason) || (await fetch(handle))) return reason
+  if (!reason || !remoteMoved(reason)) return reason
+  const fetchProblem = await fetch(handle)
+  if (fetchProblem) return reason
+
   try {
     return (await mergeRemoteBranch(handle, target, branch, generatedPaths))
       ? await push(handle, branch)
@@ -30,7 +33,10 @@ export async function pushBranch(
   }
 }
 
-/** Pushes a branch as it is. Null on success. Refused when the remote's branch has commits that this one lacks. */
+/**
+ * Pushes a branch as it is. Null on success, else why it failed: the remote's branch may have commits that this one
+ * lacks.
+ */
 export async function pushWithoutMerging(
   handle: CheckoutHandle,
   target: StageTarget,

@@ -6,7 +6,7 @@ import type { StageTarget } from './records'
 import { announce } from './state'
 
 interface StageJobOptions extends JobOptions {
-  /** Returns without waiting until the screens have the new state. */
+  /** The job ends without waiting until the screens have the new state. */
   hurry?: boolean
 }
 
@@ -35,5 +35,6 @@ export function stageJob<T>(
         const announced = announce(handle, target)
         return hurry ? undefined : announced
       })
+  // The job may fail before its work has begun, as when another stage has the folder to itself.
   return lockedGit(target.checkout, job, { by: target, ...options }).catch(fail)
 }

@@ -1,9 +1,10 @@
-// The clock for everything that is looked at again and again. After the computer has slept, what was due meanwhile is done at once. The
-// clock is started outside of any piece of work, so that no look is taken for a part of one.
+// The clock for everything that is looked at again and again. After the computer has slept, what was due meanwhile is done at once. All
+// looks come from one timer that is started with the application: a timer that some work had started would stay in that work's workspace.
 
 import { connectivity, inWorkspace, selectedWorkspaceId } from '../../session'
 
 const BEAT_MS = 1000
+/** After a look that has failed, the next one is due in this time. */
 const AFTER_TROUBLE_MS = 60_000
 
 interface Round {
@@ -11,45 +12,43 @@ interface Round {
   in(ms: number): void
 }
 
-interface Planned {
+interface PlannedLook {
   dueAt: number
   isLooking: boolean
+  /** Answers in how many milliseconds it is due the next time. */
   look(): Promise<number> | number
 }
 
-const rounds: Planned[] = []
+const plannedLooks: PlannedLook[] = []
 
-/**
- * Calls `look` again and again. It answers after how many milliseconds it is due the next time. It is only called while there is a
- * workspace.
- */
-export function repeatLook(firstMs: number, look: Planned['look']): Round {
-  const round: Planned = { dueAt: Date.now() + firstMs, isLooking: false, look }
-  rounds.push(round)
+/** Calls `look` again and again while there is a workspace, for the first time after `firstMs`. */
+export function repeatLook(firstMs: number, look: PlannedLook['look']): Round {
+  const planned: PlannedLook = { dueAt: Date.now() + firstMs, isLooking: false, look }
+  plannedLooks.push(planned)
   return {
     in(ms) {
-      round.dueAt = Date.now() + ms
+      planned.dueAt = Date.now() + ms
     },
   }
 }
 
-async function lookNow(round: Planned): Promise<void> {
-  const dueBefore = round.dueAt
-  round.isLooking = true
-  const next = await Promise.resolve(inWorkspace(selectedWorkspaceId(), round.look)).catch(error => {
+async function lookNow(planned: PlannedLook): Promise<void> {
+  const dueBefore = planned.dueAt
+  planned.isLooking = true
+  const nextMs = await Promise.resolve(inWorkspace(selectedWorkspaceId(), planned.look)).catch(error => {
     console.error('[plovin] Watching the team:', error)
     return AFTER_TROUBLE_MS
   })
-  round.isLooking = false
+  planned.isLooking = false
   // During the look, somebody may have asked for another time.
-  if (round.dueAt === dueBefore) round.dueAt = Date.now() + next
+  if (planned.dueAt === dueBefore) planned.dueAt = Date.now() + nextMs
 }
 
 export function startBeat(): void {
   setInterval(() => {
     if (!selectedWorkspaceId()) return
-    for (const round of rounds) {
-      if (!round.isLooking && Date.now() >= round.dueAt) void lookNow(round)
+    for (const planned of plannedLooks) {
+      if (!planned.isLooking && Date.now() >= planned.dueAt) void lookNow(planned)
     }
   }, BEAT_MS).unref()
 }

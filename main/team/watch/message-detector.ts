@@ -29,7 +29,7 @@ export function createMessageDetector() {
     observe(
       conversations: readonly TeamConversation[],
       workspaceId: string | null,
-      me: string | null,
+      ownMemberId: string | null,
     ): MessageNotice[] {
       const isBaseline = workspace === undefined || workspace !== workspaceId
       const seenBefore = isBaseline ? new Map<string, SeenConversation>() : seenConversations
@@ -46,10 +46,10 @@ export function createMessageDetector() {
         const unread = unreadOf(each)
         const last = seenBefore.get(each.id)
         if (lastMessage?.kind !== 'text' || !unread || lastMessage.id === last?.messageId) return []
-        if (isOwn(each, me)) return []
+        if (isOwn(each, ownMemberId)) return []
         // The number may even have sunk, when earlier messages were read since. But one is new.
-        const more = unread - (last?.unread ?? 0)
-        return [noticeOf(each, more > 0 ? more : 1)]
+        const addedUnread = unread - (last?.unread ?? 0)
+        return [noticeOf(each, addedUnread > 0 ? addedUnread : 1)]
       })
     },
     reset() {

@@ -13,10 +13,12 @@ import { invalidResponse, lastSegment, type ReleaseContext, readReleaseFile, req
 /** The part of the file for one system. */
 type Section = Record<string, unknown>
 
+/** The field of a section that names the channel's newest installer. */
 const CHANNEL_FIELDS: Record<UpdateChannel, string> = {
   primary: 'current_version',
   beta: 'beta_channel',
 }
+/** How the files call the section for a system. */
 const SECTION_NAMES: Record<string, string[]> = {
   darwin: ['mac', 'darwin', 'macos'],
   win32: ['windows', 'win32', 'win'],
@@ -24,7 +26,9 @@ const SECTION_NAMES: Record<string, string[]> = {
 /** "Plovin Arbenza-1.4.0-arm64.zip" */
 const FILE_NAME =
   /^[a-z\d][a-z\d._ -]*?-(\d+\.\d+\.\d+(?:-[a-z\d.-]+?)?(?:\+[a-z\d.-]+?)?)-(arm64|x64|universal)\.(dmg|zip|exe|appimage)$/i
-const LONGEST = 1024
+/** Of an installer's file name or address, in characters. */
+const LONGEST_ADDRESS = 1024
+/** Statuses with which a server says that it has no such file. */
 const NOT_THERE = new Set([404, 410])
 
 export const versionJsonSource = (config: UpdateConfig, http: UpdateTransport): ReleaseSource => ({
@@ -64,13 +68,15 @@ const invalidVersionJson = (reason: string) => invalidResponse(`version.json ${r
 export function parseVersionJson(body: unknown, context: ReleaseContext): Release {
   if (!isObject(body)) throw invalidVersionJson("isn't a JSON object")
   const { product, channel, platform, arch, kinds } = context
-  const section = channelBody(body, platform)
+  const section = sectionFor(platform, body)
   const entry = newestEntry(section, context)
   const { version, kind, fileName, url } = entry
+
   if (!kinds.includes(kind) || (entry.arch !== arch && entry.arch !== 'universal')) {
     const message = `Release ${version} is ${fileName}, not an installer for ${platform}/${arch}.`
     throw new UpdateFailure('no_artifact', message)
   }
+
   const unknownFacts = { size: null, sha256: null, sha512: null, signature: null }
   return {
     product,
@@ -94,11 +100,13 @@ function newestEntry(section: Section, context: ReleaseContext): Entry {
     const primary = entryOf(section, 'current_version', context)
     return isNewerVersion(primary.version, entry.version) ? primary : entry
   } catch {
+    // What is wrong with the release is no matter to those who can have the beta.
     return entry
   }
 }
 
-function channelBody(body: Section, platform: string): Section {
+/** The section for a system. A file without sections is one itself, for all systems. */
+function sectionFor(platform: string, body: Section): Section {
   const sections = Object.entries(body).filter((member): member is [string, Section] => isSection(member[1]))
   if (!sections.length) return body
   const names = SECTION_NAMES[platform] ?? ['linux', platform]
@@ -123,7 +131,7 @@ interface Entry {
 
 function entryOf(section: Section, field: string, { url: base, allowUrl }: ReleaseContext): Entry {
   const value = section[field]
-  if (typeof value !== 'string' || !value.trim() || value.length > LONGEST) {
+  if (typeof value !== 'string' || !value.trim() || value.length > LONGEST_ADDRESS) {
     throw invalidVersionJson(`has no ${field}`)
   }
   const address = value.trim()

@@ -59,6 +59,7 @@ const challengeCheck = (house: House) => ({
 
 async function newChallenge(house: House): Promise<string> {
   const challenge = newSecret()
+  // The challenge is the name under which the value is kept. `challengeCheck` only looks whether there is one.
   await keepBriefly(house, CHALLENGES, challenge, true, CHALLENGE_LASTS_MS)
   return challenge
 }

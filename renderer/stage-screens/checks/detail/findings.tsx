@@ -17,11 +17,16 @@ import type { Choice } from './selection'
 interface FindingsProps {
   handle: LoadedStage07
   check: CheckView
+  /** The open findings, and which of them can be selected or are. */
   choice: Choice
+  /** Ids of the findings that the user has ticked. Some of them may not be selectable any more. */
   picked: ReadonlySet<string>
   readOnly: boolean
+  /** Takes the ids of all findings that are ticked now. */
   onPick: (findings: ReadonlySet<string>) => void
+  /** Asks for the reason why these findings are dismissed. It takes their ids. */
   onDismiss: (findings: string[]) => void
+  /** Opens the tab “Output”. */
   onOutput: () => void
 }
 
@@ -29,8 +34,8 @@ export function Findings(props: FindingsProps) {
   const { handle, check, choice, picked, readOnly, onPick, onDismiss, onOutput } = props
   const { live, fixQueue, working } = handle.state
   const { name, findings, status, progress, output } = check
-  const [areSettledShown, setSettledShown] = useState(false)
-  const settled = findings.filter(({ resolution }) => resolution !== 'open')
+  const [areResolvedShown, setResolvedShown] = useState(false)
+  const resolvedFindings = findings.filter(({ resolution }) => resolution !== 'open')
   const suggestionCount = status === 'queued' ? 0 : (output?.suggestions?.length ?? 0)
 
   // These stay the same functions, so that cards that didn’t change aren’t drawn again.
@@ -61,6 +66,7 @@ export function Findings(props: FindingsProps) {
     />
   )
 
+  /** What stands above the findings, or in their place when there are none. */
   function summary() {
     if (status === 'queued') return <NoFindingsYet check={check} state={handle.state} />
     if (check.summary && !choice.open.length) return <Summary check={check} />
@@ -83,18 +89,18 @@ export function Findings(props: FindingsProps) {
           </Button>
         )}
         {choice.open.length > 0 && <ul className={styles.cards}>{choice.open.map(card)}</ul>}
-        {settled.length > 0 && (
+        {resolvedFindings.length > 0 && (
           <>
             <button
               type="button"
-              aria-expanded={areSettledShown}
+              aria-expanded={areResolvedShown}
               className={styles.settled}
-              onClick={() => setSettledShown(!areSettledShown)}
+              onClick={() => setResolvedShown(!areResolvedShown)}
             >
-              <Icon icon={areSettledShown ? ChevronDown : ChevronRight} />
-              Resolved ({settled.length})
+              <Icon icon={areResolvedShown ? ChevronDown : ChevronRight} />
+              Resolved ({resolvedFindings.length})
             </button>
-            {areSettledShown && <ul className={styles.cards}>{settled.map(card)}</ul>}
+            {areResolvedShown && <ul className={styles.cards}>{resolvedFindings.map(card)}</ul>}
           </>
         )}
       </PaneBody>
