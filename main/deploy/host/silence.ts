@@ -19,10 +19,12 @@ echo '#'
 net=/proc/$(docker inspect --format '{{.State.Pid}}' ${name})/net
 cat $net/tcp $net/tcp6 2>/dev/null || docker exec ${name} cat /proc/net/tcp /proc/net/tcp6 2>/dev/null`
   const { stdout } = await onHost(context, script, { echo: false, isPrivate: true })
+
   const separator = stdout.lastIndexOf('#\n')
   for (const line of stdout.slice(0, separator).split('\n')) {
     if (line.trim()) add(line, 'dim')
   }
+
   const sockets = stdout.slice(separator + 2)
   const listening = listeningPorts(sockets)
   if (sockets.trim()) {

@@ -192,7 +192,8 @@ const RULES: Rule[] = [
         cause:
           'Cloudflare reaches the origin over HTTPS (Full/Strict) and the proxy host has no valid certificate for the name.',
         action: { kind: 'tls' },
-        // 526 means an invalid certificate, perhaps an expired one. The step that configures the proxy replaces it.
+        // A missing certificate is asked for in the step that creates the DNS record. With 526 there is one, but an invalid one, perhaps
+        // expired: the step that configures the proxy replaces it.
         restartFrom: status === 525 ? 'create_dns' : 'configure_proxy',
       }
     },

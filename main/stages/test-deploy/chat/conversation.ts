@@ -50,7 +50,7 @@ function readConversation(stored: Partial<OldStoredConversation>): Conversation 
   if (isObject(said)) lastReply = said
   else if (isObject(unfinished)) lastReply = { text: '', change: { setup: [], commit: unfinished } }
   return {
-    messages: Array.isArray(messages) ? messages.filter(isObject).map(message => message as never) : [],
+    messages: Array.isArray(messages) ? messages.filter(isObject) : [],
     undeployed: isObject(undeployed) ? undeployed : null,
     said: lastReply,
     trail: [],
