@@ -15,6 +15,7 @@ const HARMLESS = ['GEMINI_API_KEY', 'GOOGLE_API_KEY', 'GOOGLE_CLOUD_PROJECT', 'G
 const STEERS_GEMINI =
   /^(?:GEMINI_|GOOGLE_|CODE_ASSIST_|CLOUD_SHELL|OTEL_|NODE_|SSL_|GIT_|XDG_|RIPGREP_|LD_|DYLD_|BASH_ENV$|ENV$|(?:HTTPS?|ALL|NO)_PROXY$)/i
 
+/** A line that sets a variable: "NAME=…", "export NAME = …", "NAME: …" */
 const VARIABLE = /^[^\S\r\n\u2028\u2029]*(?:export\s+)?([\w.-]+)(?:\s*=|:\s)/gm
 
 export async function withoutEnvFiles(env: Env, checkout: string): Promise<Env> {

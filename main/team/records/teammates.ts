@@ -20,6 +20,7 @@ export interface TeammatePreset {
   tools: string[]
 }
 
+/** The stages that a teammate sees to, by their numbers. */
 export type StagesOwned = 'all' | number[]
 
 export interface Teammate {

@@ -21,6 +21,7 @@ export function useStage04(projectId: string) {
     /** As `importDesign` and `approve`, answers why it was refused, or null. */
     generate: (scope: ScreenScope) => submit(() => bridge().generate(projectId, scope)),
     importDesign: (input: ImportInput) => submit(() => bridge().importDesign(projectId, input)),
+    /** `mark` stands for the design that the user was shown: when there is a newer one, the approval is refused. */
     approve: (mark: string, { acknowledgeGaps }: { acknowledgeGaps: boolean }) =>
       submit(() => bridge().approve(projectId, acknowledgeGaps, mark)),
     retry: () => act(() => bridge().retry(projectId)),

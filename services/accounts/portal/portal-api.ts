@@ -189,6 +189,7 @@ async function signInWithPasskey(house: House, passkeyAnswer: PasskeyAnswer, sou
     .where('passkeys.id', '=', passkeyAnswer.id)
     .where('users.is_active', '=', 1)
     .executeTakeFirst()
+  /** How often the passkey has signed by now. Null: it isn't known here, or hasn't signed as it must. */
   const uses = stored ? await passkeyUses(passkeyAnswer, stored, challengeCheck(house)) : null
   const session =
     stored && uses !== null
