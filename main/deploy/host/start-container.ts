@@ -66,7 +66,7 @@ export async function startNextToLive(
   const reused = existing
     ? await reusedOrReplaced(context, existing, { asItIs, fixedPort: fixedPorts[0] })
     : null
-  // An existing container that had to make room has another name by now, and is among these.
+  // Among these is an existing container that was renamed to make room.
   const others = ownContainers.filter(({ name }) => name !== plan.container)
 
   let port = reused?.port
@@ -77,6 +77,7 @@ export async function startNextToLive(
   } else {
     await stopDataHolder(context, others)
     await freePorts(context, others, fixedPorts)
+    // A stopped container is started again on the port that it had, which another version may have by now.
     if (environment === 'production') {
       for (const other of others) {
         if (other.port === port && !isPrevious(context, other)) await freePortOf(context, other)
