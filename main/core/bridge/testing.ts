@@ -6,20 +6,32 @@ import { ask, channels, news } from './operations'
 import type { TestingOverrides, TestingPolicyState } from './testing-policy'
 
 export const Stage07Channels = channels('stage07:', {
+  /** With `refresh`, the stage is read from the services again. */
   state: ask<(projectId: string, refresh?: boolean) => Result<Stage07View>>(),
   start: ask<(projectId: string, options?: StartOptions) => Result<Stage07View>>(),
   resume: ask<(projectId: string) => Result<Stage07View>>(),
+  /** Runs a single check again. `check` is its key, as "lint". */
   rerun: ask<(projectId: string, check: string) => Result<Stage07View>>(),
   cancel: ask<(projectId: string) => Result<Stage07View>>(),
   dismiss: ask<(projectId: string, findingId: string, reason: string) => Result<Stage07View>>(),
   dismissMany: ask<(projectId: string, findingIds: string[], reason: string) => Result<Stage07View>>(),
+  /** Has the coding agent fix one finding. */
   fix: ask<(projectId: string, findingId: string) => Result<Stage07View>>(),
+  /**
+   * Has the coding agent fix findings of one check, each as a task that the build stage lists as well. Without ids, these are all that it
+   * can fix.
+   */
   createFixTasks: ask<(projectId: string, check: string, findingIds?: string[]) => Result<Stage07View>>(),
   stopFix: ask<(projectId: string) => Result<Stage07View>>(),
+  /** `mark` is the digest of what the user was shown. If something has changed since, the approval is refused. */
   approve: ask<(projectId: string, note: string | null, mark: string) => Result<Stage07View>>(),
-  checkLog: ask<(projectId: string, check: string) => Result<OutputLine[]>>(),
+  /** What a check has printed, or a fix. `key` is "lint" or "fix:fnd_1". */
+  checkLog: ask<(projectId: string, key: string) => Result<OutputLine[]>>(),
+  /** Copies the run's results to the clipboard, and answers the text. */
   share: ask<(projectId: string) => Result<string>>(),
+  /** Shows a file of the checkout in the system's file manager. */
   reveal: ask<(projectId: string, path: string) => Result<null>>(),
+  /** The stage has changed. */
   event: news<(view: Stage07View) => void>(),
 })
 
@@ -29,6 +41,6 @@ export const TestingChannels = channels('testing:', {
 })
 
 export interface StartOptions {
-  /** For this run only. */
+  /** Settings for this run alone, in place of the project's. */
   testing?: TestingOverrides | null
 }

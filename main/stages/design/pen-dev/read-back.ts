@@ -83,7 +83,10 @@ export async function nodesShown({ execute, print }: PenScripting): Promise<Show
   return { nodes, ...settings }
 }
 
-/** Also makes new pictures of the screens. `earlierScreens`: see `OpenPen.readBack`. */
+/**
+ * Finds the frames of the screens that `inventory` lists, and makes new pictures of them. With `earlierScreens`, frames of
+ * other screens are taken up as well, and those that are among the earlier ones keep their names. Without, they are left out.
+ */
 export async function readBack(
   session: PenScripting,
   checkout: string,
@@ -100,11 +103,13 @@ export async function readBack(
   const pictures = await renewThumbnails(checkout, allScreens, (id, folder, scale) =>
     execute(exportPng(id, folder, scale)),
   )
+  // Why a screen can't be taken for finished: it is in no list, or else its picture is missing or empty.
   const screens = allScreens.map(({ doubt, ...screen }) => ({
     ...screen,
     ...(doubt ? { doubt } : screen.found && doubtOf(pictures.get(screen.nodeId))),
   }))
 
+  // The file may be older than what Pen.dev shows, so `live` also tells whether that is saved.
   const file = await readPenFile(checkout).catch(() => null)
   const live = await workOnDesign('readShown', await nodesShown(session), file)
   const { flows, gaps, breakpoints } = inventory

@@ -25,7 +25,7 @@ import { store } from './store'
 
 export const driver: StepDriver<'screen_flow', Stage04Memory> = {
   store,
-  // A queued run was waiting for this very request.
+  // Once there is a design, each change of it gets a run of its own. A queued run was waiting for this very request, though.
   fits: record => !record.inventory || newestRun(record)?.status === 'queued',
   async work(record, drive, tree) {
     const since = Date.now()
@@ -61,6 +61,7 @@ async function saveInventory(
   record.description = (await readFileOf(tree, DESIGN_MD)) ?? record.description
   await saveOutputs(record, run, isFigma ? null : (record.document?.text ?? null), `Run #${run.number}`)
   say('Committing…')
+  // Null deletes the file: it may be there from before the design moved to Figma.
   if (isFigma) await writeFileOf(tree, PEN_FILE, null)
   await commitDesign(record, tree, inventory, { ...commitWording(scope, inventory), run, env })
 }
@@ -83,7 +84,10 @@ function missingTool(error: unknown): DesignTool | null {
   return error instanceof FigmaError ? 'figma' : null
 }
 
-/** Notes in the run which design tool was missing. Without a turn before that, the run counts as canceled, not as failed. */
+/**
+ * Notes in the run which design tool was missing, if that is what the error tells of. When no agent has worked for the run yet, it counts as
+ * canceled, not as failed.
+ */
 async function closeWithoutTool(
   record: Stage04Memory,
   { run, signal }: Drive,

@@ -50,9 +50,11 @@ export function view(record: Stage09Memory): OwnView<'validation'> {
     })),
     summary: record.summary,
     product: record.product,
+    // The document that the plan was made from, without its version: "PRODUCT.md" of "PRODUCT.md v3".
     featuresDoc: /^(.*\.md)(?: v\d+)?$/i.exec(record.product ?? '')?.[1] ?? record.featuresDoc,
     planFrom: record.planFrom,
     agent: { product: AGENT_PRODUCT[record.agent], name: AGENT_NAME[record.agent], model: record.model },
+    // A report of an earlier iteration isn't shown as this one's.
     report:
       report && reportText !== null && ownFile(record, report)
         ? { artifactId: report.id, version: report.currentVersion, path: REPORT_PATH, text: reportText }
