@@ -39,6 +39,7 @@ export const addressInUse = (): string => readSettings()?.url ?? config().ollama
 export async function keyFor(url: string): Promise<string | null> {
   const sealed = ((await readSealed(TOOL_ID, 'key')) ?? {}) as { key?: unknown; url?: unknown }
   if (typeof sealed.key !== 'string' || !sealed.key || sealed.url !== url) return null
+  // From now on, logs have this name in place of the key.
   remember('Ollama API key', sealed.key)
   return sealed.key
 }
@@ -49,8 +50,8 @@ export function forgetSettings(): void {
 }
 
 /**
- * Checks an address that was typed, and answers it without the path of an interface. Throws a `ServiceError` for whatever won't
- * do.
+ * Checks the server's address as it was typed, and completes it. People also paste that of its interface for other programs, so a "/v1" at
+ * the end is taken off. Throws a `ServiceError` for whatever won't do.
  */
 export function normalizeUrl(typed: string): string {
   const text = typed.trim().replace(/\/+$/, '').replace(/\/v1$/, '')

@@ -21,6 +21,7 @@ const MAX_EMAIL = 254
 export async function readProxyLogin(): Promise<ProxyLogin | null> {
   const { url, email, password } = ((await readSealed(TOOL_ID, 'login')) ?? {}) as Partial<ProxyLogin>
   if (!url || !email || !password) return null
+  // From now on, logs have this name in place of the password.
   remember('Nginx Proxy Manager password', password)
   return { url, email, password }
 }
@@ -38,6 +39,7 @@ export async function loginFrom(input: unknown): Promise<ProxyLogin> {
   if (!email || email.length > MAX_EMAIL || /\s/.test(email)) {
     throw new ServiceError('Enter the email you sign in with.')
   }
+  // Throws while the key store is locked. Otherwise there would seem to be no saved password.
   await ensureReadable(TOOL_ID, 'login')
   const saved = await readProxyLogin()
   const savedPassword = saved?.url === url && saved.email === email ? saved.password : ''

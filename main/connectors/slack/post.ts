@@ -32,7 +32,8 @@ export async function target(): Promise<SlackTarget | null> {
 }
 
 /**
- * Posts to the channel that the user has picked, and answers that. `isLasting` tells of an error whether trying again can help.
+ * Posts to the channel that the user has picked, and answers which one that is. When it throws, `isLasting` tells whether trying again would
+ * be of no use.
  */
 export async function post(message: SlackMessage, signal?: AbortSignal): Promise<SlackChannel> {
   const { token, channel } = await connected()

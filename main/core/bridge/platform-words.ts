@@ -3,6 +3,10 @@
 
 export type Family = 'mac' | 'windows' | 'linux'
 
+/**
+ * `noKeychain` and `lockedKeychain` say what is wrong, and what helps. A sentence begins with them, and goes on with what that is
+ * good for.
+ */
 export const COPY = {
   mac: {
     name: 'macOS',
@@ -38,7 +42,6 @@ export const COPY = {
     ThisDevice: 'This computer',
     keychain: 'system keyring',
     inKeychain: 'in this computer’s keyring',
-    /** What is wrong, and what helps. A sentence begins with it, and goes on with what that is good for. */
     noKeychain: 'this computer has no keyring. Install GNOME Keyring or KWallet',
     lockedKeychain: 'this computer’s keyring is locked. Unlock it',
     fileManager: 'file manager',

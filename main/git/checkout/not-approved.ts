@@ -24,7 +24,10 @@ const approvedCommits = (stages: readonly GitStage[]): string[] => [
   ...stages.flatMap(stage => (isApproved(stage) && stage.gate.commits) || []),
 ]
 
-/** Tells whether a commit belongs to a stage that isn't approved. Stages of other projects count as not approved. */
+/**
+ * Tells whether a commit belongs to a stage that isn't approved. Stages of other projects count as not approved. A commit with
+ * `RECORD_SUBJECT` only notes what was merged, and is no stage's work.
+ */
 export function isDraftOf({ id, stages }: Pick<GitProject, 'id' | 'stages'>): (commit: Commit) => boolean {
   const unapproved = stages.filter(stage => !isApproved(stage)).map(({ number }) => number)
   return ({ project, stage, subject }) =>
@@ -47,7 +50,8 @@ export async function unapprovedCommits(
   })
   if (!own.length) return []
 
-  // What an approved stage's branch has brought was shown with the approval.
+  // What an approved stage's branch has brought was shown with the approval. It is what a merge has from its other parents, and not
+  // from the first, which is the base branch as it was before.
   const merges = ['--first-parent', '--merges', '--grep=^Plovin-Project: ']
   const merged = (await gitOrThrow(handle, ['log', ...merges, '--format=%P', ...range, '--'])).split('\n')
   const lists = merged
@@ -132,6 +136,8 @@ async function lastCommitWithout(
   for (const [commit, parents] of [...parentsOf].reverse()) {
     if (parents.some(parent => withThem.has(parent))) withThem.add(commit)
   }
+
+  // The list begins with the tip. From there on, first parents lead back along the branch.
   let [last = ''] = parentsOf.keys()
   while (withThem.has(last)) last = parentsOf.get(last)?.[0] ?? ''
   return last || null

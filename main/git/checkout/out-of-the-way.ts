@@ -113,10 +113,12 @@ const moveInside = (handle: CheckoutHandle, from: string, path: string): Promise
 export async function placeNextTo(handle: CheckoutHandle, from: string, path: string): Promise<boolean> {
   for (let number = 1; ; number++) {
     let isTaken = false
+    // A file at the top has no folder to rename: its second place is `path` itself, whatever the number.
     for (const place of [path + recoveredMark(number), path.replace('/', `${recoveredMark(number)}/`)]) {
       if (await exists(join(handle.dir, place))) isTaken ||= place !== path
       else if (await moveInside(handle, from, place)) return true
     }
+    // No file is in the way, so the next number would fail for the same reason.
     if (!isTaken) return false
   }
 }
@@ -142,11 +144,11 @@ export async function withoutLinked(handle: CheckoutHandle, paths: readonly stri
   const allPaths = new Set(paths)
   const links = new Set<string>()
   const folders = new Set(paths.flatMap(path => selfAndParents(path).slice(1)))
-  const look = async (folder: string) => {
+  const noteLink = async (folder: string) => {
     const stats = await lstat(join(handle.dir, folder)).catch(() => null)
     if (stats?.isSymbolicLink()) links.add(folder)
   }
-  await Promise.all([...folders].map(look))
+  await Promise.all([...folders].map(noteLink))
   return paths.filter(path => {
     const topmostLink = selfAndParents(path)
       .slice(1)

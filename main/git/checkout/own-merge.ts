@@ -14,7 +14,7 @@ import { readInside } from './read-inside'
 export interface OwnMerge {
   /** The commit that is being merged. */
   theirs: string
-  /** The files that had conflicts. */
+  /** The files that had conflicts. Whoever runs `git merge` sets them, since only its answer tells. */
   conflicts: string[]
 }
 

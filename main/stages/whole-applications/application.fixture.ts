@@ -39,6 +39,7 @@ export interface Setup {
 const { userData, addresses, token, diesAt, requests }: Setup = JSON.parse(process.argv[2]!)
 const die = () => process.kill(process.pid, 'SIGKILL')
 process.on('disconnect', die)
+// Another application that takes a run over is noticed within half a second.
 signOften()
 // Programs that kill the application from outside find its process by this.
 process.env.DYING_APPLICATION = String(process.pid)
@@ -63,6 +64,7 @@ setShell(shell)
 setConfig(loadConfig({ ...addresses, PLOVIN_SHELL_ENV: 'inherit' }))
 setIdTokenSource(async () => token)
 void initInterruptions(userData, { send, inWorkspace, activeWorkspaceId, tellEnd })
+// Runs that an earlier process has left open are closed before anything is read.
 gateReads(ready)
 onSessionChange(sessionChanged)
 onSessionChange(forgetActiveWorkspace)

@@ -2,6 +2,7 @@
 // over, and tests don't want to wait for that.
 
 const { setInterval } = globalThis
+/** In milliseconds. Whatever the application repeats at longer intervals, it then repeats at this one. */
 const LONGEST_MS = 500
 
 export function signOften(): void {

@@ -31,8 +31,10 @@ const unconfirmedNotes = new Map<string, string>()
 export async function lookAfterTeammates(): Promise<void> {
   const team = await crewOverview()
   if (!team.ok) return
+  // A paused teammate's work pauses even while no orchestrator hands any on.
   await pauseWith(team.data)
   if (!isOrchestrated(team.data.teammates)) return
+
   const cards = await listProjects()
   if (!cards.ok) return
   const tools = once(() => getShellEnv().then(toolsHere))
@@ -46,6 +48,7 @@ export async function lookAfterTeammates(): Promise<void> {
 
   const me = await readMe()
   if (!me.ok || !me.data.membership) return
+  // The services take assignments only from users with this right. For all others, nothing is left to do.
   const mayWork = me.data.permissions.canApproveDocuments
   const { teammates, assignments } = team.data
   const look: Look = { teammates, assignments: [...assignments], memberId: me.data.membership.id, tools }
@@ -85,8 +88,8 @@ function fingerprintOf(
   tools: ToolsHere | null,
 ): string | null {
   const open = openOf(assignments, card.id)
-  const since = Math.min(...teammates.map(({ createdAt }) => Date.parse(createdAt)))
-  if (!open.length && Date.parse(card.lastActivity) < since) return null
+  const firstTeammateAt = Math.min(...teammates.map(({ createdAt }) => Date.parse(createdAt)))
+  if (!open.length && Date.parse(card.lastActivity) < firstTeammateAt) return null
   const busyElsewhere = open.map(({ teammateId, id }) => isBusy(assignments, teammateId, id))
   const stagesHere = open.length
     ? peekAll(card.id).map(({ waits, working }) => [waits, working !== null])
@@ -120,11 +123,13 @@ async function lookAtProject(look: Look, projectId: string): Promise<boolean> {
     const stage = project.stages.find(each => each.number === number)
     const ofStage = open.filter(({ stageNumber }) => stageNumber === number)
     const run = stage && stage.status !== 'done' ? await runOf(stage) : null
-    const counted = stage ? assignmentThatCounts(ofStage, run) : null
+    const currentAssignment = stage ? assignmentThatCounts(ofStage, run) : null
     for (const other of ofStage) {
-      if (other !== counted) await changeAssignment(look, other, { status: 'done' })
+      if (other !== currentAssignment) await changeAssignment(look, other, { status: 'done' })
     }
-    if (stage && counted && !(await carryOut(look, project, stage, run, counted))) isSettled = false
+    if (stage && currentAssignment && !(await carryOut(look, project, stage, run, currentAssignment))) {
+      isSettled = false
+    }
   }
   return isSettled
 }
@@ -163,6 +168,7 @@ async function carryOut(
   const step = nextStepOf(await situationOf(look, project, stage, run, assignment))
   // When another computer works on the run, only further looks can find out that it has fallen silent.
   if (!step) return !run?.drive || run.drive.memberId === look.memberId
+
   if (step.do === 'note') {
     const note = JSON.stringify(step.change)
     if (step.later && unconfirmedNotes.get(assignment.id) !== note) {
@@ -172,6 +178,7 @@ async function carryOut(
     unconfirmedNotes.delete(assignment.id)
     return changeAssignment(look, assignment, step.change)
   }
+
   const begin = step.do === 'start' ? startWork : takeUpWork
   const patch = await begin(project, stage, assignment)
   if (patch) await changeAssignment(look, assignment, patch)

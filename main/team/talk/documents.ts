@@ -61,12 +61,14 @@ export async function layOutDocuments(
         !/[\\/]/.test(fileName),
     )
     .sort((one, other) => rankOf(other) - rankOf(one))
+
   const places = new Map<string, { artifact: Artifact; path: string }>()
   for (const artifact of texts) {
     const path = (await findArtifactFile(folder, artifact.fileName)) ?? `${SPECS}/${artifact.fileName}`
     const key = path.toLowerCase()
     if (!places.has(key)) places.set(key, { artifact, path })
   }
+
   const documents = await Promise.all(
     [...places.values()].map(({ artifact, path }) =>
       layOutDocument(folder, artifact, path).catch(() => null),
@@ -126,16 +128,19 @@ export async function publishTalkEdits(
       refuse(uncapitalized(heldReason))
       continue
     }
+
     const current = await getArtifactContentTagged(id)
     if (current.ok && current.data.content === edited) continue
     if (current.ok && current.data.content !== text) {
       refuse('somebody changed it meanwhile')
       continue
     }
+
     const version = { producedByRunId: runId, content: edited, note: `Talk · ${name}` }
     const saved = current.ok ? await createVersion(id, version, current.data.etag) : current
     if (saved.ok) edits.published.push(`${fileName} v${saved.data.currentVersion}`)
     else refuse(saved.error.code === 'conflict' ? 'somebody changed it meanwhile' : saved.error.message)
+    // The stage still knows the earlier version.
     const kind = stage && kindOf(stage)
     if (saved.ok && kind) await reloadStage(kind, projectId)
   }

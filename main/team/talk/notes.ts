@@ -2,6 +2,7 @@
 
 import type { Edits } from './documents'
 
+/** In characters: a message of a conversation can't have more. */
 const LONGEST_REPLY = 4000
 
 export const notesOn = ({ published, refused, dropped }: TalkAnswer): string[] =>

@@ -22,8 +22,9 @@ export function sessionOf(teammateId: string, assignmentId: string | undefined, 
   const round = roundOf(teammateId)
   return {
     ...(sessions.get(key) ?? { id: null, lastMessageId: null }),
-    keep(id: string | null, told: string) {
-      if (id && roundOf(teammateId) === round) sessions.set(key, { id, lastMessageId: told })
+    /** Lets the next message go on with this session. Null: the agent has none. */
+    keep(id: string | null, lastMessageId: string) {
+      if (id && roundOf(teammateId) === round) sessions.set(key, { id, lastMessageId })
     },
   }
 }

@@ -8,6 +8,7 @@ export function useLiveProject(id: string) {
   const loaded = useProject(id, { everyMs: LIVE_POLL_MS })
   const project = loaded.data
   useStageNews(projectId => projectId === id && loaded.reload())
+  // `look` asks again without showing that, so coming back to the window disturbs nobody.
   useOnReturn(loaded.look)
 
   const artifacts = useArtifacts(id, { asOf: project?.lastActivity })

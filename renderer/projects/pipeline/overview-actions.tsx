@@ -32,6 +32,7 @@ export function OverviewActions({
   const stage = project.stages.find(({ number }) => number === stageNumber)
   const status = stage && shownStatus(stage)
   const isDone = status === 'done'
+  // A stage may also need something else from the user, as their answers. Then there is nothing to review yet.
   const isReviewable = isDone || (status === 'needs_review' && !askedAt(stage!))
   return (
     <>

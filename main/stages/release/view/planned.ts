@@ -32,7 +32,7 @@ const ON_HOST: Words = {
     if (!image) return null
     return host ? `${image.name} on ${host.host}` : image.name
   },
-  // The command is masked, since it may have a password in it and others may see the screen.
+  // In a release, the step with this key runs the migrations. The command is masked, since it may have a password in it and others may see the screen.
   push: ({ config }) =>
     config?.migrationCommand
       ? `${masker(secretsOfCommand(config.migrationCommand))(config.migrationCommand)} inside a one-off container`

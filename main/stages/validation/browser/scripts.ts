@@ -2,14 +2,17 @@
 // nothing from this file but what is put into the text.
 
 const type = (name: string) => `[type="${name}" i]`
-const contains = (attribute: string) => ['email', 'user', 'login'].map(word => `[${attribute}*="${word}" i]`)
-const NO_NAMES = ['password', 'hidden', 'checkbox', 'radio', 'submit'].map(type).join(', ')
+/** Selectors for inputs that are named after a username, as with `id="user_email"`. */
+const usernameSelectors = (attribute: string) =>
+  ['email', 'user', 'login'].map(word => `[${attribute}*="${word}" i]`)
+/** Inputs that never take a username, whatever they are called. */
+const OTHER_INPUTS = ['password', 'hidden', 'checkbox', 'radio', 'submit'].map(type).join(', ')
 
 const USERNAME_INPUTS = `input:is(${[
   type('email'),
   '[autocomplete~="username" i]',
   '[autocomplete~="email" i]',
-  `:is(${[...contains('name'), ...contains('id')].join(', ')}):not(${NO_NAMES})`,
+  `:is(${[...usernameSelectors('name'), ...usernameSelectors('id')].join(', ')}):not(${OTHER_INPUTS})`,
 ].join(', ')})`
 const PASSWORD_INPUTS = `input${type('password')}`
 
@@ -30,21 +33,22 @@ const SUBMIT_NAMES =
   'entrar|sign in|log in|login|continuar|continue|next|próximo|avançar|acessar|enviar|submit'
 const CONSENT_NAMES = 'permitir|allow|autorizar|authorize|aceitar|accept|aprovar|approve|concordar|agree'
 
-const text = JSON.stringify
+/** A text as it has to stand in a script. */
+const literal = JSON.stringify
 const button = (names: string) => `getByRole('button', { name: /^\\s*(?:${names})\\s*$/i })`
 
 /** Answers what the page asks for, as the JSON of a `Probe`. */
 export const PROBE = `async page => {
   const count = async selector => page.locator(selector).count().catch(() => 0)
   const [, host = '', path = ''] = /^\\w+:\\/\\/([^/?#]*)([^?#]*)/.exec(page.url()) ?? []
-  const [alert = ''] = await page.locator(${text(ALERT)}).allInnerTexts().catch(() => [])
+  const [alert = ''] = await page.locator(${literal(ALERT)}).allInnerTexts().catch(() => [])
   return JSON.stringify({
     host,
     path,
-    user: (await count(${text(USERNAME_FIELD)})) > 0,
-    password: (await count(${text(PASSWORD_FIELD)})) > 0,
-    twoFactor: (await count(${text(TWO_FACTOR_FIELD)})) > 0,
-    busy: (await count(${text(BUSY_FIELDS)})) > 0,
+    user: (await count(${literal(USERNAME_FIELD)})) > 0,
+    password: (await count(${literal(PASSWORD_FIELD)})) > 0,
+    twoFactor: (await count(${literal(TWO_FACTOR_FIELD)})) > 0,
+    busy: (await count(${literal(BUSY_FIELDS)})) > 0,
     consent: (await page.${button(CONSENT_NAMES)}.count().catch(() => 0)) > 0,
     alert: alert.trim().slice(0, 200) || null,
   })
@@ -57,10 +61,10 @@ export const PROBE = `async page => {
 export const SUBMIT = `async page => {
   const count = selector => page.locator(selector).count()
   const standing = async () => {
-    const fields = [await count(${text(`${USERNAME_INPUTS}:visible`)}), await count(${text(`${PASSWORD_INPUTS}:visible`)})]
+    const fields = [await count(${literal(`${USERNAME_INPUTS}:visible`)}), await count(${literal(`${PASSWORD_INPUTS}:visible`)})]
     return [page.url(), await page.evaluate(() => performance.timeOrigin), ...fields].join()
   }
-  const told = async () => (await page.locator(${text(ALERT)}).allInnerTexts().catch(() => [])).join('').trim()
+  const told = async () => (await page.locator(${literal(ALERT)}).allInnerTexts().catch(() => [])).join('').trim()
   const before = await standing()
   const known = await told()
   const submit = page.${button(SUBMIT_NAMES)}.first()
@@ -96,12 +100,12 @@ export const SETTLE = `async page => {
 /** Answers the HTTP status of the page. If the browser doesn't remember it, the address is requested once more. */
 export const statusOf = (address: string): string => `async page => {
   const got = () => performance.getEntriesByType('navigation')[0]?.responseStatus
-  return String((await page.evaluate(got)) || (await page.request.get(${text(address)})).status())
+  return String((await page.evaluate(got)) || (await page.request.get(${literal(address)})).status())
 }`
 
 /** Answers how many elements have a text that matches the pattern, also when it is spread over elements within them. */
 export const countOf = (pattern: string): string =>
-  `async page => page.getByText(new RegExp(${text(pattern)}, 'iu')).filter({ visible: true }).count()`
+  `async page => page.getByText(new RegExp(${literal(pattern)}, 'iu')).filter({ visible: true }).count()`
 
 /**
  * Defines `go`, which opens an address. After an address that couldn't be opened, the browser is still busy with its error
@@ -131,7 +135,7 @@ const STORED = `own => (location.origin === own ? { site: { ...localStorage }, t
 export const keepSession = (origin: string): string => `async page => {
   const context = page.context()
   const state = await context.storageState({ indexedDB: true }).catch(() => context.storageState())
-  const { tab } = (await page.evaluate(${STORED}, ${text(origin)})) ?? { tab: {} }
+  const { tab } = (await page.evaluate(${STORED}, ${literal(origin)})) ?? { tab: {} }
   context.plovinSession = { state, tab, isUser: true }
   return 'kept'
 }`
@@ -139,6 +143,7 @@ export const keepSession = (origin: string): string => `async page => {
 /**
  * Switches between the signed-in user's session and a visitor's, which is empty. Cookies and storage that the product has
  * renewed since the sign-in are kept as they are now. If a scenario has signed out, what it has removed comes back.
+ * When the browser has exactly that session already, no page is opened, and the answer is "as before".
  */
 export const switchTo = (who: 'user' | 'visitor', origin: string): string => `async page => {
   ${GO}
@@ -148,7 +153,7 @@ export const switchTo = (who: 'user' | 'visitor', origin: string): string => `as
   const isUser = ${who === 'user'}
   if (isUser && !state) throw new Error('nobody is signed in')
   const cookies = await context.cookies()
-  const stored = await page.evaluate(${STORED}, ${text(origin)})
+  const stored = await page.evaluate(${STORED}, ${literal(origin)})
 
   let isAsBefore = stored !== null && session.isUser === isUser
   if (!session.isUser) isAsBefore &&= !cookies.length && !Object.keys({ ...stored?.site, ...stored?.tab }).length
@@ -161,9 +166,9 @@ export const switchTo = (who: 'user' | 'visitor', origin: string): string => `as
     state.cookies = renewed(state.cookies, cookies, each => [each.name, each.domain, each.path].join())
     if (stored) {
       const site = Object.entries(stored.site).map(([name, value]) => ({ name, value }))
-      const known = state.origins.find(each => each.origin === ${text(origin)})
+      const known = state.origins.find(each => each.origin === ${literal(origin)})
       if (known) known.localStorage = renewed(known.localStorage, site, each => each.name)
-      else state.origins.push({ origin: ${text(origin)}, localStorage: site })
+      else state.origins.push({ origin: ${literal(origin)}, localStorage: site })
       session.tab = { ...session.tab, ...stored.tab }
     }
   }
@@ -173,7 +178,7 @@ export const switchTo = (who: 'user' | 'visitor', origin: string): string => `as
   // Scripts of the product could change the storage again, so empty pages are served meanwhile.
   const nothing = route => route.fulfill({ contentType: 'text/html', body: '' })
   await page.route('**/*', nothing)
-  await go(${text(origin)})
+  await go(${literal(origin)})
   await page.unroute('**/*', nothing)
   const replace = items => {
     sessionStorage.clear()

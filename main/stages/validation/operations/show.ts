@@ -17,11 +17,13 @@ export const screenshot = (projectId: string, key: string): Promise<Result<strin
     const path = record.scenarios.find(each => each.key === key)?.screenshot
     const run = newestRun(record)
     if (!path || !run) return ok(null)
+    // The results of another computer's run aren't here yet: they are brought out of the repository.
     const read = () => readResult(record, run.id, path)
     const picture = (await read()) ?? (await bringResults(record, run).then(read))
     return ok(picture && `data:image/png;base64,${Buffer.from(picture).toString('base64')}`)
   })
 
+/** Lets the user save the report as a file, and answers its path. Null: they have closed the dialog. */
 export const downloadReport = (projectId: string): Promise<Result<string | null>> =>
   store.use(projectId, async ({ report, reportText }) => {
     if (!report || reportText === null) {

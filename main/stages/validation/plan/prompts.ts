@@ -8,6 +8,7 @@ import type { ScenarioResult, ValidationPlan } from '../records'
 import { MAX_SCENARIOS } from './parse'
 import { MAX_STEPS } from './steps'
 
+/** How many characters of the list of screens the agent gets. */
 const LONGEST_SCREENS = 20_000
 
 const headless = (role: string) =>

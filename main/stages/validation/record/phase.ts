@@ -55,7 +55,7 @@ export function phaseOf(record: Stage09Memory): Stage09Phase {
   return gateReasons(record).length ? 'review' : 'ready'
 }
 
-/** Whether an approved stage may run again: something else is live by now than what was approved. */
+/** Whether an approved stage may run again: something has changed since, or its results are those of an earlier iteration. */
 export const mayRunAgain = (record: Stage09Memory): boolean =>
   Boolean(record.stage.stale || record.stage.carried || outdatedBy(record))
 

@@ -38,15 +38,15 @@ export async function writeResult(
 export const readResult = ({ project }: ProjectOf, runId: string, path: string): Promise<Uint8Array | null> =>
   readFile(join(resultsOfRun(project.id, runId), path)).catch(() => null)
 
-/** By the run's id: resolves when its results were looked for in the repository. */
-const bringings = new Map<string, Promise<void>>()
+/** The searches for results in the repository, by the run's id: those of a run are looked for only once. */
+const searches = new Map<string, Promise<void>>()
 
 /** Copies the results of another computer's run out of the repository. Never throws. */
 export async function bringResults(record: Stage09Memory, run: Run): Promise<void> {
   if (!record.checkout || isOpen(run)) return
-  const bringing = bringings.get(run.id) ?? bringFromRepository(record, run)
-  bringings.set(run.id, bringing)
-  await bringing
+  const search = searches.get(run.id) ?? bringFromRepository(record, run)
+  searches.set(run.id, search)
+  await search
 }
 
 async function bringFromRepository(record: Stage09Memory, run: Run): Promise<void> {

@@ -14,6 +14,7 @@ import type { ValidationPlan } from '../records'
 import { log, workOn } from '../store'
 import { renderReport } from '../verdict/report'
 
+/** In characters. */
 const LONGEST_ERROR = 500
 
 export async function reportScenarios(record: Stage09Memory, { run }: Drive): Promise<void> {

@@ -43,12 +43,14 @@ export async function validate(record: Stage09Memory, drive: Drive, replan: bool
   const { url, version, deploymentId } = record.target
   if (!url) throw new Error(noAddress(record))
   log(record, run, { type: 'target', url, version, deploymentId })
+  // The log has the settings themselves, and not where each of them comes from.
   const { sources, ...effective } = record.policy
   log(record, run, { type: 'policy', override: record.override, effective })
   await beginResults(record, run.id)
 
   workOn(record, 'Preparing the checkout…')
   await bringCheckout(store, record, drive)
+
   workOn(record, `Reading ${record.featuresDoc}…`)
   const features = await readFeatures(record)
   if (!features) {
@@ -68,7 +70,9 @@ export async function validate(record: Stage09Memory, drive: Drive, replan: bool
   } finally {
     await browser.dispose()
   }
+
   await requireSameVersion(record, run)
+  // Ends here if another computer has taken the run over, so that only one of them hands in results.
   await drive.check()
   await reportScenarios(record, drive)
 
@@ -79,6 +83,7 @@ export async function validate(record: Stage09Memory, drive: Drive, replan: bool
     since,
     former: [prior?.event.plan ?? [], ...released.map(({ plan }) => plan)].flat(),
   })
+
   await requireSameVersion(record, run)
   signal.throwIfAborted()
   await completeRun(store, record, run, {

@@ -111,7 +111,8 @@ function useKeptFocus(openCount: number) {
 
 function RerunButton({ handle, check: { key, name, status } }: Pick<DetailPanelProps, 'handle' | 'check'>) {
   const { phase, run } = handle.state
-  const hasNoRun = phase === 'approved' || phase === 'locked' || phase === 'not_started'
+  /** In these phases there is nothing to run again yet, or not any more. */
+  const isPhaseWithoutRerun = phase === 'approved' || phase === 'locked' || phase === 'not_started'
 
   function title() {
     if (status === 'running') return `${name} is running`
@@ -127,7 +128,7 @@ function RerunButton({ handle, check: { key, name, status } }: Pick<DetailPanelP
       size="sm"
       icon={RefreshCw}
       title={title()}
-      disabled={hasNoRun || handle.isUnavailable || status === 'running' || status === 'queued'}
+      disabled={isPhaseWithoutRerun || handle.isUnavailable || status === 'running' || status === 'queued'}
       onClick={() => handle.rerun(key)}
     >
       Re-run {name}
