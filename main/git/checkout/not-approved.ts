@@ -53,27 +53,29 @@ export async function unapprovedCommits(
   // What an approved stage's branch has brought was shown with the approval. It is what a merge has from its other parents, and not
   // from the first, which is the base branch as it was before.
   const merges = ['--first-parent', '--merges', '--grep=^Plovin-Project: ']
-  const merged = (await gitOrThrow(handle, ['log', ...merges, '--format=%P', ...range, '--'])).split('\n')
-  const lists = merged
+  const parentLines = (await gitOrThrow(handle, ['log', ...merges, '--format=%P', ...range, '--'])).split(
+    '\n',
+  )
+  const broughtLists = parentLines
     .filter(Boolean)
     .map(parents => parents.split(' '))
     .map(([before = '', ...branches]) => gitOrThrow(handle, ['rev-list', ...branches, '--not', before, '--']))
-  const shownCommits = new Set((await Promise.all(lists)).join('\n').split('\n'))
+  const shownCommits = new Set((await Promise.all(broughtLists)).join('\n').split('\n'))
   return own.filter(({ sha }) => !shownCommits.has(sha))
 }
 
 /**
- * People's own commits on a stage's branch since the commits `seen`, and the branch's last commit without them
+ * People's own commits on a stage's branch since `seenCommits`, and the branch's last commit without them
  * (`before`; null: there is none). What the base branch has as well doesn't count.
  */
 export async function ownWorkSince(
   handle: CheckoutHandle,
   tip: string,
-  seen: readonly string[],
+  seenCommits: readonly string[],
   base: string,
 ): Promise<{ own: OwnCommit[]; before: string | null }> {
   const { local, remote } = await tipsOf(handle, base)
-  const range = [tip, '--not', ...[...seen, local, remote].filter(commit => commit !== null)]
+  const range = [tip, '--not', ...[...seenCommits, local, remote].filter(commit => commit !== null)]
   const own = await ownCommits(handle, [...range, ...approvedCommits([])])
   return { own, before: own.length ? await lastCommitWithout(handle, own, range) : tip }
 }

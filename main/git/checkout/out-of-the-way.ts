@@ -69,8 +69,8 @@ export async function moveOutOfTheWay(
 
 async function restoreCommitted(handle: CheckoutHandle, paths: string[]): Promise<void> {
   if (!paths.length) return
-  const long = { input: asInput(paths), timeoutMs: WORK_TREE_TIMEOUT_MS }
-  await gitOrThrow(handle, ['restore', '--source=HEAD', '--staged', ...PATHS_FROM_INPUT], long)
+  const options = { input: asInput(paths), timeoutMs: WORK_TREE_TIMEOUT_MS }
+  await gitOrThrow(handle, ['restore', '--source=HEAD', '--staged', ...PATHS_FROM_INPUT], options)
   await writeMissing(handle, paths)
 }
 
