@@ -86,8 +86,8 @@ export function closedRun(run: Pick<Run, 'startedAt'>, failure: Failure, started
 
 /**
  * A queued run that can be claimed, so that no new one has to be started. Null: there is none. `latest` is the newest
- * run as the service has it now, and `known` the newest one that the stage knew. Once there is a plan, only a run that
- * is new to the stage counts.
+ * run as the service has it now, and `known` the newest one that the stage knew. When the stage has a plan, that known
+ * run has been begun with it already, and only one that is new to the stage counts.
  */
 export const queuedToClaim = (
   latest: Run | null | undefined,

@@ -41,7 +41,7 @@ export function registryCommands({ scheme, program, start }: Scheme): Command[] 
 export function bundleCommands({ scheme, name, program, start }: Scheme): Command[] {
   if (!start) return [] // a packaged application's own bundle names its schemes
   const bundle = program.slice(0, program.indexOf('.app/') + '.app'.length)
-  const facts = join(bundle, 'Contents', 'Info.plist')
+  const infoFile = join(bundle, 'Contents', 'Info.plist')
   const quoted = shellCommand(start).replace(/["\\]/g, '\\$&')
   const script = [
     'on run',
@@ -51,14 +51,14 @@ export function bundleCommands({ scheme, name, program, start }: Scheme): Comman
     `do shell script "${quoted} " & quoted form of link & " > /dev/null 2>&1 &"`,
     'end open location',
   ]
-  const types = JSON.stringify([{ CFBundleURLName: name, CFBundleURLSchemes: [scheme] }])
+  const urlTypes = JSON.stringify([{ CFBundleURLName: name, CFBundleURLSchemes: [scheme] }])
   return [
     { program: 'osacompile', args: ['-o', bundle, ...script.flatMap(line => ['-e', line])] },
     {
       program: 'plutil',
-      args: ['-replace', 'CFBundleIdentifier', '-string', `invalid.plovin.${scheme}`, facts],
+      args: ['-replace', 'CFBundleIdentifier', '-string', `invalid.plovin.${scheme}`, infoFile],
     },
-    { program: 'plutil', args: ['-replace', 'CFBundleURLTypes', '-json', types, facts] },
+    { program: 'plutil', args: ['-replace', 'CFBundleURLTypes', '-json', urlTypes, infoFile] },
     // What was changed has to be signed again before the system starts it.
     { program: 'codesign', args: ['--force', '--sign', '-', bundle] },
     { program: LAUNCH_SERVICES, args: ['-f', bundle] },

@@ -16,11 +16,14 @@ interface SystemOptions {
   /** The program that draws the windows. */
   browserProgram(): string
   testMode: boolean
+  /** On macOS: the program that opens addresses, files and folders. */
   openCommand: string
+  /** The environment of programs that open addresses and files. */
   launchEnv: Record<string, string>
   /** The window whose page writes to the clipboard. */
   anyWindow(): ShellWindow | null
-  onReport(run: (facts: PageReport) => void): void
+  /** The listener hears what the windows' pages tell of themselves. */
+  onReport(listener: (facts: PageReport) => void): void
 }
 
 /** Addresses with any other scheme could start another program or reach another machine's files. */
@@ -106,10 +109,12 @@ export function createSystem({
     async openAddress(url, { secret = false } = {}) {
       if (!isSafeAddress(url)) throw new Error(`Only web and mail addresses are opened, not ${url}`)
       const { href } = new URL(url)
-      // Windows shows the command lines of a user's programs to nobody else.
+      // Except on Windows, everybody on the computer can read the command lines of all programs. A secret address stands in
+      // none of them: a page in a file that only this user can open leads there.
       const page = secret && process.platform !== 'win32' ? privatePage(href) : null
       const target = page?.file ?? href
       try {
+        // macOS could hand the address to the instance of the browser that draws our own windows.
         const usualBrowser =
           process.platform === 'darwin' && (await usualInstance(href, browserProgram, target))
         const command = usualBrowser || openCommandFor(process.platform, openCommand, target)

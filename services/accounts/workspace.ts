@@ -164,6 +164,7 @@ async function acceptInvites(house: House, person: Person): Promise<void> {
     .where(isSessionAfterRemoval(person.signedInAt))
     .returning('removed_at')
     .execute()
+  // Somebody comes back after they were removed: their earlier key to the model gateway may be in other hands by now.
   if (joined.some(({ removed_at }) => removed_at)) await renewGatewayKey(house.db, person.id)
 }
 
@@ -222,6 +223,7 @@ async function workspaceRecord(house: House, id: string): Promise<WorkspaceRecor
     .select(['workspaces.id', 'workspaces.name', 'workspaces.updated_at', 'users.display_name'])
     .where('workspaces.id', '=', id)
     .executeTakeFirstOrThrow()
+  // Without a name, nobody has renamed the workspace since it was created.
   return {
     id: row.id,
     name: row.name,

@@ -34,6 +34,7 @@ export interface DeliveryTables {
     /** The member who has resolved it. Null when the application did, or when it is open. */
     resolved_by: string | null
     resolved_at: string | null
+    /** 1: no person has dismissed it, but a newer run has taken the place of the one that found it. */
     superseded: 0 | 1
   }
   scenarios: {

@@ -1,4 +1,5 @@
-// Collects what a brief tells: how the project is tested and deployed, and what its repository has for that.
+// Collects what a brief tells: how the project is tested and deployed, and what its repository has for that. What other
+// areas know of it is asked through `neighbours`: they are built on this one, which can't import them.
 
 import { existsSync } from 'node:fs'
 import { isIP } from 'node:net'

@@ -22,9 +22,11 @@ export async function penDev({ project, cwd, purpose, scratch }: OfferContext): 
   if (!server) return fail('not_installed', `Pen.dev isn’t installed on ${OS.thisDevice}`)
 
   const running = await isRunning(pen.app.process[OS.family])
+  // Pen.dev may run and show another document. So each plan opens the design there. Other turns only do when Pen.dev is closed.
   if (purpose === 'plan' || !running) {
     const opened = await openInPen(document, { background: true })
     if (!opened.ok) return fail('not_opened', opened.message)
+    // A Pen.dev that starts now reads the file as it is. One that ran before may go on showing an older version.
     if (!running) await noteDesign(cwd, 'opened')
   }
 

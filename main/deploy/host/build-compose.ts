@@ -48,6 +48,8 @@ export function buildCompose(context: StepContext, compose: ComposePlan): Promis
 
     compose.images = names
     compose.stack = services.map(([name]) => name).filter(name => name !== compose.service)
+    // The plan names one image: that of the service which the address leads to, if it is built here, else another that is,
+    // and last the one that the service takes from a registry.
     plan.image = images[compose.service] ?? names[0] ?? model.services[compose.service]?.image ?? plan.image
     await context.savePlan()
 
@@ -111,6 +113,7 @@ async function buildComposeOnHost(context: StepContext, build: ComposeBuild): Pr
       `printf %s ${shellQuoted(variables)} >${variablesFile}`,
     ]
     const writeResult = await onHost(context, 'sh -s', { echo: false, input: write.join(' && ') })
+    // A host that can't even take the files is no reason to give up: this computer may be able to build.
     const built =
       writeResult.code === 0
         ? await buildOnHost(context, {

@@ -1,5 +1,6 @@
-// What has passed its last step is what is released. It gets a second name, since the first goes to whatever is built of
-// the same commit next, and away with the version's container.
+// Keeps the images of deployments that have passed their last step, since production gets exactly what was tested. Each
+// image gets a second name for that. The first name goes to whatever is built of the same commit next, and is removed
+// together with the version's container.
 
 import { shellQuoted } from '../../core/process'
 import type { StepContext } from '../steps/records'
@@ -22,7 +23,7 @@ export const imageToRun = ({
 }: Pick<StepContext, 'environment'> & { plan: Pick<StepContext['plan'], 'image' | 'version'> }): string =>
   environment === 'production' && isBuilt(plan) ? passedName(plan.image) : plan.image
 
-/** Whether the image was built from the repository, and not taken from a registry. */
+/** Whether the image was built from the repository, and not taken from a registry: then the version is its tag. */
 export const isBuilt = ({ image, version }: Pick<StepContext['plan'], 'image' | 'version'>): boolean =>
   image.endsWith(`:${version}`)
 
@@ -54,6 +55,7 @@ export function outdated(
 /** At the end of a deployment: gives its images their second names, and removes those that are outdated. */
 export async function keepPassed(context: StepContext): Promise<void> {
   const { plan, project } = context
+  // After the names, this prints the versions that still have a container, a "#", and the images that have passed.
   const script = [
     ...imagesOf(plan).map(image => `docker tag ${shellQuoted(image)} ${shellQuoted(passedName(image))}`),
     `docker ps -a --filter ${shellQuoted(`label=plovin.project=${project.id}`)} --format '{{.Label "plovin.version"}}'`,

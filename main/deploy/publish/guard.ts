@@ -59,15 +59,18 @@ export async function guardAddress(session: ProxySession, host: ProxyHost, secon
     const deadline = requestTime + UNHEARD_S * secondMs
     const address = { hostname, tls: certificate_id > 0 }
     while (Date.now() < deadline) {
-      // As long as the request goes on, the address doesn't lead to the product, and taking it back would have the request fail.
-      const isBack = typeof (await markAtProxy(address)) === 'string'
-      if (isBack && (await asksForPassword(address)) === false) await rewriteProxyHost(session, id)
+      // As long as the request goes on, the address doesn't lead to the product, and the proxy doesn't answer with the mark of its
+      // version. Writing the address's settings anew would have the request fail then.
+      const leadsToProduct = typeof (await markAtProxy(address)) === 'string'
+      // When nobody is asked for a password, the access list may be gone.
+      if (leadsToProduct && (await asksForPassword(address)) === false) await rewriteProxyHost(session, id)
       await pause(LOOK_S * secondMs)
     }
 
     // Somebody may have deployed meanwhile, and has put the address in order.
     const current = await findProxyHost(session, hostname)
     if (!current?.enabled || askedAt(current.advanced_config) !== requestTime) return
+    // The request is over: the line about it can go, and the access list comes back with the new settings.
     const settings = withoutAsked(current.advanced_config)
     await restoreProxyHost(session, { id, advanced_config: settings }, { isRefused: false })
   })

@@ -215,6 +215,7 @@ function buildFailure(
   link: string | null,
   errors: readonly string[],
 ): StepError {
+  // Vercel has done its part, so it doesn't count as a broken tool.
   const noTool = { toolId: null }
   if (state === 'CANCELED') {
     const cause = 'Someone canceled it in Vercel’s dashboard: deploy again.'

@@ -86,6 +86,7 @@ async function changedSince(handle: CheckoutHandle, entry: string): Promise<stri
   })
 
   noteWritten(handle, changed, currentFiles)
+  // From now on these files count as whole, so they have to survive a power cut.
   await flushFiles(changed.filter(path => currentFiles.has(path)).map(path => join(handle.dir, path)))
   return lost
 }

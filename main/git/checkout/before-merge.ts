@@ -36,6 +36,7 @@ export async function ensureMergeIsSafe(handle: CheckoutHandle, revision: string
  */
 export async function ensureChangesAreSafe(handle: CheckoutHandle, revision: string): Promise<void> {
   const merged = await filesMergeWrites(handle, revision)
+  // A changed file is also in the way where the merge needs a folder, and a changed folder where it needs a file.
   const files = new Set(merged)
   const places = new Set(merged.flatMap(selfAndParents))
   // A submodule's folder stays as it is in every merge.
@@ -43,6 +44,7 @@ export async function ensureChangesAreSafe(handle: CheckoutHandle, revision: str
   const touched = changed
     .map(({ path }) => path)
     .filter(path => places.has(path) || selfAndParents(path).some(place => files.has(place)))
+  // Git merges nothing while something is staged.
   const inTheWay = [...new Set([...(await changedNames(handle, '--cached')), ...touched])]
   if (inTheWay.length) {
     throw new GitError(
@@ -51,8 +53,8 @@ export async function ensureChangesAreSafe(handle: CheckoutHandle, revision: str
   }
 }
 
-const changedNames = async (handle: CheckoutHandle, ...revisions: string[]): Promise<string[]> =>
-  (await gitOrThrow(handle, ['diff', '--name-only', '-z', '--no-renames', ...revisions]))
+const changedNames = async (handle: CheckoutHandle, ...diffArgs: string[]): Promise<string[]> =>
+  (await gitOrThrow(handle, ['diff', '--name-only', '-z', '--no-renames', ...diffArgs]))
     .split('\0')
     .filter(Boolean)
 

@@ -58,6 +58,7 @@ export const lockedGit = <T>(
   { env, by, inFolder, take }: JobOptions = {},
 ): Promise<T> =>
   serialized(checkout.path, async () => {
+    // An earlier job has found that git's own files are damaged. The repair waits while somebody has the folder to themselves.
     if (!holders.has(checkout.path) && takeDamageNote(join(checkout.path, '.git'))) {
       await repositories().cloneAnew(checkout, env ?? (await getShellEnv()))
     }

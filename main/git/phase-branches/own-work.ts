@@ -40,7 +40,8 @@ export async function ownWork(
   const merged = [baseTips.local, baseTips.remote].filter(tip => tip !== null)
 
   const { project, stage } = target
-  // The stage's own work is what is being approved, so only that of other stages counts as a draft.
+  // A draft is work of a stage that isn't approved yet. This stage's own work is what is being approved, so it doesn't
+  // count as one.
   const otherStages = { ...project, stages: project.stages.filter(({ number }) => number !== stage.number) }
   // The branch may have begun with a draft that was on the base branch for a while.
   const isDraft = isDraftOf(otherStages)
@@ -50,9 +51,9 @@ export async function ownWork(
 }
 
 /**
- * Notes that these commits are approved and may be published with the base branch. With `areApproved: false`, takes
- * that back, as when the approval was refused. Gives the last commits of the branch, here and on the remote: the
- * approval covers nothing after them.
+ * Notes that these commits are approved and may be published with the base branch. When `areApproved` is false, takes
+ * that back: the approval was refused. Gives the last commits of the branch, here and on the remote: the approval
+ * covers nothing after them.
  */
 export async function noteApproved(
   target: StageTarget | PhaseTarget,

@@ -27,6 +27,7 @@ export async function repositoryFile(
   const imported = await importYaml(content)
   if (!imported.ok) {
     const { code, message, data } = imported.error
+    // The service is too old to read pipeline files, so it can't use this one either.
     if (code === 'templates_yaml_unsupported') return noFile
     return FILE_ERRORS.includes(code)
       ? ok({ status: 'invalid', message, issues: issuesOf(data?.issues) })

@@ -23,7 +23,7 @@ export interface Page {
   setBounds(bounds: Protocol.Browser.Bounds): Promise<void>
   /** Closes the window without asking its page. */
   close(): void
-  /** Answers what the page asks the network for. */
+  /** Answers what the page asks the network for. Whoever opens the page sets this and the two functions below. */
   answer: (url: string, isDocument: boolean) => Promise<Answer>
   /** The page died; its window is still there. */
   crashed: (crash: Crash) => void

@@ -44,7 +44,7 @@ export const store: StageStore<'testing', Stage07Memory> = stageStore<'testing',
   logs: record => ({ runs: [newestRun(record)].filter(run => run !== null), only: 'system' }),
   keepOnReload,
   isOutdated: record => record.resultEvents !== resultsIn(record),
-  onLoaded: loaded,
+  onLoaded: afterLoad,
   paceMs: PACE_MS,
   view,
   localLogs: record =>
@@ -156,8 +156,11 @@ function keepOnReload(old: Stage07Memory, loaded: Stage07Memory): Partial<Stage0
 export const resultsIn = ({ events }: Pick<Stage07Memory, 'events'>): number =>
   events.filter(({ type }) => type === 'check-start' || type === 'check').length
 
-/** A fix that still counts as running, while no computer works on the run, was cut off when the application ended. */
-function loaded(record: Stage07Memory): void {
+/**
+ * Notes with which events the findings were read, and ends fixes that were cut off: one that still counts as running, while no computer
+ * works on the run, was cut off when the application ended.
+ */
+function afterLoad(record: Stage07Memory): void {
   record.resultEvents = resultsIn(record)
   if (elsewhereOf(record)) return
   for (const [id, fix] of record.fixes) {

@@ -1,4 +1,4 @@
-/** What the template editor does to single stages. In a loop, the phases follow. */
+/** What the template editor does to single stages. When the template is a loop, its phases are adapted to the change. */
 import type { TemplateStage } from '../../../main/session/records'
 import { copyStage, type TemplateDraft, withStages } from './draft'
 import { moveStageToPhase } from './draft-edits'

@@ -1,4 +1,4 @@
-// Several servers share nothing but the database, so uploaded files are kept there, in pieces: see files.ts.
+// Several servers share nothing but the database, so uploaded files are kept there, in pieces: see files.ts in the folder above.
 
 import type { Migration } from '../records'
 

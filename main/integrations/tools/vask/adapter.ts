@@ -160,6 +160,7 @@ async function checkInClaude({ env, signal, emit }: ToolContext): Promise<ProbeR
   })
   const durationMs = Math.round(performance.now() - started)
 
+  // The compiler doesn't see that `onLine` may have set it.
   const sessionStart = start as z.infer<typeof SessionStart> | undefined
   if (!sessionStart) {
     emit({ type: 'exit', code: result.code, ok: false })

@@ -51,8 +51,8 @@ export function routeRefusal(url: string): string | null {
 
 /** Why no picture may be taken now, in a sentence. Null when one may be taken. */
 export function screenshotRefusal(url: string, { modalOpen, wizard, stageKind }: ScreenFacts): string | null {
-  const route = routeRefusal(url)
-  if (route) return route
+  const refusal = routeRefusal(url)
+  if (refusal) return refusal
   if (wizard) {
     return 'The Welcome wizard is on screen (it signs in to integrations); ask the person to finish or skip it first.'
   }

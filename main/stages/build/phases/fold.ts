@@ -211,6 +211,7 @@ function absorbReply(task: TaskRow, event: EventOf<'reply'>): void {
 
   if (kind === 'question') {
     task.question = question ?? text
+    // The next turn of this rework begins at a newer commit.
     if (task.rework) task.rework.head = null
   } else if (!areRemarks(task, messageIds)) {
     task.question = null
@@ -248,6 +249,7 @@ const STAGE: Handlers<Stage06Memory> = {
   'fix-start'(record, { phase, fix }) {
     record.focus = { phase, task: null, fix }
   },
+  // Fix tasks mend what later stages have found and sent back.
   'fix-task-start'(record) {
     record.focus = null
   },

@@ -28,6 +28,7 @@ export const closed = (status: TaskStatus): boolean => status === 'done' || stat
 /** A stage that was edited after its approval waits for another one. That holds up merging, but not building. */
 const wasApproved = (stage: Stage): boolean => isStageDone(stage) || stage.gate.approvedAt !== null
 
+/** "returned": all phases are merged, but a later stage has sent the work back to be mended. */
 export function stagePhase(record: Stage06Memory): Stage06Phase {
   const current = currentRow(record)
   if (!current && isStageDone(record.stage)) return 'approved'

@@ -47,10 +47,11 @@ export async function documentsIn(checkout: string, { stages }: Pick<Project, 's
 /** What the product has already, for agents that plan or build. */
 export const productFactsOf = ({ brand }: Documents, project: Project): ProductFacts => ({
   brand,
+  // From the second iteration on, the first one has been released.
   isLive: planIteration(project) !== null,
 })
 
-/** What a turn can see of the design, with the design tools that come along as integrations. */
+/** From where an agent can learn the design in its turn: from the list of its screens, and from design tools that it may use. */
 export const designOf = (
   { screens }: Pick<Documents, 'screens'>,
   { design }: Pick<IntegrationKit, 'design'>,

@@ -130,7 +130,8 @@ function begin(
     directions: isAgain ? 'Regenerate the logo directions.' : 'Generate the visual identity.',
   }
 
-  // The logs of earlier iterations aren't read any more once this one has a run.
+  // The logos that the log has already, since each is written only once. With a result from an earlier iteration these are none: the
+  // logs of that one aren't read any more once this one has a run.
   const logos = record.stage.carried ? {} : { ...record.logos }
   const carried = record.stage.carried ? carriedOver(record, logos) : []
   const kitInLog = kitForLog(kit, logos)

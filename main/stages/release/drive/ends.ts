@@ -64,6 +64,7 @@ export async function succeed(journey: Journey, confirmed: string | null): Promi
     scheduleStop(record, replaced.container, isRollback ? 'none' : keepFor)
   }
 
+  // A rollback only borrows the run of an earlier release, to tell of itself there: nothing is approved anew.
   const isApproved = run.isBorrowed || (await approve(journey, confirmed))
   await tellSoon(store, record)
   if (replaced && isRollback) {

@@ -48,12 +48,14 @@ const isOccupied = (record: Stage08Memory): boolean => isBusy(record) || record.
 
 /**
  * Sends the user's request to the agent. Lines such as "NAME=value" in it are saved as variables, and the agent sees only their
- * names.
+ * names. `mends`: the agent is to fix a failed deployment. Then it claims the run, so that no colleague's computer pays for the
+ * same fix.
  */
 export const agentSend = (projectId: string, request: unknown, mends: unknown = false): Answer =>
   store.use(projectId, async record => {
     const typed = givenText(request, LONGEST_REQUEST)
     if (!typed) return fail('validation_failed', 'Write a request first.')
+
     const refusalNow = () => {
       if (record.sideWork.has(CHAT)) return fail('busy', 'The agent is still working on your last request.')
       return isOccupied(record)
@@ -62,6 +64,7 @@ export const agentSend = (projectId: string, request: unknown, mends: unknown = 
     }
     const refused = refusalNow()
     if (refused) return refused
+
     const message = readMessage(typed, record)
     if (!message.ok) return message
     const { text, variables, offered } = message.data
@@ -73,6 +76,7 @@ export const agentSend = (projectId: string, request: unknown, mends: unknown = 
       const refusedSince = refusalNow()
       if (refusedSince) return refusedSince
     }
+
     const mask = masker(record.setup ? secretsOf(record.setup) : [])
     return beginTurn(record, { text: mask(text), byPlovin: null, offered, mends: mends === true }, () => {})
   })
@@ -86,6 +90,7 @@ function readMessage(typed: string, { setup }: Stage08Memory): Result<Message> {
   }
 }
 
+/** Notes that the setup's new values wait for a deployment, and hides them in the conversation. */
 const noteSetupChanged = (record: Stage08Memory) => {
   const projectId = record.project.id
   hideSecrets(record)

@@ -216,6 +216,7 @@ function Actions({ finding, busy, queued, working, whyNoFix, onDismiss, onFix, o
           </OnlineButton>
         )}
       </StageActionsGuard>
+      {/* The button that leads to where the user can mend what the agent can’t. */}
       <WayOn way={way} />
     </div>
   )

@@ -154,6 +154,7 @@ export function LiveFoot({ handle }: { handle: LoadedStage07 }) {
       lines={live.lines}
       title={working ? live.title : live.title.replace(/ · live$/, '')}
       live={working !== null}
+      // The output of agents is shown without levels: that of a fix, and that of the LLM review.
       withLevels={!live.key.startsWith('fix:') && live.key !== 'check:llm_review'}
       className={styles.liveFoot}
       action={
