@@ -44,10 +44,10 @@ const NO_BRANCH = /^[-/]|^(?:@|HEAD)$|\.\.|@\{|\/\/|\/\.|^\.|\.lock(\/|$)|[/.]$|
 
 export const isBranchName = (name: string): boolean => name !== '' && !NO_BRANCH.test(name)
 
-/** What somebody has committed on a stage's branch, and neither the application nor an agent. */
+/** A commit that is in a branch because of a person, and not because of the application or an agent. */
 export interface OwnCommit {
   sha: string
   subject: string
-  /** A stage has made it, and somebody has merged it before its approval. */
+  /** A stage has made the commit, but a person has merged it before anybody had approved it. */
   isDraft?: boolean
 }

@@ -20,7 +20,10 @@ export function ownData() {
 
 const dataFolder = () => join(shell().app.path('userData'), 'services')
 
-/** `failed` sees to it when the data can't be opened, and `opened` is false then. */
+/**
+ * Starts the services, unless they are somewhere else. When their data can't be opened, `failed` is called with the reason, and
+ * `opened` is false.
+ */
 export async function embedServices(
   env: Env = process.env,
   failed: (reason: string) => void = tellAndQuit,
@@ -29,7 +32,7 @@ export async function embedServices(
     return { opened: Promise.resolve(true) }
   }
   const { app, system } = shell()
-  function unavailable(error: unknown): boolean {
+  function reportFailure(error: unknown): boolean {
     console.error(`[plovin] The services on ${app.name}’s own computer could not start:`, error)
     failed(messageOf(error))
     return false
@@ -41,16 +44,17 @@ export async function embedServices(
       keyStore: () => shell().keyStore,
       models: modelServer({ ...env, ...ownSecrets() }),
     })
-    // Kept out of this process's environment, which the tools inherit: who knows the addresses can claim a server
+    // An address that the user has set stays. A blank one counts as missing: its default would lead to an outside service.
+    const missingAddresses = Object.entries(services.addresses).filter(([name]) => !env[name]?.trim())
+    // The addresses stay out of this process's environment, which the tools inherit: whoever knows them can claim a server
     // that has no account yet.
-    // A blank one of the user's is unset, as everywhere: what it left to a default would go to an outside address.
-    const unset = Object.entries(services.addresses).filter(([name]) => !env[name]?.trim())
-    setConfig(loadConfig({ ...env, ...Object.fromEntries(unset) }))
+    setConfig(loadConfig({ ...env, ...Object.fromEntries(missingAddresses) }))
+    // This path is a secret that is made at each start, so it is hidden wherever output is shown.
     remember('sign-in address', new URL(services.addresses.PLOVIN_FIREBASE_IDENTITY_URL).pathname)
     app.on('will-quit', () => void services.close())
-    return { opened: services.ready.then(() => true, unavailable) }
+    return { opened: services.ready.then(() => true, reportFailure) }
   } catch (error) {
-    return { opened: Promise.resolve(unavailable(error)) }
+    return { opened: Promise.resolve(reportFailure(error)) }
   }
 }
 

@@ -6,14 +6,17 @@ import type { Env } from './core/platform'
 
 const NAME = 'PLOVIN_SERVICES_ADDRESS'
 
-/** Addresses that are set already stay. Throws a sentence. */
+/**
+ * Adds the addresses of all services on the team's server to the environment. Those that are set already stay. Throws an error
+ * with a sentence for the user when the server's address can't be used.
+ */
 export function findTeamServer(env: Env = process.env): void {
-  const given = env[NAME]?.trim()
-  if (!given) return
-  const url = URL.canParse(given) ? new URL(given) : null
+  const teamAddress = env[NAME]?.trim()
+  if (!teamAddress) return
+  const url = URL.canParse(teamAddress) ? new URL(teamAddress) : null
   if (!url || !/^https?:$/.test(url.protocol) || url.href !== `${url.origin}/`) {
     throw new Error(
-      `${NAME} is ${given}. Use the address of your team’s server, such as https://plovin.example.com.`,
+      `${NAME} is ${teamAddress}. Use the address of your team’s server, such as https://plovin.example.com.`,
     )
   }
   for (const [name, address] of Object.entries(
@@ -23,7 +26,10 @@ export function findTeamServer(env: Env = process.env): void {
   }
 }
 
-/** What a start by a link would otherwise lack, and so show a workspace of this computer's own, or no window at all. */
+/**
+ * A click on a link may start the application without the environment that the user has set for it. Without these variables,
+ * it would then show a workspace of this computer's own, or no window at all.
+ */
 const ALSO_FOR_LINKS = [
   'PLOVIN_BROWSER',
   'PLOVIN_GITHUB_CLIENT_ID',

@@ -18,6 +18,7 @@ export const openSealed = (toolId: string, kind: string) => openSealedFile(fileO
 export const writeSealed = (toolId: string, kind: string, value: unknown) =>
   writeSealedFile(fileOf(toolId, kind), value)
 
+/** For a sign-in that the user can repeat: where it can't be written, it lasts until the application quits. */
 export const keepSealedSignIn = (toolId: string, kind: string, value: unknown) =>
   keepSignIn(fileOf(toolId, kind), value)
 

@@ -15,7 +15,7 @@ const READERS = {
   // Gemini CLI finds paths within words and code, too. It keeps to the checkout by itself, except for links that lead out of it.
   gemini: { mention: new RegExp(`(?<!\\\\)@${PATH}`, 'gu'), marked: '\\@', leadsOut: () => false },
   // OpenCode looks for paths only in the arguments of a command. It takes a closing quote for a part of the path, as in
-  // `from "@/db"`, and finds no such file.
+  // `from "@/db"`, and finds no such file. But behind a comma or two dots, what it takes for the path has ended before the quote.
   opencode: {
     mention: new RegExp(`(?<![\\w\`])@${PATH}`, 'gu'),
     marked: '@ ',

@@ -38,6 +38,7 @@ export const IpcChannels = channels(
     auth2faResend: ask<() => AuthNotice>(),
     authLogout: ask<() => void>(),
   },
+  // The names of channels that don't follow from their keys.
   {
     appInfo: 'app:info',
     pickDirectory: 'dialog:pick-directory',

@@ -52,6 +52,7 @@ async function readShellEnv(): Promise<Env> {
 function shellOutput(shell: string, command: string): Promise<string> {
   return new Promise((resolve, reject) => {
     const child = spawn(shell, ['-ilc', command], {
+      // These two keep common additions to zsh from asking for an update, or from opening tmux before the command.
       env: { ...process.env, DISABLE_AUTO_UPDATE: 'true', ZSH_TMUX_AUTOSTARTED: 'true' },
       stdio: ['ignore', 'pipe', 'ignore'],
       // An interactive shell takes the terminal that the application was started from, and stops it.

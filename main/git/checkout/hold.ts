@@ -117,6 +117,7 @@ export async function hold<T>(
     const onLeaving = (branch: string) => {
       leftBranch = branch
     }
+    // With `take`, nobody else gets the folder from now on, until `releaseFolder`.
     const options = { env, runId, onLine: report, take: true, onLeaving }
     const entered =
       'phase' in target

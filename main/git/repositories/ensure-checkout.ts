@@ -41,7 +41,7 @@ export async function ensureCheckout(
   options: EnsureCheckoutOptions = {},
 ): Promise<EnsuredCheckout> {
   const existing = findCheckout(projectId)
-  if (existing && !(await hasOtherAddress(projectId, existing, address, env))) {
+  if (existing && !(await checkIfMoved(projectId, existing, address, env))) {
     return { ok: true, checkout: existing, how: 'existing' }
   }
 
@@ -63,6 +63,8 @@ export async function ensureCheckout(
     // The address was changed. The clone stays the project's when it has the same history as the repository there.
     const moved = { projectId, checkout: existing, address: repository, url, env }
     const follows = await followAddress(moved).catch(messageOf)
+    // A text says why the new address can't be reached. A clone without a saved address is used all the same: its
+    // address may only be written in another way.
     if (typeof follows === 'string' && hasKnownAddress(projectId)) {
       return { ...failureOf(follows), way: { open: 'address' } }
     }
@@ -117,7 +119,7 @@ async function findOrClone(
     if (await isCloneOf(folder, request)) {
       return { ok: true, checkout: rememberCheckout(projectId, folder, request.url), how: 'existing' }
     }
-    if (!isFree(folder)) continue
+    if (!removeIfEmpty(folder)) continue
     const failure = await clone(folder, request)
     return failure ?? { ok: true, checkout: rememberCheckout(projectId, folder, request.url), how: 'cloned' }
   }
@@ -132,7 +134,7 @@ export async function fittingCheckout(projectId: string, address: string): Promi
   const checkout = findCheckout(projectId)
   if (!checkout) return null
   const env = await getShellEnv()
-  if (!(await hasOtherAddress(projectId, checkout, address, env))) return checkout
+  if (!(await checkIfMoved(projectId, checkout, address, env))) return checkout
 
   const url = addressOf(address, githubRepo(address))
   const moved = { projectId, checkout, address, url, env, timeoutMs: QUICK_TIMEOUT_MS }
@@ -140,8 +142,11 @@ export async function fittingCheckout(projectId: string, address: string): Promi
   return follows ? checkout : null
 }
 
-/** Whether the clone belongs to another address than the project has now. Also saves the address when that was missing. */
-async function hasOtherAddress(
+/**
+ * Answers whether the project has another address now than the one that its clone belongs to. Also saves the address when
+ * that was missing.
+ */
+async function checkIfMoved(
   projectId: string,
   { path }: Checkout,
   address: string,
@@ -173,8 +178,8 @@ async function isCloneOf(folder: string, { url, env }: CloneRequest): Promise<bo
   }
 }
 
-/** Whether a clone can be made there. Deletes the folder if it is empty. */
-function isFree(folder: string): boolean {
+/** Deletes the folder if it is empty. False: something else is there, so that no clone can be made in its place. */
+function removeIfEmpty(folder: string): boolean {
   try {
     rmdirSync(folder)
     return true

@@ -24,6 +24,7 @@ const AUTH_FAILED = endedOutcome(
 )
 const DISABLED = unavailableOutcome('disabled', 'Remote support is turned off on the Plovin side right now.')
 
+/** By the code with which the server has closed the connection for good. The one that is missing here means “expired”. */
 const CLOSED: Partial<Record<number, Outcome>> = {
   [CLOSE.auth]: AUTH_FAILED,
   [CLOSE.disabled]: DISABLED,
@@ -33,6 +34,7 @@ const CLOSED: Partial<Record<number, Outcome>> = {
   ),
 }
 
+/** By the reason why the server hasn't let the connection open at all. */
 const REFUSED: Partial<Record<string, Outcome>> = {
   auth: AUTH_FAILED,
   disabled: DISABLED,
@@ -50,10 +52,12 @@ export function outcomeOf(end: TunnelEnd): Outcome {
       )
     case 'offline':
       return unavailableOutcome('offline', 'Can’t reach Plovin. Check your connection and try again.')
+    // The server has ended the session with a message that says why.
     case 'end':
       return end.reason === 'replaced'
         ? endedOutcome('replaced', 'Remote support started on another computer with this account.')
         : endedOutcome(end.reason)
+    // "signed_out" or "expired": the screens have words for these.
     default:
       return endedOutcome(end.kind)
   }

@@ -42,7 +42,10 @@ function unreachable(error?: unknown) {
 
 let readGate: (() => Promise<void>) | null = null
 
-/** Holds back the reads of `call` until the gate resolves. */
+/**
+ * Holds back the reads of `call` until the gate resolves: at its start, the application first closes the runs that were cut off
+ * when it last ended.
+ */
 export function gateReads(gate: (() => Promise<void>) | null): void {
   readGate = gate
 }

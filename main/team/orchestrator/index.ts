@@ -1,4 +1,5 @@
-// Gives AI teammates the stages that they own, and follows their work. It looks every few seconds, and at once when something has happened.
+// Gives AI teammates the stages that they own, and follows their work. It looks at all of it every 20
+// seconds, and at once when something has happened.
 
 import { config } from '../../core/config'
 import { onWorkGiven } from '../teammates'
@@ -10,10 +11,10 @@ const EVERY_MS = 20_000
 /** Called once, at start-up. */
 export function startOrchestrator(): void {
   if (!config().watchesTeam) return
-  const round = repeatLook(0, async () => {
+  const nextLook = repeatLook(0, async () => {
     if (isOnline()) await lookAfterTeammates()
     return EVERY_MS
   })
-  onWorkGiven(() => round.in(0))
-  onStageTurn(() => round.in(0))
+  onWorkGiven(() => nextLook.in(0))
+  onStageTurn(() => nextLook.in(0))
 }

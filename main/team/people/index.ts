@@ -48,6 +48,7 @@ export function registerPeople(): void {
   handle(TeamChannels.saveFile, saveFile)
   handle(TeamChannels.filePreview, (_, id, file) => filePreview(id, file))
   handle(TeamChannels.viewing, noteShown)
+  // Whoever signs in next has no conversation open yet.
   onSessionChange(() => noteShown(null, null))
 
   handle(TeamChannels.presence, (_, seen) => report(seen))

@@ -14,7 +14,9 @@ export interface RowProps {
   icon: KitIcon
   name: string
   pill: keyof typeof PILL | ReactElement
+  /** What the provider is, or who is signed in there: "Signed in as @ana" */
   line: ReactNode
+  /** Smaller, below that line: what the user can reach there, or what is wrong. */
   meta?: ReactNode
   metaTone?: 'muted' | 'warning'
   actions?: ReactNode

@@ -7,7 +7,9 @@ import styles from './support.module.css'
 
 interface StaffPanelProps {
   staff: NonNullable<RemoteSupportStatus['staff']>
+  /** The code that the user has read out to support, who connected with it. */
   code: string | null
+  /** When the session ends, in words. Null while that isn't known. */
   ends: string | null
   reconnecting: boolean
   endButton: Pick<ButtonProps, 'loading' | 'disabled' | 'onClick'>

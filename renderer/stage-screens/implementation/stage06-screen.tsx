@@ -52,6 +52,7 @@ function Loaded({ handle }: { handle: LoadedStage06 }) {
   const askToSkip = (number: number, task: string) => setDialog({ about: 'skip', phase: number, task })
 
   function askToApprove(number: number) {
+    // The report on the pull request says what stands in the way of merging it, so that comes first.
     if (state.report?.phase === number && state.report.problems.length) report.open()
     else setDialog({ about: 'approval', phase: number })
   }
@@ -122,6 +123,7 @@ interface PhasePickerProps {
 function PhasePicker({ handle, viewed, fixes, selected, deploy }: PhasePickerProps) {
   const { state } = handle
   const { canRun } = useStageAccess()
+  // The home phase is shown until the user picks another one: the agent works there, or was there last.
   const { phase, homePhase } = viewed
   const canSkipFixes = state.phase === 'returned' && canRun && !state.working
   return (

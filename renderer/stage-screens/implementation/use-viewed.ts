@@ -15,6 +15,7 @@ export function useViewed(state: Stage06View, fixes: ReturnFixRound | null) {
   const [pickedFix, setPickedFix] = useState<string | null>(null)
 
   const viewed = viewedOf(state, picked)
+  // The phase that is shown until the user picks one: the agent works there, or was there last.
   const { homePhase } = viewed
   // Without any phase, an approved stage has nothing left to build either.
   const isHomePhaseMerged =
@@ -51,6 +52,7 @@ export function useViewed(state: Stage06View, fixes: ReturnFixRound | null) {
     },
     /** While the user writes about the shown task, the screen stays with it, also when the agent begins another. */
     stayWithTask(isWriting: boolean) {
+      // Without a picked task, the screen goes along to whatever the agent does next.
       const task = isWriting || !viewed.isInFocus ? (viewed.task?.vaskId ?? null) : null
       setPicked(last => (last.task === task ? last : { ...last, task }))
     },

@@ -34,6 +34,7 @@ const CelebrationOverlay = lazy(async () => ({
 }))
 
 export function App() {
+  // The design catalog shows all components. It is for development, and takes the application's place at its own address.
   const catalog = useCatalogRoute()
   if (catalog === 'checking') return <SplashScreen />
   if (catalog === 'on') {
@@ -49,6 +50,7 @@ export function App() {
       <InviteLinkProvider>
         <AuthGate />
       </InviteLinkProvider>
+      {/* Celebrates a new project that has one of a few special names. */}
       <EggHost overlay={CelebrationOverlay} />
     </AuthProvider>
   )

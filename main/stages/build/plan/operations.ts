@@ -45,6 +45,7 @@ const textOf = (value: unknown) => givenText(value, LONGEST.feedback) || null
 async function generate(projectId: string, feedback?: unknown): Answer {
   const request = textOf(feedback)
   const refusal = (record: Stage05Memory) => refuse(record) ?? requireFeedback(record, request)
+  // Checking the tools takes a moment, in which the record may change. So it is asked again whether a plan can be made.
   const ready = await store.change(
     projectId,
     async record => refusal(record) ?? (await assertToolsReady(record.stage)) ?? ok(null),
@@ -70,6 +71,7 @@ function refuse(record: Stage05Memory): Result<never> | null {
     : null
 }
 
+/** Where there is a plan already (`record.base`), another one needs a reason. */
 const requireFeedback = (record: Stage05Memory, feedback: string | null): Result<never> | null =>
   record.base && !feedback && !canRunAgain(record)
     ? fail('validation_failed', 'Say what should change in the plan.')
@@ -103,6 +105,7 @@ const state = (projectId: string, reload = false): Answer =>
     async record => {
       const run = newestRun(record)
       const isWaiting = run?.status === 'queued' && run.trigger === 'auto' && !run.teammateId
+      // Nobody has asked for anything here, so no refusal is shown, and `refusedNow` needs no text.
       if (!isWaiting || refuse(record) || record.step || refusedNow(record, '') || begunRuns.has(run.id)) {
         return store.reply(record)
       }
@@ -270,6 +273,7 @@ async function beginPlan(projectId: string): Answer {
     if (refused) return refused
     if (record.step) return takeStep(driver, record, record.step)
     if (phaseOf(record) === 'review' && stoppedBeforeReview(record)) return retry(projectId)
+    // A plan that is there already stays, unless a run waits to make another one.
     return !record.base || newestRun(record)?.status === 'queued'
       ? begin(record, reason.data)
       : store.reply(record)

@@ -112,6 +112,7 @@ async function readUpcomingBacklog(record: Stage02Memory): Promise<BacklogItem[]
 
 export const driver: StepDriver<'features', Stage02Memory> = {
   store,
+  // Only the first list may be made in a run that is open already. Each further one gets a run of its own.
   fits: record => !record.agentFeatures.length,
   async work(record, drive, tree) {
     const { run, say } = drive

@@ -96,6 +96,7 @@ export function parseFeatures(
 
     const id = uniqueId(idOf(oneLine(raw.id, LONGEST.id) || fields.name), takenIds)
     takenIds.add(id)
+    // Ids of the backlog items that the feature is made for.
     const answers = namesIn(raw.answers)
     return [{ id, ...fields, ...(answers.length && { answers }) }]
   })

@@ -101,6 +101,7 @@ async function storeVersion(
   record.pendingEdits = [...record.pendingEdits, file]
   const run = newestRun(record)
   const member = await ownMemberId()
+  // `exact`: nothing in the id is hidden, even if a secret has the same text.
   const event = {
     ...artifactEvent(saved.data, file, content),
     by: 'user',

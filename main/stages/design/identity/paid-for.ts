@@ -1,5 +1,7 @@
 // Finds what agents and image models have already made. It is written into the checkout at once, so that nobody has to pay for it
 // again when the application ends before it was of use.
+//
+// A direction is one of the three logos that the user chooses from (A, B and C), and its mark is the picture that was drawn for it.
 
 import { device } from '../../../core/device'
 import { readBytesInside, writeInside } from '../../../git'
@@ -56,7 +58,10 @@ export async function newMark(record: Stage03Memory, id: DirectionId): Promise<U
   return keptMark ? Buffer.from(keptMark, 'base64') : readNew(record, markFile(id))
 }
 
-/** Keeps the new marks with the request, until somebody tries it again. */
+/**
+ * Keeps the new marks with the request, until somebody tries it again. They can't stay in the folder, where other stages may work
+ * next.
+ */
 export async function keepMarks(record: Stage03Memory, { scope }: IdentityInputs): Promise<void> {
   const marks: IdentityStep['marks'] = {}
   for (const id of wantedIds(scope)) {
@@ -66,6 +71,7 @@ export async function keepMarks(record: Stage03Memory, { scope }: IdentityInputs
   if (record.step) record.step.marks = marks
 }
 
+/** The user's own logo, for which a brand is completed, counts as direction A, and needs no mark. */
 const parseProposal = (text: string, { task, scope }: IdentityInputs) =>
   parseIdentity(text, task === 'directions' ? scope : 'A', { needMark: task === 'directions' })
 

@@ -48,6 +48,7 @@ interface Task {
 }
 
 function taskOf({ task, scope = null }: Omit<PromptInputs, 'engine'>): Task {
+  // The user's own logo, for which the brand is completed, counts as direction A.
   if (task === 'complete') return { needsMarks: false, scope: 'A', markFiles: [] }
   return { needsMarks: true, scope, markFiles: (scope ? [scope] : DIRECTION_IDS).map(markFile) }
 }
@@ -128,6 +129,7 @@ async function readProposal(
   choice: EngineChoice,
   { via, reason }: Answer,
 ): Promise<Proposed> {
+  // With `via`, a usage limit has ended the turn, and it went on with OpenCode, or with the same agent on the platform's credits.
   const finalChoice: EngineChoice = via
     ? { ...choice, engine: via === 'opencode' ? 'opencode' : choice.engine, note: reason }
     : choice
@@ -170,6 +172,7 @@ const hasContent = async (tree: Tree, path: string) =>
  * ChatGPT isn't one of them.
  */
 const chatGpt = (mayOthersTakeOver: () => Promise<boolean>): Runner => {
+  // ChatGPT is no engine that a turn can name, so its turns are reported as OpenCode's. People see the name below.
   const agent = { engine: 'opencode', reason: null } as const
   return {
     agent,
@@ -185,6 +188,7 @@ const chatGpt = (mayOthersTakeOver: () => Promise<boolean>): Runner => {
       const continued = await continueOnHarness('chatgpt', {
         ...options,
         onTakeOver(choice) {
+          // Where ChatGPT itself goes on with another model, its name stays on the screen.
           if (choice.via === 'opencode') options.onTakeOver?.(choice)
         },
       })

@@ -16,7 +16,7 @@ const LEAST_SCALE = 0.05
 /** Whether the id of a frame can be the name of its picture's file. People may have changed the document. */
 const isFileName = (id: string): boolean => /^[^/\\\p{Cc}]{1,100}$/u.test(id) && !id.includes('..')
 
-/** How much smaller a frame is drawn, in thousandths. */
+/** The scale in which a frame is drawn: 0.5 for half of its size, and never more than 1. It has three decimals. */
 function scaleOf(width: number, height: number): number {
   const byWidth = Math.round((MOST_WIDTH / width) * 1000) / 1000
   // Rounded down: the picture would be too high otherwise.

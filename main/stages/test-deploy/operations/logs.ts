@@ -21,11 +21,13 @@ import { store } from '../store'
 const isStep = (key: unknown): key is DeployStepKey =>
   typeof key === 'string' && Object.hasOwn(STEP_META, key)
 
+/** What a step of the newest deployment has printed. */
 export const stepLog = (projectId: string, key: DeployStepKey): Promise<Result<StepLine[]>> =>
   store.use(projectId, async record => {
     if (!isStep(key)) return fail('validation_failed', 'Unknown step.')
     const knownLines = record.lines.get(key) ?? []
     const [deployment] = record.deployments
+    // While a step runs, the newest lines are in the record, and may not have reached the service yet.
     if (record.working?.step === key || !deployment || !runsOfDeployment(record, deployment).length) {
       return ok(knownLines)
     }
@@ -108,10 +110,12 @@ function clockTime(iso: string): string {
 function textOf({ text, ts, toolInvocationId }: RunLogLine): string[] {
   const line = parseLine(text, '', 0, ts)
   if (line?.kind === 'term') {
+    // From "step:push", or "deploy:<the deployment's id>:push" for a phase preview, only "push" is shown.
     const step = (toolInvocationId ?? '').replace(/^(?:step|deploy:[^:]*):/, '')
     return terminalIn<StepLine>(text).map(printed => `${printed.t}  [${step}] ${printed.text}`)
   }
   const event = line && eventIn(line)
+  // What other programs have printed stays as it is. Of the application's own lines, only known events are of use here.
   let texts: string[] = []
   if (event) texts = eventLines(event)
   else if (!line) texts = [text]

@@ -10,12 +10,14 @@ interface TlsCheck extends CheckResult {
   https: boolean
 }
 
+/** `mode` is Cloudflare's SSL mode: how visitors reach Cloudflare, and how it reaches the proxy. */
 export function checkTls(
   { plan, setup }: Pick<StepContext, 'plan' | 'setup'>,
   { certificate }: Pick<ProxyCheck, 'certificate'>,
   { isConnected, mode }: Pick<DnsCheck, 'isConnected' | 'mode'>,
 ): TlsCheck {
   const { hostname } = plan
+  // The proxy couldn't be asked for one. Its own check says so, and nothing speaks against HTTPS.
   if (certificate === undefined) return { rows: [], https: true }
   if (certificate) {
     return { rows: [row('tls', 'ok', `Certificate “${certificate.name}” covers ${hostname}`)], https: true }

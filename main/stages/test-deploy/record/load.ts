@@ -112,6 +112,7 @@ export async function loadSlowParts(record: Stage08Memory): Promise<void> {
     readSlowFacts(record),
     readLive(record, PATIENT_MS).then(async live => {
       record.live = live
+      // Nobody is looking any more, and there is no answer, though this computer knows how to reach the host.
       record.isUnseen = !live && !isLooking(record) && (await canAskHost(record))
     }),
   ])

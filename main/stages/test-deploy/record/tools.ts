@@ -5,13 +5,18 @@ import type { ConnectionCheck } from '../../../integrations/records'
 import { stageRoute } from '../../common/deploying/deployments'
 import type { Stage08Memory } from '../memory'
 
-const ON_HOST = ['docker', 'nginx_proxy_manager', 'cloudflare', 'playwright']
+/** What a deployment to the user's own Docker host needs. */
+const DOCKER_TOOLS = ['docker', 'nginx_proxy_manager', 'cloudflare', 'playwright']
 /** How many of a tool's latest connection checks are looked at. */
 const CHECKS_READ = 10
 
+/**
+ * Ids of the tools. A hosting service publishes the address itself, so beside its own tool only those count that the stage's
+ * settings name.
+ */
 export function routeTools(record: Pick<Stage08Memory, 'stage'>): string[] {
   const route = stageRoute(record)
-  if (route === 'docker') return ON_HOST
+  if (route === 'docker') return DOCKER_TOOLS
   return [route, ...['cloudflare', 'playwright'].filter(tool => record.stage.tools.includes(tool))]
 }
 

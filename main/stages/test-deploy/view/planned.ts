@@ -14,12 +14,14 @@ import { firstLabel } from './words'
 
 interface PlannedFacts {
   record: Stage08Memory
+  /** The newest deployment's plan, with what its steps have found out so far. Null: no deployment has made one. */
   plan: DeployPlan | null
   version: string
+  /** The test address. Empty: none is set up. */
   hostname: string
 }
 
-type StepTexts = Partial<Record<DeployStepKey, (ahead: PlannedFacts) => string>>
+type StepTexts = Partial<Record<DeployStepKey, (facts: PlannedFacts) => string>>
 
 const smokeTestText = ({ record }: PlannedFacts): string =>
   `GET ${(record.setup?.smokePaths ?? ['/']).join(' and ')} expect 200`
@@ -49,25 +51,25 @@ const ON_HOST: StepTexts = {
       .filter(Boolean)
       .join(' · ')
   },
-  push(ahead) {
-    const images = ahead.plan?.compose?.images.length ?? 1
-    const host = hostOf(ahead)
+  push(facts) {
+    const images = facts.plan?.compose?.images.length ?? 1
+    const host = hostOf(facts)
     // The host builds the image itself, unless the setup has this computer do it.
-    if (ahead.record.setup?.buildOn !== 'local') return `Built on ${host}: nothing to send`
+    if (facts.record.setup?.buildOn !== 'local') return `Built on ${host}: nothing to send`
     const count = images > 1 ? ` (${plural(images, 'image')})` : ''
     return `docker save${count} | ssh ${host} docker load`
   },
-  start_container(ahead) {
-    const { record, plan } = ahead
+  start_container(facts) {
+    const { record, plan } = facts
     const { ports = [], containerPort, compose } = record.setup ?? {}
     const pairs = ports.map(({ host, container }) => `${host} → ${container}`).join(', ')
     const automaticPair = `${plan?.hostPort ?? 'auto'} → ${plan?.containerPort ?? containerPort ?? '?'}`
     if (compose) {
       const stack = plan?.compose?.stack.length ? ` · with ${plan.compose.stack.join(', ')}` : ''
-      return `${hostOf(ahead)} · ${compose.service} on ${pairs || automaticPair}${stack}`
+      return `${hostOf(facts)} · ${compose.service} on ${pairs || automaticPair}${stack}`
     }
     const replaces = liveDeployment(record) ? ' · replaces the live version' : ''
-    return pairs ? `${hostOf(ahead)} · ports ${pairs}${replaces}` : `${hostOf(ahead)} · port ${automaticPair}`
+    return pairs ? `${hostOf(facts)} · ports ${pairs}${replaces}` : `${hostOf(facts)} · port ${automaticPair}`
   },
   configure_proxy({ record, plan, hostname }) {
     const target = plan?.forwardHost ?? record.setup?.forwardHost ?? record.host?.host ?? 'the test host'
@@ -91,10 +93,10 @@ const ON_VERCEL: StepTexts = {
     plan?.vercel?.url
       ? `https://${plan.vercel.url}`
       : 'Upload the commit’s files · build a preview deployment',
-  create_dns(ahead) {
-    const { hostname } = ahead
+  create_dns(facts) {
+    const { hostname } = facts
     if (!hostname) return 'No test address set up: nothing to point'
-    return hasCloudflare(ahead)
+    return hasCloudflare(facts)
       ? `CNAME ${firstLabel(hostname)} → ${DNS_TARGET}`
       : `${hostname} → ${DNS_TARGET} (Cloudflare isn’t on this stage)`
   },
@@ -110,13 +112,13 @@ const workflowOf = ({ record, plan }: PlannedFacts): string | null =>
   null
 
 const ON_ACTIONS: StepTexts = {
-  github_actions_workflow: ahead => workflowOf(ahead) ?? 'the deploy workflow',
-  github_actions_run: ahead =>
-    ahead.plan?.githubActions?.runUrl ?? `Run ${workflowOf(ahead) ?? 'the deploy workflow'} on this commit`,
-  create_dns(ahead) {
-    const { hostname } = ahead
+  github_actions_workflow: facts => workflowOf(facts) ?? 'the deploy workflow',
+  github_actions_run: facts =>
+    facts.plan?.githubActions?.runUrl ?? `Run ${workflowOf(facts) ?? 'the deploy workflow'} on this commit`,
+  create_dns(facts) {
+    const { hostname } = facts
     if (!hostname) return 'No test address set up: nothing to point'
-    return hasCloudflare(ahead)
+    return hasCloudflare(facts)
       ? `CNAME ${firstLabel(hostname)} → the workflow’s URL`
       : `${hostname} is up to your DNS (Cloudflare isn’t on this stage)`
   },
@@ -138,11 +140,11 @@ export function plannedDetail(
   // Without a setup, neither the address nor the host is known.
   if (route === 'docker' && !plan && !record.setup) return () => null
   const version = plan?.version ?? (deployment ? versionOf(record, deployment) : 'latest')
-  const ahead: PlannedFacts = {
+  const facts: PlannedFacts = {
     record,
     plan,
     version,
     hostname: record.setup?.hostname ?? plan?.hostname ?? '',
   }
-  return key => WORDS[route][key]?.(ahead) ?? null
+  return key => WORDS[route][key]?.(facts) ?? null
 }

@@ -82,6 +82,7 @@ async function fixUntilPassed(record: Stage09Memory, job: Job): Promise<void> {
     state.attempts++
     state.signatures.push(signature)
     job.say('Reading what failed…')
+    // It answers false when no other validation has followed, and has noted why.
     if (!(await tryToFix(record, await driveOf(record, job), open))) return
   }
   if (state.attempts && phaseOf(record) === 'ready') {

@@ -81,6 +81,7 @@ export const cancel = (projectId: string): Answer =>
       stopFixing(record)
       store.cancel(projectId)
       store.emit(record)
+      // Waits until all work has ended, so that the answer shows the stage at rest.
       await isIdle(record, LONGEST_STOP_MS, () => isBusy(record) || isFixing(record))
       return store.reply(record)
     }

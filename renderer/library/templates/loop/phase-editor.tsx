@@ -139,6 +139,7 @@ function Failure({ phase, nextPhaseName, stages, editable, stageEvents, onPatch 
   }
 
   const targetLabel = targetId ? stageLabel(stages, targetId) : 'the stage you choose'
+  // Only the first of these notes names a stage.
   const notes = {
     return: candidates.length ? FAILURE_META.return.note(targetLabel) : 'No stage comes before this phase',
     pause: FAILURE_META.pause.note(''),

@@ -7,6 +7,7 @@ import { type EnvExample, KEEP, linesFor, type VariablesEdit } from './variables
 /** So many missing variables are named. */
 const MOST_NAMED = 6
 
+/** `editEnv` says whether the typed lines replace the stored variables or are added to them. Null: these stay as they are. */
 interface VariablesFieldProps extends VariablesEdit {
   label: string
   /** The names of the variables that are set already. */

@@ -24,6 +24,7 @@ export function LogoDirections({ handle, who, editable }: LogoDirectionsProps) {
     <>
       {working && <Working handle={handle} who={who} />}
       <ul aria-label="Logo directions" className={cx(styles.directions, isOwnLogo(directions) && styles.own)}>
+        {/* Work that names no direction makes all of them anew, so all are locked. */}
         {directions.map(direction => (
           <DirectionCard
             key={direction.id}
@@ -56,6 +57,7 @@ function Working({ handle, who }: Pick<LogoDirectionsProps, 'handle' | 'who'>) {
       <span role="status" title={activity} className={styles.activity}>
         {activity}
       </span>
+      {/* A remembered view is from an earlier visit: nobody knows yet whether the work still goes on. */}
       {!handle.remembered && (
         <StageActionsGuard>
           <Button size="sm" icon={Square} title="Stop the generation" onClick={handle.cancel}>

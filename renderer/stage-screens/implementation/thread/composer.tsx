@@ -20,6 +20,7 @@ interface ComposerProps {
 
 export function Composer({ task, phase, work, handle, text, onChange }: ComposerProps) {
   const { product } = useStageAgent()
+  // Whether the agent waits for an answer, has given up on the task, or neither: each time, other kinds of message fit.
   const standing = standingOf(task)
   const kinds = KINDS[standing]
   const [picked, setPicked] = useState({ standing, mode: kinds[0].value })

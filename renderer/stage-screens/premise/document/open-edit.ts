@@ -43,6 +43,7 @@ export function unsavedEdit(projectId: string, phase: Stage01Phase): UnsavedEdit
 
 export function useHasUnsavedEdit(projectId: string, phase: Stage01Phase): boolean {
   const doc = IN_REVIEW[phase]
+  // A hook needs a key in every phase. Where nothing is reviewed, what it finds doesn’t count.
   const [edit] = useDraft<OpenEdit | null>(editKey(projectId, doc ?? 'SPEC.md'), null)
   return doc !== undefined && edit !== null && !edit.untouched
 }

@@ -24,6 +24,7 @@ export function linesOf(d: string, transforms: readonly string[], scale: number)
   for (const transform of transforms) {
     if (transform !== 'none') path.transform(transform)
   }
+  // Afterwards there are only straight lines and Bézier curves, and all their points are absolute.
   path.scale(scale).abs().unshort().unarc()
   if (path.err) throw new Error(path.err)
 
@@ -72,6 +73,7 @@ function pointsOn(curve: readonly number[]): readonly Point[] {
       return Math.hypot(x0 - 2 * x1 + x, y0 - 2 * y1 + y)
     }),
   )
+  // By the known bound for cubic curves. Quadratic ones would need fewer points.
   const needed = Math.ceil(Math.sqrt((0.75 * bend) / MOST_DEVIATION))
   const count = Math.min(MOST_CURVE_POINTS, Math.max(1, needed))
   return Array.from({ length: count }, (_, index) => pointAt(points, (index + 1) / count))

@@ -17,13 +17,10 @@ const LEAST_CLEAR_SHARE = 1 / 200
 /** A half clear edge is no wider than this share of the picture's longer side. */
 const WIDEST_EDGE = 1 / 200
 
+const WHITE: Rgb = [255, 255, 255]
+
 /** The colors that may be put behind a logo with a clear ground. The first one is taken that the logo itself hardly has. */
-const GROUNDS: readonly Rgb[] = [
-  [255, 255, 255],
-  [0, 0, 0],
-  [255, 0, 255],
-  [0, 255, 0],
-]
+const GROUNDS: readonly Rgb[] = [WHITE, [0, 0, 0], [255, 0, 255], [0, 255, 0]]
 /** Colors with a smaller distance could be mixed up. */
 const SIMILAR_COLOR = 110
 /** A share of the logo's pixels. */
@@ -37,6 +34,10 @@ const WHOLE_PICTURE = 0.95
 /** In pixels, for pictures that are embedded in an SVG. */
 const MOST_EMBEDDED_SIDE = 512
 
+/** How many bytes each pixel has: one for each color, and one more for how opaque it is. */
+const RGB_CHANNELS = 3
+const RGBA_CHANNELS = 4
+
 export interface LogoPicture extends Picture {
   /** The color that the logo stands on, and that is no part of it. */
   ground: Rgb
@@ -45,7 +46,7 @@ export interface LogoPicture extends Picture {
 /** The picture on white. Null: the bytes are no such picture. */
 export async function decode(bytes: Uint8Array): Promise<Picture | null> {
   const picture = await readPixels(bytes)
-  return picture && flattened(picture, GROUNDS[0]!)
+  return picture && flattened(picture, WHITE)
 }
 
 /**
@@ -59,9 +60,10 @@ export async function decodeLogo(bytes: Uint8Array, onDark: boolean): Promise<Lo
   const { isClear, replacement } = groundFor(visible)
   const flat = await flattened(visible, replacement)
 
-  const enlargedPixels = enlargedPixelSize(flat, whole.isNoisy)
-  const picture = enlargedPixels
-    ? withoutSquares(flat, 3, enlargedPixels)
+  // Some logos were enlarged before: each of their pixels is a square now, or their edges are soft. Either is undone.
+  const squareSize = enlargedPixelSize(flat, whole.isNoisy)
+  const picture = squareSize
+    ? withoutSquares(flat, RGB_CHANNELS, squareSize)
     : await madeSmaller(flat, softnessOf(flat))
 
   const cornerColor = cornersOf(picture)
@@ -99,7 +101,7 @@ export async function silhouetteOf(bytes: Uint8Array): Promise<Uint8Array | null
   let darkPixels = 0
   const silhouette = Uint8Array.from({ length: width * height }, (_, place) => {
     const byte = place * 3
-    const fromWhite = distance([pixels[byte]!, pixels[byte + 1]!, pixels[byte + 2]!], GROUNDS[0]!)
+    const fromWhite = distance([pixels[byte]!, pixels[byte + 1]!, pixels[byte + 2]!], WHITE)
     if (fromWhite > SHAPE_DISTANCE / 2) darkPixels++
     return 255 - Math.min(255, (255 * fromWhite) / SHAPE_DISTANCE)
   })
@@ -118,8 +120,8 @@ export async function embedPicture(bytes: Uint8Array): Promise<string | null> {
   if (!isClear) return null
 
   // Enlarged pixels are taken out: in one color, their steps along the edges would look drawn.
-  const enlargedPixels = enlargedPixelSize(await flattened(whole, replacement), whole.isNoisy)
-  const picture = enlargedPixels ? withoutSquares(whole, 4, enlargedPixels) : whole
+  const squareSize = enlargedPixelSize(await flattened(whole, replacement), whole.isNoisy)
+  const picture = squareSize ? withoutSquares(whole, RGBA_CHANNELS, squareSize) : whole
   const { default: sharp } = await import('sharp')
   const { data, info } = await sharp(picture.pixels, { raw: { ...picture, channels: 4 } })
     .resize(MOST_EMBEDDED_SIDE, MOST_EMBEDDED_SIDE, { fit: 'inside', withoutEnlargement: true })

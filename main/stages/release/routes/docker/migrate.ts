@@ -10,7 +10,7 @@ import { freeData } from '../../../../deploy/host/start-container'
 import { StepError, throwIfCanceled } from '../../../../deploy/steps/errors'
 import { shortHash } from '../../../../deploy/steps/names'
 import type { StepResult } from '../../../../deploy/steps/records'
-import { withRetry } from '../../../../deploy/steps/retry'
+import { type Pace, withRetry } from '../../../../deploy/steps/retry'
 import { slowDigest } from '../../../../deploy/steps/slow-digest'
 import { lineLevel, tail } from '../../../../deploy/steps/text'
 import type { ReleaseContext } from '../records'
@@ -26,7 +26,8 @@ const FORMAT = '{{.State.Status}}|{{index .Config.Labels "plovin.migration"}}'
 const COMMAND_VARIABLE = 'PLOVIN_MIGRATION'
 const RUN_COMMAND = `command=$${COMMAND_VARIABLE}; unset ${COMMAND_VARIABLE}; eval "$command"`
 
-export async function migrate(context: ReleaseContext, { secondMs = 1000 } = {}): Promise<StepResult> {
+/** `secondMs`: how long a second takes. Tests have shorter ones. */
+export async function migrate(context: ReleaseContext, { secondMs = 1000 }: Pace = {}): Promise<StepResult> {
   const { plan, mode, migrationCommand, add } = context
   const skipped = async (detail: string): Promise<StepResult> => {
     // The live version may have been stopped for the migrations of an earlier release. They have to end before it can start again.
@@ -129,6 +130,7 @@ async function beginMigrations(
 async function waitForExit(context: ReleaseContext, container: string, secondMs: number): Promise<number> {
   const { plan, activity, add } = context
   const name = shellQuoted(container)
+  /** Thrown when one connection has waited for WAIT_MS. */
   const stillRunning = new StepError('They still run.')
   // After a new connection, only new lines are shown.
   let tailLines = 'all'
