@@ -167,6 +167,7 @@ export interface SonarFacts {
   /** Null while the token doesn't work. */
   user: string | null
   tokenExpiry: string | null
+  /** "SonarQube Server 2025.1 · Enterprise Edition"; null while the token doesn't work. */
   instance: string | null
   via: SonarQubeConfig['via']
   /** The image of the MCP server, where that runs in a container. */
@@ -238,7 +239,7 @@ export interface ProxyAccess {
   /** What the user may do with them: "manage", "view" or "hidden" */
   proxyHosts: string | null
   certificates: string | null
-  /** Others' proxy hosts and certificates aren't shown to this user, as to each new one. */
+  /** This user isn't shown the proxy hosts and certificates of others. That is how new users are set up there. */
   seesOnlyOwn: boolean
   /** What the user may not manage, although deployments need it: "Proxy Hosts", "SSL Certificates". */
   missing: string[]
@@ -268,7 +269,9 @@ export interface OllamaAccess {
   effective: string | null
   /** The context that Ollama gives this model now, in tokens; null while the model isn't loaded. */
   loadedContext: number | null
+  /** What OpenCode runs on first. */
   primary: ModelProvider
+  /** The other provider takes the turns that the first can't. */
   fallback: boolean
 }
 

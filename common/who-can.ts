@@ -79,6 +79,8 @@ export function agentFor(tools: readonly string[], here: ToolsHere): AgentPick {
   }
   const insteadOf = lackOfClaude(here)
   if (!insteadOf) return { engine: 'claude_code' }
+
+  // OpenCode stands in for Claude Code. Where only Claude Code is installed, it works on the platform's models itself.
   const hasClaude = insteadOf.why === 'over_limit' || here.get('claude_code')?.installed !== false
   return hasOpenCode || !hasClaude
     ? { engine: 'opencode', insteadOf }
@@ -188,13 +190,15 @@ function designer(stage: StageAsked, here: ToolsHere): WhoCan {
   const { tools, mode, hasLogo = mode === 'brand_kit' } = stage
   const asksForChatGpt = tools.includes('chatgpt') || !tools.includes('claude_code')
   const isUndrawn = !hasLogo && here.get('plovin_platform')?.models?.images === false
-  const chatGpt = lackOfChatGpt(here)
-  if (!chatGpt && (asksForChatGpt || isUndrawn)) return { agent: 'chatgpt', lacks: [] }
+  const chatGptLack = lackOfChatGpt(here)
+  if (!chatGptLack && (asksForChatGpt || isUndrawn)) return { agent: 'chatgpt', lacks: [] }
   const withAgent = byAgent({ ...stage, tools: tools.filter(tool => tool !== 'gemini') }, here)
   // An agent designs, and nobody draws the logos. ChatGPT could do both, so that is what the user is asked to mend.
-  const isAway = chatGpt?.why === 'not_connected' || chatGpt?.why === 'not_installed'
-  if (isUndrawn) return { ...withAgent, lacks: [isAway ? { toolId: 'chatgpt', why: 'no_images' } : chatGpt!] }
-  return withAgent.lacks.length && asksForChatGpt ? { ...withAgent, lacks: [chatGpt!] } : withAgent
+  const isAway = chatGptLack?.why === 'not_connected' || chatGptLack?.why === 'not_installed'
+  if (isUndrawn) {
+    return { ...withAgent, lacks: [isAway ? { toolId: 'chatgpt', why: 'no_images' } : chatGptLack!] }
+  }
+  return withAgent.lacks.length && asksForChatGpt ? { ...withAgent, lacks: [chatGptLack!] } : withAgent
 }
 
 // ── What is said of it ───────────────────────────────────────────────────────────────────────────────────────────

@@ -27,6 +27,7 @@ const SHELL_VERSION = '1.0.0'
 export function createShell(options: ShellOptions): Shell {
   const { name, version, testMode, debugPort, launchEnv, openCommand } = options
   const userData = options.userDataDir ?? defaultUserData(process.platform, process.env)
+  /** Knows who answers which request of a page. */
   const desk = createBridgeDesk()
   const anyWindow = () => windows.all().find(window => window.isAlive()) ?? null
 
@@ -66,6 +67,7 @@ export function createShell(options: ShellOptions): Shell {
       setImmediate(app.quit) // the window that could not open is gone by then, and asks nobody
     },
   })
+  /** Has `run` called with what pages tell of themselves, as that they are visible or have the focus. */
   const onReport = (run: (facts: PageReport) => void) => void windows.on('report', run)
 
   const system = createSystem({
@@ -78,9 +80,10 @@ export function createShell(options: ShellOptions): Shell {
     onReport,
   })
 
+  // Run from its sources, the application is Node.js with a script. The launcher is a program that a link can start instead.
   const { start } = options
-  const folder = options.userDataDir ?? launcherFolder(process.platform, userData)
-  const launcher = start && launcherFor(process.platform, folder, name, start)
+  const folderOfLauncher = options.userDataDir ?? launcherFolder(process.platform, userData)
+  const launcher = start && launcherFor(process.platform, folderOfLauncher, name, start)
   const program = options.program ?? launcher?.path ?? process.execPath
 
   const app = createApp({

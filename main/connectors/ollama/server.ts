@@ -59,8 +59,8 @@ export async function listModels(server: OllamaServer, signal?: AbortSignal): Pr
 }
 
 /**
- * How many tokens of context a model has with which it is in the server's memory now. Null: it isn't in there, or the server is
- * an older one, which doesn't tell.
+ * The context, in tokens, that the server gives the model now. It is decided when the model is loaded into memory. Null: it isn't
+ * loaded, or the server is an older one, which doesn't tell.
  */
 export async function loadedContext(server: OllamaServer, model: string): Promise<number | null> {
   const request = { timeoutMs: PING_TIMEOUT_MS }

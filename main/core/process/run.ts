@@ -38,6 +38,7 @@ export async function run(
   if (options.signal?.aborted) return { code: null, stdout: '', stderr: '', timedOut: false, aborted: true }
   const startedAt = performance.now()
   const { onLine, onShown, onPartial, keepOutput = true, endsAll } = options
+  // A program that nobody follows may be started by another process, which is much quicker.
   const isUnwatched = !onLine && !onShown && !onPartial && !endsAll
   const readerOf = (stream: OutputStream) =>
     readOutput({
@@ -69,7 +70,8 @@ async function executeWithLeftovers(
   options: ChildOptions,
   readers: Readers,
 ): Promise<Ending> {
-  // A mark for this run alone: the program may be one that runs others in the same way.
+  // The mark is a variable in the environment of all that the program starts, and is found there afterwards. Each run has its own:
+  // the program may be one that runs others in the same way.
   const mark = `${OWN_MARKS}${randomUUID().replaceAll('-', '')}`
   const startedAt = Date.now()
   let cleaningUp: Promise<void> | undefined

@@ -14,6 +14,7 @@ export class GitError extends Error {
 /** What others have pushed to a branch conflicts with the work here. */
 export class ApartError extends GitError {
   constructor(
+    /** The sentence that says what conflicts. What the user can do about it follows in the message. */
     readonly what: string,
     advice: string,
   ) {

@@ -85,15 +85,20 @@ const splitPaths = (paths: string): string[] => paths.split('\0').filter(Boolean
 async function undoHalf(handle: CheckoutHandle): Promise<boolean> {
   const changed = async (...since: string[]) =>
     splitPaths(await gitOrThrow(handle, ['diff', '--name-only', '--no-renames', '-z', ...since]))
-  const stillThere = new Set(await changed('--diff-filter=d', 'HEAD'))
-  const moved = (await changed()).filter(path => !stillThere.has(path))
+  // The index has the changes that were to be moved. Where the folder differs from it, git has cleared the file, or
+  // somebody has saved it meanwhile: then it also differs from the last commit, and stays as it is.
+  const stillChanged = new Set(await changed('--diff-filter=d', 'HEAD'))
+  const clearedPaths = (await changed()).filter(path => !stillChanged.has(path))
+
   const restore = async (paths: string[]) => {
     const args = ['restore', '--worktree', ...PATHS_FROM_INPUT]
     return (await git(handle, args, { input: asInput(paths), ...LONG_TIMEOUT })).code === 0
   }
-  if (!moved.length || (await restore(moved))) return true
+  if (!clearedPaths.length || (await restore(clearedPaths))) return true
+
+  // One file that can't be restored holds up all others, so each is tried by itself.
   let isWhole = true
-  for (const path of moved) {
+  for (const path of clearedPaths) {
     if (!(await restore([path]))) isWhole = false
   }
   return isWhole
@@ -186,8 +191,8 @@ async function applies(handle: CheckoutHandle, entry: string): Promise<boolean> 
 }
 
 /**
- * After an entry was applied, git has its new files staged. This makes them as they were: untracked, or out of the
- * index.
+ * After an entry was applied, git has its new files staged. This makes them as they were: untracked, or, where the user
+ * had taken a committed file out of the index, out of it again.
  */
 export async function unstageNew(handle: CheckoutHandle, entry: string): Promise<void> {
   const addedSince = async (from: string) => {

@@ -50,6 +50,7 @@ export function landCommitOnBase(
     await fetch(handle)
     const base = await resolveBase(handle, target.project.facts.branch)
     note(target, { busy: `Landing the fix on ${base}…` })
+    // While another stage has the folder to itself, this runs in a spare work tree already.
     const isInFolder = handle.dir === target.checkout.path
     const { project } = target
     const land = (place: CheckoutHandle) => landIn(place, fix, base, { project, run, onWaiting })

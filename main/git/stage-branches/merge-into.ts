@@ -43,6 +43,10 @@ export async function leaveOwnWork(
   base: string,
 ): Promise<string | null> {
   const { local, remote } = await tipsOf(handle, branch)
+
+  // An approval names the last commit here, and then the remote's if that was another one. When it names none (null), all
+  // that the remote has counts as approved. Older servers don't keep any, but this computer may have noted the approval:
+  // `ownWorkSince` reads such notes by itself.
   const approvedTips: string[] = []
   const { commits = remote && (await wasApprovedHere(handle, remote, base)) ? [] : null } = target.stage.gate
   // One that was never pushed may be missing on this computer.
@@ -54,20 +58,26 @@ export async function leaveOwnWork(
   // Since the merge had a conflict, new commits are there to resolve it, and belong to what was approved.
   if (local && (await hasUnresolvedConflict(handle, target, branch, base))) approvedTips.push(local)
 
-  const theirs = remote ? await ownWorkSince(handle, remote, approvedTips, base) : null
-  if (theirs?.own.length) {
-    const newTip = await tipWithoutOwnWork(handle, remote, approvedOnRemote, theirs.before ?? localRef(base))
+  const workOnRemote = remote ? await ownWorkSince(handle, remote, approvedTips, base) : null
+  if (workOnRemote?.own.length) {
+    const newTip = await tipWithoutOwnWork(
+      handle,
+      remote,
+      approvedOnRemote,
+      workOnRemote.before ?? localRef(base),
+    )
     await gitOrThrow(handle, ['update-ref', remoteRef(branch), newTip])
   }
-  const ours = local ? await ownWorkSince(handle, local, approvedTips, base) : null
-  const [newest] = [...(ours?.own ?? []), ...(theirs?.own ?? [])]
+
+  const workHere = local ? await ownWorkSince(handle, local, approvedTips, base) : null
+  const [newest] = [...(workHere?.own ?? []), ...(workOnRemote?.own ?? [])]
   if (!newest) return null
 
   let place = `It stays out of ${base}`
-  if (ours?.own.length) {
+  if (workHere?.own.length) {
     const keptBranch = await keepCommits(handle, localRef(branch), branch)
     if ((await currentBranch(handle)) === branch) await goTo(handle, keptBranch ?? base)
-    const newTip = await tipWithoutOwnWork(handle, local, approvedHere, ours.before ?? localRef(base))
+    const newTip = await tipWithoutOwnWork(handle, local, approvedHere, workHere.before ?? localRef(base))
     await gitOrThrow(handle, ['branch', '--force', branch, newTip])
     if (keptBranch) place = `It’s on ${keptBranch} in ${handle.display} now`
   }

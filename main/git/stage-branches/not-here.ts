@@ -28,14 +28,16 @@ interface Work {
 export async function describeMissingWork(target: StageTarget, phases: readonly MergedPhase[] = []) {
   const { stage, project, checkout } = target
   const works = phases.flatMap(unpublishedWorkOf)
-  // An approval names the branch's last commit there, and the remote's if that was another one: then the first still
-  // had to be pushed.
-  const [commit, pushed] = (isApproved(stage) && stage.gate.commits) || []
-  const became = ['--no-merges', `--since=${stage.gate.approvedAt}`]
-  if (commit && pushed) {
-    works.push({ label: `The last of stage ${stageLabel(stage)}`, commit, searchArgs: became })
+
+  // An approval names the last commit that the stage's branch had on the approving computer. When the remote's branch
+  // ended with another one, that is named as well, and the first still had to be pushed.
+  const [commit, commitOnRemote] = (isApproved(stage) && stage.gate.commits) || []
+  const searchArgs = ['--no-merges', `--since=${stage.gate.approvedAt}`]
+  if (commit && commitOnRemote) {
+    works.push({ label: `The last of stage ${stageLabel(stage)}`, commit, searchArgs })
   }
   if (!works.length) return null
+
   return lockedGit(checkout, async handle => {
     await fetch(handle)
     return findMissingWork(handle, target, await resolveBase(handle, project.facts.branch), works)
@@ -45,8 +47,8 @@ export async function describeMissingWork(target: StageTarget, phases: readonly 
 /** The merge of a phase, unless the remote has it for sure. */
 export function unpublishedWorkOf(phase: MergedPhase): Work[] {
   const label = phaseLabel(phase)
-  const became = [`--grep=Plovin-Phase: ${label}`]
-  return phase.isPublished ? [] : [{ label: `Phase ${label}`, commit: phase.commit, searchArgs: became }]
+  const searchArgs = [`--grep=Plovin-Phase: ${label}`]
+  return phase.isPublished ? [] : [{ label: `Phase ${label}`, commit: phase.commit, searchArgs }]
 }
 
 /** The sentence about the first of these works that is missing. Null: all are here. */

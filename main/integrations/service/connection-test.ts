@@ -26,6 +26,7 @@ interface LocalTest extends Outcome {
   latencyMs: number
   /** True when a failure only concerns this computer or this user, so that colleagues can go on with the tool. */
   onlyHere: boolean
+  /** The rows of the tool's card, by their labels. */
   config: Record<string, string>
   local: ToolStatus | null
   mcp: ConnectorStatus | null
@@ -67,12 +68,12 @@ export async function testConnection(toolId: string): Promise<Result<ConnectionT
   return ok({ ok: passed, message, latencyMs, local, mcp, integration, mirrorError: problems[0] ?? null })
 }
 
-const isInUse = (known: Result<IntegrationRecord>): boolean =>
-  known.ok && known.data.status !== 'disconnected'
+const isInUse = (record: Result<IntegrationRecord>): boolean =>
+  record.ok && record.data.status !== 'disconnected'
 
 /** Whether the workspace uses another server of the same kind than this computer, because a colleague has connected it. */
-const usesAnotherServer = (here: Record<string, string>, known: Record<string, string>): boolean =>
-  ['instance', 'url'].some(row => here[row] && known[row] && here[row] !== known[row])
+const usesAnotherServer = (here: Record<string, string>, inWorkspace: Record<string, string>): boolean =>
+  ['instance', 'url'].some(row => here[row] && inWorkspace[row] && here[row] !== inWorkspace[row])
 
 const writeRecord = (toolId: string, { tokenExpiry, config }: LocalTest) =>
   putRecord(toolId, {
@@ -93,6 +94,7 @@ async function testProgram(adapter: ToolAdapter): Promise<LocalTest> {
   const env = await getShellEnv()
   const { latencyMs, ...local } = await timed(() => adapter.detect(env))
   const described = describeProgram(local)
+  // Where a tool has a further test of its own, that has the last word.
   const verified = described.ok ? await adapter.verify?.(local, env) : undefined
   const { mcp = null, config, ...outcome } = { ...described, latencyMs, ...verified }
   return {

@@ -54,6 +54,7 @@ async function start(): Promise<void> {
   })
 }
 
+/** Tells the bridge, which connects clients that can't speak HTTP, where the server is and which token it takes. */
 function writeBridgeEndpoint(): void {
   const token = currentToken()
   if (listener && token) writeEndpoint({ url: addressOf(listener), port: listener.port, token })

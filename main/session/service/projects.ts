@@ -25,8 +25,8 @@ export const listProjects = () =>
   withObservation(call<ProjectCard[]>('GET', '/projects'), cards => ({ kind: 'cards', cards }))
 
 /**
- * Colleagues clone by the repository's name and address. So these are sent exactly as they are, without a password that
- * stands in the address.
+ * Whatever equals a secret is replaced in requests, unless it is marked as `exact`. That would break the repository's name and
+ * address, by which colleagues clone, and the pipeline file, which is compared. A password in the address is taken out before.
  */
 export function createProject({ source, pipelineFile, ...input }: NewProjectInput) {
   const body = {

@@ -55,7 +55,10 @@ function copyOf(value: unknown, lastCopy: unknown): unknown {
   return isFrozenThrough ? value : Object.fromEntries(copies)
 }
 
-/** What has changed from `last` to `next`. Both come from `copyOf`, so nobody changes them meanwhile. */
+/**
+ * What has changed from `last` to `next`: 0 for nothing, a list of one for a value that takes the old one's place, or only the
+ * fields that have changed. Both values come from `copyOf`, so nobody changes them meanwhile.
+ */
 function newsOf(last: unknown, next: unknown): News {
   if (Object.is(last, next)) return 0
   if (Array.isArray(last) && Array.isArray(next)) return listNews(last, next)
@@ -75,6 +78,7 @@ function newsOf(last: unknown, next: unknown): News {
 
 /** The oldest lines of a terminal make room for new ones: most of such a list has only moved towards its beginning. */
 function listNews(last: unknown[], next: unknown[]): News {
+  // The list has moved by so many entries if its new first entry and its old last one are both found at that distance.
   const movedBy = last.findIndex(
     (item, index) => newsOf(item, next[0]) === 0 && newsOf(last.at(-1), next[last.length - 1 - index]) === 0,
   )

@@ -31,6 +31,7 @@ export async function withRetries<
   const result = await retry(work, {
     signal,
     afterAnswer({ ok, error, code, exhausted }, attempt) {
+      // `exhausted`: the agent has already tried again for minutes by itself.
       if (ok || !error || exhausted || !isTransient({ code, error })) return null
       hasTriedAll = attempt >= max
       if (hasTriedAll) return null

@@ -78,6 +78,8 @@ export async function replaceThumbs(
   if ((await lstat(thumbsDir).catch(() => null))?.isSymbolicLink()) await rm(thumbsDir)
 
   for (const [name, bytes] of pictures) replaceFile(await placeOfPicture(name), bytes, { flush: false })
+
+  // Asking for the place of a file makes its folder, which is missing when there are no pictures.
   const folder = join(await placeOfPicture('any'), '..')
   for (const name of await readdir(folder)) {
     if (!pictures.has(name)) await rm(join(folder, name), { recursive: true, force: true })

@@ -44,7 +44,10 @@ function lensGradient(
   return gradient
 }
 
-/** Takes away what has been drawn under the lens, and puts the letters' outlines there. */
+/**
+ * Takes away what has been drawn under the lens, and puts the letters' outlines there. These are cut out on `scratch`, a canvas of
+ * their own, before. The lens is given in CSS pixels, and drawn in those of the display.
+ */
 export function drawReveal(
   pen: Pen,
   scratch: CanvasRenderingContext2D,
@@ -57,7 +60,8 @@ export function drawReveal(
   const { canvas } = context
   const radius = reach * ratio
   const middle = { x: lens.x * ratio, y: lens.y * ratio }
-  // The part of the lens that lies on the canvas.
+
+  // The part of the lens that lies on the canvas, which reaches out of the container by `bleed` on each side.
   const left = Math.max(-bleed, Math.floor(middle.x - radius))
   const top = Math.max(-bleed, Math.floor(middle.y - radius))
   const width = Math.min(canvas.width - bleed, Math.ceil(middle.x + radius)) - left

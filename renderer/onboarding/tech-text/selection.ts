@@ -12,6 +12,7 @@ const TRAIL_ALPHAS = [0.95, 0.55, 0.32, 0.16]
 /** Further than this from its place, a letter is shown as moved. */
 const LEAST_MOVE = 1
 
+/** `clock`: how many seconds the animation has run. */
 export function drawSelection(
   pen: Pen,
   frame: SelectionFrame,
@@ -70,8 +71,10 @@ export function pointAround(box: Box, distance: number, outside = 0): Point {
 /** Draws one of the squares that blink around the frame. With each of its lives it stands elsewhere and looks different. */
 function drawSpeck(pen: Pen, frame: SelectionFrame, index: number, clock: number) {
   const seed = frame.index + 1
+  // A life lasts from 0.5 to 1.7 seconds, and the specks' lives don't begin together.
   const lives = clock / (0.5 + 1.2 * noise(seed, index, 11)) + noise(seed, index, 17)
   const life = Math.floor(lives)
+  /** From 0 to 1. In the last part of its life, the speck is hidden. */
   const age = lives - life
   if (age > 0.7) return
 
@@ -102,7 +105,7 @@ function speckSize(chance: number): number {
   return chance < 0.94 ? 8 : 11
 }
 
-/** Two short trails run around the frame, opposite each other. */
+/** Two short trails run around the frame, opposite each other. At the usual speed, a round takes a good two seconds. */
 function drawTrails(pen: Pen, frame: SelectionFrame, time: number) {
   for (const start of [0, 0.5]) {
     const head = (time * 0.42 + start) * perimeter(frame)

@@ -18,7 +18,10 @@ export const copyStage = (stage: TemplateStage): TemplateStage => ({ ...stage, t
 
 const cloneLoop = (loop: TemplateLoop): TemplateLoop => structuredClone(loop)
 
-/** The draft with which editing a stored template begins. */
+/**
+ * The draft with which editing a stored template begins. A stored loop may lack the list of stages that run in the first iteration
+ * only: `withFirstIteration` writes it out.
+ */
 export function draftOf({
   id,
   name,

@@ -57,6 +57,7 @@ function toolsAfterRefusal(toolsHere: ToolsHere | null, { noImages }: Stage03Vie
   const platform = toolsHere?.get('plovin_platform')
   if (!noImages || platform?.models?.images !== undefined) return toolsHere ?? new Map()
   return new Map<string, ToolHere>([
+    // A tool of which nothing is known counts as ready. But ChatGPT could have drawn, so it wasn’t.
     ...(toolsHere ?? [['chatgpt', { status: 'disconnected' }]]),
     ['plovin_platform', { status: null, ...platform, models: { images: false } }],
   ])

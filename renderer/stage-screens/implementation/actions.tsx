@@ -223,6 +223,7 @@ function PauseOrResume({ handle }: { handle: LoadedStage06 }): ReactNode {
     return stopButton('Stop the fix', `Stops ${product}; the branch goes back to how it was`)
   }
   if (working) {
+    // The build has only just begun, and has no phases yet: there is nothing to pause.
     if (!working.task && !working.planning && working.phase === null) return null
     if (pausing) return stopButton('Stop now', `Stops ${product} now; the task runs again on Resume`)
     if (working.planning) return pauseButton('Pause after planning')

@@ -32,6 +32,7 @@ export function useStage01(projectId: string) {
 
   return {
     ...handle,
+    /** For an approval. It names what the user sees, so what they have typed is saved before. */
     markOnScreen() {
       void saveEdit({ quiet: true })
       return handle.markOnScreen()

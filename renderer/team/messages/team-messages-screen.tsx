@@ -52,6 +52,7 @@ export function TeamMessagesScreen() {
   useEffect(() => {
     if (!id && !isOpening && newestId) void navigate(conversationPath(newestId), { replace: true })
   }, [id, isOpening, newestId, navigate])
+  // No notices are given of messages in the conversation that is on the screen.
   useViewing(id)
 
   /** Answers why the conversation couldn't be opened, or null. */

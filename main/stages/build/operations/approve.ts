@@ -35,6 +35,7 @@ export const approvePhase = (
 ): Promise<Result<Stage06View>> =>
   store.use(projectId, async record => {
     const note = noteOf(input?.note)
+    /** The phase under review. Null: all are merged, so the approval is for the whole stage. */
     const row = currentRow(record)
     const refused =
       refusedNow(record, 'The coding agent is still working on this stage.') ??
@@ -181,6 +182,7 @@ async function recordCutOffMerge(record: Stage06Memory): Promise<void> {
   const approval = record.events.findLast(
     (event): event is ApprovalEvent => event.type === 'approved' && event.phaseId === row?.api.id,
   )
+  // The refusal's text is empty, since nobody reads it.
   if (!row || !run || !approval || refusedNow(record, '')) return
   const merged = await mergedAs(record, row, approval).catch(() => null)
   // Meanwhile, somebody may have begun to work, or the phase may have been recorded.
@@ -208,6 +210,7 @@ async function mergedAs(
   }
   if (!record.checkout) return null
   const { head } = await phaseUnpushed(phaseTarget(record, row))
+  // Since the approval, the phase's branch has moved to another commit, which has to be approved anew.
   if (head && head !== sha) return null
   const { isAncestor, localRef } = plumbing
   const isOnBase = await lockedGit(record.checkout, handle => isAncestor(handle, sha, localRef(record.base)))

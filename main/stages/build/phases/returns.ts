@@ -13,6 +13,7 @@ export function currentReturn({
   stage,
 }: Pick<Stage06Memory, 'project' | 'stage'>): LoopReturn | null {
   const { loopReturn } = stage
+  // Where the number of the project's iteration isn't known, any return counts.
   const isCurrent = !Number.isInteger(project.iteration) || loopReturn?.iteration === project.iteration
   return isCurrent ? loopReturn : null
 }

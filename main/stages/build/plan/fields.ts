@@ -5,7 +5,7 @@ import { givenText } from '../../../../common/json'
 import { fieldsReader, isObject, oneLine } from '../../common/text'
 import type { PhaseFields, PlanDecision } from './records'
 
-/** In characters. */
+/** In characters. `given`: an id that a screen has sent. */
 export const LONGEST = { id: 48, name: 60, text: 400, given: 80 }
 const MAX_WEEKS = 26
 const MAX_ITEMS = 6

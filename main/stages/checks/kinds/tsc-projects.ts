@@ -116,7 +116,10 @@ async function compile(
 const NO_CHECK = /"noCheck"\s*:\s*true/
 const REFERENCES = /"references"\s*:\s*\[[^\]]*\{/
 
-/** Whether the project refers to others whose builds are older than their code. */
+/**
+ * Whether the project refers to others whose builds are older than their code. Missing builds don't count here: the compiler fails without
+ * them, and says so (`NOT_BUILT`).
+ */
 async function usesOutdatedBuilds(
   { exec, timeoutMs }: CheckContext,
   tsc: string,

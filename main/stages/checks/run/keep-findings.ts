@@ -59,9 +59,11 @@ async function tryToKeep(
   const saved = await listFindings(checkId)
   if (!saved.ok) return saved
 
+  // What was dismissed stays dismissed, also in a new run: `condense` doesn't join it with open findings.
   const carry = record.carriedDismissals
   const dismissals = saved.data.filter(({ resolution }) => resolution === 'dismissed')
   const found = condense(reported, new Set([...dismissals.map(fingerprint), ...carry.keys()]))
+  // `blind`: what the last attempt has reported if it couldn't look at the code, as "Docker isn’t running". This one replaces that.
   const changes = reconcile(saved.data, { found, hasLooked, noun, blind: row.provisional, carry })
 
   // New findings are saved first. If that fails, nothing must look fixed.
@@ -79,6 +81,7 @@ async function tryToKeep(
   const fixedReason = `Not reported by the re-run${commitPart}.`
   const resolutions: (() => Promise<FindingRecord>)[] = [
     ...newRecords.flatMap((finding, index) => {
+      // Only findings that were dismissed in an earlier run have a reason.
       const { reason } = changes.fresh[index]!
       return reason ? () => resolveSurely(record, finding, 'dismissed', { reason }) : []
     }),

@@ -143,8 +143,9 @@ const retry = (projectId: string): Answer =>
   store.change(projectId, record => {
     if (record.step) return takeStep(driver, record, record.step)
     if (record.pendingEdits.length && record.error) return retryEdits(record)
+
+    // This computer has kept no step, so another one was working on the stage. The run's log tells what is left to do.
     const run = newestRun(record)
-    // From here on, another computer was working on it. The run's log tells what is left to do.
     if (run && phaseOf(record) === 'not_started') return start(projectId)
     if (!runFailure(record)) return fail('invalid_state', 'There is nothing to retry.')
     return takeStep(driver, record, { ...newStep(record, [], run?.inputs.params), run: run?.number ?? null })

@@ -17,9 +17,14 @@ import { store } from '../store'
 
 export type Releasing = DeployingRun<Stage10Event>
 
+/**
+ * Finds the run for a release, and claims it unless it is borrowed. `mode` is "rollback" also when the live version goes out once more
+ * while the stage waits for the next one: that one's run stays free.
+ */
 export async function takeRun(record: Stage10Memory, job: Job, mode: ReleaseMode): Promise<Releasing> {
   await stayConnected(record, job)
   if (mode === 'rollback') return borrowRun(record, job)
+
   const mayTake = ({ status }: Run) => status === 'queued'
   const { run, env, check, heardAt } = await claim(record, job, mayTake, { release: mode })
   const tell = (event: Stage10Event) => store.log(record, run, [eventChunk(event)])
@@ -32,27 +37,32 @@ export async function takeRun(record: Stage10Memory, job: Job, mode: ReleaseMode
     check: () => check({ needsAnswer: true }),
     heardAt,
     tell,
+    // Others see by the claim which computer is at work.
     begins: () => {},
   }
 }
 
+/** Nobody can claim a borrowed run. Instead, this computer leaves signs in the run's log, by which others see that it is at work. */
 async function borrowRun(record: Stage10Memory, job: Job): Promise<Releasing> {
   const { project, stage, deployments } = record
   const [newest] = deployments
   // A rollback that was interrupted goes on in the log in which it began: the computer that began it may wake up, and has to see that.
   const openRollback = newest?.rollbackTargetDeploymentId && newest.result !== 'succeeded' ? newest : null
+  // Else the live release's run is used, or that of the newest release that has one.
   const runIds = [openRollback, liveRelease(record)?.deployment, ...deployments].flatMap(
     deployment => deployment?.runIds.at(-1) ?? [],
   )
   const id = runIds[0] ?? newestRun(record)?.id
   if (!id) throw new Error('No run tells of a release that could be rolled back.')
+
+  // The record may lack runs of earlier iterations. To write into their logs, the id is enough.
   const run = record.runs.find(each => each.id === id) ?? ({ id } as Run)
   const tell = (event: Stage10Event) => store.log(record, run, [eventChunk(event)])
-  const lastSeq = record.readUpTo[id] ?? 0
+  const lastReadLine = record.readUpTo[id] ?? 0
   const signed = signedRun(record, job, {
     tell: sign => tell({ type: 'sign', ...sign }),
     delivered: () => tellSoon(store, record),
-    readLog: () => getRunLogsAfter(id, lastSeq, 'system'),
+    readLog: () => getRunLogsAfter(id, lastReadLine, 'system'),
     eventIn,
   })
   return { ...job, run, env: await stageEnv(project.id, stage.number), isBorrowed: true, tell, ...signed }

@@ -7,6 +7,7 @@ import styles from './stage-branch.module.css'
 export function OwnCommits({ view: { approves } }: { view: Pick<StageView, 'approves'> }) {
   const commits = approves?.ownCommits
   if (!commits?.length) return null
+  // A draft is an unapproved stage’s work, which somebody has merged into this branch.
   const verb = commits.some(({ isDraft }) => isDraft) ? 'merged' : 'made'
   return (
     <InlineAlert

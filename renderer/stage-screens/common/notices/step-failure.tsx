@@ -14,7 +14,9 @@ import { WayOn } from './way-on'
 interface FailedStep {
   error: string | null
   failure: FailureKind | 'interrupted' | null
+  /** Where the user can mend what has caused the failure. */
   way: Way | null
+  /** "owner/name" of the project’s repository, when GitHub doesn’t have it. */
   missingRepository: string | null
   pipelinePaused?: true
 }

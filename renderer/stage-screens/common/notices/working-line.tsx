@@ -16,13 +16,15 @@ interface WorkingLineProps {
 export function WorkingLine({ handle, who, className }: WorkingLineProps) {
   const activity = handle.state.working?.activity
   const { product } = useStageAgent()
+  // What is remembered from an earlier visit may be over by now, so it can’t be stopped.
+  const canStop = !handle.remembered
   return (
     <div className={cx(styles.working, className)}>
       <Icon icon={LoaderCircle} className={styles.spin} />
       <span role="status" title={activity} className={styles.activity}>
         {activity || 'Working…'}
       </span>
-      {!handle.remembered && (
+      {canStop && (
         <StageActionsGuard>
           <Button size="sm" icon={Square} title={`Stop ${who ?? product}`} onClick={handle.cancel}>
             Stop

@@ -25,7 +25,7 @@ import { dependencyNames, EFFORTS } from '../list/features'
 import styles from './feature-dialog.module.css'
 import { changedFields, type FeatureForm, fieldsOf, formOf, isInList } from './feature-form'
 
-/** So many phases can be chosen at least, though no feature may be in the later ones yet. */
+/** A list counts as having so many phases at least, though no feature may be in the later ones yet. */
 const FEWEST_PHASES = 3
 
 interface FeatureDialogProps {

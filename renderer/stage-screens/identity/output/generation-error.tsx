@@ -45,6 +45,7 @@ export const GenerationError = ({ handle, leads, stacked }: GenerationErrorProps
 
 /** What is said in place of the error’s own text, or null when that says enough. */
 function retryHint({ noImages, failure }: Stage03View): string | null {
+  // The last run stopped because nobody could draw. As long as that holds, `NoImages` stands here in place of this notice.
   if (noImages) return 'The logos can be drawn now. “Try again” goes on from where it stopped.'
   if (failure !== 'canceled') return null
   return 'You stopped the generation. “Try again” goes on from where it stopped, in a new run.'

@@ -38,6 +38,7 @@ export function sealedSetups<S extends Secretive>({ name, fileOf, complete }: Se
       try {
         const changed = work(stored.data)
         if (!changed || changed === stored.data) return ok(changed)
+        // Secrets that were replaced are remembered, since they have to stay hidden: an old password may still be valid.
         const setup = stored.data ? keepFormer<S & C>(stored.data as S & C, changed) : changed
         const saved = await writeSealedFile(fileOf(projectId), setup)
         return saved.ok ? ok(setup) : saved

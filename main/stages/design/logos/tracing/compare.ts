@@ -135,7 +135,10 @@ function shareOff(
   return off / Math.max(drawn, HARDLY_DRAWN * WINDOW ** 2 * weights.length)
 }
 
-/** Whether the logo has bands of plain colors in place of a gradient. That is also found in letters and rings. */
+/**
+ * Whether the traced logo has bands of plain colors in place of a gradient. This looks at single pixels, so it also finds them in letters and
+ * rings, which are too thin for the squares.
+ */
 function isFaded(traced: Picture, original: LogoPicture): boolean {
   const { pixels, width, height } = traced
   const { ground } = original
