@@ -1,6 +1,7 @@
 // What an agent's turn shows of itself while it works: lines, and chips for its steps.
 
 export interface TrackerLine {
+  /** "tool": what the agent does. "add": a line that it has written into a file. "text": its own words. */
   kind: 'tool' | 'add' | 'text' | 'ok' | 'err' | 'info'
   text: string
 }
@@ -15,8 +16,9 @@ export type StepStatus = 'pending' | 'active' | 'done'
 
 /** A stage goes on with another tool, because the one that it ran on has reached its usage limit. */
 export interface HarnessFallback {
+  /** The id of the tool that reached its limit. */
   from: string
-  /** The name of the tool that reached its limit. */
+  /** That tool's name, as people know it. */
   product: string
   /** "same_agent": the tool itself goes on, with a model that the credits pay for. Without it, OpenCode takes over. */
   via?: 'opencode' | 'same_agent'

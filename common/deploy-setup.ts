@@ -21,6 +21,7 @@ export const SETUP_FIELDS = {
   dnsTarget: { label: 'DNS target', isText: true, note: 'A name gets a CNAME, an IP an A record.' },
   proxied: { label: 'Proxy through Cloudflare' },
   ports: { label: 'Ports' },
+  /** What agents and older callers name in the place of `ports`. */
   hostPorts: { label: 'Host ports' },
   extraHosts: { label: 'Extra hosts' },
 } as const satisfies Record<string, SetupField>

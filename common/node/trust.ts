@@ -4,44 +4,52 @@
 import { existsSync, readFileSync, statSync } from 'node:fs'
 import tls, { type SecureContextOptions, TLSSocket } from 'node:tls'
 
-/** Where Linux has them, by distribution. */
-const FILES = [
+/** Where Linux keeps the certificates of all authorities that it trusts, by distribution. */
+const LINUX_FILES = [
   '/etc/ssl/certs/ca-certificates.crt',
   '/etc/pki/tls/certs/ca-bundle.crt',
   '/etc/ssl/ca-bundle.pem',
 ]
 
-const QUIETLY = { throwIfNoEntry: false } as const
-
 type Env = Record<string, string | undefined>
 
-/** Counts from here on, also for programs that are started: as far as they run on Node.js, and the user has set nothing else. */
+/**
+ * Counts for all connections from here on. Programs that this process starts get it by their environment, if they run on Node.js and the
+ * user has set nothing else there.
+ */
 export function trustSystem(env: Env = process.env): void {
-  const file = [env.SSL_CERT_FILE, ...FILES].find(file => file && existsSync(file))
-  // Node.js itself has looked at this before a package's settings were read.
-  const extra = env.NODE_EXTRA_CA_CERTS
+  const file = [env.SSL_CERT_FILE, ...LINUX_FILES].find(file => file && existsSync(file))
+  // Node.js reads this variable when it starts. A package's settings.env is only read after that, so a file that it names is added here.
+  const extraFile = env.NODE_EXTRA_CA_CERTS
   if (file) env.NODE_EXTRA_CA_CERTS ??= file
   env.NODE_USE_SYSTEM_CA ??= '1'
 
   let authorities: string[] = []
-  let readAt: string | null = null
+  /** When the files were changed, as of the last time that they were read. Null: they never were. */
+  let changeWhenRead: string | null = null
   // Whoever is refused installs the authority while the application is open, and tries again.
-  const changedAt = () => [file, extra].map(each => each && statSync(each, QUIETLY)?.mtimeMs).join()
+  const lastChangeOfFiles = () =>
+    [file, extraFile].map(each => each && statSync(each, { throwIfNoEntry: false })?.mtimeMs).join()
+
   const { createSecureContext } = tls
   Object.assign(tls, {
     createSecureContext(options?: SecureContextOptions) {
       const secureContext = createSecureContext(options)
       if (options?.ca) return secureContext
-      const lastChange = changedAt()
-      if (lastChange !== readAt) {
-        authorities = unknownToNode([...(file ? certificatesIn(file) : ofSystem()), ...certificatesIn(extra)])
-        readAt = lastChange
+      const lastChange = lastChangeOfFiles()
+      if (lastChange !== changeWhenRead) {
+        authorities = unknownToNode([
+          ...(file ? certificatesIn(file) : ofSystem()),
+          ...certificatesIn(extraFile),
+        ])
+        changeWhenRead = lastChange
       }
       for (const certificate of authorities) secureContext.context.addCACert(certificate)
       return secureContext
     },
   })
 
+  // The error of a refused certificate doesn't say whose it is. When the connection is closed, that can still be read.
   const { destroy } = TLSSocket.prototype
   TLSSocket.prototype.destroy = function (error) {
     const code = codeOf(error)
@@ -54,7 +62,7 @@ export function trustSystem(env: Env = process.env): void {
   }
 }
 
-/** On macOS and Windows. Before version 22.15, Node.js can't tell. */
+/** The certificates that macOS and Windows trust. Before version 22.15, Node.js can't tell. */
 const ofSystem = (): string[] =>
   (tls as { getCACertificates?: (which: 'system') => string[] }).getCACertificates?.('system') ?? []
 

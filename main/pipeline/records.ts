@@ -45,6 +45,7 @@ export type { MetricsPeriod, ReportFormat, ReportKind }
 export interface AgentTurnRecord {
   /** The AI teammate that the turn is counted for, or else the agent itself: "claude_code" */
   agent: string
+  /** The program that has run the agent: "claude_code", "codex", "opencode" or "gemini" */
   engine: string
   model: string | null
   purpose: string

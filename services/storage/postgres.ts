@@ -16,14 +16,14 @@ const CONNECT_MS = 15_000
  */
 export async function openPostgres(url: string, patience: { ms: number }) {
   const { default: pg } = await import('pg')
-  const numbers = new Set<number>([INT8, NUMERIC])
+  const numberTypes = new Set<number>([INT8, NUMERIC])
   const pool = new pg.Pool({
     connectionString: url,
     max: CONNECTIONS,
     connectionTimeoutMillis: CONNECT_MS,
     types: {
       getTypeParser: ((type: number, format?: 'text' | 'binary') =>
-        numbers.has(type)
+        numberTypes.has(type)
           ? Number
           : pg.types.getTypeParser(type, format as 'text')) as typeof pg.types.getTypeParser,
     },

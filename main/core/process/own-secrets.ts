@@ -14,6 +14,7 @@ export function takeOwnSecrets(): void {
     const value = process.env[name]?.trim()
     if (value) {
       secretsOfEnv[name] = value
+      // Hides it: wherever the value would turn up in the log or in a program's output, its name stands instead.
       remember(name, value)
     }
     delete process.env[name]

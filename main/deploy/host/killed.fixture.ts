@@ -8,7 +8,7 @@ import { type Repositories, setRepositories } from '../../git/checkout-types'
 import { testStep } from '../steps/for-tests'
 import { HOST_STEPS } from './steps'
 
-const [, file = '', at = ''] = process.argv
+const [, stepFile = '', lastLine = ''] = process.argv
 setConfig(loadConfig({ PLOVIN_ENV: 'test', PLOVIN_SSH_COMMAND: process.env.PLOVIN_SSH_COMMAND }))
 setRepositories({
   getDefaults: async () => ({ branchPattern: '' }),
@@ -16,14 +16,14 @@ setRepositories({
   remoteEnv: async (_: string, env: Env) => env,
   remoteSettings: async () => ({}),
 } as unknown as Repositories)
-const { env: _env, signal: _signal, ...given } = JSON.parse(readFileSync(file, 'utf8'))
-const step = testStep({ ...given, sha: given.plan.sha })
-step.savePlan = async () => writeFileSync(file, JSON.stringify(step))
+const { env: _env, signal: _signal, ...storedStep } = JSON.parse(readFileSync(stepFile, 'utf8'))
+const step = testStep({ ...storedStep, sha: storedStep.plan.sha })
+step.savePlan = async () => writeFileSync(stepFile, JSON.stringify(step))
 step.before = change => {
   step.plan.changes.push(change)
   return step.savePlan()
 }
 step.add = text => {
-  if (new RegExp(at).test(text)) process.kill(process.pid, 'SIGKILL')
+  if (new RegExp(lastLine).test(text)) process.kill(process.pid, 'SIGKILL')
 }
 await HOST_STEPS.start_container(step)

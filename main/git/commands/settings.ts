@@ -30,7 +30,7 @@ interface Place {
 /** A change in the repository's files is noticed at once, one in the user's own settings after this time. */
 const CACHED_MS = 10_000
 /** By `commonDir`. `source` is what `sourcesOf` gave, `at` is when the settings were read. */
-const settingsCache = new Map<string, { from: string; at: number; settings: Settings }>()
+const settingsCache = new Map<string, { source: string; at: number; settings: Settings }>()
 
 /** Settings that name another file with settings. */
 const INCLUDED = /^include(?:if)?\./
@@ -39,12 +39,12 @@ const INCLUDED = /^include(?:if)?\./
 export async function settingsIn(place: Place): Promise<Settings> {
   const source = await sourcesOf(place)
   const cached = settingsCache.get(place.commonDir)
-  if (cached?.from === source && performance.now() - cached.at < CACHED_MS) return cached.settings
+  if (cached?.source === source && performance.now() - cached.at < CACHED_MS) return cached.settings
   const readAt = performance.now()
   const settings = await readSettings(place)
   // A change in an included file wouldn't be noticed.
   if (settings.ownNames.some(name => INCLUDED.test(name))) settingsCache.delete(place.commonDir)
-  else settingsCache.set(place.commonDir, { from: source, at: readAt, settings })
+  else settingsCache.set(place.commonDir, { source, at: readAt, settings })
   return settings
 }
 

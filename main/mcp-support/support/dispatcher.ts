@@ -141,6 +141,7 @@ export function createDispatcher(session: Dependencies) {
       const toolAnswer = await job.tool.run(job.args, { signal, isProjectAllowed, allowedProjects })
       if (job.isSettled) return
       const result = resultOf(job, toolAnswer)
+      // Only a frame has a `t`, which names its type.
       if ('t' in result) settle(job, result, 'ok')
       else refuse(job, result)
     } catch (error) {

@@ -40,7 +40,10 @@ export function onWorkspaceSwitch(next: Leave): void {
 /** To be called before signing out, since only a signed-in user can tell that they leave. */
 export const leaveWorkspace = async (): Promise<void> => void (await leave())
 
-/** The workspace to work in: the selected one, or else the user's last choice, or else the one that the service names. */
+/**
+ * The workspace to work in: the selected one, or else the user's last choice, or else the one that the service names. The answer says it
+ * when there is none any more, so `quietly` keeps the window from being told besides.
+ */
 export const resolve = (): Promise<Result<WorkspaceAccess>> =>
   quietly(async () => toAccess(await currentMe()))
 
@@ -52,6 +55,7 @@ export async function create(name: string): Promise<Result<WorkspaceAccess>> {
 
 export async function list(): Promise<Result<WorkspaceSummary[]>> {
   const listed = await call<unknown>('GET', '/workspaces')
+  // A service that doesn't know this route has no workspaces to choose from.
   if (!listed.ok) return listed.error.code === 'not_found' ? ok([]) : listed
   return ok(summaries((listed.data as { workspaces?: unknown } | null)?.workspaces ?? listed.data))
 }
@@ -120,7 +124,7 @@ async function readNormal(): Promise<Result<MeRecord>> {
   return me.ok ? ok(normal(me.data)) : me
 }
 
-/** Makes the record's workspace the selected one. */
+/** Makes the record's workspace the selected one. As long as nobody has created one, only the user is noted. */
 function hold(me: MeRecord): MeRecord {
   const userId = me.user?.id
   if (userId && me.workspace) choices.set(userId, me.workspace.id)

@@ -52,6 +52,7 @@ const HANDLERS: Handlers = {
   check(record, { key, tool, sub, output, config, attempt, costUsd, review, code, blind, lost }) {
     const row = rowOf(record, key)
     if (!row) return
+    // `blind` has the findings of a check that couldn't look at the code. They only say why, as "Docker isn’t running".
     const hadNoResult = Boolean(blind?.length)
     row.tool = tool
     row.sub = sub

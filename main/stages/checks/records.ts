@@ -142,6 +142,7 @@ export type Stage07Event =
   /** Work on the run begins, or goes on after a break. */
   | { type: 'round' }
   | { type: 'policy'; override: TestingOverrides | null; effective: TestingPolicy }
+  /** This run has taken the place of earlier ones: so many of their findings were still open, and are closed now. */
   | { type: 'superseded'; runs: number[]; findings: number }
   /** Why findings were dismissed in earlier runs, by fingerprint. These dismissals count in this run, too. */
   | { type: 'carry'; reasons: Record<string, string> }
@@ -164,12 +165,16 @@ export type Stage07Event =
       config: CheckConfig
       costUsd: number
       review?: ReviewMeta
+      /** Identifies the state of the code that the check has seen. */
       code: string | null
       /** Paths in the checkout that the check has written. They are no part of the product. */
       wrote: string[]
-      /** Kept as `CheckState.provisional`. */
+      /**
+       * Ids of the findings, when the check couldn't look at the code and they only say why, as "Docker isn’t running". The next attempt
+       * replaces them.
+       */
       blind: string[]
-      /** Kept as `CheckState.lostTests`. */
+      /** Ids of open findings whose failed tests no longer run, so that nothing shows whether they are mended. */
       lost?: string[]
     }
   /** Files that a fix of an earlier run had changed when it was stopped or cut off. The next fix goes on with them. */
@@ -261,10 +266,12 @@ export interface Stage07View extends Omit<AuthoredView, 'model' | 'failure'> {
   /** The findings that wait to be mended, in their order. */
   fixQueue: string[]
   commit: Commit | null
+  /** The name of the base branch. */
   base: string
   repository: string
   repositoryUrl: string | null
   buildResult: { artifactId: string; version: number } | null
+  /** Which files a merge would leave out, in a sentence for people. Null: none. */
   gitError: string | null
   /** Files that nobody has committed: an approval merges them with the others. */
   pending: string[]

@@ -176,6 +176,7 @@ export type Stage10Event =
   /** What a failed release has put back, and what it couldn't. */
   | { type: 'undone'; deploymentId: string; undone: Undone[] }
   | { type: 'schedule'; id: string; at: string; version: string; options: ReleaseOptions }
+  /** `at` is the time at which the release would have begun. */
   | { type: 'schedule-canceled'; id: string; at: string }
   /** A question of the checklist was confirmed. `of` is its digest: the text itself might be changed when secrets are masked. */
   | { type: 'agreed'; of: string }
@@ -294,7 +295,11 @@ export interface Stage10View extends StageView {
   config: ProductionConfig | null
   /** Why the setup can't be read. Null: it was read, or there is none. */
   configProblem: string | null
-  /** Names of the variables that production has of its own, and of those that it takes from the test environment. */
+  /**
+   * Names of the variables that production has of its own, and of those that it takes from the test environment. `changes` says what was
+   * adapted in the latter, as "APP_URL: the test address (shop-test.example.com) → shop.example.com." Null: there is no setup, or a
+   * workflow on GitHub sets the variables.
+   */
   variables: { own: string[]; inherited: string[]; changes: string[] } | null
   /** How the setup of the next release differs from the live one. Null: nobody can tell. */
   differences: {
@@ -312,6 +317,7 @@ export interface Stage10View extends StageView {
     isFromHere: boolean
   } | null
   testHostname: string | null
+  /** `drafted` says who has written them: "Edited in Plovin", or a line that names an agent. Null: somebody on another computer. */
   releaseNotes: (ReleaseNotes & { drafted: string | null }) | null
   draftingNotes: boolean
   notesError: string | null

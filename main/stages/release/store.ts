@@ -16,6 +16,7 @@ import { blank, load, placeConfig, readSlowParts, refresh } from './record/load'
 import { phaseOf } from './record/phase'
 import { view } from './view/view'
 
+/** The shortest time between two views that the screens get. */
 const PACE_MS = 250
 
 export const store: StageStore<'deploy_production', Stage10Memory> = stageStore<
@@ -54,6 +55,7 @@ export const store: StageStore<'deploy_production', Stage10Memory> = stageStore<
     notesError: old.notesError,
     notesTried: old.notesTried,
     ...(!notes && { notes: old.notes, drafted: old.drafted }),
+    // These tell of the newest release, and count only while that is the same one.
     ...(deployments[0]?.id === old.deployments[0]?.id && {
       lines: old.lines,
       // It may say why a scheduled release didn't begin, and that stands nowhere else.
@@ -69,6 +71,7 @@ export const store: StageStore<'deploy_production', Stage10Memory> = stageStore<
   approves,
 })
 
+/** The screens get a view after each part that was read. Parts that come within the same millisecond share one. */
 const lookAgain = (record: Stage10Memory, { isLiveRead = false } = {}): Promise<unknown> =>
   readSlowParts(record, () => store.emit(record, 1), { isLiveRead })
 

@@ -31,6 +31,7 @@ interface Standstill {
 /** Null: the stage is at work, or the services know that it waits. */
 export function standstillOf(view: StageView): Standstill | null {
   const { stage, run }: StageView = view
+  // Views of stages mostly have an error, but the type that they have in common doesn't name it.
   const { error }: StageShown = view
   const turn = turnAt(view)
   if (!run || turn.who !== 'person') return null
@@ -85,6 +86,7 @@ export async function lookAtQuestions(): Promise<void> {
 async function followStage(view: StageView, project: ProjectCard): Promise<void> {
   const { stage, run, working } = view
   if (run && working) ownRuns.add(run.id)
+  // What a running stage has waited for is over once it works again.
   if (working) settleWaits(({ open, waitsWhile }) => isOf(open, view) && waitsWhile?.[0] === 'running')
   const key = `${project.id} ${stage.number}`
   const lastLook = lastLooks.get(key)

@@ -50,6 +50,7 @@ function Talk({ teammate, onClose, onTurn }: TalkDrawerProps) {
   useEffect(() => {
     void load(id)
     return () => {
+      // A message that is still being made into speech isn't played any more.
       nextSpeech()
       stopTalkAudio()
     }
@@ -87,6 +88,7 @@ function Talk({ teammate, onClose, onTurn }: TalkDrawerProps) {
         <div className={styles.foot}>
           {canApprove && <ApproveStage teammateId={id} busy={turn !== null} onApproved={onTurn} />}
           <TalkComposer
+            // A new composer reads the draft again, which has the text of a message that couldn’t be sent.
             key={turn ? 'waits' : 'writes'}
             teammateId={id}
             name={name}

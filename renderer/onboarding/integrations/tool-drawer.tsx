@@ -20,6 +20,7 @@ export function ToolDrawer({ row, onClose, onChanged }: ToolDrawerProps) {
       event.preventDefault()
       onClose()
     }
+    // No key gets to what lies under the panel.
     return true
   })
   return (

@@ -59,13 +59,14 @@ export function tasksOf(planned: readonly TaskFile[], api: Phase): TaskRow[] {
   return rows
 }
 
-/** `planned` is the same phase in the build plan's file, which says more of it than the service keeps. */
-export function phaseRow(api: Phase, planned?: PlannedPhase): PhaseRow {
+/** `phaseOfPlan` is the same phase in the build plan's file, which says more of it than the service keeps. */
+export function phaseRow(api: Phase, phaseOfPlan?: PlannedPhase): PhaseRow {
+  // The log tells later which task files there are. Until then, what the service has of the tasks has to do.
   const tasks = tasksOf([], api)
   return {
     api,
-    goal: planned?.goal ?? null,
-    features: planned?.features.length ? planned.features : api.features.map(featureOf),
+    goal: phaseOfPlan?.goal ?? null,
+    features: phaseOfPlan?.features.length ? phaseOfPlan.features : api.features.map(featureOf),
     planned: tasks.length > 0,
     tasks,
     branch: null,

@@ -42,6 +42,7 @@ export async function withTerminal<T>(
   record.tracker = tracker
   record.focus = focus
   record.focusLines = []
+
   const write = () => {
     if (isLost(signal)) return
     store.log(record, run, line.terminal(key, tracker.takeNewLines()))
@@ -49,10 +50,11 @@ export async function withTerminal<T>(
   }
   const timer = setInterval(write, WRITE_EVERY_MS).unref()
   const startedAt = Date.now()
+
   try {
     const result = await work(tracker)
-    const outside = describeOutside(await writtenOutside(tree, tracker, startedAt))
-    if (outside) tracker.info(`! ${outside}`)
+    const outsideNote = describeOutside(await writtenOutside(tree, tracker, startedAt))
+    if (outsideNote) tracker.info(`! ${outsideNote}`)
     return result
   } finally {
     clearInterval(timer)
@@ -69,7 +71,10 @@ interface TurnDisplay {
   onSteps?(): void
   /** The session that the turn goes on with. */
   conversation?: Conversation | null
-  /** For what kind of work the agent is told about the pipeline. Without it, for that which its integrations are for. */
+  /**
+   * What the agent is about to do: by that it is told how the pipeline will test and deploy its work. When missing, it is told for the
+   * kind of turn that its integrations are chosen for.
+   */
   brief?: Exclude<TurnPurpose, 'spec'>
 }
 
@@ -90,6 +95,7 @@ export async function askInTerminal(
     tree,
     async agent => {
       const ask = await askOf(agent)
+      // That text has no part for turns that write documents. They get the one for plans.
       const purpose = brief ?? (ask.integrations === 'spec' ? 'plan' : ask.integrations)
       const briefText = purpose && (await pipelineBrief(record.project, tree.path, purpose, drive.env))
       return {

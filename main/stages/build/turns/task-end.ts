@@ -83,6 +83,7 @@ export function stopTask(turn: TaskTurn, { answer, ...end }: TaskResult): TaskOu
   const { outcome, reason } = end
   const messages = [...heardMessages]
   const isQuestion = outcome === 'question'
+
   task.steps = task.steps.map(step => (step.status === 'active' ? { ...step, status: 'pending' } : step))
   if (isQuestion) tracker.info(`? ${label} · ${AGENT_PRODUCT[answer.engine]} asks: ${reason}`)
   logEnd(record, drive, row, task, {
@@ -93,11 +94,12 @@ export function stopTask(turn: TaskTurn, { answer, ...end }: TaskResult): TaskOu
   })
 
   if (outcome === 'stopped') {
+    // Nobody has answered them: the task's next turn gets them again.
     for (const message of messages) message.status = 'queued'
   } else if (isQuestion || messages.length) {
-    const words = outcome === 'failed' ? '' : replies.reply()
+    const reply = outcome === 'failed' ? '' : replies.reply()
     // The reason may be taken from the agent's last words: then it isn't repeated.
-    const text = words.endsWith(`${reason}`) ? words : [words, reason].filter(Boolean).join('\n\n')
+    const text = reply.endsWith(`${reason}`) ? reply : [reply, reason].filter(Boolean).join('\n\n')
     logReply(record, drive.run, row, task, {
       to: messages,
       kind: outcome === 'question' || outcome === 'blocked' ? outcome : 'failed',
@@ -123,6 +125,7 @@ export async function commitTask(turn: TaskTurn, result: TaskResult): Promise<Ta
   tracker.completeSteps()
   turn.showSteps('active')
   updateWorking(record, { activity: `${label} · Committing…` })
+
   await writeTaskStatus(tree.path, task, 'done').catch(() => {})
   const commitOrError = await commitWork(record, drive, tree, row, tracker, {
     subject: commitSubject(task, result.subject),
@@ -161,6 +164,7 @@ export async function commitTask(turn: TaskTurn, result: TaskResult): Promise<Ta
     commit: commit?.sha ?? null,
     tracker,
   })
+
   const messages = [...heardMessages]
   if (messages.length) {
     const kind = replyKind(messages, commit !== null)
@@ -172,6 +176,7 @@ export async function commitTask(turn: TaskTurn, result: TaskResult): Promise<Ta
       sessionId: answer.sessionId,
     })
   }
+
   if (waitsForReview) log(record, drive.run, { type: 'checkpoint', ...ofPhase(row), task: task.vaskId })
   const { pr } = row
   syncTask(record, task, {

@@ -88,7 +88,10 @@ export function reviewContext(
   }
 }
 
-/** Open findings that an agent can fix: the next attempt looks whether they are. */
+/**
+ * Open findings that an agent can fix: the next attempt looks whether they are. `isOpen` may let others pass as well, as those that were
+ * only closed because a newer run has begun.
+ */
 export const findingsToReview = (
   findings: readonly FindingRecord[],
   isOpen = ({ resolution }: FindingRecord) => resolution === 'open',

@@ -180,6 +180,7 @@ async function listScreens(
   const ask: Ask = {
     ...tools,
     purpose: isImport ? 'import' : 'design',
+    // The usage is counted for the design tool, and not for the agent that works in it.
     teammate: tool,
     integrations: null,
     prompt,

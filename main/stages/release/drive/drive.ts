@@ -75,6 +75,8 @@ export function drive(
     },
     {
       async run(job) {
+        // For a rollback, the run of an earlier release is borrowed. A redeploy needs that as well while this stage's own run waits for the
+        // next version.
         const run = await takeRun(record, job, borrowsRun ? 'rollback' : mode)
         await release(record, run, { mode, wishes, target, image }, planned => {
           journey = planned
@@ -214,6 +216,7 @@ function startFollowUps({ record, run, context }: Journey): void {
 const EARLY_ENDS: EarlyEnds<Journey> = {
   // How it ended is written down by the next start of the application.
   quit: putBack,
+  // Answers whether all is put back.
   async left(journey) {
     journey.run.say('Putting production back…')
     await putBack(journey)

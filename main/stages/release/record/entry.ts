@@ -62,6 +62,7 @@ const Plan = z.object({
   sha: Commit.nullable(),
   version: Name,
   image: Image,
+  // "linux/amd64" looks like a path.
   platform: File.or(NoName),
   container: Name.or(NoName),
   hostname: Place.or(NoName),
@@ -124,6 +125,7 @@ const Entry = z.object({
   config: z.object({
     ...RELEASED_FORMS,
     defaultDnsTarget: Place.nullable(),
+    // `keptEntry` never writes it down. Whatever stands here all the same mustn't be run on a host.
     migrationCommand: z.null().catch(null),
     dnsTargetFrom: z.enum(['setup', 'test', 'proxy', 'host', 'route']),
     autoHostPorts: z.tuple([Port, Port]),

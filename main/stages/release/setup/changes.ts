@@ -44,6 +44,7 @@ const changeLine = (names: readonly string[], change: string): string[] =>
 
 /** Compares the variables with those of the running container. Variables that only its image sets don't count as removed. */
 function changedSince({ salt, digests, ofImage }: RunningVariables, env: Values): string[] {
+  // The host has made its digests in the same way: of the salt, and "NAME=value" in hex digits.
   const digestOf = (name: string) => {
     const hex = Buffer.from(`${name}=${env[name]}`).toString('hex')
     return createHash('sha256').update(`${salt}${hex}`).digest('hex').slice(0, 16)

@@ -28,6 +28,7 @@ export function resolveConfig(
   if (!setup || !target) return null
   const isDocker = route === 'docker'
   const defaultPort = setup.containerPort || test?.containerPort || DEFAULT_PORT
+  // Setups of earlier versions have 0 where the port is meant that the application listens on.
   const ports = setup.ports.map(({ container, host }) => ({ container: container || defaultPort, host }))
   const smokePaths = [setup.smokePaths, test?.smokePaths ?? []].find(({ length }) => length) ?? ['/']
   return {
@@ -55,6 +56,7 @@ function targetOf(
     return { dnsTarget: VERCEL_CNAME, dnsTargetFrom: 'route', defaultDnsTarget: VERCEL_CNAME }
   }
   if (route === 'github_actions') {
+    // Only the workflow knows where it publishes the product. Until it has told that, this word stands for the place.
     const target = test?.dnsTarget || 'github-actions'
     const dnsTargetFrom = setup.dnsTarget ? 'setup' : 'route'
     return { dnsTarget: setup.dnsTarget ?? target, dnsTargetFrom, defaultDnsTarget: target }

@@ -87,6 +87,7 @@ export function startAutopilot(record: Stage08Memory): void {
     const { id } = record.project
     const newestId = await store.use(id, async ({ deployments }) => ok(deployments[0]?.id), { reload: true })
     const isReplaced = newestId.ok && newestId.data !== deployment.id
+    // Without a new commit, the code is the same, and no image has to be built anew.
     const begun = isReplaced
       ? fail('conflict', 'Somebody else has deployed since.')
       : await deployChanges(id, { sha, rebuild: sha !== null }, 'auto')

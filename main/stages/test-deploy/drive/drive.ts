@@ -77,6 +77,7 @@ function startFollowUps(record: Stage08Memory, { run, isBorrowed }: Deploying, m
   // The run may have ended before it made a deployment.
   if (!newest?.runIds.includes(run.id)) return
 
+  // Only a run of this stage can send the work back to an earlier one. That of a preview is borrowed from the implementation.
   const returned = isBorrowed || mode === 'rollback' ? null : returnedTo(record.project, record.stage, run.id)
   if (newest.result === 'succeeded') {
     deploymentHooks().onPassed(record)

@@ -7,6 +7,7 @@ import { isEarly } from '../record/deployments'
 import { routeTools } from '../record/tools'
 
 export async function recheckTools(record: Stage08Memory, { say, signal }: Job): Promise<void> {
+  // The services refuse a new run while a tool of its stage is unreachable. The preview of a merged phase borrows a run that there is.
   if (isEarly(record)) return
   const unreachable = record.integrations.filter(
     // A deployment can do without Playwright: its smoke test then only skips the look at the page.

@@ -34,12 +34,12 @@ interface RunOptions {
 /** Answers the view at once, which shows the validation at work. */
 export function drive(record: Stage09Memory, options: RunOptions = {}): Result<Stage09View> {
   const { begunBy = 'user', isAsked = true, replan = false } = options
-  const { onBegin: begins, onEnded: ended } = runHooks()
+  const { onBegin, onEnded } = runHooks()
   let outcome: RunOutcome = 'stopped'
   let drive: Drive | null = null
-  let isMissing = false
+  let isBrowserMissing = false
   record.begunBy = begunBy
-  if (isAsked) begins(record, begunBy)
+  if (isAsked) onBegin(record, begunBy)
 
   const work = { ...workNow('Starting…'), scenario: null }
   return start(store, record, work, {
@@ -49,7 +49,7 @@ export function drive(record: Stage09Memory, options: RunOptions = {}): Result<S
         await validate(record, drive, replan)
         outcome = 'validated'
       } catch (error) {
-        isMissing = error instanceof BrowserMissing
+        isBrowserMissing = error instanceof BrowserMissing
         throw error
       }
     },
@@ -66,11 +66,11 @@ export function drive(record: Stage09Memory, options: RunOptions = {}): Result<S
       } else {
         await closeFailedRun(store, record, drive.run, {
           ...failure,
-          code: isMissing ? 'tool_missing' : 'validation_failed',
+          code: isBrowserMissing ? 'tool_missing' : 'validation_failed',
         })
       }
     },
-    ended: () => ended(record, outcome),
+    ended: () => onEnded(record, outcome),
   })
 }
 
@@ -78,6 +78,7 @@ export function drive(record: Stage09Memory, options: RunOptions = {}): Result<S
 async function takeRun(record: Stage09Memory, job: Job, { override = null }: RunOptions): Promise<Drive> {
   await readTarget(record)
   if (!record.target.url) throw new Error(noAddress(record))
+  // Once there is a plan, only a run counts that was queued after the stage has last read its runs.
   const knownRun = newestRun(record)
   const hasPlan = record.plan !== null
   const drive = await claim(

@@ -56,18 +56,20 @@ export const StagePage = ({
 )
 
 function LastRefusal({ handle, children }: { handle: Handle; children: ReactNode }) {
-  const unreachable = handle.errorCode === 'integration_unreachable'
+  const isToolUnreachable = handle.errorCode === 'integration_unreachable'
   return (
     <Refusal
       error={handle.error}
-      title={unreachable ? 'A tool of this stage needs attention' : undefined}
+      title={isToolUnreachable ? 'A tool of this stage needs attention' : undefined}
       actions={
         <>
           <WayOn
             way={handle.errorWay}
+            // Once the tool is installed, the refusal is out of date. What was refused isn’t tried again by itself.
             onMended={handle.errorWay?.open === 'install' ? handle.clearError : undefined}
           />
           {children}
+          {/* The page still shows what it did at an earlier visit, since the stage couldn’t be loaded. */}
           {handle.remembered && (
             <Button size="sm" onClick={handle.reload}>
               Try again

@@ -21,6 +21,7 @@ const MOST_SHAPES = 1000
 
 /** Path data for a mark in one color, made of its layers, which have one color each. Null: the layers will do as they are. */
 export function separateLayers(layers: readonly { d: string }[], size: number): string | null {
+  // The outlines are computed with whole numbers, so the drawing is enlarged for that.
   const scale = UNITS / size
   if (layers.reduce((length, { d }) => length + d.length, 0) > LONGEST_MARK) return null
   try {

@@ -33,6 +33,7 @@ async function startEarlier(context: ReleaseContext): Promise<StepResult> {
   const { plan, entry, setup, add } = context
   const env = await variablesOf(context, plan.container)
   const mask = setup ? masker(secretsOf({ ...setup, env })) : (text: string) => text
+  // If that version had variables and they are gone from the host as well, a new container must not start without them.
   const keptContainer = { container: plan.container, isNeeded: Boolean(entry.applied?.names.length) }
   return startNextToLive(
     { ...context, add: (text, level) => add(mask(text), level) },
