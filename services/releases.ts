@@ -37,6 +37,7 @@ export function releasesApp({ folder }: Pick<House, 'folder'>): Hono {
     return c.body(Readable.toWeb(createReadStream(path)) as ReadableStream, 200, headers)
   })
 
+  // Only reached when the operator has put no such file into the folder.
   app.get('/:product/preview/version.json', c => {
     const [, version, platform = '', arch] = USER_AGENT.exec(c.req.header('user-agent') ?? '') ?? []
     const installer = INSTALLERS[platform]

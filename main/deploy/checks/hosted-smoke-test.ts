@@ -40,6 +40,7 @@ export async function hostedSmokeTest(
   const { plan, setup, tools, signal, add, activity } = context
   const paths = setup?.smokePaths.length ? setup.smokePaths : ['/']
   const deadline = performance.now() + PATIENCE_S * secondMs
+  /** Set while some name servers still lead to where the address was before. It sends the requests to the new place. */
   const lookup = await movedLookup(context)
   /** Undefined: nobody has asked for it yet. */
   let pass: Pass | null | undefined
@@ -76,6 +77,7 @@ export async function hostedSmokeTest(
     throwIfCanceled(signal)
     return visit(path)
   }
+
   for (const path of paths) await visit(path)
 
   const { hostname } = new URL(base)
@@ -86,6 +88,8 @@ export async function hostedSmokeTest(
       'warn',
     )
   }
+
+  // The plan keeps where the address leads in place of the service.
   const elsewhere = isForeign ? (await addressesOf(hostname))[0] : undefined
   if (plan.elsewhere !== elsewhere) {
     plan.elsewhere = elsewhere
@@ -94,6 +98,7 @@ export async function hostedSmokeTest(
 
   const withBrowser = tools.includes('playwright')
   if (!withBrowser) add('Playwright isn’t on this stage: HTTP checks only.', 'dim')
+  // A browser asks the name servers itself, and might open what was there before.
   const page = withBrowser && !lookup ? await renderCheck(context, base, pass?.pageUrl(`${base}/`)) : null
   const title = page?.title ? ` · “${page.title}”` : ''
   const redirect = redirectedTo ? ` from ${redirectedTo}, where it leads` : ''

@@ -52,6 +52,7 @@ export async function buildImage(context: StepContext): Promise<StepResult> {
     add(`Built ${plan.image} on ${plan.host} (${sizeText(built.bytes)}).`, 'ok')
     return { detail: `${plan.image} · built on ${short} · ${sizeText(built.bytes)}`, used: true }
   }
+  // Without a fallback, the commit is to blame and not the host: this computer couldn't build it either.
   if (!built.fallback) {
     throw new StepError(`docker build failed on ${plan.host}: ${built.error}`, BUILD_CAUSES)
   }

@@ -9,7 +9,10 @@ import { onHost } from './on-host'
 import { portTaken } from './run-single'
 import { dockerProblem } from './transfer-image'
 
-/** Ending ssh doesn't end what it has started there. So the command ends with its own input. */
+/**
+ * Ending ssh doesn't end what it has started there. So the command ends with its own input: `cat` waits for the end of that, and then the
+ * command is killed.
+ */
 const endingWithInput = (command: string): string => `exec 3<&0
 ${command} </dev/null 2>&1 & work=$!
 { cat <&3; kill $work; } >/dev/null 2>&1 & watch=$!

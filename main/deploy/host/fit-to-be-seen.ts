@@ -8,7 +8,10 @@ import { statusOnHost } from './until-it-answers'
 
 const PAUSE_S = 3
 
-/** Throws when a page answers with an error of the server: then nobody is led to the new version. */
+/**
+ * Throws when a page answers with an error of the server: then nobody is led to the new version. Only tests give `secondMs`, so
+ * that the pause between two tries is short.
+ */
 export async function mustBeFitToBeSeen(context: StepContext, secondMs = 1000): Promise<void> {
   const { plan, setup, add, signal } = context
   const { hostPort, hostname, container, host } = plan
@@ -16,6 +19,7 @@ export async function mustBeFitToBeSeen(context: StepContext, secondMs = 1000): 
   for (const path of setup?.smokePaths ?? []) {
     /** 0 when there is no answer, or nothing on the host that could ask. Then the smoke test will tell. */
     const ask = async () => (await statusOnHost(context, hostPort, path, hostname)) ?? 0
+
     let status = await ask()
     if (status >= 500) {
       // The version may still be warming up.
@@ -24,6 +28,7 @@ export async function mustBeFitToBeSeen(context: StepContext, secondMs = 1000): 
       })
       status = await ask()
     }
+
     if (status) {
       add(`GET http://127.0.0.1:${hostPort}${path} on ${host} → ${status}`, status < 500 ? 'ok' : 'error')
     }

@@ -45,6 +45,7 @@ export async function assignAddress(context: StepContext, pace: Pace = {}): Prom
     )
   }
 
+  // Noted before the address is led elsewhere, so that it can be put back after a failure.
   if (current?.id !== deploymentId) {
     await context.before({ kind: 'alias', name: hostname, before: current?.id ?? null, now: deploymentId })
   }

@@ -1,4 +1,4 @@
-// Answers the screens on which a project's repository is chosen.
+// Answers the screens on which a project's repository is chosen. What it says itself of a failure is in Portuguese.
 
 import { handle } from '../../core/bridge/handlers'
 import { McpChannels } from '../../core/bridge/mcp'
@@ -15,7 +15,7 @@ import {
   startConnect,
 } from './connection'
 
-/** To call after the handlers of the repositories are registered. */
+/** `mirror` tells the workspace's record of the GitHub integration when somebody connects or disconnects GitHub here. */
 export function registerMcpHandlers(mirror: GitHubMirror): void {
   handle(McpChannels.listProviders, () => orInternalError(async () => ok(await listCodeHosts())))
   handle(McpChannels.startConnect, (_, provider) => withCodeHost(provider, id => startConnect(id, mirror)))

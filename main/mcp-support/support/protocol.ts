@@ -16,14 +16,18 @@ export const PING_EVERY_MS = 25_000
 /** When nothing comes for so long, the connection counts as lost. */
 export const PONG_TIMEOUT_MS = 60_000
 
+/** How much one frame may hold. A tool's result consists of blocks, which are texts and pictures. */
 export const LIMITS = {
   MAX_FRAME_BYTES,
+  /** In characters. */
   TEXT_BLOCK_CAP: 40_000,
   MAX_TEXT_BLOCKS: 3,
   MAX_BLOCKS: 16,
+  /** For what is said of a failed call, in characters. */
   MESSAGE_MAX: 500,
 } as const
 
+/** When the server closes the connection with one of these codes, the session is over, and the application doesn't try again. */
 export const TERMINAL_CLOSE_CODES: ReadonlySet<number> = new Set(Object.values(CLOSE))
 
 export type SupportGroups = Record<SupportGroup, boolean>
@@ -51,6 +55,7 @@ export interface HelloFrame {
 
 interface PingFrame {
   t: 'ping'
+  /** Counts the pings of a connection. */
   n: number
 }
 

@@ -6,6 +6,9 @@ const ASSIGNED =
   '(?:passw(?:or)?d|secret|token|api[_-]?key|access[_-]?key)[\\w.-]{0,48}(?:\\\\*["\'])?[ \\t]*(?::=|[:=])[ \\t]*'
 
 // A value in double quotes can have other quotes in it, and escaped ones. It must not end there, or half of the secret would be left.
+//
+// In JSON within JSON, as `{\"token\":\"…\"}`, each quote has a backslash before it. A quote in the value itself then has three, and a
+// backslash in the value is written as four. One level deeper, an inner quote has seven: four more.
 const IN_DOUBLE = String.raw`(?<double>")(?:[^"\\\s]|\\\S){8,}"`
 const IN_JSON = String.raw`(?<json>\\+")(?:[^"\\\s]|\\+(?![\\"])|(?!\k<json>)(?:\\{4}){0,4}\\{3}"){8,}(?:\\{4}){0,4}\k<json>`
 const IN_OTHERS = String.raw`(?<other>\\*['\x60])[^"'\x60\s]{8,}\k<other>`
@@ -14,16 +17,19 @@ const QUOTED = new RegExp(`(${ASSIGNED})(?:${IN_DOUBLE}|${IN_JSON}|${IN_OTHERS})
 export const hideQuotedAssignments = (text: string): string =>
   text.replace(QUOTED, (whole, assigned: string, double = '', json = '', other = '') => {
     const quote = double || json || other
+    // A text with "${…}" in it is put together by code, and holds no secret itself.
     return whole.slice(assigned.length).includes('${') ? whole : `${assigned}${quote}[redacted]${quote}`
   })
 
 const SHORTEST_BARE = 16
 /** The end of a variable such as "DB_PASSWORD=". Its value is a secret, however short and ordinary it is. */
 const SECRET_VARIABLE = /^(?:PASSWO?R?D|SECRET|TOKEN|API_?KEY|ACCESS_?KEY)=$/
+/** Nothing, a reference to another variable ("$DB_PASSWORD", "%TOKEN%"), stars in place of the secret, or a word of code. */
 const NO_SECRET_VALUE = /^(?:$|[$%*]|(?:true|false|null|undefined)$)/
 
 /** The end of a value without quotes. In JSON, a quote can close the text that the value stands in, so it ends the value as well. */
 const VALUE_END = /[\s"'`()<>{}[\],;]|\\{1,8}[nrt"'`]/g
+/** Any other sign behind it shows that the value is code: "token = readToken(file)". */
 const MAY_FOLLOW_VALUE = /^[\s"'`,;)}\]\\]?$/
 
 export function hideBareAssignments(text: string): string {
@@ -35,10 +41,13 @@ export function hideBareAssignments(text: string): string {
     const valueStart = assignments.lastIndex
     // The last value may have a name in it, whose value ends at the same place. So the end needn't be looked for again.
     if (valueEnd < valueStart) valueEnd = endOfValue(text, valueStart)
+
     const value = text.slice(valueStart, valueEnd)
-    const isPlain = value.length < SHORTEST_BARE || looksLikeCode(value)
-    if (SECRET_VARIABLE.test(assignment[0]) ? NO_SECRET_VALUE.test(value) : isPlain) continue
-    if (!MAY_FOLLOW_VALUE.test(text.charAt(valueEnd))) continue
+    const isHarmless = SECRET_VARIABLE.test(assignment[0])
+      ? NO_SECRET_VALUE.test(value)
+      : value.length < SHORTEST_BARE || looksLikeCode(value)
+    if (isHarmless || !MAY_FOLLOW_VALUE.test(text.charAt(valueEnd))) continue
+
     clean += `${text.slice(copiedUpTo, valueStart)}[redacted]`
     copiedUpTo = valueEnd
     assignments.lastIndex = valueEnd

@@ -46,6 +46,7 @@ async function runBrowserSignInFlow(
     throw new Error('The SSO provider for this email is invalid.')
   }
   const { signInLibraryUrl } = config()
+  /** What the page recommends to people who have an account already: "email and password or Google" */
   const usualWays = await passwordOr('google')
   const flow: BrowserFlow = {
     name: 'sign-in',

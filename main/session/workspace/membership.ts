@@ -21,6 +21,7 @@ export async function readMe(): Promise<Result<MeRecord>> {
   const { user, workspace, membership, permissions } = me.data
   // Somebody who left and was invited again is another member, so each answer counts.
   if (membership) memberIds.set(keyOf(user?.id, workspace?.id), membership.id)
+  // Whoever listens for another role of the user is told if this is one.
   roleTold(membership?.role, workspace?.id, user?.id)
   // Older services only name the role.
   return permissions

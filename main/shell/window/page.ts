@@ -46,15 +46,19 @@ export type FromPage =
   | { id?: number; channel: string; args: unknown[]; absent?: number[] }
   | { broken: { name: string; message: string } }
 
-/** What the shell learns of the page beside the bridge. */
+/** What the shell learns of the page beside the bridge. Each report has only some of the fields. */
 export interface PageReport {
   focused?: boolean
   visible?: boolean
   resized?: true
+  /** Nobody has touched the computer for five minutes. */
   idle?: boolean
+  /** The computer's screen is locked. */
   locked?: boolean
+  /** The address of a link that was clicked, and that leads out of the application. */
   outside?: string
   languages?: readonly string[]
+  /** What has happened to a notice that the page shows for the application. */
   notice?: [id: number, event: 'click' | 'close' | 'failed']
 }
 

@@ -22,6 +22,7 @@ function approves(record: Stage08Memory): { what: string; pieces: unknown } | nu
   return { what: versionOf(record, deployment), pieces: [deployment.id, deployment.finishedAt] }
 }
 
+/** The screens get a new view of the stage this often at most. */
 const PACE_MS = 300
 
 export const store: StageStore<'deploy_test', Stage08Memory> = stageStore<'deploy_test', Stage08Memory>({
@@ -52,6 +53,7 @@ export const store: StageStore<'deploy_test', Stage08Memory> = stageStore<'deplo
       live: stillSeen(old, { deployments }),
     }),
   }),
+  // With a time of 1 ms, and not at once, the view waits for the end of a load that is under way.
   onLoaded: record => void loadSlowParts(record).then(() => store.emit(record, 1)),
   paceMs: PACE_MS,
   view,

@@ -122,7 +122,7 @@ export function humanAskedToApprove(text: string): boolean {
   )
 }
 
-/** Whether the person wants to be notified. */
+/** Whether the person wants to be notified. The teammate then waits for them. */
 export const humanAskedToWait = (text: string): boolean =>
   sentencesWith(SIGNAL, text).some(
     ({ before }) =>

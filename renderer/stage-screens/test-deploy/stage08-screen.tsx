@@ -71,6 +71,7 @@ function useDialogs(handle: LoadedStage08) {
 function useIsSetupWanted({ state, remembered, errorCode }: LoadedStage08): boolean {
   const { canDeploy } = useStageAccess()
   const { phase, pendingPhase, facts, configProblem } = state
+  // What is remembered from an earlier visit may have changed since.
   if (!canDeploy || remembered || configProblem !== null) return false
   if (errorCode === 'setup_required') return true
   const hasDeployTarget = facts.host !== null || facts.vercel?.authorized === true

@@ -16,6 +16,7 @@ const NAMELESS = 'A program'
 /** Where the codes are kept that programs exchange for their tokens. */
 const CODES = 'code of a program'
 const CODE_LASTS_MS = 60_000
+/** The only scope there is. The application itself asks for it by this name when it connects to this server's tools. */
 const SCOPE = 'b2c'
 
 /**

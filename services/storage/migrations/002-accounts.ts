@@ -1,4 +1,5 @@
-// The first tables of people: their accounts, sessions and workspaces, and the secrets that a workspace keeps.
+// The first tables of people: their accounts, sessions and workspaces, and the secrets that a workspace keeps. What the columns hold is
+// explained in services/accounts/tables.ts.
 
 import type { Migration } from '../records'
 
@@ -18,6 +19,7 @@ export const accounts: Migration = {
       .addColumn('created_at', 'text', column => column.notNull())
       .addColumn('last_login_at', 'text')
       .execute()
+
     await schema
       .createTable('sessions')
       .addColumn('id', 'text', column => column.primaryKey())
@@ -32,6 +34,8 @@ export const accounts: Migration = {
       .execute()
     await schema.createIndex('sessions_user').on('sessions').column('user_id').execute()
     await schema.createIndex('sessions_expiry').on('sessions').column('expires_at').execute()
+
+    // One-time links that let a person choose a password.
     await schema
       .createTable('links')
       .addColumn('hash', 'text', column => column.primaryKey())
@@ -39,6 +43,7 @@ export const accounts: Migration = {
       .addColumn('created_at', 'text', column => column.notNull())
       .addColumn('expires_at', 'text', column => column.notNull())
       .execute()
+
     await schema
       .createTable('passkeys')
       .addColumn('id', 'text', column => column.primaryKey())
@@ -49,6 +54,7 @@ export const accounts: Migration = {
       .addColumn('last_used_at', 'text')
       .execute()
     await schema.createIndex('passkeys_user').on('passkeys').column('user_id').execute()
+
     await schema
       .createTable('workspaces')
       .addColumn('id', 'text', column => column.primaryKey())
@@ -57,6 +63,7 @@ export const accounts: Migration = {
       .addColumn('updated_at', 'text', column => column.notNull())
       .addColumn('updated_by', 'text')
       .execute()
+
     await schema
       .createTable('members')
       .addColumn('id', 'text', column => column.primaryKey())
@@ -74,6 +81,7 @@ export const accounts: Migration = {
       .addUniqueConstraint('members_email', ['workspace_id', 'email'])
       .execute()
     await schema.createIndex('members_user').on('members').column('user_id').execute()
+
     await schema
       .createTable('secrets')
       .addColumn('id', 'text', column => column.primaryKey())

@@ -16,24 +16,25 @@ export const givenUpFeatures: Migration = {
   async up(tx) {
     const closed = await tx.selectFrom('iterations').selectAll().where('status', '=', 'closed').execute()
     for (const { project_id, number, features } of closed) {
-      const others = await tx
+      const otherIterations = await tx
         .selectFrom('iterations')
         .select('features')
         .where('project_id', '=', project_id)
         .where('status', '<>', 'closed')
         .execute()
-      const items = await tx
+      const backlogItems = await tx
         .selectFrom('backlog')
         .select('source_id')
         .where('project_id', '=', project_id)
         .where('source_type', '=', 'feature_selection')
         .execute()
-      const known = new Set([
-        ...others.flatMap(other => (JSON.parse(other.features) as Feature[]).map(({ id }) => id)),
-        ...items.map(({ source_id }) => source_id),
+      const takenUpIds = new Set([
+        ...otherIterations.flatMap(other => (JSON.parse(other.features) as Feature[]).map(({ id }) => id)),
+        ...backlogItems.map(({ source_id }) => source_id),
       ])
+
       for (const { id, name, description } of JSON.parse(features) as Feature[]) {
-        if (known.has(id)) continue
+        if (takenUpIds.has(id)) continue
         await tx
           .insertInto('backlog')
           .values({

@@ -43,16 +43,16 @@ interface Talk {
   /** "VASK-7" */
   label: string
   /** The messages want the agent to change files. */
-  reworks: boolean
+  isReworking: boolean
   /** The last commit before the rework. */
   head: string | null
   /**
    * The files that the agent has changed, when another task's half-done work lies beside them. Null: all changed files are the
    * agent's.
    */
-  own: string[] | null
+  ownFiles: string[] | null
   /** What the agent has said, with `more` below it. */
-  words(more?: string): string
+  replyText(more?: string): string
   /** Logs the agent's reply, together with what the turn has cost. */
   reply(reply: Omit<NewReply, 'to'>): void
 }
@@ -69,7 +69,7 @@ export async function talkTurn(
   const { number: phase } = row.api
   const { vaskId } = task
   const label = taskLabel(task)
-  const reworks = isRework(messages)
+  const isReworking = isRework(messages)
   const scene = {
     key: termKey(phase, vaskId),
     focus: { phase, task: vaskId },
@@ -78,43 +78,31 @@ export async function talkTurn(
   updateWorking(record, { phase, task: vaskId, planning: false, talking: true, liveInput: false })
   await withTerminal(record, drive, tree, scene, async tracker => {
     const whatIsAnswered = messages.length === 1 ? 'your message' : `your ${messages.length} messages`
-    tracker.info(`● ${reworks ? 'Rework' : 'Reply'} — ${whatIsAnswered}`)
+    tracker.info(`● ${isReworking ? 'Rework' : 'Reply'} — ${whatIsAnswered}`)
     const replies = replyCollector()
     replies.startNow()
 
-    if (reworks && !task.rework) {
-      const changedBefore = await tree.changedFiles()
-      const headBefore = await tree.head()
-      log(record, drive.run, {
-        type: 'rework-start',
-        ...ofPhase(row),
-        task: vaskId,
-        others: changedBefore,
-        head: headBefore,
-      })
-    }
-    const rework = reworks ? task.rework : null
-    const others = rework?.others ?? []
+    if (isReworking && !task.rework) await beginRework(record, drive, tree, row, task)
+    const rework = isReworking ? task.rework : null
+    const changedBefore = rework?.others ?? []
     // An earlier turn of the rework may have been cut off right behind its commit, which still counts as the rework's. On
     // another computer, the commit that the rework began with may be missing.
     const reworkHead = rework?.head && (await tree.show(rework.head)) ? rework.head : null
     const head = reworkHead ?? (await tree.head())
 
-    const turn = { record, drive, tree, row, task, messages, tracker, label, reworks, head }
+    const turn = { record, drive, tree, row, task, messages, tracker, label, isReworking, head }
     const startedAt = Date.now()
     const answer = await askAbout(turn, replies.feed)
     const outside = await writtenOutside(tree, tracker, startedAt)
+    // When another computer has taken over the run meanwhile, this finds it out, and `isStopped` throws below.
     await drive.check().catch(() => {})
-    if (reworks) await ignoreMasses(tree, { say: line => tracker.info(line) })
+    if (isReworking) await ignoreMasses(tree, { say: line => tracker.info(line) })
 
-    const isHalfDone = (other: TaskRow) => other !== task && other.startedAt !== null && !closed(other.status)
-    const isAgents = (path: string) => !others.includes(path) || tracker.files.has(path)
-    const hasOthersWork = others.length > 0 && row.tasks.some(isHalfDone)
-    const own = hasOthersWork ? (await tree.changedFiles(head)).filter(isAgents) : null
+    const ownFiles = await ownFilesOf(turn, changedBefore)
     const talk: Talk = {
       ...turn,
-      own,
-      words: more => [replies.reply(), more, describeOutside(outside)].filter(Boolean).join('\n\n'),
+      ownFiles,
+      replyText: more => [replies.reply(), more, describeOutside(outside)].filter(Boolean).join('\n\n'),
       reply(reply) {
         const { tokens } = tracker
         tracker.tokens = 0
@@ -125,52 +113,85 @@ export async function talkTurn(
     }
 
     const { subject, question, ...outcome } = parseOutcome(answer.text)
-    const isUnclear = reworks && !subject && !question && !(await isUntouched(tree, head, others))
+    const isUnclear = isReworking && !subject && !question && !(await isUntouched(tree, head, changedBefore))
     // Searched also when the agent asks something: it may have committed by itself, and such a commit is undone then.
-    const leak = reworks ? leakReason(await leaksIn(tree, drive, head, own ? { paths: own } : {})) : null
+    const leak = isReworking
+      ? leakReason(await leaksIn(tree, drive, head, ownFiles ? { paths: ownFiles } : {}))
+      : null
     const blocked =
       outcome.blocked ??
       (isUnclear ? 'It didn’t say whether the change is finished.' : null) ??
       (question ? null : leak)
+
     if (isStopped(drive) || !answer.ok || blocked) {
       await breakOff(talk, answer, blocked)
     } else if (question) {
       tracker.info(`? ${label} · ${AGENT_PRODUCT[answer.engine]} asks: ${question}`)
-      talk.reply({ kind: 'question', text: talk.words(question), question })
+      talk.reply({ kind: 'question', text: talk.replyText(question), question })
     } else {
       await conclude(talk, subject)
     }
   })
 }
 
+/** Notes in the log, and so in `task.rework`, how the folder is before the agent changes the finished task once more. */
+async function beginRework(
+  record: Stage06Memory,
+  drive: Drive,
+  tree: Tree,
+  row: PhaseRow,
+  task: TaskRow,
+): Promise<void> {
+  const changedBefore = await tree.changedFiles()
+  const headBefore = await tree.head()
+  log(record, drive.run, {
+    type: 'rework-start',
+    ...ofPhase(row),
+    task: task.vaskId,
+    others: changedBefore,
+    head: headBefore,
+  })
+}
+
+/** Answers `ownFiles` of the talk. `changedBefore` are the files that were changed before the rework began. */
+async function ownFilesOf(
+  { tree, row, task, tracker, head }: Pick<Talk, 'tree' | 'row' | 'task' | 'tracker' | 'head'>,
+  changedBefore: readonly string[],
+): Promise<string[] | null> {
+  const isHalfDone = (other: TaskRow) => other !== task && other.startedAt !== null && !closed(other.status)
+  if (!changedBefore.length || !row.tasks.some(isHalfDone)) return null
+  const isAgents = (path: string) => !changedBefore.includes(path) || tracker.files.has(path)
+  return (await tree.changedFiles(head)).filter(isAgents)
+}
+
 /** Asks the task's agent. Only for a rework it may change files. */
 async function askAbout(
-  turn: Omit<Talk, 'own' | 'words' | 'reply'>,
+  turn: Omit<Talk, 'ownFiles' | 'replyText' | 'reply'>,
   onEvent: (event: TurnEvent) => void,
 ): Promise<Answer> {
-  const { record, drive, tree, task, messages, tracker, label, reworks, head } = turn
+  const { record, drive, tree, task, messages, tracker, label, isReworking, head } = turn
   const { sessionId, model, commit } = task
   const unfinished = task.status !== 'done'
-  const change = reworks || !commit ? null : await tree.show(commit)
+  const change = isReworking || !commit ? null : await tree.show(commit)
   const promptFor = ({ resumed }: { resumed: boolean }) =>
     talkPrompt({ task, messages: asInput(messages), commit, change, resumed, unfinished })
-  const runTurn = reworks ? askToTheEnd : askInTerminal
+  const runTurn = isReworking ? askToTheEnd : askInTerminal
   return runTurn(
     record,
     drive,
     tree,
     tracker,
     () => ({
-      ...(reworks ? TASK_TURN : { ...TALK_TURN, writes: [] }),
-      purpose: reworks ? 'rework' : 'talk',
+      ...(isReworking ? TASK_TURN : { ...TALK_TURN, writes: [] }),
+      purpose: isReworking ? 'rework' : 'talk',
       taskId: task.apiId,
-      integrations: reworks ? 'task' : 'plan',
+      integrations: isReworking ? 'task' : 'plan',
       question: messages.map(({ id }) => id),
       head,
       prompt: promptFor({ resumed: sessionId !== null }),
       anew: promptFor({ resumed: false }),
-      appendSystemPrompt: reworks ? REWORK_PROTOCOL : TALK_PROTOCOL,
-      activity: ({ name }) => `${label} · ${name} is ${reworks ? 'reworking the task' : 'replying'}…`,
+      appendSystemPrompt: isReworking ? REWORK_PROTOCOL : TALK_PROTOCOL,
+      activity: ({ name }) => `${label} · ${name} is ${isReworking ? 'reworking the task' : 'replying'}…`,
       onEvent,
     }),
     { label, conversation: sessionId ? { id: sessionId, model } : null, brief: 'task' },
@@ -179,12 +200,12 @@ async function askAbout(
 
 /** Ends a turn that was stopped, has failed or is blocked. What was changed goes into git's stash. */
 async function breakOff(talk: Talk, { ok, error }: Answer, blocked: string | null): Promise<void> {
-  const { record, drive, tree, row, tracker, label, reworks, own, words, reply } = talk
+  const { record, drive, tree, row, tracker, label, isReworking, ownFiles, replyText, reply } = talk
   const { env } = drive
   const name = `${label} rework (not committed)`
   const stashRework = () =>
-    own ? tree.stash(name, own) : stashPhaseWork(phaseTarget(record, row), name, { env })
-  const stash = reworks ? await stashRework().catch(() => null) : null
+    ownFiles ? tree.stash(name, ownFiles) : stashPhaseWork(phaseTarget(record, row), name, { env })
+  const stash = isReworking ? await stashRework().catch(() => null) : null
   if (stash) tracker.info('  · the unfinished rework is in git stash')
   const withStash = (text: string) =>
     stash ? `${text}\n\nThe unfinished rework is in git stash: “${stash}”.` : text
@@ -194,7 +215,7 @@ async function breakOff(talk: Talk, { ok, error }: Answer, blocked: string | nul
     reply({ kind: 'stopped', text: withStash('Stopped before it answered.') })
   } else if (ok) {
     tracker.info(`  ✗ blocked: ${blocked}`)
-    reply({ kind: 'blocked', text: withStash(words(`${blocked}`)) })
+    reply({ kind: 'blocked', text: withStash(replyText(`${blocked}`)) })
   } else {
     tracker.info(`  ✗ ${error}`)
     reply({ kind: 'failed', text: withStash(`It didn’t finish: ${error}`) })
@@ -203,11 +224,11 @@ async function breakOff(talk: Talk, { ok, error }: Answer, blocked: string | nul
 
 /** Ends a turn that has gone well: commits the rework, if there is one. */
 async function conclude(talk: Talk, subject: string | null): Promise<void> {
-  const { record, row, task, messages, tracker, label, reworks, words, reply } = talk
-  const commitOrError = reworks ? await commitRework(talk, subject).catch(messageOf) : null
+  const { record, row, task, messages, tracker, label, isReworking, replyText, reply } = talk
+  const commitOrError = isReworking ? await commitRework(talk, subject).catch(messageOf) : null
   if (typeof commitOrError === 'string') {
     tracker.info(`  ✗ couldn’t commit: ${commitOrError}`)
-    reply({ kind: 'failed', text: words(`Plovin couldn’t commit the rework: ${commitOrError}`) })
+    reply({ kind: 'failed', text: replyText(`Plovin couldn’t commit the rework: ${commitOrError}`) })
     return
   }
 
@@ -215,20 +236,20 @@ async function conclude(talk: Talk, subject: string | null): Promise<void> {
   const kind = replyKind(messages, commit !== null)
   if (!commit) {
     tracker.info(`✓ ${kind === 'noted' ? 'noted' : 'answered'} · no code changes`)
-    reply({ kind, text: words() })
+    reply({ kind, text: replyText() })
     return
   }
   tracker.info(
     `✓ ${label} reworked · ${plural(commit.files.length, 'file')} · +${commit.additions} −${commit.deletions}`,
   )
   const files = [...new Set([...task.files, ...filesOfProduct(commit.files)])]
-  reply({ kind, text: words(), commit: kind === 'changed' ? commitInfo(commit) : null, files })
+  reply({ kind, text: replyText(), commit: kind === 'changed' ? commitInfo(commit) : null, files })
   syncTask(record, task, { filesChanged: files })
   outdateReport(row)
 }
 
 const commitRework = (
-  { record, drive, tree, row, task, messages, tracker, label, own, head }: Talk,
+  { record, drive, tree, row, task, messages, tracker, label, ownFiles, head }: Talk,
   subject: string | null,
 ) =>
   commitWork(record, drive, tree, row, tracker, {
@@ -239,5 +260,5 @@ const commitRework = (
     ].join('\n'),
     task: { id: task.vaskId, label },
     since: head,
-    ...(own && { paths: own }),
+    ...(ownFiles && { paths: ownFiles }),
   })

@@ -37,6 +37,7 @@ export function reconcile(
   const dismissalReasons = new Map(
     first.unmatchedFindings.flatMap(finding => {
       const reason = carry.get(fingerprint(finding))
+      // When the check couldn't look, a dismissal from an earlier run only counts for what the repository lacks, as a linter.
       return reason && (hasLooked || isMissing(finding.rule)) ? [[finding, reason] as const] : []
     }),
   )

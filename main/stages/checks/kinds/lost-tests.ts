@@ -12,7 +12,10 @@ import type { Placed } from './look'
 export const SUITE_RULE = 'test.suite'
 const TEST_RULES = ['test.failed', SUITE_RULE, 'playwright.failed']
 
-/** Adds the open findings whose tests have neither failed nor passed this time. */
+/**
+ * Adds the open findings whose tests have neither failed nor passed this time. `looks` are the results of the tests in each package of the
+ * repository.
+ */
 export function withLostTests(
   { openFindings = [], log, repo: { root } }: Pick<CheckContext, 'openFindings' | 'log' | 'repo'>,
   outcome: CheckOutcome,
@@ -24,6 +27,8 @@ export function withLostTests(
     if (!file || !TEST_RULES.includes(rule ?? '')) return false
     const hasFailedAgain = outcome.findings.some(found => found.title === title && found.file === file)
     if (hasFailedAgain) return false
+
+    // The file is gone, but its tests may be in another one by now.
     const hasMoved = !existsSync(join(root, file))
     return !looks.some(({ dir, hasPassed }) => {
       const pathInPackage = posix.relative(dir, file)

@@ -40,6 +40,7 @@ export const dismiss = (projectId: string, id: string, why: string): Answer =>
     const dismissed = await dismissOne(record, id, reason)
     if (!dismissed.ok) return dismissed
     store.emit(record)
+    // This may have been the last open finding. Then the results can be approved, unless the code has changed since the checks.
     void lookAtCode(record)
     return store.reply(record)
   })

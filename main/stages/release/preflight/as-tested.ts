@@ -32,16 +32,23 @@ export async function readGiven(record: Stage10Memory): Promise<void> {
 export const lacksNow = (record: Stage10Memory): Lacks | null =>
   record.config && record.image && lacksOf(setupForSteps(record), record.image)
 
+/**
+ * The rows of the release's checklist that say what production would lack (`as_tested`), and which of its variables lead to services that
+ * only the test environment runs (`other_services`). Where all is well, there are no such rows. Somebody can confirm that it is meant so:
+ * `asks` stands for what they confirm.
+ */
 export function asTestedChecks(record: Stage10Memory): Stage10Memory['localChecks'] {
   const { missing = [], astray = [] } = lacksNow(record) ?? {}
   const names = missingText(missing)
   const services = astrayText(astray)
+
   const pronoun = missing.length === 1 ? 'it' : 'them'
   const places = new Set(missing.map(({ from }) => from))
   const advice =
     places.size > 1
       ? 'Set variables and hosts in the production setup, and the rest in the Dockerfile.'
       : `Set ${pronoun} in the ${places.has('setup') ? 'production setup' : 'Dockerfile'}.`
+
   return {
     ...(missing.length && {
       as_tested: {

@@ -1,4 +1,6 @@
-// The checks that this computer makes before a release through Vercel, or through the repository's own workflow on GitHub Actions.
+// The checks that this computer makes before a release through Vercel, or through the repository's own workflow on GitHub Actions. Their keys
+// are named after what they are about in a release with Docker. Here `image_signed_scanned` tells whether the tested commit is known, and
+// `dns_tunnel_ready` whether the service can be reached in the user's name.
 
 import { stageCalled } from '../../../../common/stage-kinds'
 import { OS } from '../../../core/platform'

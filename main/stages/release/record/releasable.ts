@@ -24,6 +24,10 @@ export async function readImage(
   return imageOf(record, newest, await whatWasDeployed(record.project.id, newest))
 }
 
+/**
+ * `indexEntry` is what only this computer knows of the deployment, and `given` names what its container had besides the image, as
+ * variables. Null: nobody knows which version it was.
+ */
 function imageOf(
   { project, testSetup }: ImageSources,
   { id, route, imageTag, commit }: Deployment,

@@ -68,6 +68,7 @@ export function setupFrom(
     ports: [...ports],
     containerPort,
     env,
+    // Secrets that were replaced earlier. They are still hidden wherever they turn up.
     ...(stored?.former && { former: stored.former }),
   }
 }

@@ -41,7 +41,10 @@ export const deployChanges = (
     { reload: true },
   )
 
-/** The merged phase that the newest deployment shows, with the new commit if there is one. Null: it isn't a preview. */
+/**
+ * The merged phase that the newest deployment shows, with the new commit if there is one. Null: it isn't a preview. What the service doesn't
+ * say of it may stand in this computer's own notes on the deployments, `record.index`.
+ */
 function phaseOfNewest(record: Stage08Memory, newSha: string | null): PhaseRequest | null {
   const [deployment] = record.deployments
   const indexEntry = deployment && record.index[deployment.id]

@@ -19,8 +19,10 @@ export async function openBrowser(
   base: string,
 ): Promise<ValidationBrowser> {
   workOn(record, 'Opening Playwright…')
+  // The browser has to know production's address: it must not end up there, since that may have another version.
   const environment = await getEnvironment(record.project.id, 'production')
   const production = environment.ok ? environment.data.url : null
+
   const line = (text: string, level: Parameters<typeof tell>[3]) => tell(record, run, text, level)
   const open = async () => {
     const browser = new ValidationBrowser({ base, production, env, signal, line })
@@ -33,6 +35,7 @@ export async function openBrowser(
       throw error
     }
   }
+
   const afterError = (error: unknown, attempt: number) => {
     const prefix = isFinal(error) ? '' : `Playwright didn’t start (try ${attempt} of ${TRIES}): `
     line(prefix + messageOf(error), 'error')

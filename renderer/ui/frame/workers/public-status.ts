@@ -1,4 +1,7 @@
-/** What the status file, which the maker's other applications read, says of the work in this workspace. */
+/**
+ * What the status file, which the maker's other applications read, says of the work in this workspace. All its sentences are in
+ * Portuguese.
+ */
 import type { EcosystemPatch } from '../../../../main/core/ecosystem/status'
 import type { ProjectCard } from '../../../../main/session/records'
 import { recentRuns, weekHighlight } from '../../data'

@@ -30,6 +30,7 @@ import {
 import { Sight } from './sight'
 import { REVIEW_COMMAND, reviewOutput, reviewSettings, summaryOf } from './words'
 
+/** The file for the agent's whole answer, among the reports of the stage. */
 const REPORT = 'llm-review.json'
 /** The documents of earlier stages, beside the features document. */
 const SPECS = [
@@ -58,6 +59,7 @@ async function review(context: CheckContext): Promise<CheckOutcome> {
   const reportFile = join(reports, REPORT)
   await rm(reportFile, { force: true })
   const round = await roundOf(context, llm)
+
   const [features = null] = await readablePaths(repo.root, context.featuresDocs)
   const specs = [...(features ? [features] : []), ...(await readablePaths(repo.root, SPECS))]
   const { engine } = await resolveAgent(shellEnv, stageTools)
@@ -72,6 +74,7 @@ async function review(context: CheckContext): Promise<CheckOutcome> {
     commit: commit?.sha ?? null,
     suggestions: 0,
   }
+
   if (round.isVerifying && !round.previous.length && round.changed?.size === 0) {
     return nothingToVerify(context, llm, config, meta)
   }
@@ -80,6 +83,7 @@ async function review(context: CheckContext): Promise<CheckOutcome> {
   const doc = basename(features ?? context.featuresDocs[0] ?? 'PRODUCT.md')
   const subject = { project: context.project.name, commit, specs, doc }
   const turn = await takeTurn(context, round, subject, llm.since)
+
   const turnConfig = configAfter(config, turn)
   const failure = turnFailure(turn, timeoutMs)
   if (failure) return { ...failure, config: turnConfig }

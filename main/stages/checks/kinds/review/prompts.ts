@@ -25,7 +25,7 @@ const HIGH =
 const commitPart = (commit: Commit | null) =>
   commit ? ` (commit ${commit.sha.slice(0, 7)} on ${commit.branch})` : ''
 
-/** The beginning of both full reviews. */
+/** The beginning of every prompt for a review of all the code, in both modes. */
 const reviewOrder = ({ project, commit, specs, doc }: ReviewSubject): string[] => [
   `Review the MVP of “${project}” in this repository${commitPart(commit)} against its approved specs.`,
   '',
@@ -38,6 +38,7 @@ const reviewOrder = ({ project, commit, specs, doc }: ReviewSubject): string[] =
   `Then read the code that implements each feature, and decide for every feature in ${doc} whether it is implemented, partial or missing, with the evidence as path:line.`,
 ]
 
+/** For the first round in the balanced mode, which asks only for what keeps the product from working. */
 export const fullPrompt = (subject: ReviewSubject): string =>
   [
     ...reviewOrder(subject),
@@ -45,6 +46,7 @@ export const fullPrompt = (subject: ReviewSubject): string =>
     PATHS,
   ].join('\n')
 
+/** For every round in the strict mode, in which small gaps are findings as well. */
 export const strictPrompt = (subject: ReviewSubject): string =>
   [
     ...reviewOrder(subject),
@@ -53,6 +55,7 @@ export const strictPrompt = (subject: ReviewSubject): string =>
     PATHS,
   ].join('\n')
 
+/** For the later rounds in the balanced mode. `since` is the commit of the last review. */
 export function verifyPrompt(
   { project, commit, specs, doc }: ReviewSubject,
   { number, previous, changed, allowsNew }: ReviewRound,
@@ -131,9 +134,11 @@ const BALANCED_LISTS = [`"findings": [${JSON_FINDING}]`, `"suggestions": [${JSON
 const headless = (role: string) =>
   `You are running headless inside Plovin Arbenza as the ${role} of stage 07 (Testing). Nobody answers questions.`
 
+/** Goes with `fullPrompt`. */
 export const fullProtocol = (doc: string): string =>
   [headless('reviewer'), ...reviewRules(doc), answerLine(requirementsOf(doc), ...BALANCED_LISTS)].join('\n')
 
+/** Goes with `verifyPrompt`. */
 export const verifyProtocol = (doc: string): string =>
   [
     `${headless('verifier')} An earlier review reported the problems in <previous>, and fixes were made since.`,
@@ -142,6 +147,7 @@ export const verifyProtocol = (doc: string): string =>
     answerLine(VERDICTS, ...BALANCED_LISTS),
   ].join('\n')
 
+/** Goes with `strictPrompt`. */
 export const reviewProtocol = (doc: string): string =>
   [
     headless('reviewer'),

@@ -39,7 +39,7 @@ export function distanceFromLine(rgb: Rgb, from: Rgb, to: Rgb, share: number): n
 
 /**
  * For each pixel, the place of the color that it is closest to. The first color is the background: a pixel that is half-way between that and
- * another one counts for the other. Null colors are passed over.
+ * another one counts for the other. Null colors are passed over. The picture must have three bytes for each pixel.
  */
 export function nearestOf({ pixels, width, height }: Picture, colors: readonly (Rgb | null)[]): Uint8Array {
   const choices = colors.flatMap((rgb, label) => (rgb ? { label, rgb } : []))

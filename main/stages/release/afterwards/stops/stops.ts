@@ -76,6 +76,7 @@ const { watch, lookNow } = watcher('The stop of an earlier release', async nowMs
       () => 'later',
     )
     if (outcome === 'stopped') void inWorkspace(stop.workspaceId, () => logStop(stop))
+
     const isSame = isFor(stop.projectId, stop.container)
     const later = { ...stop, at: new Date(nowMs + RETRY_MS).toISOString() }
     changeStops(stops =>
@@ -87,6 +88,8 @@ const { watch, lookNow } = watcher('The stop of an earlier release', async nowMs
       }),
     )
   }
+
+  // While there are stops, the watcher goes on looking.
   return readStops().length > 0
 })
 
@@ -96,11 +99,11 @@ export const runStops = lookNow
 /** Writes the stop into the release's log: people who look for the container later find it there. */
 const logStop = ({ projectId, container, deploymentId }: ContainerStop): Promise<unknown> =>
   store.use(projectId, record => {
-    const released = record.deployments.find(({ id }) => id === deploymentId)
-    const id = released?.runIds.at(-1)
-    if (released && id) {
+    const release = record.deployments.find(({ id }) => id === deploymentId)
+    const id = release?.runIds.at(-1)
+    if (release && id) {
       store.log(record, { id } as Run, [
-        eventChunk({ type: 'stopped-previous', deploymentId: released.id, container }),
+        eventChunk({ type: 'stopped-previous', deploymentId: release.id, container }),
       ])
     }
     return ok(null)
