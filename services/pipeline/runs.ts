@@ -185,6 +185,7 @@ async function changeRun(
       return runRecord(run)
     }
 
+    // When a run ends without a result, its stage may get back the one that it had before.
     const isWithoutResult = run.status === 'canceled' || run.status === 'failed'
     const earlier = isWithoutResult ? await runWithResult(tx, project, run) : null
     const outcome = afterRun(project, run, await evidenceOf(tx, id), now, earlier)
@@ -279,12 +280,15 @@ async function answerNewestFirst(
     .$if(iteration > 0, rows => rows.where('iteration', '=', iteration))
     .$if(statuses.length > 0, rows =>
       // A run that waits for a person counts as one that needs a review, whatever its status.
-      rows.where(run => {
-        const waitsForPerson = run.and([run('status', 'in', WAITING), run('waits_for', 'is not', null)])
-        const hasStatus = run('status', 'in', statuses)
+      rows.where(condition => {
+        const waitsForPerson = condition.and([
+          condition('status', 'in', WAITING),
+          condition('waits_for', 'is not', null),
+        ])
+        const hasStatus = condition('status', 'in', statuses)
         return statuses.includes('needs_review')
-          ? run.or([hasStatus, waitsForPerson])
-          : run.and([hasStatus, run.not(waitsForPerson)])
+          ? condition.or([hasStatus, waitsForPerson])
+          : condition.and([hasStatus, condition.not(waitsForPerson)])
       }),
     )
     .orderBy('serial', 'desc')

@@ -42,6 +42,7 @@ export interface TeamTables {
     stage_number: number | null
     activity: string | null
     reported_at: string
+    /** When the member was last at the computer. Null: that was never reported. */
     active_at: string | null
   }
   conversations: {
@@ -164,6 +165,7 @@ export interface TeamTables {
     tokens: number
     cost_usd: number | null
   }
+  /** Each time that a person had to help the agents, as with another try, an answer or a change request. */
   interventions: {
     serial: Generated<number>
     project_id: string
@@ -174,7 +176,14 @@ export interface TeamTables {
     at: string
   }
   /** What the newest build plan expects every stage to take in its iteration. */
-  estimates: { project_id: string; source_stage: number; stages: string; iteration: number }
+  estimates: {
+    project_id: string
+    /** The number of the stage that has made the plan. */
+    source_stage: number
+    /** JSON: the hours for each stage, as people would need them without agents. */
+    stages: string
+    iteration: number
+  }
   /** How long people have looked at a stage, all together, in the last iteration in which somebody did. */
   stage_activity: { project_id: string; stage_number: number; active_seconds: number; iteration: number }
   reports: {

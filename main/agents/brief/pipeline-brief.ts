@@ -20,5 +20,6 @@ export async function pipelineBrief(
   }
 }
 
+/** Puts the brief below the agent's `protocol`, which is its system prompt. */
 export const withPipeline = (protocol: string, brief: string | null): string =>
   brief ? `${protocol}\n\n${brief}` : protocol

@@ -41,7 +41,7 @@ export async function runClaudePlovinTurn(options: TurnOptions): Promise<TurnRes
   const model = options.model ?? effective!.data.model
 
   /** When the key is refused, it may only be an old one. So the turn is tried once more, with a key that is fetched anew. */
-  const attempt = async (refresh: boolean): Promise<TurnResult> => {
+  const attempt = async ({ refresh }: { refresh: boolean }): Promise<TurnResult> => {
     const key = await gatewayKey({ refresh })
     if (!key.ok) return failedTurn(key.error, { sessionId })
     remember('PLOVIN_API_TOKEN', key.data)
@@ -54,7 +54,7 @@ export async function runClaudePlovinTurn(options: TurnOptions): Promise<TurnRes
     const result = { ...turn, model: plovinClaudeModel(model) }
     if (refresh || result.code !== 'refused') return result
     forgetGatewayKey()
-    return attempt(true)
+    return attempt({ refresh: true })
   }
-  return attempt(false)
+  return attempt({ refresh: false })
 }

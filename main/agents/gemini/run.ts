@@ -86,6 +86,7 @@ async function runInFolder(
     env: {
       ...(await withoutEnvFiles(options.env, options.cwd)),
       NO_BROWSER: 'true',
+      // The user has signed in with Google once, and neither settings nor environment tell the program to use that.
       ...(source === 'cached' && { GOOGLE_GENAI_USE_GCA: 'true' }),
     },
     args: programArgs(options, { policy, extension: extension?.name ?? 'none', names, vaskBundle }),
@@ -104,6 +105,7 @@ interface ProgramFiles {
   extension: string
   /** The names of these servers. */
   names: readonly string[]
+  /** The folder with the files that VASK's commands refer to. Null: the prompt is none of these commands. */
   vaskBundle: string | null
 }
 

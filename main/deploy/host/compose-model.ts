@@ -25,13 +25,14 @@ export async function composeModel(
 
   add(`docker compose -f ${file} config --no-interpolate`, 'cmd')
   await checkIncluded(folder, file)
-  const plain = await resolveCompose(docker, folder, file, env, signal)
+  const withoutValues = await resolveCompose(docker, folder, file, env, signal)
   const defaults = defaultEnvFile(folder, file)
-  const variableTexts = {
+  // The repository's own file is read where it is. The setup's variables are in no file yet.
+  const variableSources = {
     defaults: defaults && join(folder, defaults),
     variables: composeEnvText(setup?.env ?? {}),
   }
-  const model = await withValues(plain, docker, folder, file, env, variableTexts, signal)
+  const model = await withValues(withoutValues, docker, folder, file, env, variableSources, signal)
 
   if (model.services[service]) return model
   throw new StepError(`There’s no “${service}” service in ${file} at ${plan.version}.`, [

@@ -14,7 +14,7 @@ import { leadsTo } from '../way-back/undo'
 import { onProxy } from './proxy-session'
 
 export const configureProxy = (context: StepContext, pace: Pace = {}): Promise<StepResult> =>
-  onProxy(context, pace, async (session, _, patiently) => {
+  onProxy(context, pace, async (session, _login, patiently) => {
     const { plan, setup, environment, signal, add } = context
     const isProduction = environment === 'production'
     const { hostname, forwardHost, hostPort } = plan
@@ -27,7 +27,7 @@ export const configureProxy = (context: StepContext, pace: Pace = {}): Promise<S
     const certificate = await findCertificate(session, names, signal)
     const otherNames = names.filter(name => name.toLowerCase() !== hostname)
     if (otherNames.length) add(`${otherNames.join(', ')} leads to the same place, and moves along.`, 'warn')
-    // Then the address gets a new certificate: here, if there is a fitting one, or with the next step.
+    // An address without a valid certificate gets another one: here, if there is a fitting one, or with the next step.
     const lacksCertificate =
       !existing?.certificate_id || (await hasExpired(session, existing.certificate_id, signal))
     const newTarget = { forwardHost, forwardPort: hostPort }
@@ -44,6 +44,7 @@ export const configureProxy = (context: StepContext, pace: Pace = {}): Promise<S
     await noteChange()
 
     const target = `${forwardHost}:${hostPort}`
+    // The proxy itself will answer with this mark, which tells that it leads to this version and no earlier one.
     const mark = shortHash([context.deployment.id, target])
     const path = `${session.base}/api/nginx/proxy-hosts`
     add(`${existing ? `PUT ${path}/${existing.id}` : `POST ${path}`} → ${target}`, 'cmd')

@@ -87,6 +87,8 @@ export async function restore(
   const filesBefore = await filesOfTree(handle, before)
   const fingerprints = await fingerprintsOf(handle, files)
   const { tree: folder } = await snapshotWith(handle, files)
+
+  // What somebody has saved since `now` stays: no file is restored in its place, below it, or where it has its folder.
   const newer = new Set(await differing(handle, now, folder))
   const newerPlaces = new Set([...newer].flatMap(selfAndParents))
   const paths = (await withoutLinked(handle, files)).filter(

@@ -84,7 +84,7 @@ async function beginMerge(
 ): Promise<StartedMerge> {
   await ensureMergeIsSafe(handle, theirs)
   await ensureChangesAreSafe(handle, theirs)
-  const ownMerge = await beginOwnMerge(handle, (await sha(handle, theirs)) ?? '')
+  const begunMerge = await beginOwnMerge(handle, (await sha(handle, theirs)) ?? '')
   const args = [...(await identity(handle)), 'merge', '--no-ff', '--no-commit', theirs]
   const merged = await git(handle, args, { timeoutMs: WORK_TREE_TIMEOUT_MS })
   const conflicts = await unmergedPaths(handle)
@@ -93,7 +93,8 @@ async function beginMerge(
     await endOwnMerge(handle)
     throw new GitError(`Couldn’t merge ${from} into ${branch}: ${whyFailed(merged)}`)
   }
-  ownMerge.conflicts = conflicts
+  // Until these files are resolved, the merge can't be concluded.
+  begunMerge.conflicts = conflicts
   return { base: from, conflicts }
 }
 

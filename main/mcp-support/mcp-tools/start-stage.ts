@@ -28,7 +28,8 @@ export async function startStage(
   const start = driver?.start ?? driver?.begin
   if (!driver || !start) return fail('open_stage', 'Open the stage to start it.')
 
-  // The services are asked for the last run, because loading the stage begins work in some of them, and then they can't be started.
+  // The services are asked for the last run, and not the stage itself: some stages begin to work as soon as they are loaded, and
+  // can't be started any more.
   const { lastRunId } = found.stage
   const lastRun = lastRunId ? await getRun(lastRunId) : null
   if (lastRun && !lastRun.ok) return lastRun

@@ -7,6 +7,7 @@ import { getArtifacts, getArtifactVersions, getRunLogsWhere } from '../../sessio
 import type { Artifact } from '../../session/records'
 
 const ENGINES = ['chatgpt', 'claude_code', 'opencode', 'gemini'] as const
+/** So begins a line of a run's log that holds an event, as JSON. */
 const EVENT = 'plovin:event '
 
 type ProducingEngine = (typeof ENGINES)[number]
@@ -37,7 +38,7 @@ export async function artifactProducers(
   // Several artifacts may come from the same run: its log is read once.
   const engines = new Map<string, Promise<Result<ProducingEngine | null>>>()
   const engineOf = (runId: string) => {
-    const engine = engines.get(runId) ?? runEngine(runId)
+    const engine = engines.get(runId) ?? engineOfRun(runId)
     engines.set(runId, engine)
     return engine
   }
@@ -51,7 +52,10 @@ export async function artifactProducers(
   return ok(producers)
 }
 
-async function producerOf(artifact: Artifact, engineOf: typeof runEngine): Promise<ArtifactProducer | null> {
+async function producerOf(
+  artifact: Artifact,
+  engineOf: typeof engineOfRun,
+): Promise<ArtifactProducer | null> {
   const key = `${artifact.id}:${artifact.currentVersion}`
   const cached = producersByVersion.get(key)
   if (cached) return cached
@@ -80,7 +84,7 @@ async function producingRunOf({
 }
 
 /** The agent that the run's log names last: within a run, one agent may take over from another. */
-async function runEngine(runId: string): Promise<Result<ProducingEngine | null>> {
+async function engineOfRun(runId: string): Promise<Result<ProducingEngine | null>> {
   const lines = await getRunLogsWhere(runId, { stream: 'system' })
   return lines.ok ? ok(lines.data.reduce(engineAfter, null)) : lines
 }
@@ -88,7 +92,7 @@ async function runEngine(runId: string): Promise<Result<ProducingEngine | null>>
 /** The agent that works after this line of the log, when `previous` has worked before it. */
 function engineAfter(previous: ProducingEngine | null, { text }: { text: string }): ProducingEngine | null {
   const event = text.startsWith(EVENT) ? objectIn(text.slice(EVENT.length)) : null
-  // A session of ChatGPT doesn't name it, but what it proposes does.
+  // The event of a ChatGPT session doesn't name ChatGPT, but that of its proposal does.
   if (event?.type !== 'session' && event?.type !== 'proposal') return previous
   const namedEngine = ENGINES.find(engine => engine === event.engine)
   if (namedEngine) return namedEngine

@@ -63,10 +63,12 @@ function cleanLoop(loop: Sent<TemplateLoop>, ids: Ids): TemplateLoop | null {
     ? [...new Set(storedIds(loop.firstIterationStageIds))]
     : undefined
   const [firstStage = ''] = ids.values()
+  // Later iterations take over the documents of `firstIterationStageIds`, and of no other stages.
+  const carriesNothing = firstIterationStageIds?.length === 0
   return {
     reentryStageId: ids.get(loop.reentryStageId) ?? firstStage,
     trigger: oneOf(LOOP_TRIGGERS, loop.trigger),
-    carryOver: firstIterationStageIds?.length === 0 ? 'none' : oneOf(CARRY_OVERS, loop.carryOver),
+    carryOver: carriesNothing ? 'none' : oneOf(CARRY_OVERS, loop.carryOver),
     ...(firstIterationStageIds && { firstIterationStageIds }),
     phases: list<Sent<TemplateLoopPhase>>(loop.phases).map((phase, index) => ({
       id: text(phase?.id) || `phs_${index + 1}_${randomHex(12)}`,

@@ -75,7 +75,7 @@ export async function keepDrive(runId: string): Promise<Result<null>> {
 export const endDrive = async (runId: string, waitsFor: string | null = null): Promise<Result<Run>> =>
   withRoleCheck(await call<Run>('DELETE', driveEnd(runId, waitsFor)))
 
-/** The path of that request. */
+/** The path of the request that `endDrive` makes, for whoever has to send it later. */
 export const driveEnd = (runId: string, waitsFor: string | null): string =>
   path`/runs/${runId}/drive` + (waitsFor ? path`?waitsFor=${waitsFor}` : '')
 

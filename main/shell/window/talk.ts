@@ -104,6 +104,7 @@ export function createTalk(context: TalkContext): Talk {
       return
     }
     if (message.channel === names.lacking) {
+      // A push brings only what has changed. The page lacks what this one builds on, so it gets the whole value.
       const wholePush = loadOfMessage.pushes.again(String(message.args[0]))
       if (wholePush) deliver(wholePush, loadOfMessage)
       return

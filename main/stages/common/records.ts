@@ -51,8 +51,8 @@ export interface RequirementCheck {
 }
 
 /**
- * A finding whose snippet may still be missing. It gets the line of code that it names then. Null: there is none to
- * show.
+ * A finding before it is uploaded. Without a snippet, it gets the line of code that it names as one. Null: no code is to be
+ * shown with it.
  */
 export interface Found extends Omit<NewFinding, 'snippet'> {
   snippet?: string | null

@@ -107,6 +107,10 @@ export interface Ask {
   allowedTools?: readonly string[]
   disallowedTools?: readonly string[]
   appendSystemPrompt?: string
+  /**
+   * The agent judges the repository. What that says to agents is then a part of what is judged, and no instruction to this
+   * one.
+   */
   judges?: boolean
   timeoutMs?: number
   /** What is shown until the agent does something. Without it: "Claude is thinking…" */
@@ -123,6 +127,7 @@ export interface Ask {
    * the application is killed meanwhile.
    */
   onAnswer?(answer: AgentTurnResult): void | Promise<void>
+  /** Gets the function that sends the agent a message while it works, and null once nobody listens any more. */
   onSay?(say: ((text: string) => boolean) | null): void
   /**
    * All that the answer depends on. With it, the answer is kept on disk until it has been used, and isn't paid for
@@ -252,7 +257,7 @@ interface ConverseOptions {
   /** The line that the log gets for an attempt that is made again. Without it, a failed turn is not repeated. */
   retried?(notice: RetryNotice): RunLogChunk
   runner?: Runner
-  /** Called when a turn has gone well: its words are in the log then, and the folder hasn't been looked after yet. */
+  /** Called when a turn has gone well: its words are in the log then, and the folder is still to be checked for changes. */
   onAnswer?: Ask['onAnswer']
 }
 

@@ -83,10 +83,12 @@ export function slackQueue({ letOthersMs = LET_OTHERS_MS } = {}) {
   async function send(
     { event, key, at, message }: SlackPost,
     { channel, team, events }: SlackTarget,
-    since: number,
+    addedAt: number,
   ) {
-    if (!events[event] || (at && since - Date.parse(at) > NEWS_MS)) return
-    if (letsOthersFirst) await wait(Math.max(0, since + letOthersMs - Date.now()), undefined, { ref: false })
+    if (!events[event] || (at && addedAt - Date.parse(at) > NEWS_MS)) return
+    if (letsOthersFirst) {
+      await wait(Math.max(0, addedAt + letOthersMs - Date.now()), undefined, { ref: false })
+    }
     if (!(await isFirst(eventId(team, channel.id, event, key)))) return
     try {
       await postInTime(message())
@@ -116,18 +118,18 @@ export function slackQueue({ letOthersMs = LET_OTHERS_MS } = {}) {
     return status !== 'disconnected' && (config.workspace ?? team) === team
   }
 
-  async function sendAll(posts: readonly SlackPost[], since: number) {
+  async function sendAll(posts: readonly SlackPost[], addedAt: number) {
     const target = await slack.target().catch(() => null)
     if (target && (await isOfThisWorkspace(target))) {
-      for (const post of posts) await send(post, target, since)
+      for (const post of posts) await send(post, target, addedAt)
     }
   }
 
   return {
     add(posts: readonly SlackPost[]): void {
       if (!posts.length) return
-      const since = Date.now()
-      queue = queue.then(() => sendAll(posts, since)).catch(error => console.warn('[plovin] Slack:', error))
+      const addedAt = Date.now()
+      queue = queue.then(() => sendAll(posts, addedAt)).catch(error => console.warn('[plovin] Slack:', error))
     },
     /** Settles when everything that was added was posted or left out. */
     idle: () => queue,

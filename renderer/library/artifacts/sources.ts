@@ -27,7 +27,10 @@ export function useArtifactGroups(project: Project, artifacts: readonly Artifact
   }
 }
 
-/** They are only loaded again when one of the files has another version. */
+/**
+ * Who has made the files that agents write. Null until that is loaded. It is only asked for again when one of the files has another
+ * version.
+ */
 export function useProducers(
   projectId: string,
   stages: readonly Stage[],

@@ -24,7 +24,8 @@ export function OllamaPanel({ app, access, status, tool }: OllamaPanelProps) {
   const [isEditing, setIsEditing] = useState(false)
   const { url, saved, local, reachable, models } = access
   const callsTools = models.some(({ toolUse }) => toolUse)
-  const isUnreachable = !saved && !reachable && !tool.checking
+  // Ollama was never set up, and nothing answers at its usual address: only the user knows where it is.
+  const lacksServer = !saved && !reachable && !tool.checking
   const close = () => setIsEditing(false)
   async function connect() {
     if (saved || (await tool.configure({ url }))) void tool.test()
@@ -33,7 +34,7 @@ export function OllamaPanel({ app, access, status, tool }: OllamaPanelProps) {
     <div className={styles.card}>
       <ProviderHeader provider="ollama" icon={Server} status={status} detail={detailOf(access)} />
       <BreakableText text={url} />
-      {isEditing || isUnreachable ? (
+      {isEditing || lacksServer ? (
         <OllamaServerForm
           access={access}
           tool={tool}

@@ -75,6 +75,7 @@ export function OpenDesign({ handle, size, variant }: OpenDesignProps) {
   const { state, remembered, opening, open } = handle
   const tool = designToolOf(state)
   if (!state.screens.length) return null
+  // `remembered`: the screens are from an earlier visit, and can only be looked at until the newest have come.
   return (
     <Button
       size={size}

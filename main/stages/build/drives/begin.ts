@@ -27,6 +27,7 @@ export function begin(
   record: Stage06Memory,
   { working, run, failed, ended }: DriveTask,
 ): Result<Stage06View> {
+  // The next look at the pull request would come in the middle of this work.
   clearTimeout(record.monitor ?? undefined)
   record.monitor = null
   forgetGitError(record, 'stash')
@@ -35,6 +36,7 @@ export function begin(
   return start(store, record, work, {
     async run(job) {
       const phases = record.phases.map(({ api: { number, name } }) => ({ number, name }))
+      // Whichever run is open goes on. A new one is told the phases that there are.
       const drive = await claim(record, job, () => true, { phases }).catch(async error => {
         // Two people have begun at once. For the second one nothing has failed: the other one is shown at work.
         const runs = await runsOf(record.project, record.stage)

@@ -58,6 +58,7 @@ interface Joining {
 /** False when the user has stopped the round, or has to mend something by hand. */
 async function mendFindings(record: Stage06Memory, drive: Drive, { joinsOthers }: Joining): Promise<boolean> {
   const { run } = drive
+  // What was sent back stands in the run that was queued for it. For any other run, the stage tells.
   const returnFrom = returnFromOf(run)
   const loopReturn = currentReturn(record)
   const findingIds = returnFrom?.findingIds ?? loopReturn?.from.findingIds ?? []

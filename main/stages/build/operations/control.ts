@@ -166,6 +166,7 @@ export const pause = (projectId: string): StageAnswer =>
       if (run) log(record, run, { type: 'pause' })
       void pauseInService(record, run, 'after_current_task')
     } else if (!isBusy(record) && waitingOf(record)?.reason === 'review') {
+      // From now on the pause holds the build up, and no longer the review.
       if (run) log(record, run, { type: 'checkpoint-end' })
       void pauseInService(record, run, 'immediate')
     } else {

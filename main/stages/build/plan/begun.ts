@@ -74,6 +74,7 @@ export function keepBegun(
   const newPhases = plan.phases
     .filter(planned => !begun.some(phase => isSame(phase, planned, allFeatures())))
     .flatMap(planned => {
+      // An agent that plans a begun feature once more means the change that it needs, if there is one.
       const features = planned.features.flatMap(id =>
         begunIds.has(id) ? (openChangeOf(id, scope, placedIds) ?? []) : id,
       )

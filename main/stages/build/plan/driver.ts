@@ -91,12 +91,14 @@ export const store: StageStore<'phase_breakdown', Stage05Memory> = stageStore<
   approves,
   approvedFiles: async record => [
     ...(record.buildPlan ? [await fileOf(DOCUMENT_PATH, record.buildPlan)] : []),
+    // This file names features as the newest features document does, so it can't be written for a plan from an older one.
     ...(isOfNewestFeatures(record) ? planFiles(record).filter(({ path }) => path === PLAN_FILE) : []),
   ],
 })
 
 export const driver: StepDriver<'phase_breakdown', Stage05Memory> = {
   store,
+  // The first plan is made in whichever run is open. Each later one gets a run of its own.
   fits: record => !record.base,
   async work(record, drive, tree) {
     const { run, say, signal } = drive
@@ -127,7 +129,7 @@ async function readBegun(record: Stage05Memory): Promise<void> {
   record.begun = await begunPhases(record.project.id).catch(() => record.begun)
 }
 
-/** The attempts that are under way. */
+/** For each record, the attempt to hand its plan on that is under way: there is never a second one beside it. */
 const handingOn = new WeakMap<Stage05Memory, Promise<void>>()
 
 /**
@@ -178,9 +180,14 @@ async function generate(record: Stage05Memory, drive: Drive, tree: Tree): Promis
   const stampBefore = await stampOf(path)
   const begun = await begunPhases(record.project.id)
   const basis = await basisOf(record.project)
+
+  // What is built already may have to be changed: for features that read otherwise now, and for another design.
   const changes = product ? await changesSince(record, product, begun) : []
-  const builtDesign = record.handedOnPlan?.designVersion
-  const isRedesigned = Boolean(changes.length && design && builtDesign && design.version > builtDesign)
+  const builtDesignVersion = record.handedOnPlan?.designVersion
+  const isRedesigned = Boolean(
+    changes.length && design && builtDesignVersion && design.version > builtDesignVersion,
+  )
+
   const scope = [...record.scope, ...changes]
   const sourcesOfPlan = { product, design, spec: specText, begun, changes, isRedesigned, ...basis }
 

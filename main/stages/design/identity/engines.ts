@@ -45,8 +45,13 @@ export async function resolveEngine(
 ): Promise<EngineChoice> {
   const asksForChatGpt = preferredEngine(stage) === 'chatgpt'
   const agentFacts = new Map(await agentsHere(env))
+
+  // Whether the platform can draw. It is only asked when the stage wants an agent, and marks are needed.
   const images = asksForChatGpt || !draws || (platformDraws ?? (await checkImageModels()).ok)
   agentFacts.set('plovin_platform', { ...agentFacts.get('plovin_platform')!, models: { images } })
+
+  // A program has to be started to learn whether somebody is signed in to ChatGPT. So that comes last, and only when ChatGPT
+  // would get the work.
   const chatGpt = { ...agentFacts.get('chatgpt')!, signedOut: false }
   agentFacts.set('chatgpt', chatGpt)
   if ((asksForChatGpt || !images) && !lackOfChatGpt(agentFacts)) {

@@ -13,10 +13,13 @@ export function fold(record: Stage03Memory, line: LogLine): void {
   if (event) EVENTS[event.type]?.(record, event, line)
 }
 
+/** What each type of event changes in the record. */
 const EVENTS: Record<string, (record: Stage03Memory, event: LogEvent, line: LogLine) => void> = {
+  /** The SVG of a logo. Later events only have its name. */
   logo(record, { name, svg }) {
     record.logos[String(name)] = String(svg)
   },
+  /** What the user asks for. `again`: the same request in another run, or for another agent that goes on with it. */
   inputs(record, { type: _, again: isRepeated, ...fields }, { run }) {
     const inputs = fields as unknown as IdentityInputs
     record.inputs = { ...inputs, run, kit: kitFromLog(inputs.kit, record.logos) }
@@ -25,6 +28,7 @@ const EVENTS: Record<string, (record: Stage03Memory, event: LogEvent, line: LogL
     record.turn = null
     record.progress = null
   },
+  /** Whose turn it is, on which computer, and which files lay there before it (`old`). */
   asking(record, { engine, device, old }) {
     record.turn = { engine, device, old } as Turn
   },
@@ -33,10 +37,12 @@ const EVENTS: Record<string, (record: Stage03Memory, event: LogEvent, line: LogL
     // The old files were taken away before the turn: whatever is there now, the turn has written.
     if (record.turn) record.turn.old = {}
   },
+  /** The mark of one proposed direction is drawn. */
   mark(record, { item }) {
     const direction = item as LogoDirection
     if (record.progress) record.progress.drawn[direction.id] = direction
   },
+  /** The work is done, and its directions follow in events of their own. With `scope`, only that one was made anew. */
   generated(record, { scope, brief, samples }) {
     if (scope) {
       delete record.edits[scope as DirectionId]
@@ -66,6 +72,7 @@ const EVENTS: Record<string, (record: Stage03Memory, event: LogEvent, line: LogL
     record.edits = edits as Stage03Memory['edits']
     record.approvals++
   },
+  /** What the stage has brought along from an earlier iteration. */
   carried(record, { directions, edits, chosen, brief, samples }) {
     const carriedDirections = (directions as LogoDirection[]).map(item =>
       directionFromLog(item, record.logos),

@@ -25,8 +25,8 @@ function logoNamer(logos: KnownLogos) {
   return { lines, nameOf }
 }
 
-export function kitForLog(kit: BrandKit | null, known: KnownLogos) {
-  const { lines, nameOf } = logoNamer(known)
+export function kitForLog(kit: BrandKit | null, logos: KnownLogos) {
+  const { lines, nameOf } = logoNamer(logos)
   const logoOf = (logo: BrandKit['logo']) =>
     logo && { ...logo, svg: nameOf(logo.svg), ...(logo.oneColor && { oneColor: nameOf(logo.oneColor) }) }
   return { lines, kit: kit && { ...kit, logo: logoOf(kit.logo), logoDark: logoOf(kit.logoDark) } }
@@ -48,8 +48,8 @@ export function directionForLog(direction: LogoDirection, logos: KnownLogos) {
 }
 
 /** The logo behind a name. What the log doesn't know as a name is taken for the logo itself. */
-const logoNamed = <T extends string | null | undefined>(name: T, known: KnownLogos): T =>
-  (name ? (known[name] ?? name) : name) as T
+const logoNamed = <T extends string | null | undefined>(name: T, logos: KnownLogos): T =>
+  (name ? (logos[name] ?? name) : name) as T
 
 export function kitFromLog(kit: BrandKit | null, logos: KnownLogos): BrandKit | null {
   const logoOf = (logo: BrandKit['logo']) =>

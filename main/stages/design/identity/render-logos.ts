@@ -36,6 +36,7 @@ export function renderLogos(
   brandName: string,
 ): LogoSet & { ink: string } {
   const ink = inkOf(tokens)
+  // The user's own logo stays as it is. One for dark backgrounds is only made where they have given none.
   if (svg !== undefined) {
     const { mono, inverse } = logoVariants(svgOneColor ?? svg, ink)
     return { color: svg, mono, inverse: svgDark ?? inverse, ink }

@@ -22,6 +22,7 @@ export async function outdatedBy(checkout: string): Promise<'import' | 'commit' 
   if (lastShown?.replaced) return 'import'
   const { committed } = await fileVersion(checkout, PEN_FILE)
   if (!lastShown || !committed) return null
+  // Pen.dev shows the version that it has opened, or what was saved from there since (`written`).
   return committed === lastShown.opened || committed === lastShown.written ? null : 'commit'
 }
 

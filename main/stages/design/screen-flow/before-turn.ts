@@ -31,6 +31,7 @@ export async function keepHandmadeChanges(
     }
   }
 
+  // The uploaded text has marks in place of secrets. So `isCopy` tells whether the file is still the same document.
   const text = record.inventory && (await readFileOf(tree, DESIGN_MD))
   if (text && !isCopy(record.savedDescription ?? '', text)) {
     record.description = text

@@ -112,6 +112,7 @@ const prepare = (work: DesignWork): Promise<Prepared> =>
     return {
       logo: await placeLogoIn(pen, work),
       listed,
+      // An earlier turn has left them in the document: no screen on the list has them.
       unfinishedFrames: progress.step === 'ended' ? unlistedFrames : [],
     }
   })

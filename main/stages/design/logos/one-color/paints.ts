@@ -9,7 +9,7 @@ import { isLight } from '../variants'
 
 /** Below such an opacity, a paint shades what is under it and draws nothing of its own. */
 const FAINT_OPACITY = 0.35
-/** The same for the mean opacity of a gradient. */
+/** A gradient only shades, too, when the mean opacity of its stops is below this. */
 const FAINT_GRADIENT = 0.5
 /** How many gradients may take their stops from each other. */
 const MOST_STEPS = 9

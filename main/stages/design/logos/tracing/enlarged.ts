@@ -109,9 +109,10 @@ export function softnessOf({ width, height, pixels }: Picture): number {
       steepest = Math.abs(change)
     }
   }
-  for (let part = 0; part < 3; part++) {
-    for (let y = 0; y < height; y++) walk(y * width * 3 + part, 3, width)
-    for (let x = 0; x < width; x++) walk(x * 3 + part, width * 3, height)
+  // Red, green and blue have edges of their own.
+  for (let channel = 0; channel < 3; channel++) {
+    for (let y = 0; y < height; y++) walk(y * width * 3 + channel, 3, width)
+    for (let x = 0; x < width; x++) walk(x * 3 + channel, width * 3, height)
   }
 
   let sharperEdges = 0
