@@ -20,6 +20,7 @@ export interface Deployment {
   runIds: string[]
   /** On a rollback: the deployment whose version it brings back. */
   rollbackTargetDeploymentId: string | null
+  /** The id of the member who has begun it. Null: the service has made it by itself. */
   triggeredBy: string | null
   options: ReleaseOptions | null
   createdAt: string
@@ -50,12 +51,16 @@ export interface ReleaseOptions {
   keepOldContainer24h?: boolean
 }
 
-/** What the service knows of an environment, for everybody who looks at the project. */
+/** What the service knows of an environment, in words for everybody who looks at the project. */
 export interface EnvironmentRecord {
   url: string | null
+  /** The server, or the place at a hosting service: "Vercel · Acme / shop" */
   host: string | null
+  /** The container's name, or what a hosting service has in its place. */
   container: string | null
+  /** How the proxy leads the address on, as "shop.example.com → :3001" */
   proxy: string | null
+  /** What is known of the DNS record, as "shop.example.com → 203.0.113.7" */
   dns: string | null
   health: 'unknown' | 'healthy' | 'degraded'
   liveVersion: string | null

@@ -47,7 +47,7 @@ export async function whileAsking<T>(hostname: string, work: () => Promise<T>): 
 
 /**
  * Puts an address's access list back after a request for a certificate that somebody else has made, until that request can't go
- * on any more. Ends at once when there was none.
+ * on any more. Ends at once when there was none. `secondMs` is how long a second takes, which tests shorten.
  */
 export async function guardAddress(session: ProxySession, host: ProxyHost, secondMs = 1000): Promise<void> {
   const { id, domain_names, certificate_id, enabled } = host

@@ -33,6 +33,7 @@ interface Commit {
   target: Target
 }
 
+/** `pace` is for tests, which don't wait as long between two tries. */
 export async function buildOnVercel(context: StepContext, pace: Pace = {}): Promise<StepResult> {
   const { environment, plan, add } = context
   const { sha, vercel } = plan

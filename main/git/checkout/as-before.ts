@@ -73,6 +73,7 @@ export async function stashChangedWork(handle: CheckoutHandle): Promise<string |
 
 /** Files whose unfinished work isn't as it was in that entry. What the application or an agent had written doesn't count. */
 async function changedSince(handle: CheckoutHandle, entry: string): Promise<string[]> {
+  // The entry has the form of git's stash entries: its first parent is the commit that was checked out.
   const committed = await filesOfTree(handle, `${entry}^1`)
   const savedFiles = await filesOfTree(handle, entry)
   const currentFiles = await filesOfTree(handle, await treeOfFolder(handle))

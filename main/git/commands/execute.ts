@@ -15,6 +15,7 @@ export interface CheckoutHandle {
   /** The git program. */
   bin: string
   dir: string
+  /** The folder as people read it, with "~" for the home folder. */
   display: string
   /** The repository's own folder: ".git", or wherever that points to. */
   gitDir: string

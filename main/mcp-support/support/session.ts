@@ -188,6 +188,8 @@ function onTunnelEvent(session: Session, event: TunnelEvent): void {
     case 'token':
       hideToken(session, event.idToken)
       break
+    // The connection is a new one: calls that came through the last one can't be answered any more, and a dispatcher that has
+    // stopped them takes no others.
     case 'open':
       session.dispatcher.abortAll()
       session.dispatcher = newDispatcher(() => session)

@@ -138,14 +138,14 @@ async function load(record: Stage07Memory): Promise<Result<unknown>> {
  * What only this computer knows is kept when the record is loaded again: what its own checks have printed, the state of its checkout,
  * and the last error, until somebody has got further. `pending` stays as it was shown, since an approval is of those very files.
  */
-function keepOnReload(old: Stage07Memory, loaded: Stage07Memory): Partial<Stage07Memory> {
-  const isSameRun = newestRun(old)?.id === newestRun(loaded)?.id
-  for (const row of isSameRun ? loaded.checks : []) {
-    const oldRow = rowOf(old, row.def.key)
+function keepOnReload(oldRecord: Stage07Memory, newRecord: Stage07Memory): Partial<Stage07Memory> {
+  const isSameRun = newestRun(oldRecord)?.id === newestRun(newRecord)?.id
+  for (const row of isSameRun ? newRecord.checks : []) {
+    const oldRow = rowOf(oldRecord, row.def.key)
     if (oldRow?.id === row.id && oldRow.attempt === row.attempt) row.lines = oldRow.lines
   }
-  const { error, gitError, pending, missingRepository } = old
-  const hasNewEvents = !isSameRun || loaded.events.length !== old.events.length
+  const { error, gitError, pending, missingRepository } = oldRecord
+  const hasNewEvents = !isSameRun || newRecord.events.length !== oldRecord.events.length
   return { gitError, pending, missingRepository, ...(!hasNewEvents && { error }) }
 }
 

@@ -130,11 +130,11 @@ async function sendApproval<K extends StageKind, R extends StageRecord>(
 ): Promise<Result<Stage>> {
   // The folder may be gone by now.
   const target = record.checkout && targetOf(record)
-  const noteCommits = async (areApproved: boolean) =>
+  const noteCommits = async ({ areApproved }: { areApproved: boolean }) =>
     target ? noteApproved(target, ownCommits, areApproved).catch(() => undefined) : undefined
 
   // This comes first: when the approval arrives and its answer is lost, the commits that it names are merged later.
-  const commits = await noteCommits(true)
+  const commits = await noteCommits({ areApproved: true })
   const approved = await approveSurely(record, { ...approval, commits })
   if (approved.ok || mayHaveArrived(approved.error)) return approved
 
@@ -142,7 +142,7 @@ async function sendApproval<K extends StageKind, R extends StageRecord>(
   await store.refresh(record)
   // Or the stage is approved by now, perhaps by this very approval, when something on the way has sent it twice.
   if (isStageDone(record.stage) && !wasDone) return notUpForApproval(record, what)
-  await noteCommits(false)
+  await noteCommits({ areApproved: false })
   return approved
 }
 

@@ -97,6 +97,7 @@ async function chooseEngine(
   record: Stage03Memory,
   task: IdentityInputs['task'],
 ): Promise<Result<ChosenEngine>> {
+  // The user's own brand is taken as it is, so nobody has to draw anything.
   if (task === 'as_is') return ok({ engine: preferredEngine(record.stage), note: null })
   const draws = task === 'directions'
   const env = await stageEnv(record.project.id, record.stage.number)

@@ -168,6 +168,7 @@ function beginTurn(
   return start(
     store,
     record,
+    // `whole` is what the user reads when they quit meanwhile.
     { ...workNow(FIRST_ACTIVITY), step: null, whole: 'The agent is working on a deployment request…' },
     {
       async run(job) {
@@ -178,6 +179,7 @@ function beginTurn(
       async failed({ message, stopped }) {
         const { said } = conversation
         const commit = said?.change?.commit
+        // The turn has failed after the agent's change was committed, which can still be deployed.
         if (commit) {
           const change = { commit, setup: false, rebuild: false }
           conversation.undeployed = undeployedAfter(conversation.undeployed, change)

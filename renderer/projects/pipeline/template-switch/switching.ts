@@ -33,8 +33,8 @@ export function useTemplateSwitch({
     setPickedId(null)
     onTemplateGone()
   }
-  const { reload: reloadPreview, ...change } = useSwitchPreview(project.id, pickedId, dropPicked)
-  const { preview } = change
+  const { reload: reloadPreview, ...previewState } = useSwitchPreview(project.id, pickedId, dropPicked)
+  const { preview } = previewState
 
   const pick = (templateId: string) => {
     setError(null)
@@ -66,10 +66,10 @@ export function useTemplateSwitch({
     pickedId,
     pick,
     preview,
-    previewError: change.error,
+    previewError: previewState.error,
     reloadPreview,
     /** Why the move can't be made now. Undefined when it can. */
-    disabledReason: switchDisabledReason(online, change),
+    disabledReason: switchDisabledReason(online, previewState),
     apply,
     isApplying: busy !== null,
     error,
