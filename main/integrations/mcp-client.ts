@@ -103,10 +103,11 @@ export async function startMcpProgram(
     maxBufferSize: LONGEST_MESSAGE,
   })
   const stderr = captureStderr(transport)
-  const started = trackTransport(transport, program.command)
+  // When the application ends, the server has to be ended as well.
+  const noteStarted = trackTransport(transport, program.command)
   try {
     const client = await connectClient(transport, options)
-    started()
+    noteStarted()
     return { client, stderr }
   } catch (error) {
     throw new ServerError(error as Error, stderr())

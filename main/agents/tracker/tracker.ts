@@ -132,15 +132,15 @@ export class TurnTracker {
     const id = textOf(item.id) ?? ''
     const input = fieldsOf(item.input)
     this.runningTools.set(id, name)
-    if (isTaskTool(name)) this.taskTool(name, id, input)
-    else this.toolLine(name, input)
+    if (isTaskTool(name)) this.applyTaskTool(name, id, input)
+    else this.showTool(name, input)
   }
 
-  private toolLine(name: string, input: Fields): void {
+  private showTool(name: string, input: Fields): void {
     const path = this.within(input.file_path) || this.within(input.notebook_path)
     if (name === 'Read') {
       if (path) this.filesRead.add(path)
-      this.readLine(path)
+      this.showRead(path)
     } else if (name === 'Write' || name === 'Edit' || name === 'NotebookEdit') {
       if (path) this.files.add(path)
       this.push('tool', `● ${name === 'Write' ? 'Write' : 'Edit'} ${path}`)
@@ -158,7 +158,7 @@ export class TurnTracker {
   }
 
   /** Files that are read one after the other share a line. A line that was sent to the screen already can't change any more. */
-  private readLine(path: string): void {
+  private showRead(path: string): void {
     const { readGroup } = this
     if (!readGroup || this.lines.at(-1) !== readGroup.line || this.unsent.at(-1) !== readGroup.line) {
       this.readGroup = { line: this.push('tool', `● Read ${path}`), paths: [path] }
@@ -170,7 +170,8 @@ export class TurnTracker {
     readGroup.line.text = shortened(`● Read ${shownPaths} (${length} files)`, LONGEST_LINE)
   }
 
-  private taskTool(name: string, id: string, input: Fields): void {
+  /** The agent's list of its own steps. The screen shows it apart from the terminal. */
+  private applyTaskTool(name: string, id: string, input: Fields): void {
     if (name === 'TodoWrite') this.steps = stepsOfTodos(input.todos)
     if (name === 'TaskCreate') {
       const step = newStep(input)

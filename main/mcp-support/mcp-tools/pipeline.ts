@@ -32,12 +32,12 @@ function waitingOf(stage: Stage): string | null {
 }
 
 async function stageState(stage: Stage) {
-  const premise =
+  const premiseDriver =
     kindOf(stage) === 'premise' && IN_CONVERSATION.includes(stage.status) ? driverOf('premise') : null
   // Loading this stage begins no work, and after a restart its questions are only there once it is loaded.
-  await premise?.state(stage.projectId)
+  await premiseDriver?.state(stage.projectId)
   const waitsFor = waitingOf(stage)
-  const premiseView = waitsFor ? premise?.peek(stage.projectId) : null
+  const premiseView = waitsFor ? premiseDriver?.peek(stage.projectId) : null
   return {
     ...factsOf(stage),
     waitsFor,

@@ -49,6 +49,7 @@ export const newStep = (
     ...lines,
   ],
   run: null,
+  // Only a run that comes after these can have done the step.
   after: Math.max(0, ...record.runs.filter(run => !isOpen(run)).map(run => run.number)),
   error: null,
 })

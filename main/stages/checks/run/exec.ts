@@ -38,6 +38,7 @@ export const execIn =
       },
     })
     if (echo && result.spawnError) add(result.spawnError, 'error')
+    // A program may also have a shorter limit of its own, which says nothing of the product's tests.
     if (result.timedOut && !checkSignal.aborted && (timeoutMs ?? 0) >= limitMs) {
       onLimit()
       add(

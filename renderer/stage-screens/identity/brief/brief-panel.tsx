@@ -131,7 +131,7 @@ function BrandPart({ handle, inputs, engine, hasForm, isSettled }: BrandPartProp
   )
 }
 
-const Kv = ({ label, children }: { label: string; children: ReactNode }) => (
+const Fact = ({ label, children }: { label: string; children: ReactNode }) => (
   <div>
     <dt className={styles.label}>{label}</dt>
     <dd>{children}</dd>
@@ -142,10 +142,10 @@ const INFERRED = <span className={styles.muted}>Inferred from SPEC.md</span>
 
 const BriefSummary = ({ brief }: { brief: Stage03View['brief'] }) => (
   <dl className={styles.facts}>
-    <Kv label="Brand name">{brief.brandName}</Kv>
-    <Kv label="Category">{brief.category.trim() || INFERRED}</Kv>
-    <Kv label="Audience">{brief.audience.trim() || INFERRED}</Kv>
-    <Kv label="Tone">
+    <Fact label="Brand name">{brief.brandName}</Fact>
+    <Fact label="Category">{brief.category.trim() || INFERRED}</Fact>
+    <Fact label="Audience">{brief.audience.trim() || INFERRED}</Fact>
+    <Fact label="Tone">
       {brief.tone.length ? (
         <span className={styles.words}>
           {brief.tone.map(word => (
@@ -155,8 +155,8 @@ const BriefSummary = ({ brief }: { brief: Stage03View['brief'] }) => (
       ) : (
         INFERRED
       )}
-    </Kv>
-    <Kv label="Constraints">
+    </Fact>
+    <Fact label="Constraints">
       {brief.constraints.some(constraint => constraint.trim()) ? (
         <ul className={styles.constraints}>
           {brief.constraints.map((constraint, index) => (
@@ -170,6 +170,6 @@ const BriefSummary = ({ brief }: { brief: Stage03View['brief'] }) => (
       ) : (
         <span className={styles.muted}>None</span>
       )}
-    </Kv>
+    </Fact>
   </dl>
 )

@@ -5,7 +5,7 @@ import { flushSync } from 'react-dom'
 import type { TrackerLine } from '../../../../main/stages/build/phases/records'
 import {
   Button,
-  Terminal as Kit,
+  Terminal as KitTerminal,
   TerminalCursor,
   TerminalLine,
   type TermTone,
@@ -63,7 +63,7 @@ export function Terminal({
 
   const zoomLabel = maximized ? 'Restore the terminal' : 'Maximize the terminal'
   return (
-    <Kit
+    <KitTerminal
       ref={frame}
       flush
       dot
@@ -110,7 +110,7 @@ export function Terminal({
         <NoLines live={live} loading={loading} error={error} />
       )}
       {conversation}
-    </Kit>
+    </KitTerminal>
   )
 }
 
