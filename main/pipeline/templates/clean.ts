@@ -63,7 +63,7 @@ function cleanLoop(loop: Sent<TemplateLoop>, ids: Ids): TemplateLoop | null {
     ? [...new Set(storedIds(loop.firstIterationStageIds))]
     : undefined
   const [firstStage = ''] = ids.values()
-  // Later iterations take over the documents of `firstIterationStageIds`, and of no other stages.
+  // `carryOver` is about the documents of these stages. Without any, there is nothing to carry over.
   const carriesNothing = firstIterationStageIds?.length === 0
   return {
     reentryStageId: ids.get(loop.reentryStageId) ?? firstStage,
