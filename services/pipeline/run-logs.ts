@@ -37,6 +37,7 @@ export function runLogRoutes(app: App, house: House): void {
     const caller = c.get('caller')
     const run = await runFor(db, caller, c.req.param('id'))
     const { chunks } = await readBody(c, Lines)
+
     const lastSeq = await asDriver(house, caller, async tx => {
       // The run's row is changed first, which locks it: two that append at once get different numbers for their lines.
       const { log_lines: lastNumber } = await tx
@@ -45,6 +46,7 @@ export function runLogRoutes(app: App, house: House): void {
         .where('id', '=', run.id)
         .returning('log_lines')
         .executeTakeFirstOrThrow()
+
       const firstNumber = lastNumber - chunks.length + 1
       const rows = chunks.map((chunk, index) => ({
         run_id: run.id,
@@ -54,6 +56,7 @@ export function runLogRoutes(app: App, house: House): void {
         ts: chunk.ts,
         text: chunk.text,
       }))
+
       for (let start = 0; start < rows.length; start += LINES_AT_ONCE) {
         await tx
           .insertInto('run_logs')

@@ -88,6 +88,7 @@ async function buildHere(context: StepContext): Promise<StepResult> {
   const { plan, env, signal, add, activity } = context
   const { image } = plan
   plan.builtOn = 'local'
+
   const docker = await localDocker(context)
   const builtSize = await sizeHere(context, docker, [image])
   if (builtSize !== null) {

@@ -53,6 +53,7 @@ const PULL_REFUSED =
 /** What the output of Compose means for the user. */
 export function upFailure(context: StepContext, output: string): StepError {
   if (output.includes(OVERTAKEN)) return overtaken(context)
+
   const last = tail(output, 1)
   if (PULL_REFUSED.test(output)) {
     return new StepError(`${context.plan.host} couldn’t pull an image: ${last}`, [

@@ -56,9 +56,11 @@ export async function answerOf({
     const session = sessionOf(teammate.id, assignment?.id, cwd)
     const since = Date.now()
     const writtenFiles = new Set<string>()
+
     const promptParts = { briefing, message, teammate }
     // The agent remembers what it was told in its session. It lacks what was said since, with other people or below its own last answer.
     const lastToldIndex = earlier.findIndex(({ id }) => id === session.lastMessageId)
+
     const env = await getShellEnv()
     const result = await runAgentTurn({
       cwd,
@@ -77,6 +79,7 @@ export async function answerOf({
         onActivity(block.kind === 'tool' ? { phase: 'tool', summary: block.summary } : { phase: 'writing' })
       },
     })
+
     session.keep(result.sessionId, message.id)
     const text = [withoutNotes(result.text), result.error].filter(Boolean).join('\n\n') || NO_ANSWER
 

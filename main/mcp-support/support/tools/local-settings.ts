@@ -98,14 +98,17 @@ async function readSetting(name: string) {
       'isn’t one of the settings files support can read. Call local_settings without file for the list.',
     )
   }
+
   const check = (found: { isFile(): boolean; size: number }) => {
     if (!found.isFile()) throw refuse('blocked_path', 'isn’t a regular file.')
     if (found.size > MAX_BYTES) throw refuse('too_large', 'is over 2 MB.')
   }
+
   const path = join(dataDir(), name)
   const statsBefore = await lstat(path).catch(() => null)
   if (!statsBefore) throw refuse('not_found', 'isn’t on this computer.')
   check(statsBefore)
+
   const handle = await openPlain(path).catch(({ code }) => {
     throw refuse(code === 'ENOENT' ? 'not_found' : 'blocked_path', 'couldn’t be opened.')
   })

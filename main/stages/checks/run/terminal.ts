@@ -49,6 +49,7 @@ export async function withTerminal<T>(
     store.log(record, run, line.terminal(logged, newLines))
     newLines = []
   }
+
   const timer = setInterval(writeNewLines, WRITE_EVERY_MS).unref()
   try {
     return await work((text, level) => {

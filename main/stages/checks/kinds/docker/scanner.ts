@@ -58,6 +58,7 @@ export async function findScanner(
       },
     }
   }
+
   const { bin, error } = await dockerReady(context)
   if (error !== null) return { label: null, hasDocker: bin !== null }
   return {

@@ -57,10 +57,12 @@ export async function ensureProject(
         hint: 'The token was revoked or expired. Rotate it in Integrations → SonarQube, then run the check again.',
       }
     }
+
     if (error.status === 400 && /exist/i.test(message)) {
       log(`Project ${key} already exists`)
       return null
     }
+
     // An account may be allowed to scan a project, and not to create one.
     const isThere = await askSonar(access, 'GET', '/api/components/show', { component: key }, signal).then(
       () => true,
@@ -70,6 +72,7 @@ export async function ensureProject(
       log(`Couldn’t create the project (${message}), but it is there.`, 'warn')
       return null
     }
+
     return {
       what: 'sonarqube.project',
       title: 'SonarQube has no private project for this code',

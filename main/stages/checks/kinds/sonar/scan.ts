@@ -55,6 +55,7 @@ export async function scan(
   const { repo, project, commit, progress } = context
   // The files of an earlier scan name an older analysis.
   await rm(join(repo.root, WORK_DIR), { recursive: true, force: true })
+
   const ownSettings = repo.sonarProperties ?? {}
   const hasCoverage = await canRead(join(repo.root, COVERAGE)).then(
     () => true,
@@ -72,13 +73,16 @@ export async function scan(
     'sonar.projectVersion': commit?.sha.slice(0, 7),
     'sonar.javascript.lcov.reportPaths': hasCoverage ? COVERAGE : null,
   }
+
   const args = Object.entries(settings).flatMap(([name, value]) => (value ? [`-D${name}=${value}`] : []))
+
   const scanProgress = new ScanProgress()
   const showProgress = () => {
     const { value } = scanProgress
     progress(`${Math.round(value * 100)}%`, value)
   }
   showProgress()
+
   return scanner.scan(args, {
     // The command only has the names of these variables: every user of this computer can read a command, and the token is secret.
     env: { SONAR_HOST_URL: url, SONAR_TOKEN: access.token },
