@@ -1,5 +1,5 @@
 import { lstat, mkdir } from 'node:fs/promises'
-import { dirname, join, relative, resolve, sep } from 'node:path'
+import { dirname, isAbsolute, join, relative, resolve, sep } from 'node:path'
 import type { CheckoutHandle } from '../commands/git'
 import { GitError } from '../commands/git-error'
 
@@ -13,11 +13,11 @@ export async function placeInside(
 ): Promise<string> {
   const refusal = new GitError(`${path} isn’t a place for a file in ${display}.`)
   const place = resolve(dir, path)
-  const [first = '', ...rest] = relative(dir, place).split(sep)
-  const isOutside = !first || first === '..' || resolve(dir, first) === first
-  if (isOutside || first.toLowerCase() === '.git') {
-    throw refusal
-  }
+  const inside = relative(dir, place)
+  const [first = '', ...rest] = inside.split(sep)
+  // On Windows, the way to another drive is an absolute path.
+  const isOutside = !first || first === '..' || isAbsolute(inside)
+  if (isOutside || first.toLowerCase() === '.git') throw refusal
 
   let folder = dir
   for (const name of [first, ...rest].slice(0, -1)) {
