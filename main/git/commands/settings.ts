@@ -60,11 +60,12 @@ async function sourcesOf({ gitDir, commonDir, env }: Place): Promise<string> {
 
 async function readSettings({ bin, dir, env }: Place): Promise<Settings> {
   const options = { env, timeoutMs: TIMEOUT_MS, windowsHide: true, isPrivate: true }
-  const list = (...more: string[]) => run(bin, ['-C', dir, 'config', '--list', '-z', ...more], options)
-  let listed = await list('--show-scope')
+  const listSettings = (...more: string[]) =>
+    run(bin, ['-C', dir, 'config', '--list', '-z', ...more], options)
+  let listed = await listSettings('--show-scope')
   // An older git has no `--show-scope`. Its output gets the same form, with an empty scope.
   if (listed.code === 129) {
-    listed = await list()
+    listed = await listSettings()
     listed.stdout = listed.stdout.replace(/[^\0]+\0/g, '\0$&')
   }
   if (listed.code !== 0) throw new GitError(whyFailed(listed))

@@ -57,20 +57,20 @@ export function showOnDesktop(
   }
   let notice: Notice | null = null
   try {
-    const created = shell().notices.create(message)
-    notice = created
-    created.on('click', () => {
-      openNotices.delete(created)
+    const newNotice = shell().notices.create(message)
+    notice = newNotice
+    newNotice.on('click', () => {
+      openNotices.delete(newNotice)
       bringTo(item).catch(error => log(`Couldn’t open ${about} from its notification: ${messageOf(error)}`))
     })
-    created.on('close', () => openNotices.delete(created))
-    created.on('failed', error => {
-      openNotices.delete(created)
+    newNotice.on('close', () => openNotices.delete(newNotice))
+    newNotice.on('failed', error => {
+      openNotices.delete(newNotice)
       log(`The system refused the notification for ${about}: ${error || 'unknown error'}`)
     })
-    openNotices.add(created)
+    openNotices.add(newNotice)
     for (const oldest of [...openNotices].slice(0, -MAX_KEPT)) openNotices.delete(oldest)
-    created.show()
+    newNotice.show()
     return true
   } catch (error) {
     if (notice) openNotices.delete(notice)

@@ -31,7 +31,7 @@ export async function appInfo(signal: AbortSignal) {
     languages: [],
   })
 
-  const used = process.memoryUsage()
+  const memory = process.memoryUsage()
   const { online, since, nextCheckAt, checking } = connectivity()
   const { accountsUrl, pipelineApiUrl, testMode } = config()
   const time = (ms: number) => new Date(ms).toISOString()
@@ -73,10 +73,10 @@ export async function appInfo(signal: AbortSignal) {
       timeZone: Intl.DateTimeFormat().resolvedOptions().timeZone ?? null,
     },
     memory: {
-      rssMb: megabytes(used.rss),
-      heapUsedMb: megabytes(used.heapUsed),
-      heapTotalMb: megabytes(used.heapTotal),
-      externalMb: megabytes(used.external),
+      rssMb: megabytes(memory.rss),
+      heapUsedMb: megabytes(memory.heapUsed),
+      heapTotalMb: megabytes(memory.heapTotal),
+      externalMb: megabytes(memory.external),
     },
     connectivity: {
       online,

@@ -191,16 +191,17 @@ async function listScreens(
     activity: ({ name }) => `${name} is ${isImport ? 'opening the design' : 'reading the brief'}…`,
   }
 
-  const read = async ({ engine, text }: AgentTurnResult) => {
+  const readResult = async ({ engine, text }: AgentTurnResult) => {
     if (tool === 'figma' && text.includes(FIGMA_NOT_READY)) throw new FigmaError(notShownMessage(text))
-    const missing = (file: string) => new Error(`${AGENT_PRODUCT[engine]} finished without writing ${file}.`)
+    const notWritten = (file: string) =>
+      new Error(`${AGENT_PRODUCT[engine]} finished without writing ${file}.`)
     const isWritten = (await stampOf(listPath)) !== stampBefore
     const inventoryText = isWritten ? await readFileOf(tree, SCREENS_FILE) : null
-    if (inventoryText === null) throw missing(SCREENS_FILE)
+    if (inventoryText === null) throw notWritten(SCREENS_FILE)
     const inventory = parseInventory(inventoryText, new Set(record.features.map(({ id }) => id)))
     if (!inventory) throw new Error(`${SCREENS_FILE} doesn’t list any screen Plovin can read.`)
     const description = await readFileOf(tree, DESIGN_MD)
-    if (!description?.trim()) throw missing(DESIGN_MD)
+    if (!description?.trim()) throw notWritten(DESIGN_MD)
     store.log(record, drive.run, [drawnLine(inventory, designBefore)])
     return AGENT_NAME[engine]
   }
@@ -212,7 +213,7 @@ async function listScreens(
   }
   return askAndRead(
     (_, onAnswer) => converse(store, record, drive, tree, () => ask, { ...options, onAnswer }),
-    read,
+    readResult,
   )
 }
 

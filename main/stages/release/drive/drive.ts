@@ -150,8 +150,8 @@ async function begin(
 ): Promise<Journey> {
   const leftovers = await takeLeftovers(record, run)
   const options = wishes.options ?? null
-  const chosen = await chooseRelease(record, { mode, options, target, image })
-  const { deployment, entry } = chosen
+  const chosenRelease = await chooseRelease(record, { mode, options, target, image })
+  const { deployment, entry } = chosenRelease
   const { plan } = entry
 
   const knownDeployment = record.deployments.find(({ id }) => id === deployment.id)
@@ -168,7 +168,7 @@ async function begin(
 
   // What earlier releases have left is put back together with this one's own changes, should it fail.
   plan.changes = leftovers
-  const journey = journeyOf(record, run, chosen)
+  const journey = journeyOf(record, run, chosenRelease)
   onPlanned(journey)
   run.tell({
     type: 'deploy',
@@ -193,12 +193,12 @@ async function begin(
 /** After the end of a release, when the record is free again: its notes are posted and its scenarios walked, or its failure is shown. */
 function startFollowUps({ record, run, context }: Journey): void {
   const { deployment, entry, mode, env } = context
-  const ended = record.deployments.find(({ id }) => id === deployment.id)
-  if (ended?.result === 'succeeded') {
+  const endedDeployment = record.deployments.find(({ id }) => id === deployment.id)
+  if (endedDeployment?.result === 'succeeded') {
     if (mode === 'rollback') return
     // The next version gets notes of its own.
     record.notesTried = false
-    const { postReleaseNotes: postsNotes, runFullValidation = true } = ended.options ?? {}
+    const { postReleaseNotes: postsNotes, runFullValidation = true } = endedDeployment.options ?? {}
     if (postsNotes && mode === 'deploy') {
       void postReleaseNotes(record, entry.called ?? entry.plan.version)
     }

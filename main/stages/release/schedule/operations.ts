@@ -48,7 +48,7 @@ export async function schedule(
       if (!record.image) return fail('invalid_state', 'No image passed the test environment.')
       const { version } = record.image
 
-      const planned: ReleaseSchedule = {
+      const newSchedule: ReleaseSchedule = {
         id: randomUUID(),
         projectId,
         at: new Date(time).toISOString(),
@@ -58,14 +58,14 @@ export async function schedule(
         by: activeUser(),
         workspaceId: record.workspaceId,
       }
-      keepSchedule(record, planned)
+      keepSchedule(record, newSchedule)
       watchSchedules()
       logEvent(record, {
         type: 'schedule',
-        id: planned.id,
-        at: planned.at,
+        id: newSchedule.id,
+        at: newSchedule.at,
         version,
-        options: planned.options,
+        options: newSchedule.options,
       })
       store.emit(record)
       return store.reply(record)
@@ -76,10 +76,10 @@ export async function schedule(
 
 export const cancelSchedule = (projectId: string): Answer =>
   store.use(projectId, record => {
-    const { schedule: planned } = record
-    if (!planned) return fail('not_found', 'Nothing is scheduled.')
+    const { schedule: waitingSchedule } = record
+    if (!waitingSchedule) return fail('not_found', 'Nothing is scheduled.')
     dropSchedule(record)
-    logEvent(record, { type: 'schedule-canceled', id: planned.id, at: planned.at })
+    logEvent(record, { type: 'schedule-canceled', id: waitingSchedule.id, at: waitingSchedule.at })
     store.emit(record)
     return store.reply(record)
   })
@@ -89,14 +89,14 @@ export const runScheduled = (projectId: string): Answer =>
   store.use(
     projectId,
     async record => {
-      const { schedule: planned } = record
-      if (!planned) return fail('not_found', 'Nothing is scheduled.')
-      if (planned.by !== activeUser()) {
+      const { schedule: waitingSchedule } = record
+      if (!waitingSchedule) return fail('not_found', 'Nothing is scheduled.')
+      if (waitingSchedule.by !== activeUser()) {
         const message = 'Somebody else has scheduled it on this computer: cancel that, then deploy.'
         return fail('forbidden', message)
       }
-      const refused = refuse(record, RUNNING) ?? (await refuseScheduled(record, planned))
-      return refused ?? beginScheduled(record, planned)
+      const refused = refuse(record, RUNNING) ?? (await refuseScheduled(record, waitingSchedule))
+      return refused ?? beginScheduled(record, waitingSchedule)
     },
     { reload: true },
   )

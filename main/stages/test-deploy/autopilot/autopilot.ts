@@ -44,7 +44,7 @@ export function startAutopilot(record: Stage08Memory): void {
   state.signatures.push(signature)
 
   let next: NextDeployment | null = null
-  let returned: Stage | null = null
+  let returnedStage: Stage | null = null
   start(
     store,
     record,
@@ -63,8 +63,8 @@ export function startAutopilot(record: Stage08Memory): void {
         await store.delivered(record, job.signal)
         await mendRun(record, job)
         await unlessAborted(job.signal, store.refresh(record))
-        returned = returnedTo(record.project, record.stage, runsOfDeployment(record, deployment)[0])
-        if (returned) return
+        returnedStage = returnedTo(record.project, record.stage, runsOfDeployment(record, deployment)[0])
+        if (returnedStage) return
 
         job.say('Reading what failed…')
         next = await tryToFix(record, failed, alikeCount > 0, job)
@@ -73,8 +73,8 @@ export function startAutopilot(record: Stage08Memory): void {
         if (!stopped) tell({ title: 'Fixing automatically failed', detail: message, outcome: 'failed' })
       },
       ended(stopped) {
-        if (returned) {
-          deploymentFailed(record, returned)
+        if (returnedStage) {
+          deploymentFailed(record, returnedStage)
           startReturnedStages(record.project).catch(() => {})
         }
         if (next && !stopped) void deployNext(next)

@@ -78,14 +78,15 @@ function startFollowUps(record: Stage08Memory, { run, isBorrowed }: Deploying, m
   if (!newest?.runIds.includes(run.id)) return
 
   // Only a run of this stage can send the work back to an earlier one. That of a preview is borrowed from the implementation.
-  const returned = isBorrowed || mode === 'rollback' ? null : returnedTo(record.project, record.stage, run.id)
+  const returnedStage =
+    isBorrowed || mode === 'rollback' ? null : returnedTo(record.project, record.stage, run.id)
   if (newest.result === 'succeeded') {
     deploymentHooks().onPassed(record)
     if (!isBorrowed && isStageDone(record.stage)) {
       void startNextStage(record.project, record.stage.number).catch(() => {})
     }
   } else if (newest.result === 'failed' && mode !== 'rollback') {
-    deploymentHooks().onFailed(record, returned)
+    deploymentHooks().onFailed(record, returnedStage)
   }
 }
 
@@ -122,8 +123,8 @@ async function begin(
   const missingWork = await fetchCode(record, run, request, checkout)
   if (mode !== 'resume' && mode !== 'retry') await endEarlierDeployment(record, run, checkout)
 
-  const chosen = await chooseDeployment(record, request, checkout)
-  const { deployment, sha } = chosen
+  const chosenDeployment = await chooseDeployment(record, request, checkout)
+  const { deployment, sha } = chosenDeployment
   deploymentHooks().onBegin(record, trigger, mode)
   putDeployment(record, { ...deployment, runIds: [...new Set([...deployment.runIds, run.run.id])] })
   store.post(record, {
@@ -136,7 +137,7 @@ async function begin(
   run.say(FIRST_ACTIVITY[deployment.route])
   const isNew = mode === 'start' || mode === 'phase'
   if (isNew && sha && deployment.route === 'docker') await decideCompose(record, checkout, sha)
-  const plan = await makePlan(record, chosen, run)
+  const plan = await makePlan(record, chosenDeployment, run)
   record.retryAt = null
   const journey = journeyOf(record, run, deployment, plan, checkout)
   onPlanned(journey)

@@ -83,11 +83,11 @@ function scenariosIn(list: unknown, countBefore = 0) {
   const notes: string[] = []
   /** The scenarios' keys, by the ids that the agent has given them. */
   const keys = new Map<string, string>()
-  const planned = objectsIn(list)
-  for (const [index, scenario] of planned.entries()) {
+  const plannedScenarios = objectsIn(list)
+  for (const [index, scenario] of plannedScenarios.entries()) {
     if (countBefore + scenarios.length === MAX_SCENARIOS) {
       notes.push(
-        `The plan has more than ${MAX_SCENARIOS} scenarios: the last ${planned.length - index} are left out.`,
+        `The plan has more than ${MAX_SCENARIOS} scenarios: the last ${plannedScenarios.length - index} are left out.`,
       )
       break
     }
@@ -109,7 +109,7 @@ function scenariosIn(list: unknown, countBefore = 0) {
 }
 
 function requirementsIn(list: unknown, keys: ReadonlyMap<string, string>): Requirement[] {
-  const planned = objectsIn(list).map(({ id, text, scenarioIds }) => ({
+  const plannedRequirements = objectsIn(list).map(({ id, text, scenarioIds }) => ({
     id: plainWords(id, LONGEST.id),
     text: plainWords(text, LONGEST.requirement),
     scenarioIds: [
@@ -120,9 +120,9 @@ function requirementsIn(list: unknown, keys: ReadonlyMap<string, string>): Requi
       ),
     ],
   }))
-  const usedIds = new Set(planned.map(({ id }) => id))
+  const usedIds = new Set(plannedRequirements.map(({ id }) => id))
   const requirements = new Map<string, Requirement>()
-  for (const requirement of planned) {
+  for (const requirement of plannedRequirements) {
     if (!requirement.text) continue
     const { id } = requirement
     const uniqueId = id && !requirements.has(id) ? id : newId(requirements.size, usedIds)
@@ -148,13 +148,13 @@ function requirementsOfForgotten(
   scenarios: readonly PlannedScenario[],
   requirements: readonly Requirement[],
 ): Requirement[] {
-  const tried = new Set(requirements.flatMap(({ scenarioIds }) => scenarioIds))
+  const triedScenarioIds = new Set(requirements.flatMap(({ scenarioIds }) => scenarioIds))
   const usedIds = new Set(requirements.map(({ id }) => id))
   return features.flatMap(feature => {
     const scenarioIds = scenarios
       .filter(scenario => comparable(scenario.feature) === comparable(plainWords(feature.name)))
       .map(({ key }) => key)
-    if (scenarioIds.some(key => tried.has(key))) return []
+    if (scenarioIds.some(key => triedScenarioIds.has(key))) return []
     const id = newId(usedIds.size, usedIds)
     usedIds.add(id)
     return { id, text: plainWords(feature.name, LONGEST.requirement), scenarioIds }

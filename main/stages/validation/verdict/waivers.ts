@@ -84,26 +84,28 @@ export const openItems = (waivers: Waivers, { scenarios, requirements }: Results
 
 /** A text for the approval's comment on what the reviewer ignores. Empty: nothing. */
 export function waiverSummary(waivers: Waivers, { scenarios, requirements }: Results): string {
-  const failed = scenarios.flatMap(scenario => {
+  const scenarioLines = scenarios.flatMap(scenario => {
     const waiver = scenarioWaiver(waivers, scenario)
     return waiver ? `- ${scenario.key} ${scenario.name}: ${waiver.note}` : []
   })
-  const waived = requirements.flatMap(requirement => {
+  const waivedRequirements = requirements.flatMap(requirement => {
     const waiver = requirementWaiver(waivers, requirement, scenarios)
     return waiver ? [{ ...requirement, waiver }] : []
   })
-  const ownLines = waived
+  const requirementLines = waivedRequirements
     .filter(({ waiver }) => !waiver.derived)
     .map(({ id, text, waiver }) => `- ${id} ${text}: ${waiver.note}`)
-  const derived = waived.filter(({ waiver }) => waiver.derived).map(({ id }) => id)
-  if (!failed.length && !ownLines.length) return ''
+  const derivedIds = waivedRequirements.filter(({ waiver }) => waiver.derived).map(({ id }) => id)
+  if (!scenarioLines.length && !requirementLines.length) return ''
   return [
-    ...(failed.length ? [[`Failed scenarios ignored in the review (${failed.length}):`, ...failed]] : []),
-    ...(ownLines.length
-      ? [[`Unverified requirements ignored in the review (${ownLines.length}):`, ...ownLines]]
+    ...(scenarioLines.length
+      ? [[`Failed scenarios ignored in the review (${scenarioLines.length}):`, ...scenarioLines]]
       : []),
-    ...(derived.length
-      ? [[`Also not verified, as their scenarios were ignored: ${derived.join(', ')}.`]]
+    ...(requirementLines.length
+      ? [[`Unverified requirements ignored in the review (${requirementLines.length}):`, ...requirementLines]]
+      : []),
+    ...(derivedIds.length
+      ? [[`Also not verified, as their scenarios were ignored: ${derivedIds.join(', ')}.`]]
       : []),
   ]
     .map(lines => lines.join('\n'))

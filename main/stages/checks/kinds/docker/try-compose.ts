@@ -41,8 +41,8 @@ export async function tryCompose(
         await writeFile(path, text, { mode: 0o600 })
         return path
       }
-      const example = ENV_EXAMPLES.map(fileName => join(folder, fileName)).find(existsSync)
-      const settings = { variables: [example ?? (await write('none.env', ''))], overrides: [] }
+      const exampleFile = ENV_EXAMPLES.map(fileName => join(folder, fileName)).find(existsSync)
+      const settings = { variables: [exampleFile ?? (await write('none.env', ''))], overrides: [] }
       const { shellEnv, signal } = context
       const model = await resolveCompose(bin, folder, file, shellEnv, signal, settings).catch(
         (error: Error) => error.message,
@@ -50,7 +50,7 @@ export async function tryCompose(
       if (typeof model === 'string') return model
       const refusal = whyRefused(model, folder)
       if (refusal) return refusal
-      const document = await write('compose.json', JSON.stringify(confined(model, context, example)))
+      const document = await write('compose.json', JSON.stringify(confined(model, context, exampleFile)))
       return startStack(context, docker, bin, { name, folder, document, model })
     }),
   )
@@ -171,21 +171,21 @@ async function judgeStack(
   const names = Object.keys(services)
   const problems = await Promise.all(names.map(name => problemOf(trialOf(name))))
   const fallenIndex = problems.findIndex(problem => problem !== null)
-  const fallen = names[fallenIndex]
-  if (fallen !== undefined) {
-    const summary = `${fallen} ${problems[fallenIndex]}`
-    if (bindsOf(services[fallen]!).length) {
+  const fallenService = names[fallenIndex]
+  if (fallenService !== undefined) {
+    const summary = `${fallenService} ${problems[fallenIndex]}`
+    if (bindsOf(services[fallenService]!).length) {
       // It may have needed to write into one of the folders that it can only read here.
       return `${summary} while it can’t write into the repository`
     }
-    const snippet = await lastLines(trialOf(fallen), 12)
+    const snippet = await lastLines(trialOf(fallenService), 12)
     return failedTrial('failed', summary, { snippet, fixHint: CRASH_HINT })
   }
   if (hasFailed) {
     return failedTrial('failed', 'What the compose file starts didn’t start', { snippet: tail(output) })
   }
 
-  const web = suggestedService(
+  const webService = suggestedService(
     Object.entries(services).map(([name, service]) => ({
       name,
       image: service.image ?? null,
@@ -193,10 +193,10 @@ async function judgeStack(
       ports: servicePorts(service),
     })),
   )
-  if (!web) return 'it has no services'
-  const result = await tryRunning(trialOf(web.name))
+  if (!webService) return 'it has no services'
+  const result = await tryRunning(trialOf(webService.name))
   if (result.status !== 'passed') return result
-  return { ...result, summary: `${names.join(', ')} run together; ${web.name}: ${result.summary}` }
+  return { ...result, summary: `${names.join(', ')} run together; ${webService.name}: ${result.summary}` }
 }
 
 const CRASH_HINT =

@@ -25,11 +25,11 @@ export function separateLayers(layers: readonly { d: string }[], size: number): 
   const scale = UNITS / size
   if (layers.reduce((length, { d }) => length + d.length, 0) > LONGEST_MARK) return null
   try {
-    const painted = layers.map(({ d }, index) => ({
+    const layerRegions = layers.map(({ d }, index) => ({
       paint: `${index}`,
       region: filledRegion(linesOf(d, [], scale)),
     }))
-    const separated = separate(painted)
+    const separated = separate(layerRegions)
     return separated && pathData(separated, scale)
   } catch {
     return null

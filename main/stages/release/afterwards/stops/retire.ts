@@ -35,8 +35,8 @@ export async function retireContainer(
   if (!host || !login) return 'later'
   const context = await hostContext('production', { project: { id: projectId }, host })
   const containers = await listContainers(context)
-  const listed = containers.find(({ name }) => name === container)
-  if (!listed?.running) return 'over'
+  const listedContainer = containers.find(({ name }) => name === container)
+  if (!listedContainer?.running) return 'over'
 
   // The proxy also leads to other hosts, which have the same ports. So besides the port, the host has to be this one under any of its
   // names, or the address has to be one of this project's.
@@ -46,7 +46,7 @@ export async function retireContainer(
     (await listProxyHosts(await signIn(login))).some(
       ({ enabled, forward_port, forward_host, domain_names }) =>
         enabled &&
-        forward_port === listed.port &&
+        forward_port === listedContainer.port &&
         (hostNames.has(forward_host) || plans.some(({ hostname }) => domain_names.includes(hostname))),
     )
   if (await isServing()) return 'over'
