@@ -19,6 +19,7 @@ const leadsToThisComputer = (address: string) =>
 
 async function serve(): Promise<void> {
   trustSystem()
+  // Large documents are compared in a thread, whose program lies beside this one.
   setCompareWorker(import.meta.dirname)
   const server = teamServer(process.env)
   const services = await startServices(server)

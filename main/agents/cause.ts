@@ -15,6 +15,7 @@ export function withCause(result: AgentTurnResult): AgentTurnResult {
   const { toolId, why, until } = insteadOf
   const name = toolName(toolId)
   if (why === 'over_limit') {
+    // Codex goes on with the platform's models, and is noted down as OpenCode: `runsOn` would name that.
     const isCodex = toolId === 'chatgpt' && via === 'same_agent'
     const substitute = isCodex ? 'the Plovin Platform' : runsOn(result, providerPlan().primary)
     const limitEnd = until ? ` until ${formatReset(until)}` : ''

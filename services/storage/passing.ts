@@ -46,8 +46,8 @@ export async function keptIn<T>(house: House, place: string): Promise<{ name: st
 }
 
 /**
- * Replaces a value by what `next` makes of it, which is undefined when there is none. When `next` answers null, the
- * value stays. Two that do so at once take turns.
+ * Replaces a value by what `next` makes of it. `next` gets undefined when there is no value, and answers null to change
+ * nothing. Two that do so at once take turns.
  */
 export async function updateKept<T>(
   house: House,

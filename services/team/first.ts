@@ -13,7 +13,7 @@ const REMEMBERED_MS = 24 * 60 * 60_000
 const Claim = z.object({ by: z.string().min(1).max(80) })
 
 /**
- * The event's name is the request's idempotency key. This route comes before the handler that repeats its first
+ * Answers who was the first. The event's name is the request's idempotency key. This route comes before the handler that repeats its first
  * answer to a sender who uses such a key again.
  */
 export function firstRoutes(app: App, house: House): void {

@@ -19,6 +19,7 @@ export const PLATFORM: Record<SonarPlatform, string> = {
 export async function readConfig(): Promise<SonarQubeConfig | null> {
   const saved = (await readSealed('sonarqube', 'token')) as SonarQubeConfig | undefined
   if (!saved?.token) return null
+  // Logs and messages then have this name in place of the token.
   remember('SonarQube token', saved.token)
   return saved
 }

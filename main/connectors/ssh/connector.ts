@@ -29,6 +29,7 @@ const NOT_CHECKED: ServerCheck = {
   checkedAt: null,
 }
 
+/** Keeps the last check of each server. `look` waits for new ones only for a moment, and `renew` for all of them. */
 const checks = new Checks<ServerCheck>()
 
 export const sshConnector: Connector = {

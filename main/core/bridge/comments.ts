@@ -12,6 +12,8 @@ export const CommentsChannels = channels('comments:', {
   create: ask<(artifactId: string, input: NewComment) => Result<Comment>>(),
   resolve: ask<(commentId: string, resolved: boolean) => Result<Comment>>(),
   remove: ask<(commentId: string, artifactId: string) => Result<null>>(),
+  /** Notes that the comment was sent to a stage's agent as a change request. */
   markSent: ask<(commentId: string, link: ChangeRequestLink) => Result<Comment>>(),
+  /** Something about the comments on this artifact has changed. */
   event: news<(artifactId: string) => void>(),
 })

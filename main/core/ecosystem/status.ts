@@ -1,5 +1,5 @@
-// What the status file says about this application, and how the screens change it. Patches come from the page
-// and are cleaned here, never refused.
+// What the status file says about this application to the maker's other ones, and how the screens change it. Patches
+// come from the page and are cleaned here, never refused.
 
 /** The scheme of the links that open this application. */
 export const LINK_SCHEME = 'plovin-sdlc'
@@ -54,6 +54,7 @@ export function patched(
   if ('highlight' in patch) next.highlight = text(patch.highlight, 120)
   if ('notifications' in patch) next.notifications = count(patch.notifications)
   if ('recent' in patch) next.recent = sanitizeRecent(patch.recent)
+  // The message says what the application is busy with, or what is wrong.
   if (next.status === 'running') next.message = undefined
   return maintenance ? { ...next, highlight: undefined, notifications: 0, recent: [] } : next
 }

@@ -14,7 +14,8 @@ const LONGER_S = 5
 
 /**
  * Answers what `look` answers, and throws when the version has crashed over it. A program may start again a single time, as to
- * take over its settings: then `look` runs once more. One that crashes over its pages does so again.
+ * take over its settings: then `look` runs once more. One that crashes over its pages does so again. `secondMs` is how long a second
+ * takes: tests have shorter ones.
  */
 export async function whileItRuns<T>(
   context: StepContext,

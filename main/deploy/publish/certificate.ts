@@ -156,7 +156,8 @@ function withoutCertificate(
  * settings.
  */
 async function modeAtAddress(hostname: string, signal: AbortSignal): Promise<'flexible' | null> {
-  const result = await httpCheck(`${siteOrigin(false, hostname)}/`, signal)
+  const httpOrigin = siteOrigin(false, hostname)
+  const result = await httpCheck(`${httpOrigin}/`, signal)
   return isCloudflareCircle(result) ? 'flexible' : null
 }
 

@@ -32,6 +32,7 @@ export async function cleanUp(stepContext: StepContext): Promise<CleanedUp> {
   const context = { ...stepContext, add: () => {} }
   const { plan } = context
   try {
+    // Production gets the images that have passed here, so they must outlive this version's container.
     await keepPassed(context)
     const allOnHost = await allContainers(context)
     const ownContainers = allOnHost.filter(({ isOwn }) => isOwn)
@@ -41,6 +42,7 @@ export async function cleanUp(stepContext: StepContext): Promise<CleanedUp> {
     const hosts = await listProxyHosts(session, context.signal)
     if (!isStillLive(context, ownContainers, hosts)) return cleanedUp
 
+    // Databases and other services that the versions share stay as they are now. Those that nobody needs any more are removed.
     if (plan.compose) cleanedUp.removed.push(...(await keepStack(context, plan.compose)))
     const others = ownContainers.filter(one => one.name !== plan.container && !isNewer(one, context))
     for (const other of others) {

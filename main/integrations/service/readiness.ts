@@ -11,7 +11,8 @@ import { testConnection } from './connection-test'
 export async function assertToolsReady(stage: StageAsked): Promise<Result<never> | null> {
   let blocking = await blockingNow(stage)
   if (blocking.length) {
-    // The tools may work again by now, and where only a colleague's token is about to end, this test sets it right.
+    // The tools may work again by now. Or a colleague's test has noted down that their own token is about to end: the result with this
+    // user's token takes its place.
     await Promise.all(blocking.map(({ toolId }) => testConnection(toolId)))
     blocking = await blockingNow(stage)
   }

@@ -61,6 +61,7 @@ export async function mcpInstallServer(toolId: string, emit: Emit): Promise<Resu
       env: await getShellEnv(),
       signal,
       emit: step => emit({ ...step, toolId, op: 'install' }),
+      // An installation asks for nothing, so the user needn't be able to type into it.
       setInput: () => {},
     })
     if (!outcome.ok) return fail(signal.aborted ? 'canceled' : 'install_failed', outcome.message)

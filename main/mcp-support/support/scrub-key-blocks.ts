@@ -21,6 +21,7 @@ const KEY_LINE = new RegExp(`${LINE_BREAK}(?:${KEY_LINES.join('|')})`, 'y')
 export function hideKeyBlocks(text: string): string {
   let clean = ''
   let copiedUpTo = 0
+  /** The beginnings of keys whose end hasn't come yet. The next end hides everything from the first of them on. */
   let openBlocks: { index: number; end: number }[] = []
   const hide = (from: number, to: number) => {
     clean += text.slice(copiedUpTo, from) + MARK

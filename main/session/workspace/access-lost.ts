@@ -2,7 +2,7 @@
 // has ended.
 
 import { listeners } from '../listeners'
-import { selectedWorkspaceId } from './active'
+import { activeUser, selectedWorkspaceId } from './active'
 import * as choices from './choices'
 
 const losses = listeners<[workspaceId: string]>('Lost access to a workspace')
@@ -34,7 +34,7 @@ export async function quietly<T>(run: () => Promise<T>): Promise<T> {
 /** The service has refused a request in this workspace. That has no consequences when another workspace is selected. */
 export function accessDenied(workspaceId: string | null): void {
   if (!workspaceId || workspaceId !== selectedWorkspaceId()) return
-  choices.clear(undefined, workspaceId)
+  choices.clear(activeUser(), workspaceId)
   if (!quietCalls) losses.tell(workspaceId)
 }
 

@@ -22,6 +22,7 @@ export function keptFile<T extends object>(folder: Folder, { project, stage, wor
         return null
       }
     },
+    /** The workspace is written along, since a project that is deleted in one may still exist in another. */
     write(content: T): void {
       try {
         mkdirSync(dirname(path), { recursive: true, mode: 0o700 })

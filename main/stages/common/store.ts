@@ -75,6 +75,7 @@ export function stageStore<K extends StageKind, R extends StageRecord>(
 
     // What the stage says of itself
     approves: record => approvalOf(spec, record),
+    // Asked as if the work had ended: while it goes on, a stage waits for nobody.
     waits: record => spec.waits?.({ ...record, working: null, controller: null, isLocked: false }) ?? null,
     approvedFiles: async record => (await spec.approvedFiles?.(record)) ?? [],
     checkedCode: record => spec.checkedCode?.(record) ?? null,
@@ -117,6 +118,7 @@ export function stageStore<K extends StageKind, R extends StageRecord>(
 
   /** Answers in a sentence which of the approved work another computer alone has. Null: all of it is here. */
   async function mergeApproved(projectId: string): Promise<string | null> {
+    // Another stage's work may have asked for this. Its claim on its own run doesn't belong to this merge, so there is none here.
     const missing = await inDrive(null, () =>
       store.use(projectId, async record => {
         await takeUpMerge(store, record)

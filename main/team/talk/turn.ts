@@ -102,6 +102,7 @@ async function takeTurn(
   if (signal.aborted) return STOPPED
   // What can fail is done before the message is posted: after a failure, the person sends it again.
   const [threadBefore, overview] = await Promise.all([thread(teammateId), crewOverview()])
+  // The thread of a missing teammate is missing, too. The user is told of the teammate, unless the id was no id at all.
   if (!threadBefore.ok && threadBefore.error.code === 'validation_failed') return threadBefore
   if (!overview.ok) return overview
   const teammate = overview.data.teammates.find(({ id }) => id === teammateId)
@@ -115,6 +116,7 @@ async function takeTurn(
 
   const assignment = liveAssignment(teammate, overview.data)
   onActivity({ phase: 'thinking' })
+  // Read before the agent's answer, which takes minutes: the person means what they have seen until now.
   const approvableMark = assignment && person ? await approvableNow(assignment) : null
   const answer = await answerOf({
     teammate,
@@ -127,20 +129,21 @@ async function takeTurn(
   }).catch(failedAnswer)
   if (signal.aborted) return STOPPED
 
-  const passedOn = takeApproval(answer.text)
+  const { text: textWithoutApproval, approves: agentSaysApproved } = takeApproval(answer.text)
   // It is enough if either the agent or the application has understood it so: the person has to confirm it anyway.
-  const approves = person && (passedOn.approves || humanAskedToApprove(text))
-  const answered = takeWaitOnHuman(passedOn.text)
+  const approves = person && (agentSaysApproved || humanAskedToApprove(text))
+  const { text: replyText, reason: agentsReason } = takeWaitOnHuman(textWithoutApproval)
   const notes = notesOn(answer)
-  let reason: string | null = null
+  /** Why the teammate waits for a person. Null: it doesn't. */
+  let waitReason: string | null = null
   if (assignment && approves) notes.push(await approvalNote(teammate, assignment, approvableMark, signal))
-  else reason = answered.reason ?? (humanAskedToWait(text) ? DEFAULT_WAIT : null)
+  else waitReason = agentsReason ?? (humanAskedToWait(text) ? DEFAULT_WAIT : null)
   if (signal.aborted) return STOPPED
-  if (reason) await waitOnHuman(teammate, assignment, reason)
+  if (waitReason) await waitOnHuman(teammate, assignment, waitReason)
 
-  const words = withNotes(answered.text, notes)
+  const words = withNotes(replyText, notes)
   const replied = await postReply(teammateId, words, posted.data.id)
-  if (!reason) notifyTeammateReply(teammate, words, assignment ?? {})
+  if (!waitReason) notifyTeammateReply(teammate, words, assignment ?? {})
   return threadNow(teammateId, [...earlier, posted.data, replied])
 }
 

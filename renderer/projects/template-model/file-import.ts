@@ -31,12 +31,15 @@ const isObject = (value: unknown): value is Json => typeof value === 'object' &&
 /** Some files hold the template in `data`, as the service answers it. */
 const templateIn = (file: unknown) => (isObject(file) && 'data' in file ? file.data : file)
 
-/** Who reads the file: "json" is `parseTemplateFile`, "api" the service. */
+/**
+ * Who reads the file: "json" is `parseTemplateFile`, "api" the service. That reads YAML, and JSON in its own format, which names a
+ * version.
+ */
 export function templateFileReader(fileName: string, text: string): 'json' | 'api' {
   const file = /\.json$/i.test(fileName.trim()) ? jsonIn(text) : undefined
   if (file === undefined) return 'api'
-  const versioned = [file, templateIn(file)].some(part => isObject(part) && 'apiVersion' in part)
-  return versioned ? 'api' : 'json'
+  const hasVersion = [file, templateIn(file)].some(part => isObject(part) && 'apiVersion' in part)
+  return hasVersion ? 'api' : 'json'
 }
 
 export type ParsedTemplate =

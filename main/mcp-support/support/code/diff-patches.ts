@@ -7,19 +7,24 @@ import type { GitResult } from './read-git'
 /** How many characters the paths in one command may have together. Windows allows 32,767 for a whole command. */
 const PATHS_LENGTH = 16_000
 
+/** So much stands around each path in the command, as ":(top,literal)" and a space. */
+const AROUND_PATH = 20
+
 /** Divides the paths into groups that each fit into one command. */
 export function batches(paths: readonly string[]): string[][] {
-  const all: string[][] = []
-  let length = PATHS_LENGTH
+  const groups: string[][] = []
+  // Full from the beginning, so that the first path begins the first group.
+  let groupLength = PATHS_LENGTH
   for (const path of paths) {
-    length += path.length + 20
-    if (length > PATHS_LENGTH) {
-      all.push([])
-      length = path.length + 20
+    const length = path.length + AROUND_PATH
+    groupLength += length
+    if (groupLength > PATHS_LENGTH) {
+      groups.push([])
+      groupLength = length
     }
-    all.at(-1)?.push(path)
+    groups.at(-1)?.push(path)
   }
-  return all
+  return groups
 }
 
 export const onlyPaths = (paths: readonly string[]): string[] => [

@@ -82,7 +82,7 @@ async function findGit(env: Env): Promise<string> {
 
 const notInstalled = () => new SupportToolError('not_found', 'git isn’t installed on this computer.')
 
-/** Prepares git for the commands of one call of a tool. */
+/** Prepares git for the commands of one call of a tool, which can only read ("ro"). */
 export async function gitRo(root: string, signal: AbortSignal): Promise<ReadGit> {
   const gitDir = await ownRepository(root)
   const env = await gitEnv()
@@ -103,12 +103,13 @@ const FILTER_KEY = /^filter\.(.*)\.(?:clean|smudge|process|required)$/is
 async function neutralFilters(run: Run): Promise<string[]> {
   const pattern = '^filter\\..*\\.(clean|smudge|process|required)$'
   const result = await run(['config', '--null', '--get-regexp', pattern], PROBE_MAX_BUFFER)
+  // With 1, git says that the settings have nothing of the kind.
   if (result.code === 1) return []
   if (result.code !== 0) throw gitFailure('config', result)
 
   const keys = result.stdout.split('\0').map(entry => entry.split('\n', 1)[0] ?? '')
   const drivers = new Set(keys.flatMap(key => FILTER_KEY.exec(key)?.[1] ?? []))
-  // A name with "=" can't be written in an option, so its filter would stay on.
+  // A name with "=" can't be written in an option, nor one that isn't UTF-8: it was read with \uFFFD in its place. Its filter would stay on.
   if (result.truncated || [...drivers].some(name => /[=\uFFFD]/.test(name))) {
     throw new SupportToolError(
       'internal_error',

@@ -11,6 +11,7 @@ export function unplannedIteration(record: Stage06Memory): UnplannedIteration | 
   const { iteration } = project
   if (!Number.isInteger(iteration) || iteration < 2 || phases.length || currentReturn(record)) return null
 
+  // What there is to build comes from the build plan, or without one from all stages before this one.
   const planner = plannerOf(project, stage)
   const sources = planner ? [planner] : project.stages.filter(({ number }) => number < stage.number)
   const isNew = (source: Stage) => !source.carried && (source.iteration ?? iteration) >= iteration

@@ -21,7 +21,10 @@ const file = settingsFile<Record<string, unknown>>('testing.json')
 const projectOverrides = (projectId: string): TestingOverrides =>
   sanitizeTestingOverrides(file.read()[projectId])
 
-/** The settings that apply: `run` goes before the project's own, and those before the application's. Without a project, there are none. */
+/**
+ * The settings that apply. `run` has those of one run: they go before the project's, and these before the application's. `projectId` is
+ * null until it is known.
+ */
 export const testingPolicy = (projectId: string | null, run: TestingOverrides | null = null): TestingPolicy =>
   resolveTestingPolicy({
     run,

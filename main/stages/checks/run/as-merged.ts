@@ -13,6 +13,7 @@ export async function asMerged<T>(
   tree: Pick<Tree, 'path' | 'head'>,
   work: (folder: string) => Promise<T>,
 ): Promise<T> {
+  // Changes that aren't committed yet. An approval would commit them, so they belong to the copy.
   const { pending } = await currentCode(stageTarget, { env })
   const head = await tree.head()
   return inWorkTree(stageTarget.checkout, head ?? 'HEAD', async folder => {

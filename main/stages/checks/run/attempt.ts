@@ -53,7 +53,7 @@ export async function runCheck(
     key: `check:${key}`,
     title: `${key === 'llm_review' ? commandName(record.agentName) : key} · live`,
     lines,
-    logged: `check:${key}:${attempt}`,
+    logKey: `check:${key}:${attempt}`,
   }
   await withTerminal(record, drive, terminal, async add => {
     const result = await resultOf(record, drive, place, row, lines, add)

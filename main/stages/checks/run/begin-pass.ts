@@ -12,14 +12,14 @@ import { prepare } from './prepare'
 import { carryOver, type EarlierCheck, readEarlierChecks, supersede } from './supersede'
 
 /**
- * Ends when the first check can begin. `beside` is what still goes on then; it never rejects. `readLeftFiles` answers what a fix of the
- * run before has left changed.
+ * Ends when the first check can begin. `superseding` goes on then: the run takes the place of the earlier ones. It never rejects.
+ * `readLeftFiles` answers what a fix of the run before has left changed.
  */
 export async function beginPass(
   record: Stage07Memory,
   drive: Drive,
   readLeftFiles: LeftFilesReader | null,
-): Promise<{ beside: Promise<void> }> {
+): Promise<{ superseding: Promise<void> }> {
   const isFirstPass = !hasSuperseded(record)
   if (isFirstPass) drive.say('Superseding the earlier runs…')
   const preparation = isFirstPass ? prepareRun(record, drive) : null
@@ -40,7 +40,7 @@ export async function beginPass(
       if (record.repo) row.tool = row.def.tool(record.repo, record.agentName)
     }
   }
-  return { beside: supersedeAfter(record, drive, preparation) }
+  return { superseding: supersedeAfter(record, drive, preparation) }
 }
 
 const prepareCheckout = (

@@ -64,15 +64,16 @@ async function runPass(record: Stage07Memory, job: Job, onRunTaken: () => void):
   else if (isResume) record.queue.shift()
   if (isNew || isResume) queueMissingChecks(record)
 
-  const { beside } = await beginPass(record, drive, isNew ? readLeftFiles : null)
+  // The run takes the place of the earlier ones while its first checks run already.
+  const { superseding } = await beginPass(record, drive, isNew ? readLeftFiles : null)
   try {
-    await workOffQueue(record, drive, beside)
+    await workOffQueue(record, drive, superseding)
   } finally {
-    await beside
+    await superseding
   }
 }
 
-async function workOffQueue(record: Stage07Memory, drive: Drive, beside: Promise<void>): Promise<void> {
+async function workOffQueue(record: Stage07Memory, drive: Drive, superseding: Promise<void>): Promise<void> {
   let hasRenewed = false
   while (true) {
     for (let next = record.queue.shift(); next; next = record.queue.shift()) {
@@ -80,8 +81,9 @@ async function workOffQueue(record: Stage07Memory, drive: Drive, beside: Promise
       if (isStopped(drive)) return
       store.emit(record)
     }
-    await beside
+    await superseding
     if (isStopped(drive) || record.checks.some(isUnfinished)) return
+    // Only if it isn't done yet: packages that couldn't be installed may have held it up.
     await supersedeOnce(record, drive)
 
     // Checks whose code has changed since run again, at most once: a pass has to end.

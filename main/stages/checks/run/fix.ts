@@ -44,6 +44,7 @@ interface Fix {
 interface FixEnding {
   outcome: FixEnd
   reason?: string | null
+  /** Where the user can mend what `reason` says. */
   way?: WayOn | null
   commit?: string | null
   /** Files that are still changed, when nothing was committed. */
@@ -71,7 +72,7 @@ export async function runFix(
 
   const terminal = {
     key: `fix:${findingId}`,
-    logged: `fix:${findingId}`,
+    logKey: `fix:${findingId}`,
     title: `${commandName(record.agentName)} · fix · ${name.toLowerCase()}`,
     lines: [],
   }
@@ -272,6 +273,7 @@ async function stashFailedFix(
   { finding, leftFiles, add }: Fix,
   { outcome, reason, way, isIdle, changed }: Extract<FixResult, { outcome: 'blocked' | 'failed' }>,
 ): Promise<FixEnding> {
+  // That nothing was changed is for the user to look at, and no error.
   if (isIdle) add(reason, 'warn')
   else add(`${outcome === 'blocked' ? 'Blocked' : 'Failed'}: ${reason}`, 'error')
   const changedByFix = changed.filter(path => !leftFiles.includes(path))

@@ -29,6 +29,7 @@ export async function takeRun(record: Stage07Memory, job: Job): Promise<TakenRun
 
   // The service only lets a run be claimed that is under way.
   if (runToContinue?.status === 'needs_review') await patchRun(runToContinue.id, { status: 'running' })
+  // Settings that the user has chosen for this run alone. They go along with a new run.
   const testing = record.nextOverride
   const takes = ({ id, status }: Run) => (runToContinue ? id === runToContinue.id : status === 'queued')
   const params = { checks: suiteFor(record.stage).map(({ key }) => key), ...(testing && { testing }) }
@@ -45,6 +46,7 @@ export async function takeRun(record: Stage07Memory, job: Job): Promise<TakenRun
   // Made before the record forgets the run before.
   const readLeftFiles = leftFilesReader(record)
   if (isNew) beginAnew(record)
+  // From here on, time counts as worked again: the run may have waited for people for days.
   log(record, drive.run, { type: 'round' })
   const effective = testingPolicy(record.project.id, record.override)
   if (!isDeepStrictEqual(effective, record.testedWith)) {

@@ -26,11 +26,11 @@ export function showTerminal(record: Stage07Memory, live: LiveTerminal): AddLine
   }
 }
 
-/** Shows a terminal while `work` goes on, and writes its lines into the run's log under the key `logged`. */
+/** Shows a terminal while `work` goes on, and writes its lines into the run's log under `logKey`. */
 export async function withTerminal<T>(
   record: Stage07Memory,
   { run, signal }: Pick<Drive, 'run' | 'signal'>,
-  { logged, ...live }: LiveTerminal & { logged: string },
+  { logKey, ...live }: LiveTerminal & { logKey: string },
   work: (add: AddLine) => Promise<T>,
 ): Promise<T> {
   const showLine = showTerminal(record, live)
@@ -46,7 +46,7 @@ export async function withTerminal<T>(
         'warn',
       )
     }
-    store.log(record, run, line.terminal(logged, newLines))
+    store.log(record, run, line.terminal(logKey, newLines))
     newLines = []
   }
 

@@ -26,7 +26,7 @@ export function unfinishedDeployments(name: string) {
     /** Notes that the project has a deployment under way, or has none any more. */
     note(
       { project, workspaceId }: Pick<StageRecord, 'project' | 'workspaceId'>,
-      isUnfinished: boolean,
+      { isUnfinished }: { isUnfinished: boolean },
     ): void {
       const { [project.id]: noted, ...others } = file.read()
       if (isUnfinished === Boolean(noted)) return

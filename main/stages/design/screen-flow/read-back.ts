@@ -29,6 +29,7 @@ export async function readPen(
   record.document = await writeLive(penFile(record, tree), live)
   record.pen = await penStatus(tree.path, record.document.saved)
   const { text, fileDigest } = record.document
+  // The service gets the file with marks in place of secrets. That copy has a digest of its own.
   return { ...inventory, design: fileDigest, copy: await digestOfLong(text) }
 }
 

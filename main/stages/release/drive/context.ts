@@ -61,7 +61,7 @@ export function journeyOf(
   const setup = usesReleasedSetup ? setupOf(entry) : setupForSteps(record, entry)
 
   const savePlan = async () => {
-    noteUnfinished(record, true)
+    noteUnfinished(record, { isUnfinished: true })
     run.tell({ type: 'release', deploymentId: deployment.id, entry })
     rememberEntry(record, deployment.id, entry)
   }
@@ -84,6 +84,7 @@ export function journeyOf(
     notes: usesReleasedSetup ? [] : variableNotes(record),
     testPorts: (record.testSetup?.ports ?? []).map(port => port.host),
     liveVersion: record.live?.version ?? record.environment?.liveVersion ?? null,
+    // Each step gets a function of its own in place of this one, which adds lines to the step's log.
     add: () => {},
     activity: run.say,
     savePlan,

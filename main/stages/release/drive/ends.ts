@@ -71,7 +71,7 @@ export async function succeed(journey: Journey, confirmed: string | null): Promi
     showActivity(journey, `Stopping ${replaced.version}…`)
     await runStops()
   }
-  noteUnfinished(record, !isApproved)
+  noteUnfinished(record, { isUnfinished: !isApproved })
 }
 
 /** Gives the release the number that its notes propose: they may have been drafted only while it went out. */
@@ -129,7 +129,7 @@ export async function fail(journey: Journey, problem?: Problem): Promise<void> {
   if (problem) failSteps(journey, problem)
   else cancelSteps(journey)
   finishDeployment(record, journey.context.deployment.id, 'failed')
-  noteUnfinished(record, journey.context.plan.changes.length > 0)
+  noteUnfinished(record, { isUnfinished: journey.context.plan.changes.length > 0 })
 
   if (run.isBorrowed) {
     await tellSoon(store, record)
@@ -146,7 +146,7 @@ export function giveUp(journey: Journey, message: string): void {
   failSteps(journey, { message, causes: [], toolId: null, unreachable: false })
   const { record, context } = journey
   finishDeployment(record, context.deployment.id, 'failed')
-  noteUnfinished(record, context.plan.changes.length > 0)
+  noteUnfinished(record, { isUnfinished: context.plan.changes.length > 0 })
 }
 
 /**

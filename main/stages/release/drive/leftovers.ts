@@ -139,7 +139,7 @@ async function completeOrPutBack(
     }
     const remaining = await putEarlierBack(record, run, newest)
     finishDeployment(record, newest.id, 'failed')
-    noteUnfinished(record, remaining.length > 0)
+    noteUnfinished(record, { isUnfinished: remaining.length > 0 })
     return
   }
   if (isLive && isEveryStepDone(journey)) {
@@ -148,7 +148,7 @@ async function completeOrPutBack(
   }
   await putBack(journey)
   if (newest.result === 'in_progress') giveUp(journey, CUT_OFF)
-  noteUnfinished(record, journey.context.plan.changes.length > 0)
+  noteUnfinished(record, { isUnfinished: journey.context.plan.changes.length > 0 })
 }
 
 /** Takes the first release away, so that its address shows again what stood there before. */
@@ -182,7 +182,7 @@ export function giveAddressBack(record: Stage10Memory, { deployment }: LiveRelea
 
         cancelSteps(journey)
         finishDeployment(record, deployment.id, 'failed')
-        noteUnfinished(record, plan.changes.length > 0)
+        noteUnfinished(record, { isUnfinished: plan.changes.length > 0 })
         await tellSoon(store, record)
       },
       async failed({ stopped, lost: _, ...failure }) {
@@ -222,7 +222,7 @@ const putInOrder = (projectId: string): Promise<Result<Stage10View>> =>
     record => {
       const isSomebodyAtWork = refusedNow(record, '') !== null || Boolean(driverElsewhere(record))
       // Whoever works on the release puts it in order as well.
-      if (!isSomebodyAtWork && !tidyUp(record)) noteUnfinished(record, false)
+      if (!isSomebodyAtWork && !tidyUp(record)) noteUnfinished(record, { isUnfinished: false })
       return store.reply(record)
     },
     { reload: true },

@@ -35,6 +35,7 @@ export function variablesFor(
 ): ReleaseVariables {
   const { config, testSetup, setup } = record
   const productionEnv = setup?.env ?? {}
+  // Only what the application has worked out itself is left out. What the user has set is meant.
   const isLeftOut = ([name, value]: [string, string]) =>
     route === 'vercel' &&
     !Object.hasOwn(productionEnv, name) &&
@@ -77,8 +78,10 @@ export function setupForSteps(record: Stage10Memory, entry?: ReleaseEntry): Depl
   const { env, inherited } = variablesFor(record, stageRoute(record), productionHttps(record, entry))
   const isInherited = (name: string) => inherited.includes(name)
   return {
+    // A version is built as for the test environment, and deployed as production's own setup says.
     ...makingPart(testSetup ?? { dockerfile: null }),
     ...releasedPart(config),
+    // Production runs the application's own container, also where the test environment is a stack of several.
     compose: null,
     env,
     derived: (testSetup?.derived ?? []).filter(isInherited),
@@ -89,9 +92,9 @@ export function setupForSteps(record: Stage10Memory, entry?: ReleaseEntry): Depl
 
 /** Lines for the log that say how the test environment's variables were changed for production, and which of them were left out. */
 export function variableNotes(record: Stage10Memory): string[] {
-  const { changes, leftOut: left } = variablesFor(record, stageRoute(record))
+  const { changes, leftOut } = variablesFor(record, stageRoute(record))
   return [
-    ...left.map(
+    ...leftOut.map(
       name =>
         `Left out ${name}: Plovin filled it for the Docker stack (it points at localhost). Set it in the test environment’s setup if the app needs it on Vercel.`,
     ),

@@ -40,6 +40,7 @@ export async function applyRemedy(
     case 'ask':
       return needsUser(action.what)
     case 'rerun':
+    // The steps that run again ask for a new certificate by themselves.
     case 'tls':
       record.retryAt = restartFrom
       return applied()

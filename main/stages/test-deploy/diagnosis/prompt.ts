@@ -7,6 +7,7 @@ import { type FailedDeployment, placeOf } from './failure'
 
 const LAST_LINES = 40
 
+/** `note` says so when the agent is given another commit than the deployed one. Null: it is given that one. */
 export function investigationPrompt(failure: FailedDeployment, note: string | null): string {
   const { project, route, version, step, log } = failure
   const phase = phaseText(failure)

@@ -34,10 +34,7 @@ export function journeyOf(
 ): Journey {
   const savePlan = async () => {
     run.tell({ type: 'plan', plan })
-    noteStopped(
-      record,
-      plan.changes.some(({ kind }) => kind === 'container'),
-    )
+    noteStopped(record, { isUnfinished: plan.changes.some(({ kind }) => kind === 'container') })
   }
   const context: StepContext = {
     project: record.project,

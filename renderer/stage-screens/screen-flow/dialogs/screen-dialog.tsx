@@ -17,7 +17,9 @@ interface ScreenDialogProps {
 export function ScreenDialog({ handle, screen, thumbnail, onClose }: ScreenDialogProps) {
   const { state } = handle
   const { name, purpose, width, height, features, nodeId } = screen
+  /** What the screen doesn’t show of a feature. */
   const gap = gapOf(screen, state.gaps)
+  /** Why the frame itself can’t be taken for finished, as when nothing is drawn in it. */
   const flaw = flawOf(state, screen)
   const flows = flowsWith(screen, state.flows)
   const size = width && height ? `${width} × ${height}` : ''

@@ -21,6 +21,7 @@ export function ImageLightbox({ name, src, saving = false, onSave, onClose }: Im
   useFocusReturn(panel, () => opener)
   useLayoutEffect(() => panel.current!.focus(), [])
 
+  // Always true: the picture keeps every key for itself, and what lies below it gets none.
   useLayer(event => {
     if (event.key === 'Tab') wrapFocus(event, panel.current!)
     if (event.key !== 'Escape') return true

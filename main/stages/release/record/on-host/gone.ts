@@ -25,13 +25,8 @@ export async function readGone(record: Stage10Memory): Promise<Stage10Memory['go
   const variables = applied?.names.length ? ` && [ -e "$HOME"/.plovin/${variablesFile} ]` : ''
   const startableTest = `docker container inspect ${shellQuoted(plan.container)} >/dev/null 2>&1 || { docker image inspect ${image} >/dev/null 2>&1${variables}; }`
   try {
-    const { code, stdout } = await onHost(
-      await contextFor(record, within(ASK_MS)),
-      presenceScript(startableTest),
-      {
-        echo: false,
-      },
-    )
+    const context = await contextFor(record, within(ASK_MS))
+    const { code, stdout } = await onHost(context, presenceScript(startableTest), { echo: false })
     if (code !== 0 || !/^gone$/m.test(stdout)) return null
   } catch {
     return null
