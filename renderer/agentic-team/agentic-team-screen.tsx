@@ -2,6 +2,7 @@
 import { Bot, Plus } from 'lucide-react'
 import { useDeferredValue, useMemo, useState } from 'react'
 import { useSearchParams } from 'react-router'
+import type { WorkspaceMember } from '../../main/session/account-records'
 import type { AgenticTeamOverview, Teammate } from '../../main/team/records'
 import { FirstAnswer, Summary } from '../team/common'
 import { useApi, useStable } from '../ui/data'
@@ -42,9 +43,8 @@ export function AgenticTeamScreen() {
   const workspaceName = data?.workspace.name ?? me?.workspace?.name ?? 'your workspace'
   const isEmpty = data?.teammates.length === 0
 
-  const close = () => setDialog(null)
   const finish = (message: string) => {
-    close()
+    setDialog(null)
     setNotice(message)
     follow()
   }
@@ -122,31 +122,57 @@ export function AgenticTeamScreen() {
       ) : (
         <FirstAnswer loaded={team} name="Agentic team" className={styles.middle} />
       )}
-      {dialog?.kind === 'work' && data && (
+      <Dialogs
+        dialog={dialog}
+        teammates={data?.teammates ?? null}
+        members={members.data ?? []}
+        onDialog={setDialog}
+        onFinished={finish}
+      />
+    </Page>
+  )
+}
+
+interface DialogsProps {
+  dialog: OpenDialog | null
+  /** Null until they are loaded. */
+  teammates: Teammate[] | null
+  members: WorkspaceMember[]
+  /** Opens another dialog in place of this one. Null closes it. */
+  onDialog: (dialog: OpenDialog | null) => void
+  /** The dialog has done its work. The message says what that was. */
+  onFinished: (message: string) => void
+}
+
+function Dialogs({ dialog, teammates, members, onDialog, onFinished }: DialogsProps) {
+  const close = () => onDialog(null)
+  return (
+    <>
+      {dialog?.kind === 'work' && teammates && (
         <AssignWorkDialog
-          teammates={data.teammates}
+          teammates={teammates}
           preselected={dialog.teammate}
           onClose={close}
-          onAssigned={title => finish(`Assigned “${title}”.`)}
+          onAssigned={title => onFinished(`Assigned “${title}”.`)}
         />
       )}
       {dialog?.kind === 'teammate' && (
         <NewTeammateDialog
-          members={members.data ?? []}
+          members={members}
           teammate={dialog.teammate}
           onClose={close}
-          onSaved={name => finish(dialog.teammate ? `Saved ${name}.` : `${name} joined the roster.`)}
-          onRemove={teammate => setDialog({ kind: 'remove', teammate })}
+          onSaved={name => onFinished(dialog.teammate ? `Saved ${name}.` : `${name} joined the roster.`)}
+          onRemove={teammate => onDialog({ kind: 'remove', teammate })}
         />
       )}
       {dialog?.kind === 'remove' && (
         <RemoveTeammateDialog
           teammate={dialog.teammate}
           onClose={close}
-          onRemoved={() => finish(`${dialog.teammate.name} left the roster.`)}
+          onRemoved={() => onFinished(`${dialog.teammate.name} left the roster.`)}
         />
       )}
-    </Page>
+    </>
   )
 }
 

@@ -81,6 +81,7 @@ async function readWindowsEnv(): Promise<Env> {
     ['-NoProfile', '-NonInteractive', '-Command', script],
     { timeoutMs: READ_LIMIT_MS, windowsHide: true },
   )
+
   if (code !== 0) throw new Error('The PATH of the system settings could not be read.')
   const settings = stdout.split(/[\n;]/).map(dir => dir.trim())
   const dirs = [...settings, ...pathDirs(process.env, 'windows'), ...fallbackDirs()]

@@ -50,7 +50,7 @@ export async function sourceOf(checkout: Checkout, sha: string, mostBytes = MOST
     }
   })
 
-  const read = async (path: string, id: string) => {
+  const readBlob = async (path: string, id: string) => {
     const args = ['-C', checkout.path, 'cat-file', 'blob', id]
     const options = {
       env,
@@ -76,7 +76,7 @@ export async function sourceOf(checkout: Checkout, sha: string, mostBytes = MOST
     const path = entry.slice(tab + 1)
     const [mode, type, id = '', size] = entry.slice(0, tab).split(/\s+/)
     if (type !== 'blob' || mode === '120000') skipped.push(path)
-    else files.push({ path, id, size: Number(size), read: () => read(path, id) })
+    else files.push({ path, id, size: Number(size), read: () => readBlob(path, id) })
   }
 
   const bytes = files.reduce((sum, { size }) => sum + size, 0)

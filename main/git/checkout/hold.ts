@@ -119,16 +119,16 @@ export async function hold<T>(
     }
     // With `take`, nobody else gets the folder from now on, until `releaseFolder`.
     const options = { env, runId, onLine: report, take: true, onLeaving }
-    const entered =
+    const enteredBranch =
       'phase' in target
         ? await enterPhase(target, options)
         : { branch: await enterStage(target, options), base: target.project.facts.branch, warning: null }
     signal?.throwIfAborted()
     return await work({
       path: checkout.path,
-      ...entered,
+      ...enteredBranch,
       left: leftBranch,
-      ...treeActions(target, entered, env),
+      ...treeActions(target, enteredBranch, env),
     })
   } finally {
     releaseFolder(checkout)

@@ -23,11 +23,13 @@ export async function linksOut(checkout: string, env: Env): Promise<string[]> {
   let listed = await run(git, [...args, '--recurse-submodules'], options)
   // An older git can't list the files of submodules along with others.
   if (listed.code !== 0) listed = await run(git, args, options)
+
   const links = listed.stdout
     .split('\0')
     .filter(entry => entry.startsWith(LINK))
     .map(entry => entry.slice(entry.indexOf('\t') + 1))
   if (!links.length) return []
+
   const root = await realpath(checkout)
   const leadsOut = await Promise.all(
     links.map(async path => !isWithin(root, await targetOf(join(root, path)))),

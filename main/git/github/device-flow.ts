@@ -96,6 +96,7 @@ export async function pollForToken(
       return null
     })
     if (!answer) continue
+
     lastAnswerAt = Date.now()
     const token = tokenOf(answer)
     if (token) return token

@@ -37,8 +37,10 @@ export async function downloadDiff(
   if (!versions.every(version => Number.isInteger(version) && version >= 1)) {
     return fail('validation_failed', 'Pick two versions.')
   }
+
   const artifact = await getArtifact(id)
   if (!artifact.ok) return artifact
+
   const [older, newer] = versions.map(version => `v${version}`)
   const question = {
     title: `Save the changes ${older} → ${newer}`,
@@ -87,24 +89,24 @@ export async function downloadAll(over: ShellWindow, projectId: string): Promise
     return fail('save_failed', `Couldn’t save the artifacts: ${(error as Error).message}`)
   }
 
-  const missing: string[] = []
+  const missingFiles: string[] = []
   const takenPaths = new Set<string>()
   for (const artifact of artifacts) {
     const stage = project.data.stages.find(({ number }) => number === artifact.stageNumber)
     const folder = join(target, stageFolder(artifact.stageNumber, stage))
     const problem = await saveInto(folder, artifact, takenPaths)
-    if (problem !== null) missing.push(`${artifact.fileName} (${problem})`)
+    if (problem !== null) missingFiles.push(`${artifact.fileName} (${problem})`)
   }
 
-  const notes = missing.join('; ')
-  const savedCount = artifacts.length - missing.length
+  const notes = missingFiles.join('; ')
+  const savedCount = artifacts.length - missingFiles.length
   if (!savedCount) {
     await rm(target, { recursive: true, force: true }).catch(() => {})
     return fail('save_failed', `Couldn’t save the artifacts: ${notes}`)
   }
   reveal(target)
   const place = tildify(target)
-  return missing.length
+  return missingFiles.length
     ? fail('partial', `Saved ${savedCount} of ${artifacts.length} artifacts to ${place}. Missing: ${notes}`)
     : ok(place)
 }

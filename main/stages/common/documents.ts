@@ -53,27 +53,27 @@ export async function uploadDocument(
 ): Promise<Artifact> {
   const uploadError = (error: { message: string }) => new Error(`Couldn’t upload ${file}: ${error.message}`)
 
-  let stored: { content: string } | { blobId: string }
+  let contentFields: { content: string } | { blobId: string }
   if (typeof content === 'string' && !isLong) {
-    stored = { content }
+    contentFields = { content }
   } else {
     const blob = await uploadBlob(file, type, content)
     if (!blob.ok) throw uploadError(blob.error)
-    stored = { blobId: blob.data }
+    contentFields = { blobId: blob.data }
   }
 
   const producedByRunId = run?.id ?? null
-  const saved = artifact
-    ? await createArtifactVersion(artifact.id, { producedByRunId, note, ...stored })
+  const savedArtifact = artifact
+    ? await createArtifactVersion(artifact.id, { producedByRunId, note, ...contentFields })
     : await createArtifact(project.id, {
         stageNumber: stage.number,
         fileName: file,
         contentType: type,
         producedByRunId,
-        ...stored,
+        ...contentFields,
       })
-  if (!saved.ok) throw uploadError(saved.error)
-  return saved.data
+  if (!savedArtifact.ok) throw uploadError(savedArtifact.error)
+  return savedArtifact.data
 }
 
 export interface DocumentText {

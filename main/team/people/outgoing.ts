@@ -47,6 +47,7 @@ export function cleanMessage(input: unknown): Result<NewMessage> {
   if (text.length > LONGEST.message) {
     return invalid(`Keep the message under ${formatCount(LONGEST.message)} characters.`)
   }
+
   const attachedItems = Array.isArray(fields.attachments) ? fields.attachments : []
   if (attachedItems.length > MOST_ATTACHMENTS) {
     return invalid(`Attach at most ${MOST_ATTACHMENTS} items to a message.`)
@@ -56,6 +57,7 @@ export function cleanMessage(input: unknown): Result<NewMessage> {
     return invalid('One of the attachments isn’t valid anymore. Remove it and try again.')
   }
   if (!text && !attachedItems.length) return invalid('Write a message or attach something.')
+
   const { clientId } = fields
   const hasClientId = typeof clientId === 'string' && /^[\w-]{8,64}$/.test(clientId)
   return ok({ text, attachments: attachments.data, clientId: hasClientId ? clientId : randomUUID() })

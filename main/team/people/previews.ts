@@ -28,6 +28,7 @@ export async function filePreview(
   const name = String(file.name ?? '')
   const contentType = String(file.contentType ?? '')
   if (!isImageFile({ name, contentType })) return fail('validation_failed', 'That file isn’t an image.')
+
   const keptPreview = previews.get(fileId)
   if (keptPreview) return keptPreview
   return keepPreviewOf(fileId, async () => {

@@ -54,16 +54,19 @@ async function prepare(): Promise<void> {
     import('@modelcontextprotocol/sdk/inMemory.js'),
     import('../../mcp-tools'),
   ])
+
   const version = shell().app.version || '0.0.0'
   const server = new McpServer(
     { name: 'plovin-arbenza', version },
     { instructions: 'Plovin Arbenza on this computer, read by Plovin support.' },
   )
   registerCatalog(server)
+
   const [clientTransport, serverTransport] = InMemoryTransport.createLinkedPair()
   await server.connect(serverTransport)
   const client = new Client({ name: CLIENT_NAME, version })
   await client.connect(clientTransport)
+
   const { tools } = await client.listTools()
   prepared = { client, tools: selectReadOnly(tools) }
 }
@@ -126,6 +129,7 @@ export function toSupportContent({
     else if (block.type === 'resource' && 'text' in block.resource) texts.push(block.resource.text)
     else skipped.push(block.type ?? 'unknown')
   }
+
   const text = texts.join('\n\n')
   if (isError) {
     const error = errorOf(text)
@@ -133,9 +137,11 @@ export function toSupportContent({
     const code = Object.hasOwn(ERROR_CODES, error.code) ? ERROR_CODES[error.code]! : 'internal_error'
     throw supportError(code, `${error.code}: ${error.message}`)
   }
+
   const blocks = skipped.length === 1 ? 'block' : 'blocks'
   const types = [...new Set(skipped)].join(', ')
   const note = skipped.length ? `\n\n[${skipped.length} ${blocks} of another type (${types}) left out]` : ''
+
   if (fits(text + note)) return textBlocks(text + note)
   const data = jsonIn(text)
   return data === undefined

@@ -64,12 +64,13 @@ const LONGEST_LINE = 300
 /** Adds up all figures in an output. Null: it has none in a known form. */
 export function figuresIn(output: string): Figures | null {
   const sums = { tests: 0, passed: 0, failed: 0, skipped: 0 }
-  const counted = new Set<string>()
+  const countedNames = new Set<string>()
   const add = (name: Counted, count: string | undefined) => {
     if (count === undefined) return
-    counted.add(name)
+    countedNames.add(name)
     sums[name] += Number(count)
   }
+
   for (const line of output.split('\n')) {
     const text = line.slice(0, LONGEST_LINE).trim().replace(PACKAGE_PREFIX, '').trim()
     const { tests, passed, failed, errors, skipped, ok, not } =
@@ -79,16 +80,18 @@ export function figuresIn(output: string): Figures | null {
     add('failed', not ? '1' : failed)
     add('failed', errors)
     add('skipped', skipped)
+
     const words = WORDED.exec(text.replace(AFTER_WORDS, ''))?.[1]
     if (words) {
       for (const [name, pattern] of WORDS) add(name, pattern.exec(words)?.[1])
     }
   }
-  if (!counted.size) return null
+
+  if (!countedNames.size) return null
   const { tests, passed, failed, skipped } = sums
   return {
-    tests: counted.has('tests') ? tests : null,
-    passed: counted.has('passed') ? passed : Math.max(0, tests - failed - skipped),
+    tests: countedNames.has('tests') ? tests : null,
+    passed: countedNames.has('passed') ? passed : Math.max(0, tests - failed - skipped),
     failed,
   }
 }

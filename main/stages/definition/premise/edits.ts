@@ -44,6 +44,7 @@ export async function openEditor(projectId: string, file: unknown): Promise<Resu
   const record = found.data
   const artifact = editableArtifact(record, file)
   if (!artifact.ok) return artifact
+
   const read = await getArtifactContentTagged(artifact.data.id)
   if (!read.ok) return read
   await store.refresh(record)
@@ -88,27 +89,27 @@ async function storeVersion(
     return fail('unchanged', `That is ${file} v${artifact.currentVersion} as it is.`)
   }
   const version = { producedByRunId: null, content, note: 'Edited in Plovin' }
-  const saved = await createArtifactVersion(artifact.id, version, { ifMatch: etag || null })
-  if (!saved.ok) {
-    if (!['precondition_failed', 'conflict'].includes(saved.error.code)) return saved
+  const savedArtifact = await createArtifactVersion(artifact.id, version, { ifMatch: etag || null })
+  if (!savedArtifact.ok) {
+    if (!['precondition_failed', 'conflict'].includes(savedArtifact.error.code)) return savedArtifact
     await store.refresh(record)
     const newest = `v${latestArtifact(record, file)?.currentVersion}`
     const message = `${file} changed while you were editing it: ${newest} is the current version. Your text wasn’t saved — load ${newest} and make your change again.`
     return fail('conflict', message)
   }
 
-  record.artifacts = withArtifact(record.artifacts, saved.data)
+  record.artifacts = withArtifact(record.artifacts, savedArtifact.data)
   record.pendingEdits = [...record.pendingEdits, file]
   const run = newestRun(record)
   const member = await ownMemberId()
   // `exact`: nothing in the id is hidden, even if a secret has the same text.
   const event = {
-    ...artifactEvent(saved.data, file, content),
+    ...artifactEvent(savedArtifact.data, file, content),
     by: 'user',
     ...(member && { member: exact(member) }),
   }
   if (run) store.log(record, run, [line.event(event)])
-  return saved
+  return savedArtifact
 }
 
 /** Never fails: the record's error tells the user when the checkout couldn't be updated. */

@@ -41,6 +41,7 @@ async function countMigrations(record: Stage10Memory): Promise<number> {
   if (!checkout || !isCommit(image?.commit)) return 0
   const live = liveRelease(record)
   const since = live?.entry?.plan.sha ?? live?.deployment.commit
+
   const env = await getShellEnv()
   const args = isCommit(since)
     ? ['diff', '--name-only', '--diff-filter=A', '-z', `${since}..${image.commit}`]
@@ -78,6 +79,7 @@ export async function readLastRollback(record: Stage10Memory): Promise<Stage10Vi
   })
   const last = events.ok && events.data.find(({ action }) => action === 'deployment_rolled_back')
   if (!last) return null
+
   const versionById = (id: string | undefined) => {
     const deployment = record.deployments.find(each => each.id === id)
     return deployment && versionOf(record, deployment)

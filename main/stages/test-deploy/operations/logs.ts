@@ -41,12 +41,14 @@ export const downloadLogs = (projectId: string): Promise<Result<string | null>> 
     const [deployment] = record.deployments
     const runs = deployment ? runsOfDeployment(record, deployment).toReversed() : []
     if (!deployment || !runs.length) return fail('not_found', 'There are no deployment logs yet.')
+
     const version = versionOf(record, deployment)
     const text = [
       `# ${record.project.name} · test deployment ${version} (${deployment.id})`,
       `# result: ${deployment.result} · created ${deployment.createdAt}`,
       '',
     ]
+
     for (const id of runs) {
       const run = record.runs.find(each => each.id === id)
       const lines = run ? await getAllRunLogs(id) : await borrowedLines(id, deployment.id)
@@ -59,6 +61,7 @@ export const downloadLogs = (projectId: string): Promise<Result<string | null>> 
         '',
       )
     }
+
     for (const { key, status, error, likelyCauses } of deployment.steps) {
       if (status === 'failed') {
         text.push(
@@ -67,6 +70,7 @@ export const downloadLogs = (projectId: string): Promise<Result<string | null>> 
         )
       }
     }
+
     return saveLogFile(record, version, text)
   })
 
@@ -114,6 +118,7 @@ function textOf({ text, ts, toolInvocationId }: RunLogLine): string[] {
     const step = (toolInvocationId ?? '').replace(/^(?:step|deploy:[^:]*):/, '')
     return terminalIn<StepLine>(text).map(printed => `${printed.t}  [${step}] ${printed.text}`)
   }
+
   const event = line && eventIn(line)
   // What other programs have printed stays as it is. Of the application's own lines, only known events are of use here.
   let texts: string[] = []

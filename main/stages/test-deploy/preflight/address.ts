@@ -19,11 +19,13 @@ export async function addressProblem(context: StepContext): Promise<string | nul
   const { plan, project, deployment, signal } = context
   const { hostname } = plan
   if (!hostname) return null
+
   const production = await getEnvironment(project.id, 'production')
   const url = production.ok ? production.data.url : null
   if (url && URL.canParse(url) && new URL(url).hostname.toLowerCase() === hostname) {
     return `${hostname} is the address of the product itself. ${CHOOSE_ANOTHER}`
   }
+
   const problem = isHosted(deployment.route) ? null : await whoHasAddress(context).catch(() => null)
   throwIfCanceled(signal)
   return problem && `${problem} ${CHOOSE_ANOTHER}`
@@ -36,12 +38,15 @@ async function whoHasAddress(context: StepContext): Promise<string | null> {
   if (!login) return null
   const signal = within(ASK_MS, context.signal)
   const target = await findProxyHost(await signIn(login, signal), plan.hostname, signal)
+
   const otherName = target?.domain_names.find(name => name.toLowerCase() !== plan.hostname)
   if (otherName) {
     return `${otherName} leads to the same place as ${plan.hostname}, and would be moved along with it.`
   }
+
   const leadsToTestHost = target?.enabled && [plan.forwardHost, host?.host].includes(target.forward_host)
   if (!leadsToTestHost) return null
+
   const containers = await allContainers({ ...context, signal })
   const answering = containers.find(({ running, port }) => running && port === target.forward_port)
   return answering && !answering.isOwn

@@ -175,7 +175,7 @@ async function readEvents(record: Stage08Memory, earlyLogs: EarlyLogs): Promise<
     runs.map(id => earlyLogs.logs.get(id) ?? readLog(record, id, 'system', keys)),
   )
 
-  const read: Parameters<typeof fold>[0] = { deployments: record.deployments, events: [] }
+  const fromLogs: Parameters<typeof fold>[0] = { deployments: record.deployments, events: [] }
   const seenLines = new Set<string>()
   const addLine = (run: string, { text, ts }: Pick<RunLogLine, 'text' | 'ts'>) => {
     // A line can come twice: when it was sent twice, or when it is in the log and still in the outbox.
@@ -183,9 +183,9 @@ async function readEvents(record: Stage08Memory, earlyLogs: EarlyLogs): Promise<
     seenLines.add(`${ts} ${text}`)
     record.foldedStamps.add(ts)
     const line = parseLine(text, ts, 0, ts)
-    const countBefore = read.events.length
-    if (line) fold(read, line)
-    if (read.events.length > countBefore) noteRun(record, deployment.id, run)
+    const countBefore = fromLogs.events.length
+    if (line) fold(fromLogs, line)
+    if (fromLogs.events.length > countBefore) noteRun(record, deployment.id, run)
   }
   for (const [index, log] of logs.entries()) {
     const run = runs[index]!
@@ -199,11 +199,11 @@ async function readEvents(record: Stage08Memory, earlyLogs: EarlyLogs): Promise<
   }
 
   // Events that this computer has written while the logs were read.
-  const readTimes = new Set(read.events.map(({ ts }) => ts))
+  const readTimes = new Set(fromLogs.events.map(({ ts }) => ts))
   const newEvents = record.events.filter(
     event => deploymentOf(event) === deployment.id && !readTimes.has(event.ts),
   )
-  record.events = [...read.events, ...newEvents].sort((one, other) => one.ts.localeCompare(other.ts))
+  record.events = [...fromLogs.events, ...newEvents].sort((one, other) => one.ts.localeCompare(other.ts))
   return ok(null)
 }
 

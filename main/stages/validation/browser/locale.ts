@@ -53,14 +53,15 @@ function get(url: URL, signal: AbortSignal): Promise<Answer> {
         request.destroy()
         return resolve({ location: headers.location, body: '' })
       }
-      const parts: Buffer[] = []
+
+      const bodyParts: Buffer[] = []
       let size = 0
-      const end = () => resolve({ location: null, body: Buffer.concat(parts).toString() })
+      const end = () => resolve({ location: null, body: Buffer.concat(bodyParts).toString() })
       answer.on('data', (part: Buffer) => {
-        parts.push(part)
+        bodyParts.push(part)
         size += part.length
         // Some pages never end, so reading stops as soon as the language is known, or after LONGEST_BODY.
-        if (size < LONGEST_BODY && !htmlLang(Buffer.concat(parts).toString())) return
+        if (size < LONGEST_BODY && !htmlLang(Buffer.concat(bodyParts).toString())) return
         end()
         request.destroy()
       })

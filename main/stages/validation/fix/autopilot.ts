@@ -67,6 +67,7 @@ async function fixUntilPassed(record: Stage09Memory, job: Job): Promise<void> {
   const state = autoFixes.stateOf(record.project.id)
   const giveUp = (title: string, detail: string) =>
     noteFix(record, { source: 'plovin', title, detail, outcome: 'gave_up' })
+
   await refuseReviewers()
   for (; canFix(record); job.signal.throwIfAborted()) {
     const open = openOf(record)
@@ -79,12 +80,14 @@ async function fixUntilPassed(record: Stage09Memory, job: Job): Promise<void> {
       const detail = 'Fix the remaining failures in the app, deploy to test, then re-run.'
       return giveUp(`Stopped after ${AUTO_MAX} automatic attempts`, detail)
     }
+
     state.attempts++
     state.signatures.push(signature)
     job.say('Reading what failed…')
     // It answers false when no other validation has followed, and has noted why.
     if (!(await tryToFix(record, await driveOf(record, job), open))) return
   }
+
   if (state.attempts && phaseOf(record) === 'ready') {
     const title = `Passed after ${state.attempts} automatic ${state.attempts === 1 ? 'fix' : 'fixes'}`
     noteFix(record, { source: 'plovin', title, detail: '', outcome: 'applied' })

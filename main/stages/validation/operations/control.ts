@@ -77,6 +77,7 @@ export const cancel = (projectId: string): Answer =>
   store.use(projectId, async record => {
     const refused = refusedElsewhere(record)
     if (refused) return refused
+
     if (record.working || isFixing(record)) {
       stopFixing(record)
       store.cancel(projectId)
@@ -85,6 +86,7 @@ export const cancel = (projectId: string): Answer =>
       await isIdle(record, LONGEST_STOP_MS, () => isBusy(record) || isFixing(record))
       return store.reply(record)
     }
+
     const run = newestRun(record)
     if (run && isOpen(run)) {
       const canceled = await patchRun(run.id, closedRun(run, CANCELED_BY_USER))

@@ -23,6 +23,7 @@ export const ignore = (projectId: string, target: WaiverTarget, reason: string |
     if (reason !== null && !note) {
       return fail('validation_failed', 'Say why it’s ignored: the approval keeps the note.')
     }
+
     const failure = failureOf(record, target?.kind, id, { mustFail: reason !== null })
     if (!failure.ok) return failure
     try {
@@ -66,6 +67,7 @@ export const setTestAccount = (projectId: string, typed: TestAccount | null): An
     if (refused) return refused
     const account = typed === null ? ok(null) : parseAccount(typed)
     if (!account.ok) return account
+
     const saved = await writeAccount(projectId, account.data)
     if (!saved.ok) return fail('unavailable', saved.error.message)
     record.accountUser = account.data?.username ?? null

@@ -20,11 +20,11 @@ interface VariablesFieldProps extends VariablesEdit {
 }
 
 export function VariablesField({ label, stored, example, editEnv, env, onEdit, note }: VariablesFieldProps) {
-  const missing = example?.keys.filter(name => !stored.includes(name)) ?? []
+  const missingNames = example?.keys.filter(name => !stored.includes(name)) ?? []
   const isExample = example !== null && env === example.text
   const isUntouched = !editEnv || (editEnv === 'merge' && !env)
   const missingText =
-    missing.length === 1 ? 'a variable that isn’t' : `${missing.length} variables that aren’t`
+    missingNames.length === 1 ? 'a variable that isn’t' : `${missingNames.length} variables that aren’t`
 
   function editNote() {
     if (editEnv === 'merge' && stored.length > 0) {
@@ -66,16 +66,16 @@ export function VariablesField({ label, stored, example, editEnv, env, onEdit, n
       ) : (
         <Textarea mono readOnly rows={2} className={styles.names} value={stored.join(' · ') || 'None'} />
       )}
-      {example && isUntouched && missing.length > 0 && (
+      {example && isUntouched && missingNames.length > 0 && (
         <p data-tone="warning" className={styles.missing}>
           {example.file} {stored.length > 0 && 'also '}lists {missingText} set:{' '}
-          {missing.slice(0, MOST_NAMED).join(', ')}
-          {missing.length > MOST_NAMED && '…'}{' '}
+          {missingNames.slice(0, MOST_NAMED).join(', ')}
+          {missingNames.length > MOST_NAMED && '…'}{' '}
           <Button
             variant="link"
-            onClick={() => onEdit({ editEnv: 'merge', env: linesFor(example, missing) })}
+            onClick={() => onEdit({ editEnv: 'merge', env: linesFor(example, missingNames) })}
           >
-            {missing.length === 1 ? 'Add it' : 'Add them'}
+            {missingNames.length === 1 ? 'Add it' : 'Add them'}
           </Button>
         </p>
       )}

@@ -77,12 +77,14 @@ function noteOf(state: Stage10View): string {
 function Steps({ handle }: { handle: LoadedStage10 }) {
   const { steps, phase, deployment, working } = handle.state
   const isCutOff = phase === 'interrupted' || working?.kind === 'undo'
+
   /** The step that the user has opened, or "none" once they have closed it. Null: they haven’t touched any. */
   const [chosenStep, setChosenStep] = useState<ReleaseStepView['key'] | 'none' | null>(null)
   // By itself, the step opens that has failed or runs.
   const notableStep =
     steps.find(({ status }) => status === 'failed') ?? steps.find(({ status }) => status === 'running')
   const openStep = chosenStep ?? notableStep?.key
+
   return steps.map((step, index) => {
     const { key, label, status, detail, error, likelyCauses } = step
     const isHalted = status === 'running' && isCutOff

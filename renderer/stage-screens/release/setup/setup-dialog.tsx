@@ -38,6 +38,7 @@ export function SetupDialog({ handle, onClose }: ReleaseDialogProps) {
     value: form[key],
     onChange: (value: string) => edit({ [key]: value }),
   })
+
   const isOnHost = route === 'docker'
   const keepsSecrets = useKeepsSecrets()
   return (

@@ -106,18 +106,20 @@ const ENDS: Record<string, EndType> = { round: EndType.Round, square: EndType.Sq
 export function strokedRegion(lines: readonly Line[], width: number, look: DrawnShape['look']): Paths64 {
   // For a line without a width, the library would give all that it surrounds.
   if (width < 1) return []
+
   const join = JOINS[look['stroke-linejoin'] ?? ''] ?? JoinType.Miter
   const miterLimit = Number(look['stroke-miterlimit'] ?? 4)
-  const covered = (someLines: readonly Line[], end: EndType) => {
+  const regionOf = (someLines: readonly Line[], end: EndType) => {
     const paths = someLines.map(({ points }) => points)
     return Clipper.inflatePaths(paths, width / 2, join, end, miterLimit, MOST_DEVIATION)
   }
+
   const lineEnd = ENDS[look['stroke-linecap'] ?? ''] ?? EndType.Butt
-  const openRegion = covered(
+  const openRegion = regionOf(
     lines.filter(line => !line.isClosed),
     lineEnd,
   )
-  const closedRegion = covered(
+  const closedRegion = regionOf(
     lines.filter(line => line.isClosed),
     EndType.Joined,
   )

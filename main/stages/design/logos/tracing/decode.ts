@@ -206,26 +206,26 @@ async function withMargin({ width, height, pixels }: Picture, ground: Rgb): Prom
 /** Whether the picture has a clear ground, and which color would do in place of that. Looks at every fourth pixel, which is enough. */
 function groundFor({ pixels }: Picture): { isClear: boolean; replacement: Rgb } {
   let samples = 0
-  let clear = 0
-  let visible = 0
+  let clearPixels = 0
+  let visiblePixels = 0
   /** For each of the grounds, how many pixels of the logo have a similar color. */
   const similarPixels = GROUNDS.map(() => 0)
   for (let byte = 0; byte < pixels.length; byte += 4 * 4) {
     const alpha = pixels[byte + 3]!
     samples++
-    if (alpha < OPAQUE_ALPHA) clear++
+    if (alpha < OPAQUE_ALPHA) clearPixels++
     if (alpha <= VISIBLE_ALPHA) continue
-    visible++
+    visiblePixels++
     const rgb: Rgb = [pixels[byte]!, pixels[byte + 1]!, pixels[byte + 2]!]
     GROUNDS.forEach((ground, index) => {
       if (distance(rgb, ground) < SIMILAR_COLOR) similarPixels[index]!++
     })
   }
 
-  const firstUnused = similarPixels.findIndex(count => count <= visible * HARDLY_ANY)
+  const firstUnused = similarPixels.findIndex(count => count <= visiblePixels * HARDLY_ANY)
   const leastUsed = similarPixels.indexOf(Math.min(...similarPixels))
   return {
-    isClear: clear > samples * LEAST_CLEAR_SHARE,
+    isClear: clearPixels > samples * LEAST_CLEAR_SHARE,
     replacement: GROUNDS[firstUnused < 0 ? leastUsed : firstUnused]!,
   }
 }
