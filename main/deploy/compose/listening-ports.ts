@@ -20,8 +20,8 @@ export function listeningPorts(text: string): ListeningPort[] {
     const [address = '', hex = ''] = local.split(':')
     const port = Number.parseInt(hex, 16)
     if (state !== LISTENING || !address || !(port >= 1)) continue
-    const loopback = LOOPBACK.includes(address.toUpperCase())
-    ports.set(port, loopback && (ports.get(port) ?? true))
+    const isLoopback = LOOPBACK.includes(address.toUpperCase())
+    ports.set(port, isLoopback && (ports.get(port) ?? true))
   }
   return [...ports].map(([port, loopback]) => ({ port, loopback })).sort((a, b) => a.port - b.port)
 }

@@ -69,12 +69,13 @@ export async function sendPasswordReset(input: string): Promise<AuthNotice> {
   const email = textOf(input).trim()
   const answer = await postJson(config().passwordResetUrl, { email }).catch((failure: AuthFailure) => failure)
   if (answer instanceof AuthFailure) return refused(answer)
+  // The services on this computer send no mail: they open the link in the browser. Where they can't, their own sentence says so.
   if (errorCode(answer.json) === 'NO_BROWSER') {
     return refused({ ...NOT_MAILED, message: textOf(recordOf(answer.json.error).message) })
   }
   if (!answer.ok || isPage(answer)) return refused(RESET_REFUSALS[answer.status] ?? NOT_MAILED)
 
-  // The services on this computer send no mail: they open the link in the browser.
+  // Only the services on this computer answer `opened`. False: there is no account, so there was no link to open.
   const { opened, byMail } = recordOf(answer.json.data)
   if (opened === true) {
     return { ok: true, message: 'Choose a new password in your browser: its page is open for 30 minutes.' }

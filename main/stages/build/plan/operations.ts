@@ -129,15 +129,15 @@ const retry = (projectId: string): Answer =>
     const feedback = record.newestRequest?.feedback ?? null
     if (record.step) return takeStep(driver, record, record.step, workOf(record, feedback))
 
-    const stopped = phaseOf(record) === 'review' && stoppedBeforeReview(record)
+    const wasStopped = phaseOf(record) === 'review' && stoppedBeforeReview(record)
     // The plan is there, and only the end of the run is missing: no agent is needed for that.
-    if (stopped && !record.isPlanDue && isOfNewestFeatures(record)) {
+    if (wasStopped && !record.isPlanDue && isOfNewestFeatures(record)) {
       const step = newStep(record, [], newestRun(record)?.inputs.params)
       return takeStep(driver, record, step, workOf(record, feedback))
     }
     // Without a step, it was another computer whose work was cut off: here, it begins anew.
     const wasCutOff = interruptionOf(record.runs) !== null && phaseOf(record) !== 'approved'
-    if (stopped || wasCutOff) return begin(record, feedback)
+    if (wasStopped || wasCutOff) return begin(record, feedback)
     return fail('invalid_state', 'There is nothing to retry.')
   })
 
