@@ -63,10 +63,7 @@ export function thrownFailure(thrown: unknown, signal: AbortSignal): UpdateFailu
   return new UpdateFailure('network', reason ? `${message} (${reason})` : message, { cause: thrown })
 }
 
-/**
- * A signal that fires after so many ms, or together with
- * `userSignal`. Call `clear` after the attempt, however that ended.
- */
+/** A signal that fires after so many ms, or together with `userSignal`. Call `clear` after the attempt, however that ended. */
 function timeLimit(ms: number, label: string, userSignal?: AbortSignal) {
   const limit = new AbortController()
   const seconds = Math.round(ms / 1000)
@@ -85,10 +82,7 @@ function timeLimit(ms: number, label: string, userSignal?: AbortSignal) {
   }
 }
 
-/**
- * The size of the file that a server sends. Null when it doesn't
- * say, or sends the file compressed: then its length is another.
- */
+/** The size of the file that a server sends. Null when it doesn't say, or sends the file compressed: then its length is another. */
 export function declaredSize({ headers }: Response): number | null {
   const isCompressed = !['identity', null].includes(headers.get('content-encoding'))
   if (isCompressed) return null

@@ -81,8 +81,8 @@ export function accountsApp(house: House): Hono<WithHolder> {
   app.get('/auth/litellm-token', async c => {
     const holder = c.get('holder')
     const keys = await keysOf(house, holder)
-    // A session from before the person's removal gets their first
-    // key only, which the gateway refuses once they are back.
+    // The person has no workspace, or was removed from it after this session had begun: then somebody else may have the
+    // session by now. It only gets the key of their vault, which the gateway refuses once they are back.
     if (!(await workspaceOf(house.db, holder))) keys.gatewayToken = keys.token
     if (house.embedded) return c.json({ data: keys })
     return c.json({ data: { ...keys, teamToken: await teamKeyOf(house, holder) } })

@@ -1,5 +1,5 @@
 // The routes of validation: the scenarios that it has walked through in the running product,
-// and the requirements that they prove.
+// and the requirements that they prove. `asDriver` refuses them from a computer whose run another one has taken over.
 
 import type { Selectable } from 'kysely'
 import { z } from 'zod'

@@ -6,12 +6,13 @@ import { redact } from '../process/redact'
 import { messageOf } from '../result'
 import type { NewEvent } from './log'
 
-type Record = (event: NewEvent) => void
+/** Writes an event into the diagnostic log. */
+type RecordEvent = (event: NewEvent) => void
 
 const LEVELS = { log: 'info', info: 'info', warn: 'warn', error: 'error' } as const
 
 /** The function that it answers gives the console back as it was. */
-export function hookConsole(record: Record): () => void {
+export function hookConsole(record: RecordEvent): () => void {
   const { log, info, warn, error } = console
   const original = { log, info, warn, error }
   for (const method of ['log', 'info', 'warn', 'error'] as const) {
@@ -34,7 +35,7 @@ function messageWithoutSecrets(args: unknown[]): string {
 }
 
 /** The function that it answers gives `fetch` back as it was. */
-export function hookFetch(record: Record): () => void {
+export function hookFetch(record: RecordEvent): () => void {
   const originalFetch = globalThis.fetch
   if (!originalFetch) return () => {}
   globalThis.fetch = async (input, init) => {
@@ -69,7 +70,7 @@ export function hookFetch(record: Record): () => void {
 }
 
 /** An uncaught exception still ends the process; a rejection that nobody handled no longer does. */
-export function hookProcess(record: Record): void {
+export function hookProcess(record: RecordEvent): void {
   // A terminal that was closed takes no more lines. Agents still work then, and the user is only just being asked.
   for (const stream of [process.stdout, process.stderr]) stream.on('error', () => {})
   process.on('uncaughtExceptionMonitor', error => {

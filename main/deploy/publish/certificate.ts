@@ -63,19 +63,12 @@ export async function ensureTls(
   const isProduction = environment === 'production'
   const isInUse = Boolean(plan.previous || liveVersion)
   const served: Served = { proxied: Boolean(setup?.proxied), note: null }
-  const mode = served.proxied
-    ? ((await zoneSslMode(hostname, signal)) ?? (await modeAtAddress(hostname, signal)))
-    : null
+  const mode = served.proxied ? await cloudflareMode(context) : null
   throwIfCanceled(signal)
-  if (served.proxied) {
-    const modeText =
-      mode ?? 'unknown (the grant can’t read zone settings; treated as Full, without forced HTTPS)'
-    add(`Cloudflare SSL mode for ${hostname}: ${modeText}`)
-  }
 
-  const overHttp = mode === 'flexible' || mode === 'off'
-  if (proxyId === null || (plan.tls && !overHttp) || !(await readProxyLogin())) return served
-  if (isProduction && served.proxied && !overHttp && isInUse) {
+  const needsNoTls = mode === 'flexible' || mode === 'off'
+  if (proxyId === null || (plan.tls && !needsNoTls) || !(await readProxyLogin())) return served
+  if (isProduction && served.proxied && !needsNoTls && isInUse) {
     // While the address leads past Cloudflare's proxy, visitors would have no HTTPS for minutes.
     add(`${hostname} has no certificate on Nginx Proxy Manager, and gets none while people are using it.`)
     return served
@@ -84,7 +77,7 @@ export async function ensureTls(
   return onProxy(context, pace, async (session, { email }, patiently) => {
     const attach = (id: number, options: { forced: boolean }) =>
       patiently(() => setCertificate(session, proxyId, id, options, signal))
-    if (overHttp) {
+    if (needsNoTls) {
       // With forced HTTPS, Cloudflare would be sent on to HTTPS and ask again over HTTP, for ever.
       if (plan.certId) await attach(plan.certId, { forced: false })
       add('Cloudflare reaches Nginx Proxy Manager over HTTP: no certificate needed there.')
@@ -151,9 +144,19 @@ function withoutCertificate(
   return { proxied: false, note: 'HTTP only (no certificate)' }
 }
 
+/** How Cloudflare's proxy reaches the server: “Flexible” and “off” mean over HTTP. Null: nobody can tell. */
+async function cloudflareMode({ plan, signal, add }: StepContext): ReturnType<typeof zoneSslMode> {
+  const { hostname } = plan
+  const mode = (await zoneSslMode(hostname, signal)) ?? (await modeAtAddress(hostname, signal))
+  throwIfCanceled(signal)
+  const modeText =
+    mode ?? 'unknown (the grant can’t read zone settings; treated as Full, without forced HTTPS)'
+  add(`Cloudflare SSL mode for ${hostname}: ${modeText}`)
+  return mode
+}
+
 /**
- * Cloudflare's SSL mode, as far as the address itself shows it: the user may not have let the application read the zone's
- * settings.
+ * The mode, as far as the address itself shows it: the user may not have let the application read the zone's settings.
  */
 async function modeAtAddress(hostname: string, signal: AbortSignal): Promise<'flexible' | null> {
   const httpOrigin = siteOrigin(false, hostname)

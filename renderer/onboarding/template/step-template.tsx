@@ -25,7 +25,7 @@ interface StepTemplateProps {
 export function StepTemplate({ templateId, canManage, onNext, onBack, onSkip }: StepTemplateProps) {
   const step = useTemplateStep(templateId, canManage, onNext)
   const { published, supported, loading, error, reload } = step.templates
-  const { choice, choose, stages, picking, pauseSwitch, defaultSwitch } = step
+  const { choice, stages, picking } = step
   return (
     <WizardStep
       title="Set up your pipeline template"
@@ -59,42 +59,7 @@ export function StepTemplate({ templateId, canManage, onNext, onBack, onSkip }: 
       {loading ? (
         <Loading>Loading the workspace’s templates…</Loading>
       ) : (
-        (published.length > 0 || !error) && (
-          <div role="radiogroup" aria-label="Template" className={styles.options}>
-            {published.map(template => {
-              const selected = choice?.kind === 'template' && choice.id === template.id
-              return (
-                <OptionCard
-                  key={template.id}
-                  name="template"
-                  selected={selected}
-                  onSelect={() => choose({ kind: 'template', id: template.id })}
-                  title={`${template.name} · ${counted(template.stages.length, 'stage')}`}
-                  description={template.description || templateSummary(template.stages)}
-                  tag={<Tag selected={selected} template={template} />}
-                />
-              )
-            })}
-            {step.offersLean && (
-              <OptionCard
-                name="template"
-                selected={choice?.kind === 'lean'}
-                onSelect={() => choose({ kind: 'lean' })}
-                title={`${LEAN.name} · ${counted(LEAN.stages.length, 'stage')}`}
-                description={LEAN.description}
-              />
-            )}
-            {step.canChange && (
-              <OptionCard
-                name="template"
-                selected={choice?.kind === 'custom'}
-                onSelect={() => choose({ kind: 'custom' })}
-                title={CUSTOM.name}
-                description={CUSTOM.description}
-              />
-            )}
-          </div>
-        )
+        (published.length > 0 || !error) && <TemplateOptions step={step} />
       )}
       {choice && (
         <StageGrid
@@ -105,28 +70,7 @@ export function StepTemplate({ templateId, canManage, onNext, onBack, onSkip }: 
         />
       )}
       {step.canChange ? (
-        choice && (
-          <SwitchRows>
-            <SwitchRow
-              title="Pause for approval at every stage"
-              description="Nothing moves to the next stage until you approve its output."
-              on={pauseSwitch.isOn}
-              disabled={stages.length === 0}
-              onChange={pauseSwitch.change}
-            />
-            <SwitchRow
-              title="Use as the default for new projects"
-              description={
-                defaultSwitch.isFixed
-                  ? 'It already is: new projects start from it unless you pick another.'
-                  : 'Applies to projects you create or import from this workspace.'
-              }
-              on={defaultSwitch.isOn}
-              disabled={defaultSwitch.isFixed}
-              onChange={defaultSwitch.change}
-            />
-          </SwitchRows>
-        )
+        choice && <TemplateSwitches step={step} />
       ) : (
         <Note icon={Info}>
           {supported
@@ -135,6 +79,78 @@ export function StepTemplate({ templateId, canManage, onNext, onBack, onSkip }: 
         </Note>
       )}
     </WizardStep>
+  )
+}
+
+interface TemplatePartProps {
+  step: ReturnType<typeof useTemplateStep>
+}
+
+/** The workspace's templates, and the presets that aren't among them yet. */
+function TemplateOptions({ step }: TemplatePartProps) {
+  const { choice, choose } = step
+  return (
+    <div role="radiogroup" aria-label="Template" className={styles.options}>
+      {step.templates.published.map(template => {
+        const selected = choice?.kind === 'template' && choice.id === template.id
+        return (
+          <OptionCard
+            key={template.id}
+            name="template"
+            selected={selected}
+            onSelect={() => choose({ kind: 'template', id: template.id })}
+            title={`${template.name} · ${counted(template.stages.length, 'stage')}`}
+            description={template.description || templateSummary(template.stages)}
+            tag={<Tag selected={selected} template={template} />}
+          />
+        )
+      })}
+      {step.offersLean && (
+        <OptionCard
+          name="template"
+          selected={choice?.kind === 'lean'}
+          onSelect={() => choose({ kind: 'lean' })}
+          title={`${LEAN.name} · ${counted(LEAN.stages.length, 'stage')}`}
+          description={LEAN.description}
+        />
+      )}
+      {step.canChange && (
+        <OptionCard
+          name="template"
+          selected={choice?.kind === 'custom'}
+          onSelect={() => choose({ kind: 'custom' })}
+          title={CUSTOM.name}
+          description={CUSTOM.description}
+        />
+      )}
+    </div>
+  )
+}
+
+/** What “Continue” changes about the template. */
+function TemplateSwitches({ step }: TemplatePartProps) {
+  const { stages, pauseSwitch, defaultSwitch } = step
+  return (
+    <SwitchRows>
+      <SwitchRow
+        title="Pause for approval at every stage"
+        description="Nothing moves to the next stage until you approve its output."
+        on={pauseSwitch.isOn}
+        disabled={stages.length === 0}
+        onChange={pauseSwitch.change}
+      />
+      <SwitchRow
+        title="Use as the default for new projects"
+        description={
+          defaultSwitch.isFixed
+            ? 'It already is: new projects start from it unless you pick another.'
+            : 'Applies to projects you create or import from this workspace.'
+        }
+        on={defaultSwitch.isOn}
+        disabled={defaultSwitch.isFixed}
+        onChange={defaultSwitch.change}
+      />
+    </SwitchRows>
   )
 }
 

@@ -1,5 +1,5 @@
-// The queue of checks and fixes, in the order in which a pass takes them. Fixes come before the checks, so that a check that runs again
-// sees all of them.
+// The queue of checks and fixes. A pass (drive.ts) takes one after the other until none is left. Fixes come before the checks, so that a
+// check that runs again sees all of them.
 
 import { STOPPED } from '../../common/work'
 import { lacksResult } from '../gate'

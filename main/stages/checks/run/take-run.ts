@@ -1,4 +1,5 @@
-// Claims the run that a pass works in: the newest one, if it can go on, or else a new one with all checks.
+// Claims the run that a pass works in, which is one go over the queue of checks and fixes: the newest run, if it can go on, or else a new
+// one with all checks.
 
 import { isDeepStrictEqual } from 'node:util'
 import { isClosedRun } from '../../../../common/runs'

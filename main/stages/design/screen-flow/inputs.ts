@@ -50,6 +50,7 @@ export async function readDescription(record: Stage04Memory): Promise<void> {
       ? null
       : await readStageFile(targetOf(record), DESIGN_MD).catch(() => null)
 
+  // Then the service has the same text, which needn't be downloaded.
   const isUploaded = Boolean(text) && digestOf(text!) === artifact?.checksum
   if (isUploaded) {
     record.savedDescription = text

@@ -19,7 +19,7 @@ interface ProviderChoiceProps {
 }
 
 export function ProviderChoice({ access, disabled, onSave, layout = 'stack' }: ProviderChoiceProps) {
-  const { primary, fallback, saved, effective, reachable } = access
+  const { primary, fallback, saved, effective: ollamaModel, reachable } = access
   const isOnOllama = primary === 'ollama'
   const primaryName = isOnOllama ? 'Ollama' : 'the Plovin Platform'
   const otherName = isOnOllama ? 'the Plovin Platform' : 'Ollama'
@@ -46,7 +46,7 @@ export function ProviderChoice({ access, disabled, onSave, layout = 'stack' }: P
           {...card('ollama')}
           title="Ollama"
           description={ollamaText(access)}
-          disabled={disabled || !saved || !effective}
+          disabled={disabled || !saved || !ollamaModel}
         />
       </div>
       <Checkbox
@@ -71,9 +71,9 @@ export function ProviderChoice({ access, disabled, onSave, layout = 'stack' }: P
   )
 }
 
-function ollamaText({ saved, effective, local, reachable }: ProviderAccess) {
+function ollamaText({ saved, effective: model, local, reachable }: ProviderAccess) {
   if (!saved) return 'Set up Ollama first.'
-  if (!effective) return reachable ? 'Needs a model that calls tools.' : 'Isn’t answering.'
+  if (!model) return reachable ? 'Needs a model that calls tools.' : 'Isn’t answering.'
   const place = local ? `, on ${OS.thisDevice}` : ''
-  return `${effective}${place} — no Plovin credits.`
+  return `${model}${place} — no Plovin credits.`
 }
