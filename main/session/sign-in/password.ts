@@ -75,7 +75,7 @@ export async function sendPasswordReset(input: string): Promise<AuthNotice> {
   }
   if (!answer.ok || isPage(answer)) return refused(RESET_REFUSALS[answer.status] ?? NOT_MAILED)
 
-  // Only the services on this computer answer `opened`. False: there is no account, so there was no link to open.
+  // Only the services on this computer answer `opened`. False: nobody has this address, so there was no link to open.
   const { opened, byMail } = recordOf(answer.json.data)
   if (opened === true) {
     return { ok: true, message: 'Choose a new password in your browser: its page is open for 30 minutes.' }
