@@ -16,7 +16,8 @@ interface KeptRelease {
 }
 
 export function keptForRollback(record: Stage10Memory): KeptRelease | null {
-  // A newer version leaves the live one to go back to. When the live version itself is released again, it is still the one before, if there is one.
+  // A newer version leaves the live one to go back to. When the live version itself is released again, it is
+  // still the one before, if there is one.
   const live = liveRelease(record)?.deployment ?? null
   const isReplaced = live && record.image && record.image.version !== versionOf(record, live)
   const previous = isReplaced ? null : rollbackTarget(record)
