@@ -37,7 +37,7 @@ export function newestThatFit<Line extends { text: string }>(all: readonly Line[
 }
 
 function lineForAssistant({ ts: at, text, stream }: RunLogLine): LogLine | null {
-  const line = parseLine(text, '', 0, at)
+  const line = parseLine(text, at)
   if (!line) return text.trim() ? { at, by: stream, text } : null
   if (line.kind === 'term') {
     const terminalLines = terminalIn(text).map(each => each.text)

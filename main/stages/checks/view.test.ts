@@ -215,7 +215,7 @@ test.each([
 ])('a fix is held to be one until its check %s', (_, more, reason, fixHint) => {
   const record = memory({ lint: { status: 'failed', findings: [finding()] } }, { fixes: fix('done') })
   const { text } = line.event({ type: 'check', key: 'lint', attempt: 2, code: 'c1', costUsd: 0, ...more })
-  fold(record, parseLine(text, '', 1, '')!)
+  fold(record, parseLine(text, '', { run: 1 })!)
   expect(view(record).checks[0]!.findings[0]).toMatchObject({ fixHint, fix: { status: 'done', reason } })
 })
 

@@ -87,7 +87,7 @@ export function partsAsTheyAre<T>(value: T, names: readonly string[]): T {
 
 /** Reads what `line.terminal` has written. */
 export function terminalIn<Line extends TerminalLine = TrackerLine>(text: string): Line[] {
-  const logLine = parseLine(text, '', 0, '')
+  const logLine = parseLine(text, '')
   const lines = logLine?.kind === 'term' ? parseJson(logLine.body) : null
   return Array.isArray(lines) ? lines.filter(item => typeof item?.text === 'string') : []
 }
@@ -105,8 +105,15 @@ export function stamp(): string {
 /** Whether the time belongs to one line alone. In earlier versions, all lines that were sent together had the same. */
 export const isStamp = (at: string): boolean => /\.\d{6}Z$/.test(at)
 
-/** Null: another program has written the line. `id` is for a line whose time isn't its own. */
-export function parseLine(text: string, id: string, run: number, at: string): LogLine | null {
+/**
+ * Null: another program has written the line. `id` is for a line whose time isn't its own, and `run` the number of the line's run:
+ * whoever only wants to know what the line says needs neither.
+ */
+export function parseLine(
+  text: string,
+  at: string,
+  { id = '', run = 0 }: { id?: string; run?: number } = {},
+): LogLine | null {
   if (!text.startsWith(PREFIX)) return null
   const space = text.indexOf(' ', PREFIX.length)
   const end = space < 0 ? text.length : space
@@ -129,5 +136,6 @@ export function eventOf({ kind, body }: LogLine): LogEvent | null {
 /** What the user and the agent have said and isn't in the log yet, as lines of it. */
 export const unwritten = (record: Authored): LogLine[] =>
   [...(record.step?.lines ?? []), ...record.live].flatMap(
-    ({ text, ts }, index) => parseLine(text, `live-${index + 1}`, newestRun(record)?.number ?? 1, ts) ?? [],
+    ({ text, ts }, index) =>
+      parseLine(text, ts, { id: `live-${index + 1}`, run: newestRun(record)?.number ?? 1 }) ?? [],
   )

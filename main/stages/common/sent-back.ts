@@ -7,7 +7,7 @@ import { pad2, type StageRecord } from './record'
 const LONGEST = 4000
 
 /** The reasons and findings as one text. Null: the work wasn't sent back. */
-export async function sentBack({
+export async function whySentBack({
   project,
   stage,
 }: Pick<StageRecord, 'project' | 'stage'>): Promise<string | null> {

@@ -61,7 +61,7 @@ export function runLogs<K extends StageKind, R extends StageRecord>(spec: StageS
 
   /** `id` is for the lines of earlier versions, whose times aren't unique. */
   function foldLine(record: R, run: Run, { text, ts }: Pick<RunLogChunk, 'text' | 'ts'>, id = ts): void {
-    const line = parseLine(text, id, run.number, ts)
+    const line = parseLine(text, ts, { id, run: run.number })
     // What git has done is in the log for the screens, and changes no record.
     if (!line || line.kind === 'git') return
 

@@ -13,7 +13,7 @@ import { type Curation, commitDecisions, recordDecision } from '../../common/dec
 import { line } from '../../common/log'
 import { newestRun, pad2, targetOf, workNow } from '../../common/record'
 import { interruptionOf, stoppedBeforeReview } from '../../common/runs'
-import { sentBack } from '../../common/sent-back'
+import { whySentBack } from '../../common/sent-back'
 import { newStep, takeStep } from '../../common/steps'
 import { refusedNow } from '../../common/work'
 import { whyLocked } from './begun'
@@ -110,7 +110,7 @@ const state = (projectId: string, reload = false): Answer =>
         return store.reply(record)
       }
       begunRuns.add(run.id)
-      const reason = await sentBack(record)
+      const reason = await whySentBack(record)
       // Somebody may have begun to work meanwhile.
       return refusedNow(record, '') ? store.reply(record) : begin(record, reason, { isAsked: false })
     },
@@ -266,7 +266,7 @@ async function approvalOf(
  * itself.
  */
 async function beginPlan(projectId: string): Answer {
-  const reason = await store.use(projectId, async record => ok(await sentBack(record)), { reload: true })
+  const reason = await store.use(projectId, async record => ok(await whySentBack(record)), { reload: true })
   if (!reason.ok) return reason
   return store.change(projectId, record => {
     const refused = refuse(record)

@@ -93,7 +93,7 @@ async function lastReview(
 async function reviewMetaOf(runId: string): Promise<ReviewMeta | null> {
   const chunks = await getRunLogsAfter(runId, 0, 'system')
   const events = (chunks.ok ? chunks.data : []).flatMap(({ text, ts }) => {
-    const line = parseLine(text, '', 0, ts)
+    const line = parseLine(text, ts)
     return ((line && eventOf(line)) as LoggedEvent | null) ?? []
   })
   const review = events.findLast(

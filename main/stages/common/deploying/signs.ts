@@ -66,7 +66,7 @@ export function signedRun(
     const log = await readLog(ownDeploymentId)
     if (!log.ok) return null
     return log.data.some(({ text, ts }) => {
-      const line = parseLine(text, '', 0, ts)
+      const line = parseLine(text, ts)
       const event = line && (eventIn(line) as (Sign & { type: string }) | null)
       return event?.type === 'sign' && event.deploymentId === ownDeploymentId && event.since > since
     })

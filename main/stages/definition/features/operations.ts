@@ -13,7 +13,7 @@ import { type Curation, commitDecisions, recordDecision } from '../../common/dec
 import { line } from '../../common/log'
 import { newestRun, pad2, targetOf, workNow } from '../../common/record'
 import { interruptionOf, stoppedBeforeReview } from '../../common/runs'
-import { sentBack } from '../../common/sent-back'
+import { whySentBack } from '../../common/sent-back'
 import { newStep, takeStep } from '../../common/steps'
 import { idOf, uniqueId } from '../../common/text'
 import { driver, productFiles, saveProduct, selectionOf, store } from './driver'
@@ -193,7 +193,7 @@ async function approvedText(record: Stage02Memory): Promise<string | undefined> 
 
 /** Begins the stage without a click, when its turn has come or a later stage has sent the work back. */
 async function beginFeatures(projectId: string): Answer {
-  const reason = await store.use(projectId, async record => ok(await sentBack(record)), { reload: true })
+  const reason = await store.use(projectId, async record => ok(await whySentBack(record)), { reload: true })
   if (!reason.ok) return reason
   return store.change(projectId, record => {
     const refused = refuseGenerating(record)

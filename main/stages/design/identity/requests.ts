@@ -11,7 +11,7 @@ import type { RunLogChunk } from '../../../session/records'
 import { line } from '../../common/log'
 import { newestRun, pad2, workNow } from '../../common/record'
 import { closeFailedRun, interruptionOf, stoppedBeforeReview } from '../../common/runs'
-import { sentBack } from '../../common/sent-back'
+import { whySentBack } from '../../common/sent-back'
 import { newStep, takeStep } from '../../common/steps'
 import { isObject } from '../../common/text'
 import { eventLine } from '../event-line'
@@ -257,7 +257,7 @@ async function lacksMarks(record: Stage03Memory, progress: Progress): Promise<bo
 export async function beginIdentity(projectId: string): Answer {
   const prepared = await store.change(
     projectId,
-    async record => refuse(record) ?? ok({ record, feedback: await sentBack(record) }),
+    async record => refuse(record) ?? ok({ record, feedback: await whySentBack(record) }),
     { reload: true },
   )
   if (!prepared.ok) return prepared

@@ -8,7 +8,7 @@ import { line } from '../../common/log'
 import type { Step } from '../../common/record'
 import { newestRun, workNow } from '../../common/record'
 import { closeFailedRun, interruptionOf, stoppedBeforeReview } from '../../common/runs'
-import { sentBack } from '../../common/sent-back'
+import { whySentBack } from '../../common/sent-back'
 import { newStep, takeStep } from '../../common/steps'
 import { refusedNow } from '../../common/work'
 import { eventLine } from '../event-line'
@@ -144,7 +144,7 @@ export const beginDesign = (projectId: string): Answer =>
 
       const begun = await (record.step
         ? beginStep(record, record.step)
-        : beginNew(record, { kind: 'all', feedback: await sentBack(record) }))
+        : beginNew(record, { kind: 'all', feedback: await whySentBack(record) }))
       // The stage's screen shows how to get Pen.dev, or how to go on without it.
       return record.error && isPenMissing(record.error)
         ? fail('open_stage', record.error.message, record.error.data)

@@ -23,7 +23,7 @@ const CHANGES: Change[] = [
 const entry = (change: Partial<ReleaseEntry['plan']> = {}): ReleaseEntry =>
   entryFor(v1, { container: 'acme-shop-v1', changes: CHANGES, ...change })
 const chunkOf = (entry: ReleaseEntry) => eventChunk({ type: 'release', deploymentId: v1.id, entry })
-const read = ({ text, ts }: ReturnType<typeof eventChunk>) => eventIn(parseLine(text, '', 0, ts)!)
+const read = ({ text, ts }: ReturnType<typeof eventChunk>) => eventIn(parseLine(text, ts)!)
 
 test('a release is read back as it was written, but for its migration command', () => {
   const written = entry()
@@ -61,7 +61,7 @@ test.each([
 ])('%s is passed over', text => {
   const record = memory({ deployments: [v1] })
   const before = structuredClone(record.entries)
-  fold(record, parseLine(text, '', 0, '2026-01-01T00:00:00.000001Z')!)
+  fold(record, parseLine(text, '2026-01-01T00:00:00.000001Z')!)
   expect([record.events, record.entries]).toEqual([[], before])
 })
 
@@ -74,7 +74,7 @@ test('the newest word on a release counts, in whichever order the lines come', (
   ]
   const lines = events.map(event => {
     const { text, ts } = eventChunk(event)
-    return parseLine(text, '', 0, ts)!
+    return parseLine(text, ts)!
   })
   for (const line of lines.toReversed()) fold(record, line)
   expect(record.entries[v1.id]?.plan).toMatchObject({ hostPort: 24_001, changes: [] })

@@ -112,7 +112,7 @@ function clockTime(iso: string): string {
 }
 
 function textOf({ text, ts, toolInvocationId }: RunLogLine): string[] {
-  const line = parseLine(text, '', 0, ts)
+  const line = parseLine(text, ts)
   if (line?.kind === 'term') {
     // From "step:push", or "deploy:<the deployment's id>:push" for a phase preview, only "push" is shown.
     const step = (toolInvocationId ?? '').replace(/^(?:step|deploy:[^:]*):/, '')

@@ -32,7 +32,7 @@ export async function whatWasDeployed(
   const run = runIds.at(-1)
   const log = run ? await getRunLogsAfter(run, 0, 'system') : null
   const events = (log?.ok ? log.data : []).flatMap(({ text, ts }) => {
-    const line = parseLine(text, '', 0, ts)
+    const line = parseLine(text, ts)
     const event = line && eventIn(line)
     return event && deploymentOf(event) === id ? event : []
   })

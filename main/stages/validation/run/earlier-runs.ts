@@ -44,7 +44,7 @@ async function eventsOf(run: Run): Promise<Stage09Event[] | undefined> {
   const read = await getRunLogsAfter(run.id, 0, 'system')
   if (!read.ok) return undefined
   return read.data.flatMap(({ text, ts }) => {
-    const line = parseLine(text, '', run.number, ts)
+    const line = parseLine(text, ts, { run: run.number })
     return ((line && eventOf(line)) ?? []) as Stage09Event[]
   })
 }

@@ -96,7 +96,7 @@ test('every field is saved, goes to production, and is there again on the way ba
 })
 
 function entryIn(text: string, ts = '2026-01-01T00:00:00.000001Z') {
-  const event = eventIn(parseLine(text, '', 0, ts)!)
+  const event = eventIn(parseLine(text, ts)!)
   if (event?.type !== 'release') throw new Error('It can’t be read.')
   return event.entry
 }
