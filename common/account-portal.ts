@@ -1,9 +1,13 @@
-// Where people may sign in with a passkey: the application sends nobody elsewhere, and other servers offer none.
+// The account pages on which people may sign in with a passkey. The application opens no other pages for that, and a server
+// whose pages stand elsewhere offers no passkeys.
 
-/** The maker's own. */
+/** Plovin's own account pages, which the application opens unless it is set up for others. */
 export const ACCOUNT_PORTAL = 'https://account.plovin.invalid'
 
-/** Or one on this computer, whatever the settings say. */
+/**
+ * Whether the address is that of Plovin's account pages, or of a server on this computer. It has to be an origin alone: with
+ * a path behind it, it is refused.
+ */
 export function isAllowedAccountOrigin(address: string): boolean {
   if (!URL.canParse(address)) return false
   const url = new URL(address)

@@ -21,7 +21,7 @@ export const TOOL_HEADINGS = [
 /** A program on the user's computer. */
 interface ToolProgram {
   product: string
-  /** What the program's second step connects it to. */
+  /** What the program is connected to once it is installed: the account that signs it in, or whatever else it needs. */
   account: string
   /** Named when a broken copy of the program has to go. */
   npmPackage?: string

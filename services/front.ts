@@ -17,6 +17,7 @@ export function front(house: House, identityPath: string): Hono {
 
   app.use(async (c, next) => {
     const origin = c.req.header('origin')
+    // The scripts for signing in may be loaded from anywhere: they hold nothing of this installation.
     const isOwnOrigin = !origin || origin === house.address || origin === portal
     if (!isOwnOrigin && !c.req.path.startsWith(`${LIBRARY_PATH}/`)) {
       return c.text('Pages of other origins can’t ask here.', 403)
@@ -39,6 +40,7 @@ export function front(house: House, identityPath: string): Hono {
   const serve = (path: string, service: { fetch: Hono['fetch'] }) =>
     app.all(`${path}/*`, c => service.fetch(c.req.raw, c.env))
   serve(PIPELINE_PATH, pipelineApp(house))
+  // Where people ask for a new password. Embedded, only the application may do that, so it stands behind the secret path.
   app.route(house.embedded ? identityPath : '/api/auth', forgottenApp(house))
   app.route('/api', accountsApp(house))
   app.route(identityPath, identityApp(house))

@@ -10,9 +10,11 @@ import type { Env } from '../core/platform'
 import { fail, type Result } from '../core/result'
 
 export interface Neighbours {
-  /** The user's notes; the failure's message is a reason without a full stop. */
+  /** The user's notes in Obsidian. The failure's message is a reason without a full stop. */
   reachVault(): Promise<Result<Vault>>
+  /** Lets an agent call some tools of an MCP server for one turn, without getting the server's key. */
   startRelay(options: RelayOptions): Promise<McpRelay>
+  /** Runs a command on a host. A `code` of null: it was cut off, or never ran. */
   ssh(
     host: SshHost,
     command: string,
@@ -22,8 +24,11 @@ export interface Neighbours {
 
   /** How the project is deployed to its test environment; null until that is set up. */
   deploySetup(projectId: string): Promise<DeploySetup | null>
+  /** The user's own host that the product is tested on. Null: none is set up. */
   testHost(): Promise<SshHost | null>
+  /** Where the reverse proxy in front of the test host is managed. Null: none is connected. */
   proxyLogin(): Promise<{ url: string } | null>
+  /** The product's example of its settings, as ".env.example", with the names of the variables in it. */
   envExample(folder: string): Promise<{ file: string; keys: readonly string[] } | null>
 
   /** The AI teammate that a run belongs to. */
@@ -40,6 +45,7 @@ export interface Teammate {
   skills: readonly { name: string; body: string }[]
 }
 
+/** These stand in for the areas until they have handed in their own functions. */
 const areas: Neighbours = {
   reachVault: async () => fail('not_available', 'it isn’t available yet'),
   startRelay: async () => Promise.reject(new Error('There is no relay yet.')),

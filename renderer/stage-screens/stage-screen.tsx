@@ -48,21 +48,21 @@ export function StageScreen() {
 }
 
 function StageByKind({ projectId }: { projectId: string }) {
-  const n = Number(useParams().stageNumber)
+  const stageNumber = Number(useParams().stageNumber)
   const detail = useProject(projectId)
   const { data, loading } = detail
-  const stage = data?.stages.find(({ number }) => number === n) ?? null
+  const stage = data?.stages.find(({ number }) => number === stageNumber) ?? null
   useActiveTime(projectId, stage?.number ?? null)
 
   function screen() {
-    const unnamed = `Stage ${pad2(n || 0)}`
+    const unnamed = `Stage ${pad2(stageNumber || 0)}`
     if (!data) return loading ? <TopBar title={unnamed} /> : <StageLoading title={unnamed} handle={detail} />
     if (!stage) return <Missing title={unnamed} body="This project has no such stage." />
     const Screen = hasStageScreen(stage) && SCREENS[kindOf(stage)!]
     if (Screen) return <Screen projectId={projectId} />
     return (
       <Missing
-        title={`${pad2(n)} · ${stage.name}`}
+        title={`${pad2(stageNumber)} · ${stage.name}`}
         body="This stage’s screen comes next. Its status and runs are on the pipeline overview."
       />
     )

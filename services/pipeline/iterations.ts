@@ -68,6 +68,7 @@ export function iterationRoutes(app: App, house: House): void {
         .returningAll()
         .executeTakeFirst()
       if (!row) throw notFound('iteration')
+      // Nothing changes but the time of the last activity, by which applications see that there is news.
       await saveProject(tx, house, project, project)
       return iterationRecord(row, project)
     })
@@ -113,6 +114,7 @@ export function iterationRoutes(app: App, house: House): void {
     const item = await changeBacklog(c, (tx, project) =>
       tx
         .updateTable('backlog')
+        // The project's id stays the same: it is there for a request that names no field, since SQL has no empty change.
         .set({ project_id: project.id, ...change, target_iteration: targetIteration })
         .where('id', '=', c.req.param('item'))
         .where('project_id', '=', project.id)
@@ -134,7 +136,10 @@ export function iterationRoutes(app: App, house: House): void {
     return c.body(null, 204)
   })
 
-  /** `change` answers the item that it has changed, or undefined when there is none. */
+  /**
+   * `change` answers the item that it has changed, or undefined when there is none. The project is saved only for the time of
+   * its last activity.
+   */
   async function changeBacklog(
     c: Request,
     change: (tx: Tx, project: ProjectState) => Promise<Row<'backlog'> | undefined>,

@@ -125,6 +125,7 @@ async function factsOf(
     .select('status')
     .where('project_id', '=', project.id)
     .where('iteration', '=', project.iteration)
+    // Only those of the build plan. Another one, of the kind "fixes", collects what later stages have found.
     .where('kind', 'is', null)
     .execute()
   const findings = stage.last_run_id ? await findingsOfRun(tx, stage.last_run_id) : []

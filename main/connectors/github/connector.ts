@@ -72,6 +72,7 @@ async function authorize(
 
   const connection = await github.status()
   await mirrorTool(toolId, connection)
+  // The connection that GitHub Actions uses is GitHub's own: the workspace has to know of that one, too.
   if (toolId !== 'github') await gitHubMirror.catchUp()
   return { ok: true, message: describeGitHub(toolId, connection) }
 }

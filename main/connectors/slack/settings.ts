@@ -18,6 +18,7 @@ export const ALL_EVENTS: SlackEvents = { approvals: true, completions: true, fai
 export async function readSettings(): Promise<SlackSettings | null> {
   const saved = (await readSealed('slack', 'bot')) as SlackSettings | undefined
   if (!saved?.token) return null
+  // Hides the token: wherever it would be logged or shown, this name stands in its place.
   remember('Slack bot token', saved.token)
   return { ...saved, events: changedEvents(ALL_EVENTS, saved.events) }
 }

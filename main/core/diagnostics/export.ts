@@ -13,6 +13,7 @@ import { LOG_FILE } from './log'
 
 export const registerDiagnosticsHandlers = (): void => handle(DiagnosticsChannels.exportLogs, exportLogs)
 
+/** Answers the path of the copy, as people read it. Null: the user has closed the dialog without a choice. */
 export async function exportLogs(window: ShellWindow | null = null): Promise<Result<string | null>> {
   const { app, dialogs, system } = shell()
   flushDiagnostics()
@@ -29,6 +30,8 @@ export async function exportLogs(window: ShellWindow | null = null): Promise<Res
       window,
     )
     if (!path) return ok(null)
+
+    // Nothing may have been logged yet: then the copy is an empty file.
     mkdirSync(dirname(source), { recursive: true })
     appendFileSync(source, '', { mode: 0o600 })
     if (resolve(path) !== resolve(source)) copyFileSync(source, path)

@@ -11,7 +11,10 @@ import { isInRepository, noteRead, type Rewriting, uploadFor } from './rewriting
 
 /** The network's name within the documents. On the host it is called as the target says. */
 export const NETWORK = 'plovin'
-/** Marks a service whose author has written no restart policy down. */
+/**
+ * The label of a service whose author has written no restart policy down. If it still runs when the version has passed, the
+ * host is told to start it again after a restart.
+ */
 export const NO_POLICY = 'plovin.restart'
 /** The file with the other services' variables, in their own folder. */
 const VARIABLES = 'variables.env'
@@ -29,6 +32,7 @@ export function stackService(
       `${name}: its ports aren’t published on the test host (the services reach it as ${name}:${ports.join(', ')}).`,
     )
   }
+  // The service has to be restarted when one of these files has changed.
   const files = [...filesOf(service.secrets, model.secrets), ...filesOf(service.configs, model.configs)]
   for (const file of files) {
     const path = pathInside(repo, file)

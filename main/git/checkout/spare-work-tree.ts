@@ -44,32 +44,40 @@ async function makeSpareWorkTree(handle: CheckoutHandle): Promise<CheckoutHandle
   if (origin && isRelative(origin)) settings[`url.${resolve(handle.dir, origin)}.insteadOf`] = origin
 
   const env = withSettings(handle.env, settings)
-  const aside = { ...handle, env }
-  await gitOrThrow(aside, ['worktree', 'add', '--quiet', '--detach', '--no-checkout', dir, 'HEAD'])
+  const handleWithSettings = { ...handle, env }
+  await gitOrThrow(handleWithSettings, [
+    'worktree',
+    'add',
+    '--quiet',
+    '--detach',
+    '--no-checkout',
+    dir,
+    'HEAD',
+  ])
   const gitDir = resolve(dir, (await readFile(join(dir, '.git'), 'utf8')).replace(/^gitdir: /, '').trim())
   await mkdir(join(gitDir, 'info'), { recursive: true })
   await lendSubmodules(join(handle.gitDir, 'modules'), join(gitDir, 'modules'))
-  const place = { ...aside, dir, gitDir, sparse: true }
-  await showOnly(await withoutFilters(place), ATTRIBUTES)
-  await lendMergeHooks(handle, place)
-  return place
+  const spareTree = { ...handleWithSettings, dir, gitDir, sparse: true }
+  await showOnly(await withoutFilters(spareTree), ATTRIBUTES)
+  await lendMergeHooks(handle, spareTree)
+  return spareTree
 }
 
 const ATTRIBUTES = '.gitattributes'
 
 /** Has only these files in the work tree, by a pattern as in a .gitignore. */
-async function showOnly(place: CheckoutHandle, files: string): Promise<void> {
-  await writeFile(join(place.gitDir, 'info', 'sparse-checkout'), `${files}\n`)
-  await gitOrThrow(place, ['read-tree', '-mu', 'HEAD'], { timeoutMs: WORK_TREE_TIMEOUT_MS })
+async function showOnly(spareTree: CheckoutHandle, files: string): Promise<void> {
+  await writeFile(join(spareTree.gitDir, 'info', 'sparse-checkout'), `${files}\n`)
+  await gitOrThrow(spareTree, ['read-tree', '-mu', 'HEAD'], { timeoutMs: WORK_TREE_TIMEOUT_MS })
 }
 
 /** Runs `work` with all of the repository's files in the work tree, for programs and hooks that read them. */
-export async function withAllFiles<T>(place: CheckoutHandle, work: () => Promise<T>): Promise<T> {
-  await showOnly(place, '/*')
+export async function withAllFiles<T>(spareTree: CheckoutHandle, work: () => Promise<T>): Promise<T> {
+  await showOnly(spareTree, '/*')
   try {
     return await work()
   } finally {
-    await showOnly(place, ATTRIBUTES)
+    await showOnly(spareTree, ATTRIBUTES)
   }
 }
 
@@ -78,12 +86,15 @@ export async function withAllFiles<T>(place: CheckoutHandle, work: () => Promise
  * the files here, and a filter may fail without the repository's other files, or without a key from the folder's git
  * folder.
  */
-export async function withoutFilters(place: CheckoutHandle): Promise<CheckoutHandle> {
-  const { values } = await place.settings()
+export async function withoutFilters(spareTree: CheckoutHandle): Promise<CheckoutHandle> {
+  const { values } = await spareTree.settings()
   // With this setting, merges need what the filters make of the files.
-  if (/^(?:true|yes|on|1)$/i.test(values.get('merge.renormalize')?.at(-1) ?? '')) return place
+  if (/^(?:true|yes|on|1)$/i.test(values.get('merge.renormalize')?.at(-1) ?? '')) return spareTree
   const filters = [...values.keys()].filter(name => FILTER.test(name))
-  return { ...place, env: withSettings(place.env, Object.fromEntries(filters.map(name => [name, '']))) }
+  return {
+    ...spareTree,
+    env: withSettings(spareTree.env, Object.fromEntries(filters.map(name => [name, '']))),
+  }
 }
 
 const FILTER = /^filter\..*\.(?:clean|smudge|process|required)$/s
@@ -109,10 +120,12 @@ async function lendSubmodules(from: string, to: string): Promise<void> {
     const source = join(from, entry.name)
     const target = join(to, entry.name)
     if (!entry.isDirectory()) continue
+    // A submodule may be called "libs/ui": then its folder is in one called "libs".
     if (!(await exists(join(source, 'HEAD')))) {
       await lendSubmodules(source, target)
       continue
     }
+    // These two files are enough: git reads the commits where "commondir" points.
     await mkdir(target, { recursive: true })
     await writeFile(join(target, 'HEAD'), 'ref: refs/heads/main\n')
     await writeFile(join(target, 'commondir'), `${source}\n`)

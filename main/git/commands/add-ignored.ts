@@ -11,6 +11,7 @@ export async function addIgnored(handle: CheckoutHandle, paths: readonly string[
   if (!takenPaths.size) return []
   const list = await gitOrThrow(handle, ['ls-files', '--others', '-z'], { timeoutMs: WORK_TREE_TIMEOUT_MS })
   const untracked = list.split('\0')
+  // Another repository in this folder is listed as "name/". Its files can't be staged here.
   const inTheWay = untracked.filter(
     path => path && !path.endsWith('/') && selfAndParents(path).some(place => takenPaths.has(place)),
   )

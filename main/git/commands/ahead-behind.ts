@@ -7,6 +7,7 @@ export async function aheadBehind(
   ref: string,
   otherRef: string,
 ): Promise<{ ahead: number; behind: number } | null> {
+  // Undefined: the commit can't be read from git's files. Git then finds it itself, by the name.
   const [ours = ref, theirs = otherRef] = await Promise.all([
     tipInFile(handle, ref),
     tipInFile(handle, otherRef),

@@ -7,6 +7,7 @@ export async function isAncestor(
   ancestor: string,
   descendant: string,
 ): Promise<boolean> {
+  // Undefined: the commit can't be read from git's files. Git then finds it itself, by the name.
   const [from = ancestor, to = descendant] = await Promise.all([
     tipInFile(handle, ancestor),
     tipInFile(handle, descendant),

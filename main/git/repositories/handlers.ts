@@ -49,6 +49,7 @@ export function registerReposHandlers(mirror: GitHubMirror): void {
   handle(ReposChannels.githubStartConnect, () =>
     withErrorCode('connect_failed', async () => {
       const started = await connection.startConnect()
+      // The stored token still works, so there is nothing to finish. But the workspace may not know of the connection.
       if (started.ok && started.data.reused) await mirror.catchUp()
       return started
     }),

@@ -46,6 +46,7 @@ export async function prepareBase(
   tips?: BranchTips,
 ): Promise<{ base: string; warning: string | null }> {
   const wantedBase = project.facts.branch
+  // The branch ends with the same commit here and on the remote, so nothing has to be brought from there.
   const isLevel = !!tips?.local && tips.local === tips.remote && (await validBranch(handle, wantedBase))
   const base = isLevel ? wantedBase : await resolveBase(handle, wantedBase)
   if (!isLevel) {
@@ -152,6 +153,7 @@ async function mergeEarlierStage(
   base: string,
 ): Promise<string | null> {
   const pushError = workIs === 'uncommitted' ? await commitOldDocuments(handle, target, branch, base) : null
+  // Commits that people have made themselves, and that the approval hasn't seen, aren't merged.
   const ownWorkNotice = await leaveOwnWork(handle, target, branch, base)
   if (workIs === 'remote') {
     await gitOrThrow(handle, ['branch', '--quiet', '--track', branch, remoteRef(branch)])

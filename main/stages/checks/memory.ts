@@ -57,11 +57,13 @@ export interface Stage07Memory extends StageRecord {
   live: LiveTerminal | null
   /** Stops the current job alone, and not the whole pass. */
   jobController: AbortController | null
+  /** The stage's document, Build-result.md. */
   buildResult: Artifact | null
   /** Ends when a new run's checks have their records, and the decisions of earlier runs have been read. It never rejects. */
   runPreparation: Promise<unknown> | null
   /** Why findings were dismissed in earlier runs, by fingerprint. The same findings stay dismissed in this run. */
   carriedDismissals: Map<string, string>
+  /** The last review of an earlier run, which the next one goes on from. */
   reviewCarry: ReviewCarry | null
   /** Which files a merge would leave out, in a sentence for people. Null: none. */
   gitError: string | null

@@ -13,8 +13,11 @@ export interface RunLogs<R extends StageRecord> {
   readAll(record: R): Promise<Result<unknown>>
   /** Folds what others have written into the run's log since it was last read. */
   readOn(record: R, run: Run): Promise<void>
+  /** Folds the lines into the record at once, and sends them to the run's log. It never waits. */
   write(record: R, run: Run, lines: readonly RunLogChunk[]): void
+  /** Sends a request that the service must get, however late. */
   post(record: R, fact: Fact): void
+  /** Ends when the service has got everything that was written. */
   delivered(record: R, signal?: AbortSignal): Promise<void>
   /** How often something was written for the project. What was read before the number grew may lack the newest lines. */
   writeCount(projectId: string): number
@@ -29,6 +32,7 @@ export function runLogs<K extends StageKind, R extends StageRecord>(spec: StageS
   const outbox = ({ project, stage }: R) => outboxOf(project.id, stage.number)
 
   async function readAll(record: R): Promise<Result<unknown>> {
+    // Most of what the agents print changes no record. Stages with much of it have only the lines of one stream read (`only`).
     const { runs, only } = spec.logs?.(record) ?? { runs: record.runs }
     const logs = await Promise.all(runs.map(run => getRunLogsAfter(run.id, 0, only)))
     for (const [index, log] of logs.entries()) {

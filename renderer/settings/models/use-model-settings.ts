@@ -23,7 +23,7 @@ export function useModelSettings() {
   }
   const ollama = useMcpTool({ toolId: 'ollama', enabled: true, onChanged: reloadEverywhere })
 
-  /** Also clears how the last test went, which no longer has to be true. */
+  /** Reads Ollama's status again. `forget` also clears how the last test went, which no longer has to be true. */
   const checkOllama = () => ollama.forget()
 
   /** Saves a change to Ollama. If the workspace has it as connected, a test then tells the workspace of the change. */

@@ -178,6 +178,7 @@ async function commitTasks(
   await commitWork(record, drive, tree, row, tracker, {
     subject: `docs(stage-${pad2(record.stage.number)}): VASK tasks for phase ${api.number} · ${api.name} (${plural(tasks.length, 'task')})`,
     body: tasks.map(task => `- ${taskLabel(task)} ${task.title}`).join('\n'),
+    // A repository without a .gitignore gets one, which is committed along.
     paths: [...WRITES, ...(await ignoreBuilt(tree))],
   })
 

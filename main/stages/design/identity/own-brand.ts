@@ -46,6 +46,7 @@ export function ownDirection(
     summary,
     rationale,
     tokens: lockTokens(tokens, kit),
+    // Other directions have a traced mark, from which their logos are drawn. Here the logo itself is given, as `svg`.
     mark: { size: 0, layers: [] },
     imageBy: 'upload',
     imageModel: null,

@@ -7,6 +7,7 @@ import { noteShown, outdatedBy, PEN_FILE, type PenFile, penFileDigest } from '..
 import { isOwnFile } from './files'
 import { DESIGN, type Stage04Memory } from './memory'
 
+/** The design file in the folder of `tree`, with all that is needed to open it in Pen.dev. */
 export function penFile(record: Stage04Memory, { path }: Pick<Tree, 'path'>): PenFile {
   return {
     checkout: path,
@@ -47,5 +48,6 @@ export async function takeNewest(tree: Tree): Promise<void> {
   } else {
     await tree.catchUp()
   }
+  // Pen.dev shows a version from before the newest commit. What was saved from there would undo that commit's design.
   if ((await outdatedBy(tree.path)) === 'commit') await tree.stash(label, [PEN_FILE])
 }

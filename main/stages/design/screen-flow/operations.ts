@@ -86,8 +86,9 @@ async function openDesign(record: Stage04Memory): Promise<Result<null>> {
   if (!ready.ok) return { ok: false, error: { ...ready.error, code: 'checkout_failed' } }
   record.checkout = ready.data
   const { path } = ready.data
-  const isKnown = record.inventory || record.artifacts[DESIGN]
-  if (!isKnown && !(await readFile(join(path, PEN_FILE)).catch(() => null))) {
+  // A design that was drawn or uploaded before may be missing in this folder alone. It is brought there now.
+  const hasDesign = Boolean(record.inventory || record.artifacts[DESIGN])
+  if (!hasDesign && !(await readFile(join(path, PEN_FILE)).catch(() => null))) {
     return fail('invalid_state', `There is no ${DESIGN} yet.`)
   }
 

@@ -71,7 +71,8 @@ export function newEntry(
     },
   }
 
-  // The repository's own workflow sets the variables itself.
+  // The repository's own workflow sets the variables itself. With Docker, no port is published yet (null): the step that starts
+  // the container notes which one it is.
   const applied = route === 'github_actions' ? null : appliedOf(setupForSteps(record), null)
   const called = redeploy ? liveRelease(record)?.entry?.called : nameByNotes(record, version)
   return { plan: plans[route](), config, applied, redeploy, called: called ?? null }
@@ -114,6 +115,7 @@ export function rollbackEntry(
     PLACE_FIELDS.map(field => [field, (place ?? config)[field]]),
   ) as Place
   const { hostname } = currentPlace
+  // What the earlier release has changed on its way isn't to be put back by this one.
   return {
     plan: { ...structuredClone(plan), hostname, deploymentId, previous: null, changes: [], alone: undefined },
     config: { ...config, ...currentPlace },

@@ -35,6 +35,7 @@ export function beginScheduled(record: Stage10Memory, { id, options }: ReleaseSc
   const refused = refuse(record, RUNNING)
   if (refused) return refused
   dropSchedule(record)
+  // The user has typed the word that confirms a release when they scheduled it.
   return drive(record, 'deploy', { options, confirmed: BY_TYPING })
 }
 

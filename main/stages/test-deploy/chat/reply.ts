@@ -13,9 +13,13 @@ const MOST_VARIABLES = 20
 export interface Reply {
   text: string
   kind: 'answer' | 'changed' | 'blocked'
+  /** What the agent wants to have changed in the environment's setup. */
   proposal: Proposal
+  /** The first line for the message of the commit with the agent's changes. Null: the agent has written none. */
   subject: string | null
+  /** Variables that the user has to set. */
   variables: NonNullable<DeployChatMessage['variables']>
+  /** Commands that the user has to run on the test host. */
   commands: string[]
 }
 

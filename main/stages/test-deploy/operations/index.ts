@@ -18,6 +18,7 @@ import { approve } from './approve'
 import { cancel, deployPhase, resume, retry, rollback, saveSetup, start, state } from './control'
 import { downloadLogs, stepLog } from './logs'
 
+// What belongs to a deployment, but builds on the code that carries it out: that can't import these functions.
 handInToDrive({
   preflight,
   onBegin(record, trigger, mode) {

@@ -6,6 +6,7 @@ import { nameOf } from '../words'
 import { type ReleaseDialogProps, STOPS_FIRST } from './deploy-dialog'
 
 export function RollbackDialog({ handle, onClose }: ReleaseDialogProps) {
+  // `stopsFirst` tells why the live version has to stop before the other one starts. Null: both run until the switch.
   const { route, stopsFirst } = handle.state
   const { live, previous } = handle.state.production
   // The version that was offered when the dialog opened: a release meanwhile would change `previous`.

@@ -26,7 +26,9 @@ export async function findImage(context: ReleaseContext): Promise<StepResult> {
     isRollback ? `${inspectImage} || ${inspectContainer}` : inspectImage,
   )
   if (inspected.code === 0) {
-    add(`${plan.image} is on ${plan.host} (${inspected.stdout.trim().slice(7, 19)}).`, 'ok')
+    // "sha256:1a2b3c4d5e6f…" is shown as Docker's own lists have it: "1a2b3c4d5e6f".
+    const shortId = inspected.stdout.trim().slice(7, 19)
+    add(`${plan.image} is on ${plan.host} (${shortId}).`, 'ok')
     return {
       detail: `${plan.image} on ${plan.host}${isRollback ? ' (kept for the rollback)' : ''}`,
       used: true,
