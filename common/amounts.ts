@@ -34,7 +34,7 @@ export function formatTokens(tokens: Amount) {
 }
 
 /** $1,234.50; $1,235 when whole; <$0.01 */
-export function formatUsd(usd: Amount, whole = false) {
+export function formatUsd(usd: Amount, { whole = false } = {}) {
   if (usd == null) return '—'
   if (!whole && usd > 0 && usd < 0.005) return '<$0.01'
   const digits = whole || Math.abs(usd) >= 10_000 ? 0 : 2

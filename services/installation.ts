@@ -58,6 +58,7 @@ export async function openInstallation(
   }
 
   const background = new Set<Promise<unknown>>()
+  /** What all services of this installation share. */
   const house: House = {
     db,
     folder,
@@ -81,6 +82,8 @@ export async function openInstallation(
 
   const closing = new AbortController()
   house.inBackground(moveFilesToDatabase(house, closing.signal))
+  // From time to time until the server closes: removing what was deleted long ago, and ending the work of computers that mended something
+  // and have fallen silent.
   removeDeleted(house, closing.signal)
   endSilentMends(house, closing.signal)
 

@@ -15,7 +15,7 @@ export { type Checkout, ensureCheckout, findCheckout, GITHUB_HOST } from './chec
 export { isSecret } from './commands/add'
 export type { CheckoutHandle } from './commands/git'
 export { ApartError, GitError } from './commands/git-error'
-export { onPushing } from './commands/held-back'
+export { setSecretsLoader } from './commands/held-back'
 export { CONTACT_EMAIL } from './commands/identity'
 export { MARKS_AGENT } from './commands/whose-commits'
 export * as github from './github'

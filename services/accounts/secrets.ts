@@ -53,6 +53,7 @@ export function secretRoutes(app: App, house: House): void {
     const caller = c.get('caller')
     const project = c.req.query('projectId')
     let query = selectSecrets(house.db, caller)
+    // Secrets of the whole workspace have an empty project id.
     if (project) query = query.where('secrets.project_id', 'in', ['', project])
     const rows = await query.execute()
     return answer(

@@ -6,6 +6,7 @@ import type { DeliveryTables } from '../delivery/tables'
 import type { PipelineTables } from '../pipeline/tables'
 import type { TeamTables } from '../team/tables'
 
+/** The tables of the installation as a whole, which belong to no area. */
 interface HouseTables {
   migrations: { number: number; name: string; at: string }
   /**

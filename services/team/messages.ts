@@ -145,6 +145,7 @@ function storeMessage(
   conversationId: string,
   { text, attachments, clientId = newId('msg') }: z.infer<typeof NewMessage>,
 ): Promise<MessageRow> {
+  // Refused when it is sent as work on a run that another computer has taken over. What people write themselves never is.
   return asDriver(house, caller, async tx => {
     // Messages are stored one after the other. Otherwise a client
     // that asks for what is new could miss one that is stored late.

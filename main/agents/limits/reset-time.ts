@@ -19,6 +19,7 @@ const DATED = new RegExp(
   'i',
 )
 const TIME_ONLY = new RegExp(String.raw`${WORD}(?:at\s+)?(\d{1,2})(?::(\d{2}))?\s*(am|pm)\b${ZONE}`, 'i')
+/** Its empty group stands where `TIME_ONLY` has "am" or "pm". */
 const TIME_OF_24 = new RegExp(String.raw`${WORD}(?:at\s+)?(\d{1,2}):(\d{2})\b()${ZONE}`, 'i')
 
 /** "Claude AI usage limit reached|1719763200" */

@@ -18,6 +18,7 @@ import { variablesFor } from './variables'
 
 export async function prepareProject(context: StepContext, pace: Pace = {}): Promise<StepResult> {
   const { project, environment, checkout, plan, setup, add } = context
+  // A rollback takes an earlier build as it is, if Vercel still has it.
   if (plan.vercel?.isKept) {
     const { team, project } = plan.vercel
     if ((await plannedDeployment(context, pace))?.state === 'READY') {

@@ -8,13 +8,13 @@ import { mergeBranch } from '../checkout/merge-branch'
 import { lockedGit } from '../checkout/queue'
 import { gitProject } from '../for-tests'
 import { GitError } from './git-error'
-import { onPushing, secretToHoldBack } from './held-back'
+import { secretToHoldBack, setSecretsLoader } from './held-back'
 import { localRef } from './refs'
 
 /** Until the test ends, these are the secrets that may not be pushed. */
 function keepSecret(...secrets: { name: string; value: string }[]): void {
-  onPushing(async () => secrets)
-  onTestFinished(() => onPushing(async () => []))
+  setSecretsLoader(async () => secrets)
+  onTestFinished(() => setSecretsLoader(async () => []))
 }
 
 test('what git can’t look through isn’t taken for free of secrets', async () => {

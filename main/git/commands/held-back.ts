@@ -14,7 +14,7 @@ interface Secret {
 let loadSecrets: () => Promise<readonly Secret[]> = async () => []
 
 /** Sets, once at start-up, what gives the secrets whose values may be in no commit. */
-export function onPushing(secrets: typeof loadSecrets): void {
+export function setSecretsLoader(secrets: typeof loadSecrets): void {
   loadSecrets = secrets
 }
 

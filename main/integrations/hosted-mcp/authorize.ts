@@ -12,6 +12,7 @@ import { type HostedServer, isTrustedPage } from './servers'
 /** How long the user has to decide. */
 const PATIENCE_MS = 10 * 60_000
 
+/** `prompt` is told the page that the user has to open. There is no code to enter there, as some other tools have one. */
 export async function authorize(
   server: HostedServer,
   signal: AbortSignal,
@@ -34,6 +35,7 @@ export async function authorize(
   } catch (error) {
     await clearGrant(server.toolId, user)
     if (signal.aborted) return { ok: false, message: 'Authorization canceled.' }
+    // The server has refused the application itself, before the user was asked anything.
     const isRefused = !isAsked && (error as { errorCode?: string }).errorCode !== undefined
     if (!isRefused || !server.needs) return { ok: false, message: explainMcpError(error) }
     const message = `${server.product} doesn’t let this application in. ${server.needs.otherwise}`

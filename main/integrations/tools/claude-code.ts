@@ -65,6 +65,7 @@ export const claudeCode: ToolAdapter = {
   configFor: status => ({ ...programRows(status), ...accountRow(status) }),
 }
 
+/** Leaves out the variables of the Claude Code session that this application may have been started by. */
 const withCleanEnv = (context: ToolContext): ToolContext => ({ ...context, env: cleanEnv(context.env) })
 
 // ── Account ──────────────────────────────────────────────────────────────────────────────────────────────────────

@@ -49,6 +49,7 @@ export interface TunnelOptions {
   /** Null when nobody is signed in. It only throws for problems that will pass. */
   getIdToken(): Promise<string | null>
   hello(idToken: string): HelloFrame
+  /** Asked after a connection was lost. False: the session's time is up. */
   mayReconnect?(): boolean
   onEvent(event: TunnelEvent): void
 }
@@ -58,21 +59,21 @@ export class Tunnel {
   private socket: WebSocket | null = null
   /** Whether the current socket has opened. */
   private hasOpened = false
-  private everReady = false
+  private wasEverReady = false
   /** Before the first "ready". */
   private failuresBeforeReady = 0
   /** Since the last "ready". */
   private attemptsSinceReady = 0
   private hasStopped = false
   private token: string | null = null
-  private pingN = 0
+  private lastPing = 0
   private pingTimer?: NodeJS.Timeout
   private silenceTimer?: NodeJS.Timeout
   private retryTimer?: NodeJS.Timeout
   private authTimer?: NodeJS.Timeout
 
-  constructor(opts: TunnelOptions) {
-    this.options = opts
+  constructor(options: TunnelOptions) {
+    this.options = options
   }
 
   start(): void {
@@ -101,12 +102,14 @@ export class Tunnel {
     this.end(reason ?? 'bye')
   }
 
+  /** Stops everything, and tells nobody in the application. */
   private end(reason: string): void {
     this.hasStopped = true
     clearTimeout(this.retryTimer)
     this.detach()?.close(1000, reason)
   }
 
+  /** Ends the tunnel for a reason that the application doesn't know yet, and tells it. */
   private finish(end: TunnelEnd): void {
     if (this.hasStopped) return
     this.end('ended')
@@ -170,8 +173,8 @@ export class Tunnel {
       this.giveUp('hello failed')
       return
     }
-    this.pingN = 0
-    this.pingTimer = setInterval(() => this.send({ t: 'ping', n: ++this.pingN }), PING_EVERY_MS)
+    this.lastPing = 0
+    this.pingTimer = setInterval(() => this.send({ t: 'ping', n: ++this.lastPing }), PING_EVERY_MS)
     this.restartWatchdog()
     this.scheduleAuth(token)
     this.tell({ type: 'open' })
@@ -188,7 +191,7 @@ export class Tunnel {
     const frame = text === null ? null : parseServerFrame(text)
     if (!frame || frame.t === 'pong') return
     if (frame.t === 'ready') {
-      this.everReady = true
+      this.wasEverReady = true
       this.attemptsSinceReady = 0
       this.failuresBeforeReady = 0
     }
@@ -223,6 +226,7 @@ export class Tunnel {
 
   private async afterClose(code: number, wasOpen: boolean, token: string | null): Promise<void> {
     const isOver = TERMINAL_CLOSE_CODES.has(code)
+    // When it was closed before it had opened, the socket doesn't say why. So the server is asked again.
     const isRefused = !isOver && !wasOpen && code !== GIVEN_UP
     const verdict = isRefused && token ? await this.askWhy(token) : 'retry'
     if (isOver) this.finish({ kind: 'closed', code })
@@ -237,7 +241,7 @@ export class Tunnel {
 
   private retry(): void {
     if (this.hasStopped) return
-    const isHopeless = !this.everReady && ++this.failuresBeforeReady >= FIRST_CONNECT_ATTEMPTS
+    const isHopeless = !this.wasEverReady && ++this.failuresBeforeReady >= FIRST_CONNECT_ATTEMPTS
     if (isHopeless || this.options.mayReconnect?.() === false) {
       this.finish({ kind: isHopeless ? 'offline' : 'expired' })
       return
@@ -245,7 +249,7 @@ export class Tunnel {
     const retryInMs = Math.min(RECONNECT_MAX_MS, RECONNECT_BASE_MS * 2 ** this.attemptsSinceReady++)
     clearTimeout(this.retryTimer)
     this.retryTimer = setTimeout(() => void this.connect(), retryInMs)
-    this.tell({ type: 'down', retryInMs, ready: this.everReady })
+    this.tell({ type: 'down', retryInMs, ready: this.wasEverReady })
   }
 
   private useToken(token: string): void {

@@ -91,6 +91,7 @@ async function developmentPage(url: string): Promise<Answer> {
       body: new Uint8Array(await response.arrayBuffer()),
     }
   } catch {
-    return 'let go' // the browser meets the same failure, and shows it
+    // Then the browser asks the development server itself, meets the same failure, and shows it.
+    return 'let go'
   }
 }

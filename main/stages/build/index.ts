@@ -1,6 +1,6 @@
 // What the rest of the main process may use of the stages that plan the build and carry it out.
 
-import { onPushing } from '../../git'
+import { setSecretsLoader } from '../../git'
 import { registerStage } from '../../pipeline'
 import { secretsToGuard } from './agent/leaks'
 import { stage06 } from './operations'
@@ -34,7 +34,7 @@ export { deployTarget } from './operations/pull-request'
 export { documentsIn, readablePaths } from './turns/documents'
 
 export function registerBuildStages(): void {
-  onPushing(secretsToGuard)
+  setSecretsLoader(secretsToGuard)
   registerStage('phase_breakdown', stage05)
   registerStage('implementation', stage06)
 }

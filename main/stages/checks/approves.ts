@@ -4,7 +4,9 @@ import { newestRun } from '../common/record'
 import { stagePhase } from './gate'
 import type { Stage07Memory } from './memory'
 
-/** Null: there is nothing that could be approved now. */
+/**
+ * Null: there is nothing that could be approved now. When any of the `pieces` has changed since the user looked, their click is refused.
+ */
 export function approves(record: Stage07Memory): { what: string; pieces: unknown } | null {
   const run = newestRun(record)
   if (!run || stagePhase(record) !== 'ready') return null
@@ -17,5 +19,6 @@ export function approves(record: Stage07Memory): { what: string; pieces: unknown
     code,
     findings.map(finding => [finding.id, finding.resolution, finding.resolutionReason]),
   ])
+  // The approval commits the files that nobody has committed, and `pending` names them.
   return { what: `Run #${run.number}`, pieces: [run.id, results, record.pending] }
 }

@@ -77,10 +77,13 @@ export async function claim(
     throw new Failed(about(claimed.error, `Couldn’t ${action}: ${claimed.error.message}`))
   }
 
+  // What this work sends from now on names the claim. The service refuses it once another computer has the run.
   driveAs(driveMark(claimed.data.run), job.lose)
+  // The proposed run had ended meanwhile, and a new one has taken its place.
   if (claimed.data.closed) putRun(record, claimed.data.closed)
   const run = putRun(record, claimed.data.run)
   record.drivenRunId = run.id
+  // Written down, so that the run doesn't count as running for ever if the application dies.
   noteWork()
   return { ...job, run, env, ...keepClaim(record, run, job) }
 }

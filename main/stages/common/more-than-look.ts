@@ -8,8 +8,8 @@ import type { TurnEvent } from '../../agents'
 const LOOKING_TOOLS = /^(?:Read|Grep|Glob|LS|WebFetch|WebSearch|(?:Task|Todo)\w*)$/
 
 /**
- * Whether the agent begins to use such a tool. Its success doesn't matter: a command that fails may have written
- * something before.
+ * Whether the agent begins to use a tool that could change something. Its success doesn't matter: a command that fails
+ * may have written something before.
  */
 export const doesMoreThanLook = ({ type, message }: TurnEvent): boolean =>
   type === 'assistant' &&

@@ -33,6 +33,7 @@ export function OrchestrationBoard({
   onAssign,
   ...standstill
 }: OrchestrationBoardProps) {
+  // Work only begins by itself while there is one. Otherwise, `Standstill` says why nothing begins.
   const hasActiveOrchestrator = standstill.orchestrator !== null && !standstill.orchestrator.paused
   return (
     <section aria-labelledby="orchestration-board" className={styles.board}>

@@ -15,7 +15,7 @@ export const PERIOD_DAYS: Record<MetricsPeriod, string> = {
 export const formatHours = (hours: Amount) => (hours == null ? '—' : `${fixed(hours, 1)} h`)
 
 /** "$1,235", without cents */
-export const formatWholeUsd = (amount: number | null) => formatUsd(amount, true)
+export const formatWholeUsd = (amount: number | null) => formatUsd(amount, { whole: true })
 
 /** 0.925 → "93%", or with one digit "92.5%" */
 export const formatPct = (share: Amount, digits = 0) =>

@@ -63,6 +63,7 @@ export function StepRepository({ workspaceName, onNext, onSkip }: StepRepository
               isDefault={defaults?.provider === 'github'}
               onMakeDefault={() => change({ provider: 'github', owner: status.github.login })}
             />
+            {/* Of the providers that can’t be connected yet, the welcome only names those with a short text. */}
             {SOON.filter(({ short }) => short).map(({ name, icon, short }) => (
               <ProviderRow
                 key={name}
@@ -78,6 +79,7 @@ export function StepRepository({ workspaceName, onNext, onSkip }: StepRepository
               repos={repos}
               isDefault={defaults?.provider === 'ssh'}
               onMakeDefault={() => change(ON_SSH)}
+              // What was chosen here may have been this server.
               onRemoved={() => setChanges({})}
             />
           </ul>

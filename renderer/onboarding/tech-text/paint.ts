@@ -10,6 +10,7 @@ import type { TechTextSettings } from './settings'
 
 const NO_OFFSET = { x: 0, y: 0 }
 
+/** `scratch` is a canvas that isn't on the page. What the lens shows is put together there. */
 export function paint(pen: Pen, scratch: CanvasRenderingContext2D, scene: Scene, settings: TechTextSettings) {
   const { context } = pen
   const { letters, word, introProgress, frame } = scene

@@ -94,7 +94,10 @@ export function setWord(scene: Scene, word: WordLayout, letters: readonly DrawnL
 const isIntroPlaying = ({ introProgress }: Scene) => introProgress < 1
 const isDragging = ({ draggedIndex }: Scene) => draggedIndex >= 0
 
-/** Moves everything on by some seconds, and says whether there will be more to see. */
+/**
+ * Moves everything on by some seconds, and says whether there will be more to see. The last number that `approach` gets is how many
+ * seconds a value takes for most of its way.
+ */
 export function advance(scene: Scene, settings: TechTextSettings, elapsed: number): boolean {
   scene.introProgress = playIntro(scene, settings, elapsed)
   if (!scene.isStill) scene.clock += elapsed

@@ -34,16 +34,20 @@ export function Header06({ state }: { state: Stage06View }) {
   const { projectId, stage, run, totalCostUsd, working, elsewhere, error, checkout, base } = state
   const agent = useStageAgent()
   const { upstream } = useNeighbours()
-  const input = useStageInput(projectId, upstream, `${stage.status}:${run?.id}`)
+  // What the stage builds from is read again when it gets another status or another run.
+  const inputAsOf = `${stage.status}:${run?.id}`
+  const input = useStageInput(projectId, upstream, inputAsOf)
   const model = stageModel(agent, state.model, working !== null) ?? defaultModelLabel(agent)
   const cost = formatCost(totalCostUsd)
   const phase = currentPhase(state)
-  const isLeftReturned = state.phase === 'returned' && !(working || elsewhere || error)
+  /** A later stage has sent the work back, and nobody is mending it now. */
+  const isWaitingForFixes = state.phase === 'returned' && !(working || elsewhere || error)
   return (
     <StageHead
+      // The head would call it the cost of this run. What the whole stage has cost stands in `runTitle`.
       view={{ ...state, costUsd: 0 }}
       runTitle={cost ? `${agent.product} cost of this stage so far: ${cost}` : undefined}
-      badge={isLeftReturned && <StatusPill tone="warning" icon={Undo2} label="Returned" />}
+      badge={isWaitingForFixes && <StatusPill tone="warning" icon={Undo2} label="Returned" />}
       words={{ failed: 'Stopped', interrupted: state.interrupted ? 'Interrupted' : 'Paused' }}
       facts={({ tools }) => [
         {

@@ -5,7 +5,7 @@ import { expect, onTestFinished, test, vi } from 'vitest'
 import { PATIENCE_MS } from '../../../../test/patience.mjs'
 import { config } from '../../../core/config'
 import { wayOf } from '../../../core/result'
-import { onPushing } from '../../../git'
+import { setSecretsLoader } from '../../../git'
 import { appendRunLogs, createPhases, getProject } from '../../../session'
 import { must } from '../../../session/for-tests'
 import { create } from '../../../session/vault/vault'
@@ -500,8 +500,8 @@ test('what an agent had committed when the application ended isn’t pushed with
   const { record } = t
   const value = 'sk_live_51H8x9Qz'
   must(await create({ scope: 'workspace', projectId: null, stages: [6], name: 'STRIPE_KEY', value }))
-  onPushing(secretsToGuard)
-  onTestFinished(() => onPushing(async () => []))
+  setSecretsLoader(secretsToGuard)
+  onTestFinished(() => setSecretsLoader(async () => []))
   t.planTurn(/^Implement VASK task VASK-1 /m, [{ say: 'BLOCKED: No key.' }])
   await t.build()
   t.checkout.git('config', 'user.name', 'A')

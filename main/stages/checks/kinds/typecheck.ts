@@ -122,6 +122,7 @@ interface ScriptCompilerRun extends CompilerRun {
   compiledIn(part: RepoFacts): string[]
 }
 
+/** Runs the script. The compilers that it starts report how they were called, which tells what projects they have checked. */
 async function checkByScript(context: CheckContext, script: string): Promise<ScriptCompilerRun> {
   const ran = await withReports(context, env => runScript(context, script, TOOL, env))
   const { result, output, config } = ran

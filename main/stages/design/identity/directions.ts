@@ -26,6 +26,7 @@ export async function makeDirections(
   drive: Drive,
   tree: Tree,
 ): Promise<RunLogChunk[]> {
+  // What is to be taken as it is needs no agent.
   const proposal =
     inputs.task === 'as_is' && inputs.kit
       ? proposalFromKit(inputs.kit)
@@ -34,6 +35,7 @@ export async function makeDirections(
   const directions: LogoDirection[] = []
   const ownFonts = peoplesFonts(record, inputs.kit)
   for (const direction of proposal.directions) {
+    // Only the task "directions" has marks drawn. In the others, the user's own logo stays.
     const item =
       inputs.task !== 'directions' && inputs.kit
         ? ownDirection(inputs.kit, direction)

@@ -19,6 +19,7 @@ export async function untestedCheck(record: Stage10Memory, signal: AbortSignal):
   const stage = stageOfKind(project.stages, 'testing')
   if (!stage || !image) return null
   const { commit } = image
+  /** Stands for what people confirm when the version is to go out untested. For another version, they are asked again. */
   const asks = `untested ${commit ?? image.version}`
   const testedText = `stage ${pad2(stage.number)} had tested the code: run its checks again, or confirm that it goes out untested.`
   if (stage.stale) {
@@ -38,6 +39,7 @@ export async function untestedCheck(record: Stage10Memory, signal: AbortSignal):
 
   const [newest, ...others] = commits ?? []
   if (!newest) return null
+  // Until the service knows, it refuses to run the tests again.
   await tellChanged(record)
   const more = others.length ? ` and ${others.length} more` : ''
   const detail = `“${oneLine(newest, LONGEST_SUBJECT)}”${more} came after ${testedText}`

@@ -31,6 +31,7 @@ export async function checkHost(context: StepContext): Promise<CheckResult> {
 
   const builds = buildsOnHost(context) ? 'builds there' : `builds on ${OS.thisDevice}`
   const chosenPorts = setup?.ports?.map(port => port.host) ?? []
+  // Where the user has chosen none, the project's versions change between two ports of its own.
   const hostPorts = chosenPorts.length ? chosenPorts : portPair(project.id)
   const portsRow = await hostPortsCheck(host, hostPorts, project.id, chosenPorts.length > 0, env, signal)
   return {

@@ -28,6 +28,7 @@ export function SshSetup(props: McpPanelProps) {
   /** The id of the server whose form is open, or "new" for that of a new server. */
   const [editedId, setEditedId] = useState<string | null>(null)
   const { ssh, error } = status
+  // Reads the status again when servers were still being checked.
   useFollowUp(ssh?.servers ?? [], tool)
   if (!ssh) return null
 

@@ -12,7 +12,10 @@ export const loopOf = ({ kind, loop }: Pick<TemplateDraft, 'kind' | 'loop'>) =>
 /** "Ines Moreau" → "Ines", and "ines@example.com" → "ines" */
 const shortName = (name: string) => (name.includes('@') ? name.split('@')[0] : name.split(' ')[0])
 
-/** "Template · 10 stages · 8 approval gates · Used by Alpha · Edited Mar 3 by Ines" */
+/**
+ * "Template · 10 stages · 8 approval gates · Used by Alpha · Edited Mar 3 by Ines". `base` is the template as it is stored, or null for
+ * one that was never saved. `supported` tells whether the service stores templates at all, and `editor` who has saved this one last.
+ */
 export function metaLine(
   draft: TemplateDraft,
   base: PipelineTemplate | null,

@@ -12,6 +12,7 @@ const KINDS = [
 
 interface TemplateFieldsProps {
   draft: TemplateDraft
+  /** The template as it is stored. Null: it is new, and was never saved. */
   base: PipelineTemplate | null
   editable: boolean
   onChange: (draft: TemplateDraft) => void

@@ -66,6 +66,7 @@ export function ScreensPanel(props: ScreensPanelProps) {
                 view={state}
                 thumbnail={thumbnails[screen.nodeId] ?? null}
                 selected={selected.includes(screen.id)}
+                // What no agent has listed as a screen can’t be drawn anew as one.
                 selectable={editable && mode !== 'import' && screen.doubt !== 'unlisted'}
                 busy={isBeingRedrawn(state, screen)}
                 onToggle={() => toggle(screen.id)}

@@ -127,6 +127,7 @@ function RunsAsField({ state, form, onEdit }: DockerFieldsProps) {
 function ContainerPorts({ state: { facts }, form, onEdit }: DockerFieldsProps) {
   const portOfService = form.isCompose ? servicePort(facts, form.service.trim()) : undefined
   const container = portOfService || facts.exposedPort || 3000
+  // Where the user chooses no port of the host, the versions change between these two.
   const [first, second] = facts.autoHostPorts
   return (
     <PortsField
@@ -205,6 +206,7 @@ const servicesFor = ({ host, proxyManager, cloudflare }: DeployFacts): Service[]
   {
     toolId: 'cloudflare',
     ok: cloudflare,
+    // The deployment can do without it.
     warn: true,
     title: cloudflare ? 'Cloudflare' : 'Cloudflare isn’t authorized',
     detail: cloudflare

@@ -36,6 +36,7 @@ export function MessageList({
   ...bubble
 }: MessageListProps) {
   const last = messages.at(-1)
+  // Keeps the newest message in sight, unless the user reads further up.
   const pinned = usePinned({
     firstId: messages[0]?.id,
     lastId: lastingIdOf(last),

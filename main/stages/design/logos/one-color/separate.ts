@@ -20,6 +20,8 @@ export interface PaintedRegion {
   region: Paths64
 }
 
+// `UNITS` is the size of the whole drawing.
+
 /** Two outlines that are no farther apart were drawn along the same edge. */
 const SAME_EDGE = UNITS * 0.006
 /** A part with a larger share of its edge on one other color lies on that color, and becomes a hole. */
@@ -64,6 +66,7 @@ export function separate(painted: readonly PaintedRegion[]): Paths64 | null {
 
   const hasHoles = drawnParts.length < parts.length
   const needsGaps = drawnParts.some(part => touching.get(part)!.length)
+  // Light parts all have the color of the ground, so they need no name for it.
   const loneLightParts = partsOf(new Map([['', light]])).filter(part => standsAlone(part, parts))
   if (!hasHoles && !needsGaps && !loneLightParts.length) return null
   return union(...withGaps(drawnParts, touching), ...loneLightParts.map(({ region }) => region))
@@ -124,7 +127,7 @@ function withGaps(parts: readonly Part[], touching: ReadonlyMap<Part, readonly P
   })
 }
 
-/** What can be seen of each color, since nothing lies above it. */
+/** What can be seen of each color, since nothing lies above it. `light` is what has the color of the ground. */
 function visibleRegions(painted: readonly PaintedRegion[]): { inked: Map<string, Paths64>; light: Paths64 } {
   const byPaint = new Map<string, Paths64[]>()
   const light: Paths64[] = []
