@@ -97,14 +97,15 @@ export function loadConfig(env: Env = process.env, family: Family = OS.family): 
   const plain = (name: string, fallback: string) => read(name) ?? fallback
   /** An address that paths are put behind. */
   const base = (name: string, fallback: string) => withoutEndSlashes(plain(name, fallback))
-  const whole = (name: string, least: number, most: number) => {
+  /** Null: the variable is missing, or isn't a whole number within the limits. */
+  const wholeNumber = (name: string, least: number, most: number) => {
     const number = Number(read(name) ?? Number.NaN)
     return Number.isInteger(number) && number >= least && number <= most ? number : null
   }
 
   const testMode = env.PLOVIN_ENV === 'test'
   const unlessTesting = (address: string) => (testMode ? NOWHERE : address)
-  const testPort = (name: string) => (testMode ? whole(name, 1, 65535) : null)
+  const testPort = (name: string) => (testMode ? wholeNumber(name, 1, 65535) : null)
   const accountsUrl = base('PLOVIN_B2C_URL', 'https://accounts.plovin.invalid')
   const pipelineApiUrl = base('PLOVIN_PIPELINE_API_URL', 'https://pipeline.plovin.invalid/v1')
   const ollamaUrl = read('PLOVIN_OLLAMA_URL')
@@ -150,12 +151,12 @@ export function loadConfig(env: Env = process.env, family: Family = OS.family): 
     ollamaUrl: ollamaUrl ? withoutEndSlashes(ollamaUrl) : ollamaHostUrl(env.OLLAMA_HOST ?? ''),
     dnsServers: env.PLOVIN_DNS_SERVERS?.split(/[\s,]+/).filter(Boolean) ?? [...PUBLIC_DNS],
     sshCommand: read('PLOVIN_SSH_COMMAND'),
-    agentTurnTimeoutMs: whole('PLOVIN_AGENT_TURN_TIMEOUT_MS', 1, Number.MAX_SAFE_INTEGER),
-    testTimeoutMinutes: whole('PLOVIN_TEST_TIMEOUT_MINUTES', 5, 360),
-    retryBaseMs: whole('PLOVIN_RETRY_BASE_MS', 1, Number.MAX_SAFE_INTEGER),
+    agentTurnTimeoutMs: wholeNumber('PLOVIN_AGENT_TURN_TIMEOUT_MS', 1, Number.MAX_SAFE_INTEGER),
+    testTimeoutMinutes: wholeNumber('PLOVIN_TEST_TIMEOUT_MINUTES', 5, 360),
+    retryBaseMs: wholeNumber('PLOVIN_RETRY_BASE_MS', 1, Number.MAX_SAFE_INTEGER),
     testProxyPort: testPort('PLOVIN_TEST_PROXY_PORT'),
     watchesTeam: !testMode || read('PLOVIN_TEAM_WATCH') === '1',
-    testDebugPort: testMode ? whole('PLOVIN_TEST_DEBUG_PORT', 0, 65535) : null, // 0: the browser picks one
+    testDebugPort: testMode ? wholeNumber('PLOVIN_TEST_DEBUG_PORT', 0, 65535) : null, // 0: the browser picks one
     singleInstance: read('PLOVIN_SINGLE_INSTANCE') !== 'off',
     browser: read('PLOVIN_BROWSER'),
   }

@@ -21,6 +21,7 @@ const artifactsWithVersion = (db: Db) =>
     .select(['current.size_bytes as sizeBytes', 'artifacts.approval', 'artifacts.approved_at as approvedAt'])
     .select(['current.produced_by_run_id as producedByRunId', 'artifacts.updated_at as updatedAt'])
 
+/** All artifacts of a project. Those of stages that were dropped from it have the stage number 0. */
 export async function artifactsOf(db: Db, projectId: string): Promise<Artifact[]> {
   const artifacts = await artifactsWithVersion(db)
     .where('artifacts.project_id', '=', projectId)

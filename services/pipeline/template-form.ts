@@ -31,6 +31,7 @@ const TemplateStage = z
       .default([]),
     gate: z.enum(GATE_MODES).default('approval'),
     maxAttempts: z.int().min(1).max(STAGE_MAX_ATTEMPTS).default(1),
+    // A mode that isn't known here, as that of a newer application, counts as none.
     mode: z.enum(STAGE_MODES).nullable().default(null).catch(null),
   })
   .transform(stage => ({ ...stage, mode: modeOf(stage) }))
@@ -84,6 +85,7 @@ function contradictions(
   const { kind, loop, stages } = template
   const ids = stages.map(({ id }) => id)
   const issues: Omit<FileIssue, 'line'>[] = []
+
   const repeatedIndex = ids.findIndex((id, index) => ids.indexOf(id) !== index)
   if (repeatedIndex >= 0) {
     issues.push({ field: `stages.${repeatedIndex}.id`, issue: 'Two stages have this id.' })

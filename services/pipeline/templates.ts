@@ -16,6 +16,7 @@ import { addStandardTemplate, pipelineOfRow, templateRecord, templateRow } from 
 
 /** Newer applications say with `changesDefault` whether the user has changed `isDefault`. Older ones always mean it. */
 const Change = z.object({ changesDefault: z.boolean().default(true) })
+/** A file is only read here, and nothing is stored (`dryRun`). What it has comes back as a new template once the user saves it. */
 const Import = z.object({ content: z.string(), dryRun: z.literal(true) })
 
 export function templateRoutes(app: App, house: House): void {

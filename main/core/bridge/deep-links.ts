@@ -3,6 +3,10 @@
 import type { InviteLink, RunLink } from '../../session/links/parse'
 import { ask, channels, news } from './operations'
 
+/**
+ * Windows that are open are told of a link when it comes. It may also have come before there was a window: `takeInvite` and `takeRun`
+ * answer the last link that no window has taken yet, and only once.
+ */
 export const DeepLinksChannels = channels('deep-links:', {
   invite: news<(link: InviteLink) => void>(),
   takeInvite: ask<() => InviteLink | null>(),

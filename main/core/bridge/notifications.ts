@@ -5,9 +5,13 @@ import type { InboxItem, NotificationPref, NotificationPrefs, StageNoticeTarget 
 import { ask, channels, news } from './operations'
 
 export const NotificationsChannels = channels('notifications:', {
+  /** The user has clicked on a notice of the system about a stage. */
   openStage: news<(stage: StageNoticeTarget) => void>(),
+  /** Has the window play its sound, for a message or for other news that the system has shown no notice of. */
   teamMessage: news<(alert: { conversationIds: string[] }) => void>(),
+  /** The user has clicked on a notice of the system about a message. */
   openConversation: news<(target: { conversationId: string; workspaceId?: string }) => void>(),
+  /** An agent has reached its usage limit, and another one, or another model, goes on with a stage. */
   harnessFallback: news<(notice: HarnessFallback) => void>(),
   getPrefs: ask<() => NotificationPrefs>(),
   setPrefs: ask<(patch: Partial<NotificationPrefs>) => NotificationPrefs>(),

@@ -18,19 +18,24 @@ const KEPT_BY_HAND = 'keep what was changed by hand'
 /**
  * Called before the folder is switched from one stage's branch to another: commits what somebody has changed by hand in the
  * first stage's documents. The changes belong to that branch, and would else be missing when the documents are approved.
+ * `currentBranch` is null when no branch is checked out.
  */
 export async function keepDocuments(
   handle: CheckoutHandle,
   project: GitProject,
-  current: string | null,
+  currentBranch: string | null,
 ): Promise<void> {
   const pattern = await patternOf()
-  const candidates = project.stages.filter(stage => current?.startsWith(branchName(pattern, stage)))
+  // Only git can tell a stage's branch for certain, so it is asked about few stages. Where projects share a repository, the name may
+  // go on with the end of the project's id.
+  const candidates = project.stages.filter(stage => currentBranch?.startsWith(branchName(pattern, stage)))
   for (const stage of candidates) {
-    if (isApproved(stage) || (await branchOf(handle, { project, stage })) !== current) continue
+    if (isApproved(stage) || (await branchOf(handle, { project, stage })) !== currentBranch) continue
+
     const paths = await pathsOf(handle, stage)
     const changed = paths.length ? await changedFiles(handle, paths) : []
     if (!changed.length) return
+
     // Files with conflict markers mustn't be committed.
     await ensureNoConflicts(handle)
     const leaveOut = await filesThatMustWait(

@@ -89,6 +89,7 @@ async function publishAll(project: GitProject): Promise<boolean> {
       await publish(place, target, await resolveBase(place, project.facts.branch))
       note(target, { busy: null, error: null })
     }
+    // Nobody's job: it leaves the folder alone while a stage has that to itself, even if it is this one.
     const isPushed = await stageJob(target, push, { by: undefined }).then(
       () => true,
       () => false,

@@ -1,4 +1,5 @@
-// Connects the code hosts that a project's repository can be on. So far that is only GitHub.
+// Connects the code hosts that a project's repository can be on. So far that is only GitHub. The messages of code hosts are in
+// Portuguese, here and in `handlers.ts`.
 
 import { fail, ok, type Result } from '../../core/result'
 import { type GitHubMirror, github } from '../../git'
@@ -17,6 +18,7 @@ async function stateOf(id: ProviderId): Promise<CodeHostState> {
   return { ...provider, status: connected ? 'connected' : 'not_connected' }
 }
 
+/** `mirror` tells the workspace what has changed here. */
 export async function startConnect(
   id: ProviderId,
   mirror: GitHubMirror,
@@ -25,6 +27,7 @@ export async function startConnect(
   if (!support.ok) return support
   const started = await github.startConnect()
   if (!started.ok) return fail('connect_failed', started.error.message)
+  // The stored token still works, so there is nothing to approve. But the workspace may not have heard of it.
   if (started.data.reused) await mirror.catchUp()
   return started
 }

@@ -58,6 +58,7 @@ export async function testClaude(
   const withoutTools = ['--no-session-persistence', '--tools', '', '--strict-mcp-config']
   const args = ['-p', '--output-format', 'stream-json', '--verbose', ...withoutTools, PROMPT]
   const command = `claude -p --output-format stream-json --tools "" "${PROMPT}"`
+  // What the program prints is only shown in the words of `onLine`.
   const options = { cwd, timeoutMs: PROMPT_MS, onLine, onShown: undefined }
   const result = await runShown(command, binaryPath(current), args, context, options)
 

@@ -95,18 +95,22 @@ export async function completeRun<K extends StageKind, R extends StageRecord>(
 
   // Without a review, everything was approved before.
   if (status === 'needs_review') await store.seeOwnCommits(record)
+
   // For each of these reasons a person has to look, though the gate may open by itself otherwise.
   const reasons = [
     ...(holdReasons ?? []),
     ...(wasStopped ? [STOPPED_HALFWAY] : []),
     ...ownWorkIn(record.ownCommits),
   ]
+
   const gateMayOpen = status === 'needs_review' && !reasons.length && record.stage.gateMode !== 'approval'
-  const noteCommits = async (areApproved: boolean) =>
+  // Only approved commits are published, and nobody else approves them when the gate opens by itself. The request below may open it, so
+  // they are noted before, and that is taken back if the gate stays shut.
+  const noteCommits = async ({ areApproved }: { areApproved: boolean }) =>
     gateMayOpen && record.checkout
       ? noteApproved(targetOf(record), [], areApproved).catch(() => undefined)
       : undefined
-  const commits = await noteCommits(true)
+  const commits = await noteCommits({ areApproved: true })
 
   const finishedAt = new Date()
   const durationMs = finishedAt.getTime() - Date.parse(since ?? run.startedAt ?? '')
@@ -127,7 +131,7 @@ export async function completeRun<K extends StageKind, R extends StageRecord>(
 
   const project = await store.refresh(record)
   if (!isStageDone(record.stage)) {
-    await noteCommits(false)
+    await noteCommits({ areApproved: false })
     if (project.ok) startReturnedStages(project.data).catch(() => {})
     return
   }

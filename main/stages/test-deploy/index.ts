@@ -22,7 +22,12 @@ export { readSetup }
 export function registerTestDeployment(): void {
   registerStage('deploy_test', stage08)
   afterTesting(autoStart)
-  lookAtStopped(id => stage08.state(id, true))
+  // Asking for the stage's state starts a live version again that a deployment had stopped, if the application ended before the new one
+  // answered.
+  lookAtStopped(projectId => {
+    const refresh = true
+    return stage08.state(projectId, refresh)
+  })
   handInToAgents({
     async deploySetup(projectId) {
       const setup = await readSetup(projectId)

@@ -58,7 +58,7 @@ export function notifyWaitingHuman(
 
 /**
  * Takes a teammate's questions off the list of what waits for the user, who is talking with them now. The waits of assignments stay: they
- * are over only when the assignment goes on.
+ * are over only when the assignment goes on. Their ids are those of events.
  */
 export const settleTalk = (teammate: Pick<NamedTeammate, 'id'>): void =>
   settleWaits(

@@ -22,7 +22,10 @@ export function useStage10(projectId: string) {
     saveNotes: (version: string | null, body: string) =>
       send(() => bridge().saveNotes(projectId, { version, body }), 'Couldn’t save the release notes.'),
     draftNotes: () => act(() => bridge().draftNotes(projectId)),
-    /** `mark` stands for what the user has confirmed: when there is something newer, the release is refused. */
+    /**
+     * `word` is what the user has typed to confirm the release, and `mark` stands for what they have confirmed: when there is
+     * something newer, the release is refused.
+     */
     deploy: (word: string, options: ReleaseOptions, mark: string) =>
       send(() => bridge().deploy(projectId, word, options, mark), 'Couldn’t start the deployment.'),
     /** `shown`: the id of the deployment that the user saw as the live one. */

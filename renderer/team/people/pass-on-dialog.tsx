@@ -20,7 +20,7 @@ export function PassOnDialog({ members, onClose }: PassOnDialogProps) {
   const nextMember = members.find(member => !isCopied(member))
 
   async function copy(member: WorkspaceMember) {
-    const letter = await run(
+    const copied = await run(
       member.id,
       async () => {
         const letter = await window.plovin!.workspace.letter(member.id)
@@ -29,7 +29,7 @@ export function PassOnDialog({ members, onClose }: PassOnDialogProps) {
       },
       'Couldn’t copy the invite.',
     )
-    if (letter.ok) setCopiedMembers(last => [...last.filter(({ id }) => id !== member.id), member])
+    if (copied.ok) setCopiedMembers(last => [...last.filter(({ id }) => id !== member.id), member])
   }
 
   return (

@@ -30,6 +30,8 @@ export function withShownStatus(card: ProjectCard): ProjectCard {
   if (turnStatus === 'running') {
     return { ...card, stageStatuses, state: 'running', activity: { ...activity, runStatus: 'running' } }
   }
+
+  // Otherwise the run goes on, or hasn't begun, but waits for a person.
   const waitsFor = askedAt(stage)
   return {
     ...card,

@@ -38,6 +38,7 @@ export function inviteOutcome({ workspaceId }: InviteLink, access: WorkspaceAcce
 export const NOT_CONNECTED =
   'The workspace that you were invited to is on a team’s server, and this application isn’t connected to one. The invite says how.'
 
+/** `switched` says how it went to open the workspace. Undefined: nobody has tried to. */
 export function inviteNotice(outcome: InviteOutcome, switched?: Result<unknown>): InviteNotice {
   if (outcome.kind === 'not_found') {
     if (outcome.elsewhere) return { tone: 'info', text: NOT_CONNECTED }

@@ -11,6 +11,7 @@ export const passing: Migration = {
       .addColumn('place', 'text', column => column.notNull())
       .addColumn('name', 'text', column => column.notNull())
       .addColumn('value', 'text', column => column.notNull())
+      // In milliseconds since 1970.
       .addColumn('until', bigint, column => column.notNull())
       .addPrimaryKeyConstraint('passing_key', ['place', 'name'])
       .execute()

@@ -194,14 +194,15 @@ async function compare(
   if (from && to) {
     return { label: `${base}..${head}`, revisions: [from, to], storedIn: [from, to], withFolder: false }
   }
-  const last = from || (await commitOf(git, 'HEAD'))
-  const stored = ['index', ...(last ? [last] : [])]
+
+  const commit = from || (await commitOf(git, 'HEAD'))
+  const storedIn = ['index', ...(commit ? [commit] : [])]
   const revisions = from ? [from] : []
   if (staged) {
     return {
       label: `index vs ${base ?? 'HEAD'}`,
       revisions: ['--cached', ...revisions],
-      storedIn: stored,
+      storedIn,
       withFolder: false,
     }
   }
@@ -209,7 +210,7 @@ async function compare(
     label: `worktree vs ${base ?? 'index'}`,
     // For a file in conflict, git would otherwise show all versions at once, in another form.
     revisions: from ? revisions : ['--ours'],
-    storedIn: stored,
+    storedIn,
     withFolder: true,
   }
 }

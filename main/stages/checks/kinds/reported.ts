@@ -63,6 +63,7 @@ export const withReports = <Ran>(
     const ran = await start({
       ...(await envWithReporters(env)),
       PLOVIN_REPORTS: folder,
+      // The UI tests have a check of their own then, so scripts skip them here.
       ...(stageTools.includes('playwright') && { PLOVIN_LEAVES: 'playwright' }),
       // These tools would repeat the result of an earlier run instead of running the tests.
       TURBO_CACHE: 'local:,remote:',
@@ -79,6 +80,9 @@ async function envWithReporters(env: Env): Promise<Env> {
   // `load.cjs` finds its own entries by this path, to take them out again for the tests. It knows itself by its real path.
   const home = await realpath(reportersFolder)
   const load = join(home, 'load.cjs').replaceAll('\\', '/')
+
+  // A script that sets NODE_OPTIONS itself overwrites ours. So a program of ours called "node" comes first on the path, and adds them
+  // again. It is a shell script, which Windows can't start.
   const node = OS.family === 'windows' ? null : await which('node', env)
   const path = joinPath([join(home, 'bin'), ...pathDirs(env, OS.family)], OS.family)
   return {
@@ -90,7 +94,7 @@ async function envWithReporters(env: Env): Promise<Env> {
   }
 }
 
-/** A file in the folder of the reports. Its fields tell what kind it is. */
+/** A file in the folder of the reports. Its fields tell what kind it is. `isBelow`: a coverage threshold wasn't reached. */
 type Note = Partial<TestRun & CheckerRun & { isBelow: boolean; watches: string }>
 
 async function readReports(folder: string): Promise<Reported> {

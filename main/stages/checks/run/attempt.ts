@@ -139,9 +139,11 @@ async function keepResult(
   const { status, review, hasLooked, costUsd = 0 } = outcome
   const summary = redact(outcome.summary)
   const reportedIds = await keepFindings(record, drive, row, checkId, outcome, tree.path)
-  const lost = lostTestIds(row, outcome)
+  const lostIds = lostTestIds(row, outcome)
   const config = { ...outcome.config }
+  // Colleagues read the log, too, and have the checkout in another folder.
   config.command = config.command?.replaceAll(`${tree.path}/`, '') ?? null
+
   const { sign, level } = CLOSING_LINE[status]
   add(`${sign} ${summary}`, level)
 
@@ -161,8 +163,9 @@ async function keepResult(
     ...(review && { review }),
     code,
     wrote,
+    // Without a look at the code, the findings only say why there was none, as "Docker isn’t running". The next attempt replaces them.
     blind: hasLooked ? [] : reportedIds,
-    ...(lost.length && { lost }),
+    ...(lostIds.length && { lost: lostIds }),
   })
   row.status = status
   row.summary = summary
@@ -175,7 +178,7 @@ async function keepResult(
   updateCheckLater(record, checkId, { status, summary: summary.slice(0, LONGEST_SUMMARY), durationMs })
 }
 
-/** The records of the findings in `outcome.lostTests`. */
+/** Ids of the open findings whose failed tests no longer run, so that nothing shows whether they are mended. */
 function lostTestIds({ findings }: CheckState, { lostTests }: CheckOutcome): string[] {
   const prints = new Set(lostTests?.map(fingerprint))
   return findings

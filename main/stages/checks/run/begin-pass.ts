@@ -52,10 +52,14 @@ const prepareCheckout = (
     await tree.catchUp()
     // Somebody may have fixed on the base branch what an earlier pass has found.
     await tree.followBase()
+
+    // A pass may begin with a fix. That needs no packages, and the missing ones may be the very problem that it mends.
     const installs = record.queue[0]?.kind !== 'fix'
     // A new pass tries again what couldn't be installed: the registry may have been unreachable.
     if (installs) record.failedInstalls.clear()
     await prepare(record, drive, tree, { installs })
+
+    // The next fix goes on with these files.
     const files = (await readLeftFiles?.(tree)) ?? []
     if (files.length) log(record, drive.run, { type: 'left', files })
   })

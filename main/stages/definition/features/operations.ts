@@ -211,6 +211,7 @@ export const stage02 = {
   decide: decideFeature,
   retry,
   approve: approveFeatures,
+  // For approvals without the stage's screen, as by an AI teammate. They need nothing else here.
   approveShown: approveFeatures,
   begin: beginFeatures,
   cancel: store.cancel,

@@ -101,6 +101,8 @@ async function talkToAgent(record: Stage01Memory, drive: Drive, tree: Tree): Pro
   const prompt = lostDocuments.length ? writeAgainPrompt(lostDocuments) : unheard
   if (prompt === null) return false
 
+  // What a new conversation is told, should this one be lost. When only documents are missing, the agent has heard everything: then all
+  // has to count as unheard, or there would be nothing to tell.
   const recordToRetell = lostDocuments.length ? { ...record, heardCount: 0 } : record
   const ask = {
     purpose: 'spec',

@@ -21,10 +21,12 @@ export function saveNotes(projectId: string, input: NotesInput): Promise<Result<
     if (version && version.length > LONGEST.releaseVersion) {
       return fail('validation_failed', 'The version is too long.')
     }
+
     const saved = await call<ReleaseNotes>('PUT', notesPath(projectId), { version, body })
     if (!saved.ok) return saved
     record.notes = saved.data
     noteDraft(projectId, { drafted: 'Edited in Plovin', body: saved.data.body })
+    // This also tells the record who has written them.
     await readNotes(record)
     store.emit(record)
     return store.reply(record)

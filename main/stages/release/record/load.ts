@@ -266,8 +266,8 @@ async function readEvents(record: Stage10Memory): Promise<void> {
   // These have to be taken before the logs are read: what is sent in between would otherwise be in neither.
   const unsent = box.unsent()
   const newestRunId = newestRun(record)?.id
-  const toldIn = releasesToRead(record).flatMap(runsOfDeployment)
-  const runIds = [...new Set([...toldIn, ...(newestRunId ? [newestRunId] : [])])]
+  const runIdsOfReleases = releasesToRead(record).flatMap(runsOfDeployment)
+  const runIds = [...new Set([...runIdsOfReleases, ...(newestRunId ? [newestRunId] : [])])]
   const logs = await Promise.all(runIds.map(id => getRunLogsAfter(id, 0, 'system')))
 
   const folded = { events: record.events, entries: record.entries }

@@ -111,6 +111,7 @@ function startDiagnosis(
   return start(
     store,
     record,
+    // `whole` is for the question whether to quit meanwhile: `activity` may only tell of a detail then.
     { ...workNow(FIRST_ACTIVITY), step: null, whole: 'The agent is investigating a failed deployment…' },
     {
       run,
@@ -150,6 +151,7 @@ async function logDiagnosis(record: Stage08Memory): Promise<void> {
   const run = await runWithLog(record)
   if (!diagnosis || !run) return
   const { deploymentId } = diagnosis
+  // Colleagues get the result, and not each of the agent's actions on the way to it.
   const event = { type: 'diagnosis' as const, deploymentId, diagnosis: { ...diagnosis, trail: [] } }
   store.log(record, run, [eventChunk(event, { isBorrowed: isBorrowedRun(record, run) })])
 }

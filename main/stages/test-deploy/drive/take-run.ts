@@ -27,7 +27,9 @@ export async function takeRun(
   trigger: 'user' | 'auto',
 ): Promise<Deploying> {
   await stayConnected(record, job)
+  // Until testing is approved, there are only previews.
   if (isEarly(record)) return borrowRun(record, job)
+
   const knownRun = newestRun(record)
   const mayTake = ({ id, status }: Run) => {
     // A deployment that begins by itself gives way when anybody else has changed the run.
@@ -38,6 +40,7 @@ export async function takeRun(
   }
   const { run, env, check, heardAt } = await claim(record, job, mayTake, { deploy: mode })
   const tell = (event: Stage08Event) => store.log(record, run, [eventChunk(event, { isBorrowed: false })])
+  // Others see by the claim which computer works on the run, so nothing has to be told when the deployment begins.
   return { ...job, run, env, isBorrowed: false, check: () => check(), heardAt, tell, begins: () => {} }
 }
 

@@ -40,12 +40,14 @@ export async function signIn(
     if (signal.aborted) return 'Canceled.'
     const probe = await probePage(page)
     if (!probe) return 'The browser didn’t answer while signing in.'
+
     const { host, user, password } = probe
     const place = host + probe.path
     const isForm = user || password
     if (probe.twoFactor) {
       return `${host} asks for a verification code: use a test account without two-step verification.`
     }
+
     if (probe.busy) {
       if (countRepeats(place) >= LONGEST_BUSY) return `${place} kept signing in without moving on.`
       await page.run(SETTLE, 'wait for the page')
@@ -56,6 +58,7 @@ export async function signIn(
     } else if (isForm) {
       // The same form has come back twice, so the product doesn't accept the account.
       if (submits >= 2 && place === lastPlace) return refusalOf(probe)
+      // When a scenario is sent to this form later, it is seen that the session is over.
       page.forms.add(place)
       const failed =
         (user && (await typeSecret(page, 'username', USERNAME_FIELD))) ||

@@ -38,6 +38,7 @@ interface InstallStepProps extends SecondStepProps {
   cancel: string
 }
 
+/** For these programs, the ways to sign in stand for what can be installed: whoever installs it "signs in". */
 function InstallStep({ status, tool, label, cancel }: InstallStepProps) {
   const mode = status.signInModes[0]
   if (tool.busy === 'sign_in') {

@@ -39,6 +39,8 @@ export function finerLabels(
   const edges = edgesOf(shares, pixelLabels, width, height)
   if (edges.length * times ** 2 > MOST_STEPS) return null
 
+  // Together they are 1. In the middle of a pixel its own pull counts most, and at its edge that of both pixels alike: so the pull
+  // changes smoothly from one to the next.
   const weights = Array.from({ length: times }, (_, step) => {
     const fromMiddle = (step + 0.5) / times - 0.5
     return [(0.5 - fromMiddle) ** 2 / 2, 0.75 - fromMiddle ** 2, (0.5 + fromMiddle) ** 2 / 2]

@@ -5,11 +5,11 @@ import { distance, distanceFromLine, nearestOf, type Picture, shareAlong } from 
 
 /** How far a mixture may be from the way between its two colors. JPEG pictures keep colors only roughly where they change. */
 const OFF_THE_LINE = 70
-/** The same where nothing but that tells a mixture from a color. */
+/** How far from that way a mixture may be where nothing else tells it from a color. */
 const ON_THE_LINE = 32
 /** A mixture has both of its colors close by at more than this share of its pixels. */
 const BESIDE_SHARE = 0.45
-/** The same when one of those colors is only seen in thin lines. */
+/** The share that is enough when one of those two colors is only seen in thin lines. */
 const BESIDE_SHARE_THIN = 0.25
 /** A thin color that is closer to a large one is only its edge. */
 const FRINGE_DISTANCE = 64
