@@ -30,6 +30,7 @@ const build = fileURLToPath(new URL('..', import.meta.url))
  */
 const isInstalled = existsSync(join(build, '..', 'current'))
 
+// Programs that this process starts inherit its environment. What npm has put there, and the application's own secrets, aren't for them.
 takeNpmAway()
 takeOwnSecrets()
 try {

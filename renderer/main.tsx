@@ -6,7 +6,9 @@ import { App } from './ui/app/app'
 import { restWhileAway } from './ui/app/rest'
 import { WindowFailure } from './ui/app/window-failure'
 
+// Slows down what moves all the time, as spinners, while nobody is at the window.
 restWhileAway()
+
 createRoot(document.getElementById('root')!).render(
   <StrictMode>
     <WindowFailure>

@@ -45,6 +45,7 @@ export interface WorkspaceMember {
   email: string
   displayName: string
   role: Role
+  /** "maintenance": somebody of Plovin's support. */
   kind: 'member' | 'maintenance'
   isActive: boolean
   /** Null while invited. */

@@ -7,7 +7,7 @@ import type { PageReport } from './window/page'
 
 interface NoticesOptions {
   anyWindow(): ShellWindow | null
-  onReport(run: (facts: PageReport) => void): void
+  onReport(listener: (facts: PageReport) => void): void
 }
 
 /** How long the page may take to show a notice. */
@@ -17,6 +17,7 @@ export function createNotices({ anyWindow, onReport }: NoticesOptions): Notices 
   /** What each open notice does about its events, by its id. */
   const openNotices = new Map<number, (event: 'click' | 'close' | 'failed') => void>()
   let lastId = 0
+
   onReport(({ notice }) => {
     if (!notice) return
     const [id, event] = notice

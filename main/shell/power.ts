@@ -7,7 +7,7 @@ import type { PageReport } from './window/page'
 
 interface PowerOptions {
   hasWindow(): boolean
-  onReport(run: (facts: PageReport) => void): void
+  onReport(listener: (facts: PageReport) => void): void
 }
 
 /** How often the clock is looked at. */

@@ -131,6 +131,7 @@ export function phaseRoutes(app: App, house: House): void {
     const row = await asDriver(house, caller, tx =>
       tx
         .updateTable('tasks')
+        // The id stays the same. It is there for a request that changes nothing: SQL can't set no column at all.
         .set({ id, ...taskColumns(change) })
         .where('id', '=', id)
         .returningAll()
@@ -159,6 +160,7 @@ export function phaseRoutes(app: App, house: House): void {
     const phase = await inProject(house, caller, project_id, async (tx, project) => {
       await tx
         .updateTable('phases')
+        // `project_id` stays the same. It is there for a change without any fields: SQL can't set no column at all.
         .set({ project_id, ...change })
         .where('id', '=', id)
         .execute()

@@ -30,6 +30,7 @@ type Audience = 'container' | 'hosted' | 'checks'
 
 function audienceOf({ testing, deploy }: BriefFacts): Audience {
   if (deploy) return deploy.route === 'docker' ? 'container' : 'hosted'
+  // The quick checks leave out the one that builds and starts the container.
   return testing?.quick === false ? 'container' : 'checks'
 }
 

@@ -89,6 +89,7 @@ export function openCodeStream({ cwd, onBlock, onEvent, provider, model, servers
       turn.usage.output_tokens += usage.output_tokens
       turn.usage.cache_creation_input_tokens += usage.cache_creation_input_tokens
       turn.usage.cache_read_input_tokens += numberOf(cache.read)
+      // Claude Code tells its usage with each message. Here that is a message without any content.
       onEvent?.({ type: 'assistant', message: { id: `${messageId}:${textOf(part.id)}`, content: [], usage } })
       if (!REASONS_TO_GO_ON.has(part.reason)) finished()
     },
@@ -99,6 +100,7 @@ export function openCodeStream({ cwd, onBlock, onEvent, provider, model, servers
 
   return {
     turn,
+    /** `finished` is called after the turn's last event, since the program may not end by itself. */
     take(event: Fields, finished: () => void): void {
       const session = textOf(event.sessionID)
       if (session && !turn.sessionId) onEvent?.(initEvent(session, model))

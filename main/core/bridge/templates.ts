@@ -16,6 +16,7 @@ export const TemplatesChannels = channels(
     exportYaml: ask<(id: string, name: string) => Result<string | null>>(),
     importYaml: ask<(content: string) => Result<ImportedTemplate>>(),
   },
+  // By the rule for names, these channels would be called "templates:export-yaml" and "templates:import-yaml".
   {
     exportYaml: 'templates:exportYaml',
     importYaml: 'templates:importYaml',

@@ -167,7 +167,10 @@ async function cleanUp(files: string[]): Promise<void> {
   }
 }
 
-/** Whether the running process is that child, and not another program that was given the same number since. */
+/**
+ * Whether the running process is that child, and not another program that was given the same number since. What has started in the
+ * same second as this application, or later, may be its own.
+ */
 const isLeftover = (running: RunningProcess, child: LiveChild, launchedAt: number) =>
   running.pid === child.pid &&
   running.command.includes(child.command) &&

@@ -35,6 +35,7 @@ function parseExtraHost(item: unknown): string | null {
       )
     }
   }
+
   const name = pair[0].trim().toLowerCase().replace(/\.$/, '')
   const address = pair[1].trim().toLowerCase()
   if (name.length > LONGEST_NAME || !HOST_NAME.test(name)) {

@@ -140,6 +140,7 @@ export function commitCode(
   const text = joinParagraphs(oneLine(subject), body, trailers(project, stage, run?.number))
   const work = async (handle: CheckoutHandle): Promise<CodeState> => {
     const branch = await branchOf(handle, target)
+    // The user's folder stays on the branch that it is on: this function runs once more, in a second folder of the repository.
     if (handle.dir === checkout.path && (await currentBranch(handle)) !== branch) {
       return inSpareWorkTree(handle, work)
     }
@@ -187,6 +188,7 @@ async function readCode(
   const outsideCoverOf = coverFinder([RESULTS_FOLDER, PIPELINE_FILE_PATH, ...leaveOut])
   const committedFiles = await filesOfTree(handle, tip)
   const committedCode = digestOf(committedFiles, outsideCoverOf)
+  // The folder has another branch's files, so only what is committed counts.
   if (!current) return { code: committedCode, committedCode, left: [], differs: false, pending: [] }
 
   const files = folderFiles ?? (await filesInFolder(handle))

@@ -45,6 +45,7 @@ function approves(record: Stage09Memory): { what: string; pieces: unknown } | nu
   }
 }
 
+/** How long a view stays at least before the screen gets the next one. */
 const PACE_MS = 80
 
 export const store: StageStore<'validation', Stage09Memory> = stageStore<'validation', Stage09Memory>({
@@ -59,6 +60,7 @@ export const store: StageStore<'validation', Stage09Memory> = stageStore<'valida
   logs: record => ({ runs: [newestRun(record)].filter(run => run !== null), only: 'system' }),
   keepOnReload,
   onLoaded(record) {
+    // The log was folded before. Where the service (`served`) says otherwise, it is right.
     applyServed(record, record.served)
   },
   paceMs: PACE_MS,

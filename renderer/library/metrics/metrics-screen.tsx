@@ -42,6 +42,7 @@ function ProjectMetrics({ selected }: { selected: SelectedProject }) {
   const [rememberedPeriod, setPeriod] = useRemembered('plovin:metrics-period')
   const period = METRICS_PERIODS.find(option => option === rememberedPeriod) ?? USUAL_PERIOD
   const [agent, setAgent] = useState<string | null>(null)
+  // While `current` is still loading, `shown` has the figures of the period and agent before.
   const { current, shown, busy, error, reload } = useMetrics(projectId, period, agent)
   const files = useMetricsFiles({ projectId, period, agent, reload })
   const [isReportListOpen, setReportListOpen] = useState(false)

@@ -39,6 +39,7 @@ export function useFirstProject(templateId: string | null, onFinish: (project: P
     premise: isImport ? '' : premise.trim(),
     template: templates.supported ? template : null,
   }
+  // Remembers earlier tries, also those whose answer was lost: trying again must not make a second project.
   const madeOnce = useMadeOnce(product)
   const usedRepositories = madeOnce.repositories.filter(madeOnce.isTaken)
   const newRepository = useNewRepository(isImport ? '' : name, usedRepositories, madeOnce)
@@ -62,6 +63,7 @@ export function useFirstProject(templateId: string | null, onFinish: (project: P
     if (earlierProject) return earlierProject
 
     const { file } = pipeline
+    // Null: the repository was there before, and wasn't created for this project.
     return madeOnce.create(repository.name, null, () =>
       createImported({
         name: product.name,
@@ -94,6 +96,7 @@ export function useFirstProject(templateId: string | null, onFinish: (project: P
     const outcome = await (isImport
       ? importRepository(selectedRepository!)
       : startProduct(newRepository, product, madeOnce))
+    // Null: the field of the new repository says why there is no project.
     if (outcome === null || typeof outcome === 'string') {
       setSubmitting(false)
       return setError(outcome)

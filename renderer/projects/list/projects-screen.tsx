@@ -30,6 +30,7 @@ export function ProjectsScreen() {
   const openMenu = useCallback((card: ProjectCard, at: Point) => setLayer({ kind: 'menu', card, at }), [])
   const openProject = useOpenProject()
 
+  // The list is asked for anew whenever the screen opens. Until the answer comes, the last one is shown.
   useEffect(look, [look])
   useNewProjectIntent(() => add('new'))
 

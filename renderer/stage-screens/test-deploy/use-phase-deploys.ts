@@ -13,6 +13,7 @@ export function usePhaseDeploys(projectId: string, isEnabled: boolean) {
     isEnabled && (() => stage08.state(projectId)),
     [projectId],
     {
+      // Not kept on disk: a deployment of an earlier visit would be shown as if it were still there.
       keep: false,
       follow: take =>
         stage08.onState(pushedView => {

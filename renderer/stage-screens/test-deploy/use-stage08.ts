@@ -20,6 +20,7 @@ export type LoadedStage08 = Shown<ReturnType<typeof useStage08>>
 
 export function useStage08(projectId: string) {
   const bridge = () => window.plovin!.stage08
+  // `fresh`, since what answers at the test address can change without this application.
   const { act, submit, showRefusal, ...handle } = useStageView('deploy_test', bridge, projectId, {
     fresh: true,
   })
@@ -126,7 +127,7 @@ export function useStage08(projectId: string) {
 
     /** Sends a message to the agent. */
     agentSend: (text: string) => send(() => bridge().agentSend(projectId, text)),
-    /** Asks the agent to fix the failed deployment. Meanwhile no colleague’s computer pays for the same fix. */
+    /** Asks the agent to fix the failed deployment. `true` says so, for no colleague’s computer to pay for the same fix meanwhile. */
     agentMend: (request: string) => send(() => bridge().agentSend(projectId, request, true)),
     agentStop: () => begin(() => bridge().agentStop(projectId)),
     /** Saves the variables that the agent has asked for. It never gets to see their values. */
@@ -142,6 +143,7 @@ export function useStage08(projectId: string) {
 
 /** Tells the other screens when a deployment has found out that a tool fails, or that it answers again. */
 function useToolNews({ state, remembered }: Pick<StageHandle<Stage08View>, 'state' | 'remembered'>) {
+  // A remembered view is from an earlier visit, so its statuses aren’t news.
   const statuses =
     state && !remembered ? state.tools.map(({ toolId, status }) => `${toolId}:${status}`).join() : null
   const lastStatuses = useRef(statuses)

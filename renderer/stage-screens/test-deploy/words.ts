@@ -106,7 +106,10 @@ function suggestedRemedy(state: Stage08View): 'apply' | 'change' | null {
 
 // ── What the user can do next ────────────────────────────────────────────────────────────────────────────────────
 
-/** The stage’s tools have changed since the deployment, and with them how it deploys. */
+/**
+ * The stage’s tools have changed since the deployment, and with them how it deploys. That doesn’t matter while it is `early`: until the
+ * tests are approved, the whole product can’t be deployed anew.
+ */
 const isRerouted = ({ route, stage, early }: Pick<Stage08View, 'route' | 'stage' | 'early'>) =>
   route !== deployRouteOf(stage.tools) && !early
 

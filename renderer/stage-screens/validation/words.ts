@@ -20,7 +20,7 @@ export const hasProblems = ({ phase, scenarios, requirements }: Stage09View) =>
 export const isOutdated = ({ outdated, stage }: Pick<Stage09View, 'outdated' | 'stage'>) =>
   outdated !== null || stage.stale
 
-/** Whether a new run may begin. */
+/** Whether a new run may begin. It may not while this computer or another one (`elsewhere`) is at work. */
 export function canStart09(state: Stage09View): boolean {
   const { working, elsewhere, autoFix, phase, stage } = state
   if (working || elsewhere || autoFix.active) return false

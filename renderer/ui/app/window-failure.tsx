@@ -4,6 +4,7 @@ import { UpdateNotice } from '../frame/notices/update-dialog'
 import { Titlebar } from '../kit'
 import { ScreenFailure } from './screen-failure'
 
+/** What was thrown is in an object of its own, since code can throw anything, even null. */
 export class WindowFailure extends Component<{ children: ReactNode }, { thrown: { error: unknown } | null }> {
   override state = { thrown: null as { error: unknown } | null }
 

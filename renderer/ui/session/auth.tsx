@@ -85,6 +85,7 @@ function createOperations(show: (session: Session) => void) {
     // This may take seconds while the services don't answer.
     show(LOADING)
     await ask(auth => auth.logout())
+    // Without a user: what was kept of earlier answers isn’t shown to whoever is next.
     setApiCacheScope()
     show(await withInstallation({ ...SIGNED_OUT, signedOutReason }))
   }

@@ -48,10 +48,11 @@ export function complete(
   // Checks that have only looked once more leave the code as it was: what is deployed of it stays validated.
   const hasNewResult = stage.kind !== 'testing' || mended
   if (hasNewResult && stage.completed_in === project.iteration) {
+    // The stage was done before in this iteration, and later stages may have used that result.
     next = outdateAfter(next, number)
   } else if (hasNewResult && stage.completed_in !== null && stage.carried_from === null) {
-    // The stage was carried over from an earlier iteration and is now done anew. What this iteration has made
-    // from the old result is out of date.
+    // The stage was carried over from an earlier iteration and is now done anew: the new run has emptied
+    // `carried_from`. What this iteration has made from the old result is out of date.
     next = outdateAfter(next, number, ({ iteration }) => iteration === project.iteration)
   }
 
@@ -77,6 +78,7 @@ export function resume(project: ProjectState): Outcome {
   return outcome(resumed, ...(project.follow_up ? whatFollows(resumed, project.follow_up) : []))
 }
 
+/** Whether the stage is done only because an earlier iteration has done it. */
 const isCarried = ({ status, carried_from }: StageState) => status === 'done' && carried_from !== null
 
 /** What begins by itself once a stage is done. */
@@ -122,15 +124,17 @@ export function afterFix(project: ProjectState, number: number): ProjectState | 
   return project.stages.some(isOutdated) ? changeStages(project, isOutdated, () => ({ stale: 1 })) : null
 }
 
-/** Marks finished stages behind the given one as out of date, or only some of them. */
+/** Marks finished stages behind the given one as out of date: all of them, or those that `isAffected` picks out. */
 const outdateAfter = (
   project: ProjectState,
   number: number,
-  which: (stage: StageState) => boolean = () => true,
+  isAffected: (stage: StageState) => boolean = () => true,
 ) =>
   changeStages(
     project,
     stage =>
-      stage.number > number && (stage.status === 'done' || stage.status === 'needs_review') && which(stage),
+      stage.number > number &&
+      (stage.status === 'done' || stage.status === 'needs_review') &&
+      isAffected(stage),
     () => ({ stale: 1 }),
   )

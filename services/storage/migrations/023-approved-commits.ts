@@ -1,5 +1,5 @@
-// What somebody pushes to a stage's branch after its approval was seen by nobody. Whichever computer
-// merges it has to know where it stood.
+// Notes the commits with which a stage's branch ended when it was approved. What somebody pushes there later
+// was seen by nobody, and whichever computer merges the branch has to tell the two apart.
 
 import type { Migration } from '../records'
 

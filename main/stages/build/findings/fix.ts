@@ -86,8 +86,9 @@ export async function mendWithAgent(
   })).catch(answerOfError)
   const { engine, costUsd, model, text } = answer
 
-  // What the user was changing isn't the agent's to commit.
+  // Folders with thousands of new files, as installed packages, get into .gitignore, unless the user was changing something there.
   await ignoreMasses(tree, { exceptFor: usersFiles })
+  // What the user was changing isn't the agent's to commit.
   const isAgents = (path: string) => !path.startsWith('.vask/') && !usersFiles.includes(path)
   const changed = (await tree.changedFiles(head)).filter(isAgents)
   const ending = endingOf(answer, { stopped: isStopped({ signal }), untouched: !changed.length })

@@ -28,11 +28,13 @@ export const skip = (projectId: string, phase: number, id: string): StageAnswer 
   store.use(projectId, async record => {
     const refused = refusedNow(record, BUSY)
     if (refused) return refused
+
     const row = record.phases.find(({ api }) => api.number === Number(phase))
     if (!row && record.fixes?.number === Number(phase)) return skipFinding(record, String(id ?? ''))
     const task = row?.tasks.find(({ vaskId }) => vaskId === (normalizeId(id) ?? id))
     if (!row || !task) return fail('not_found', 'That task isn’t in the phase.')
     if (closed(task.status)) return no(CLOSED)
+
     const skipped = await exclusive(store, record, () => skipTask(record, row, task), {
       since: new Date().toISOString(),
       activity: `Skipping ${taskLabel(task)}…`,
@@ -117,6 +119,7 @@ async function skipFinding(record: Stage06Memory, id: string): StageAnswer {
   const task = record.fixes?.tasks.find(task => task.id === id)
   if (!task) return fail('not_found', 'That fix task isn’t in the Fixes phase.')
   if (closed(task.status)) return no(CLOSED)
+
   const reason = task.reason ? `Skipped: ${task.reason}` : 'Skipped by the user.'
   const skipped = await exclusive(store, record, async () => {
     // The merge at the end of the round takes all that is changed in the folder, so the half-done fix has to go.
@@ -145,5 +148,6 @@ async function skipFinding(record: Stage06Memory, id: string): StageAnswer {
     record.recovery = null
     return ok(null)
   })
+  // The other findings may have waited for this one: the round goes on without it.
   return skipped.ok && stagePhase(record) === 'returned' ? returnDrive(record) : skipped
 }

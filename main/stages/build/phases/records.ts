@@ -243,13 +243,18 @@ export type Stage06Event =
   /** All commits of the phase are on the remote. */
   | ({ type: 'pushed' } & OfPhase)
   | ({ type: 'pr' } & Omit<PhasePullRequest, 'state'> & OfPhase)
+  /** The pull request was a draft, and is now marked as ready for review. */
   | ({ type: 'pr-ready' } & OfPhase)
+  /** All tasks of the phase are closed, so people can review it. */
   | ({ type: 'review' } & OfPhase)
+  /** The user has had the failed checks of the pull request run again: so many runs of GitHub Actions. */
   | ({ type: 'rerun'; runs: number } & OfPhase)
+  /** The build waits for the user's review of a finished task, as `stopAfterTask` asks for. */
   | ({ type: 'checkpoint'; task: string } & OfPhase)
   | { type: 'checkpoint-end' }
+  /** The user wants the work to end after the task under way. */
   | { type: 'pause' }
-  /** The user has stopped the work. */
+  /** The user has stopped the work at once. */
   | { type: 'stop' }
   /** The user has approved the phase as it stands at this commit, and its merge is about to begin. */
   | ({ type: 'approved'; note: string | null; sha: string | null } & OfPhase)
@@ -276,6 +281,7 @@ export type Stage06Event =
       tokens: number
       model: string | null
     }
+  /** A later stage, `from`, has sent the work back: agents begin to fix what it has found. */
   | { type: 'return-start'; from: number; attempt: number; tasks: number }
   | { type: 'return-end'; outcome: 'stopped' | 'blocked' | 'done' }
 

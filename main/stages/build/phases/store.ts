@@ -148,6 +148,7 @@ export async function logNow(record: Stage06Memory, run: Run, event: Stage06Even
   const sent = await appendRunLogs(run.id, [logLine])
   if (!sent.ok && !mayPass(sent.error)) return sent
   if (sent.ok) await store.readOn(record, run)
+  // Reading on has folded the line, unless the service couldn't be reached.
   if (!record.foldedStamps.has(logLine.ts)) store.log(record, run, [logLine])
   return ok(null)
 }

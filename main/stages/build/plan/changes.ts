@@ -119,6 +119,7 @@ export function withChanges(
   { isRedesigned = false } = {},
 ): BasePlan {
   const plannedIds = new Set(plan.phases.flatMap(({ features }) => features))
+  // `before` is null for a feature that reads as it did when it was planned: nobody expects work on that.
   const withoutWork = changes.filter(({ id, changes: { before } }) => !plannedIds.has(id) && before !== null)
   const namesOf = (list: readonly Change[]) => list.map(({ changes: { name } }) => name).join(', ')
   const changed = namesOf(withoutWork.filter(({ changes: { dropped } }) => !dropped))

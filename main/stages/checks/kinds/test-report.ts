@@ -77,7 +77,7 @@ const failureTitle = ({ fullName }: Assertion): string => `${fullName} failed`
 
 /**
  * Answers a function that tells whether the test of an earlier finding has passed now, as `Look.hasPassed`. A finding about a whole test
- * file is fixed as soon as the file has run.
+ * file is fixed as soon as the file has run. `hasMoved`: the finding's file is gone, so its test may be in another one.
  */
 export const passedIn =
   ({ testResults }: TestReport, pathIn: (path?: string) => string | null) =>

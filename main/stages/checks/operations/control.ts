@@ -131,6 +131,7 @@ export const begin = (projectId: string): Answer =>
   store.use(
     projectId,
     record => {
+      // Other computers begin a queued run by themselves, too. When one of them was quicker, that is no failure to be shown.
       const isAsked = newestRun(record)?.status !== 'queued'
       const kind = stagePhase(record) === 'interrupted' ? 'resume' : 'new-run'
       return refuseNow(record) ?? startPass(record, { kind }, { isAsked })

@@ -5,6 +5,7 @@ import { shortened } from '../../../core/process'
 import { clock } from '../../common/text'
 import type { LineLevel, OutputLine } from '../records'
 
+/** In characters. */
 const LONGEST_LINE = 400
 export const MAX_LINES = 2000
 
@@ -28,7 +29,7 @@ const LEVELS: readonly [LineLevel, RegExp][] = [
 export const classify = (text: string): LineLevel =>
   LEVELS.find(([, pattern]) => pattern.test(text))?.[0] ?? 'info'
 
-/** Vitest draws its rules with a letter that few fonts have. */
+/** Vitest draws horizontal lines with a character that few fonts have. */
 const drawable = (text: string) => text.replaceAll('⎯', '─')
 
 /** Adds a line with the current time. The oldest lines make room for new ones. */

@@ -33,6 +33,7 @@ export function validateRelease(record: Stage10Memory, released: ReleasedAt): vo
     ...workNow(`Validating ${released.url}…`),
     step: null,
     kind: 'deploy' as const,
+    // The application can quit meanwhile without asking: nothing is lost.
     harmless: true as const,
   }
   const task = {
@@ -68,12 +69,14 @@ async function validate(record: Stage10Memory, released: ReleasedAt, signal: Abo
     show({ status: 'skipped', passed: 0, total: 0, note: 'No validation scenarios to run.' })
     return
   }
+
   // Scenarios for which somebody has to sign in are left out: they would need an account on production.
   const scenarios = latest.scenarios.filter(({ key }) => !latest.userScenarioKeys.includes(key))
   const skippedCount = latest.scenarios.length - scenarios.length
   const skippedNote = skippedCount
     ? `${plural(skippedCount, 'signed-in scenario')} not run on production.`
     : null
+
   const total = scenarios.length
   const failed = total
     ? await walkAll(scenarios, latest.locale, released, signal, passed =>
@@ -86,6 +89,7 @@ async function validate(record: Stage10Memory, released: ReleasedAt, signal: Abo
   show({ status: validationStatus(failed.length, total), passed, total, note })
 
   const { runId, deploymentId } = released
+  // Should the record no longer have the run, its id is enough to write to its log.
   const run = record.runs.find(({ id }) => id === runId) ?? ({ id: runId } as Run)
   store.log(record, run, [eventChunk({ type: 'post-validation', deploymentId, passed, total, failed })])
 }

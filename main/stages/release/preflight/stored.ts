@@ -18,8 +18,10 @@ export async function storedDataCheck(record: Stage10Memory, live: Live | null):
   const [last] = succeededDeployments(record)
   const container = live?.container ?? tested?.name ?? (last && record.entries[last.id]?.plan.container)
   if (!container) return null
+
   const files = await writtenOutside(context, container)
   if (!files.length) return null
+
   const places = shownFiles(files)
   const lastVersion = live?.version ? nameOf(record, live.version) : last && calledOf(record, last)
   const detail = tested
@@ -29,6 +31,7 @@ export async function storedDataCheck(record: Stage10Memory, live: Live | null):
     passed: false,
     detail,
     toolId: null,
+    // What somebody confirms who releases nevertheless. When the container has stored more by then, they are asked again.
     asks: `stored ${container} ${placesOf(files).join(' ')}`,
   }
 }

@@ -11,6 +11,10 @@ import { stepsOf } from './steps'
 
 type Outcome = Stage10View['outcome']
 
+/**
+ * Here and below, `record.live` is what visitors see at the address: null while that can't be asked, and with the version null when
+ * nothing answers there that was released.
+ */
 export function outcomeOf(record: Stage10Memory, phase: Stage10Phase): Outcome {
   const [newest] = record.deployments
   if (!newest) return null
@@ -106,6 +110,7 @@ function troubleSince(record: Stage10Memory, newest: Deployment): Outcome {
   const version = nameOf(record, itsVersion)
   const address = addressOf(record, newest)
   const entry = record.entries[newest.id]
+
   if (record.live && record.live.version !== itsVersion) {
     const seenVersion = record.live.version
     const isDown = seenVersion === null
@@ -116,14 +121,17 @@ function troubleSince(record: Stage10Memory, newest: Deployment): Outcome {
     const body = `It went out, but now ${whatIsSeen} at ${address ?? 'the production address'}.${advice}`
     return { tone: isDown ? 'danger' : 'warning', title: `${version} isn’t live any more`, body }
   }
+
   if (!record.live && record.isUnseen) {
     const body = `It went out, but its host can’t be asked now: whether ${address ?? 'production'} still shows it isn’t known.`
     return { tone: 'warning', title: `${version} can’t be seen from here`, body }
   }
+
   if (record.live?.trouble) {
     const body = `It is live on ${address ?? 'production'}, but ${record.live.trouble}: the log of its container says why.`
     return { tone: 'warning', title: `${version} isn’t healthy`, body }
   }
+
   if (entry?.plan.elsewhere) {
     const { elsewhere } = entry.plan
     const body = `${address} leads to ${elsewhere}, where another server may answer: point it at ${entry.config.dnsTarget}.`
@@ -142,6 +150,7 @@ function successOutcome(record: Stage10Memory, newest: Deployment): Outcome {
       replaced &&
       replaced.container !== record.live?.container &&
       record.live?.runningContainers?.includes(replaced.container)
+    // The rollback hasn't managed to stop the container that it has replaced.
     const still = runsOn
       ? ` ${replaced.version} still runs there, with its jobs: stopping it is tried on.`
       : ''

@@ -94,7 +94,10 @@ interface SortedProposal {
   portsForUser: Proposal
 }
 
-/** `request` is what the user has written. It is empty when the application itself has asked. */
+/**
+ * `request` is what the user has written. It is empty when the application itself has asked. `seesProductOutput`: the agent reads what
+ * the product prints. Strangers can get words into that, so ports are guarded as well then.
+ */
 export function sortProposal(
   proposal: Proposal,
   request: string,

@@ -24,7 +24,9 @@ export interface FailedDeployment {
   /** The commit of the version that answers at the address. */
   liveCommit: string | null
   steps: DeployStepView[]
+  /** The one that has failed. */
   step: DeployStepView
+  /** What the failed step has printed. */
   log: readonly StepLine[]
   plan: DeployPlan | null
   setup: SetupView | null
@@ -49,6 +51,7 @@ export async function readFailedDeployment(record: Stage08Memory): Promise<Faile
     steps,
     step,
     plan,
+    // Without the services, there are only the last lines, which are in memory.
     log: read.ok && read.data.length ? read.data : (record.lines.get(step.key) ?? step.lines),
     setup: record.setup && viewSetup(record.setup),
   }

@@ -27,6 +27,7 @@ interface LogPlace {
 }
 
 export function eventChunk(event: Stage08Event, { isBorrowed }: LogPlace): RunLogChunk {
+  // A plan is read again to go on with the deployment, so nothing in it may be taken for a secret and hidden.
   const loggedEvent = event.type === 'plan' ? { ...event, plan: asItIs(event.plan) } : event
   return {
     stream: 'system',

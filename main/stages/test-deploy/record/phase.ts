@@ -21,6 +21,7 @@ export function phaseOf(record: Stage08Memory): Stage08Phase {
   const [deployment] = record.deployments
   const isPreview = Boolean(deployment && phaseOfDeployment(record, deployment))
   const isWorking = Boolean(record.working || driverElsewhere(record))
+  // Before the tests are approved, the stage is only open for previews of merged phases.
   if (isEarly(record) && !isWorking && !record.phaseRequest && !isPreview) return 'locked'
   if (isWorking) return 'running'
 
@@ -100,6 +101,7 @@ export function nextStep(record: Stage08Memory, deployment: Deployment): DeployS
   const isDone = ({ status }: DeployStep) =>
     status === 'succeeded' || (status === 'skipped' && result === 'in_progress')
   const open = steps.find(({ status }) => status === 'failed') ?? steps.find(step => !isDone(step))
+  // The earliest of these counts. `retryAt` is a step that a known fix needs once more.
   const stepsToDo = [
     open?.key,
     ...undoneSteps(record),

@@ -35,25 +35,31 @@ const VERSION = / v\d+$/
 export function decideReuse(prior: PriorPlan | null, current: FeaturesText, replan: boolean): ReuseDecision {
   if (!prior) return { reuse: false, line: null }
   const { run, event } = prior
+  // `madeIn` is the run that has made the plan. Later runs may have taken it over from there.
   const { plan, product, productHash: hash, reusedFrom: madeIn = run } = event
   const document = current.label.replace(VERSION, '')
   const replanBecause = (line: string) => ({ reuse: false, line })
+
   if (replan) {
     return replanBecause(`Re-plan asked: a new plan from ${current.label} (run #${madeIn}’s isn’t reused).`)
   }
+  // `product` is the label of the document that the plan was made from, as "PRODUCT.md v3".
   if (!hash && !VERSION.test(product)) {
     return replanBecause(
       `Run #${run}’s plan doesn’t record which ${document} it read: planning again (from now on, runs compare it).`,
     )
   }
+
   const hasChanged = hash ? hash !== current.hash : product !== current.label
   if (hasChanged) {
     const labels = product && product !== current.label ? ` (${product} → ${current.label})` : ''
     return replanBecause(`${document} changed since run #${run}${labels}: planning again.`)
   }
+
   if (!isUsable(plan)) {
     return replanBecause(`Run #${madeIn}’s plan has steps this version doesn’t run: planning again.`)
   }
+
   const counts = `${plan.scenarios.length} scenarios, ${plan.requirements.length} requirements`
   const line = `${current.label} didn’t change since run #${run}: reusing the plan from run #${madeIn} (${counts}). Re-plan makes a new one.`
   return { reuse: true, line }
@@ -61,8 +67,10 @@ export function decideReuse(prior: PriorPlan | null, current: FeaturesText, repl
 
 const KEY = /^S-\d+$/
 
-/** Whether secrets were hidden in something that was logged: then it isn't what it was, and a browser can't use it. */
+/** What stands in a log in the place of a secret: "[redacted api_key]" */
 const HIDDEN = /\[redacted [^\]\n]+\]/
+
+/** Whether secrets were hidden in something that was logged: then it isn't what it was, and a browser can't use it. */
 export const isHidden = (logged: unknown): boolean => HIDDEN.test(JSON.stringify(logged))
 
 /** Whether the browser can walk a scenario out of a log. It may have any form: other versions and other people write logs, too. */

@@ -56,6 +56,7 @@ export async function ask(
     ...REVIEW_TURN,
     purpose,
     ...promptsOf(prompt, again),
+    // No integrations, and no files to change: the agent only reads.
     integrations: null,
     writes: [],
     question,

@@ -37,22 +37,27 @@ export async function walkScenarios(
   let signingIn: Promise<string | null> | null = null
   for (const scenario of plan.scenarios) {
     const { key, name } = scenario
+    const needsUser = userKeys.includes(key)
     signal.throwIfAborted()
     const row = record.scenarios.find(each => each.key === key)
     if (row) row.status = 'running'
     const show = () => workOn(record, `${key} · ${name}`, key)
     show()
+
+    /** Why the scenario can't be walked. Null: it can. */
     let blocked: string | null = null
-    if (userKeys.includes(key)) {
+    if (needsUser) {
       signingIn ??= signIn(record, drive, browser, plan, account)
       blocked = await signingIn
+      // Signing in has shown its own activity meanwhile.
       show()
     }
+
     const result = blocked
       ? { ...NOT_WALKED, error: blocked }
-      : await tryTwice(record, drive, browser, scenario, userKeys.includes(key))
+      : await tryTwice(record, drive, browser, scenario, needsUser)
     log(record, run, { type: 'scenario', key, ...result })
-    workOn(record, `${key} · ${name}`, key)
+    show()
   }
 }
 

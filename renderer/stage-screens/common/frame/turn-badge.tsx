@@ -34,7 +34,10 @@ export function TurnBadge({ view, words = {} }: TurnBadgeProps) {
   }
   if (status === 'needs_review') return <Badge variant="needs_review" />
   if (turn.halt === 'failed') return <Badge variant="failed" label={words.failed} />
+  // The run is still open, but there is something to approve already, as the first of two documents.
   if (status === 'running' && view.approves) return <Badge variant="needs_review" />
+  // `does` says what the person has to do, as “Your answers”. Where nothing says it, the stage's own status tells more. A release
+  // in the queue is the exception: to begin it is to approve it.
   if (!turn.does && status !== 'queued') return <Badge status={status} />
   const isYours = kind === 'deploy_production' ? canDeploy : canApprove
   return <Badge variant="waiting_for_you" label={isYours ? undefined : 'Waiting for a builder'} />

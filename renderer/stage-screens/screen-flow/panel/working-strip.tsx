@@ -30,6 +30,7 @@ export function WorkingStrip({ handle }: { handle: LoadedStage04 }) {
         <Button size="sm" variant="ghost" aria-expanded={isLogOpen} onClick={() => setLogOpen(!isLogOpen)}>
           {isLogOpen ? 'Hide log' : 'Log'}
         </Button>
+        {/* What is remembered from an earlier visit may have ended since. */}
         {!handle.remembered && (
           <StageActionsGuard>
             <Button size="sm" variant="ghost" title="Stop the run" onClick={handle.cancel}>

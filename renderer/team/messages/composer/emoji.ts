@@ -1,4 +1,7 @@
-/** The emoji that the composer offers. */
+/**
+ * The emoji that the composer offers. Two of them, ⚠ and ❤, are written as codes: \ufe0f asks for the colored form, and couldn't be seen
+ * here.
+ */
 export const EMOJI = [
   '👍',
   '🙌',
