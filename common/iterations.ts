@@ -3,7 +3,7 @@
 import type { CarryOver } from './pipelines'
 import type { RunStatus } from './runs'
 
-/** The iteration that a stage's runs belong to. Null: list all of them. */
+/** The iteration whose runs tell of a stage. Null: all of its runs do, as when its result was carried over from an earlier iteration. */
 export const runsIteration = (
   { iteration }: { iteration: number },
   { carried }: { carried: object | null },

@@ -55,6 +55,7 @@ export function pipelineApp(house: House): Hono<RequestVariables> {
   workspaceRoutes(app, house)
 
   app.use(inWorkspace)
+  // This route has a use of its own for the key that `onceByKey` knows requests by, so it comes before.
   firstRoutes(app, house)
 
   app.use(onceByKey(house))
@@ -85,7 +86,7 @@ function healthRoute(app: Hono<RequestVariables>, house: House): void {
   let lastWrite = Number.NEGATIVE_INFINITY
   const checkDatabase = async () => {
     if (performance.now() - lastWrite < WRITE_AGAIN_MS) return sql`select 1`.execute(house.db)
-    // Reading alone wouldn't notice a full disk.
+    // Reading alone wouldn't notice a full disk. What is written doesn't matter.
     await keepBriefly(house, 'health', '', true, WRITE_AGAIN_MS)
     lastWrite = performance.now()
   }

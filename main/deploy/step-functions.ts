@@ -17,6 +17,7 @@ export const STEP_FUNCTIONS: Record<DeployRoute, Partial<Record<DeployStepKey, S
   docker: {
     ...HOST_STEPS,
     async configure_proxy(context) {
+      // The proxy is about to lead visitors to the new version.
       await mustBeFitToBeSeen(context)
       return configureProxy(context)
     },

@@ -1,5 +1,4 @@
-// The tools by which an admin's AI assistant looks on at a
-// colleague's application. It gets them from the hosted MCP server.
+// The tools by which an admin's AI assistant looks on at a colleague's application. It gets them from the hosted MCP server.
 
 import type { CallToolResult, Tool } from '@modelcontextprotocol/sdk/types.js'
 import { z } from 'zod'
@@ -114,10 +113,12 @@ export async function callSupport(
 /** Begins to look on at the colleague with this code, and answers what their application offers. */
 async function connect(asker: Asker, code: string): Promise<CallToolResult> {
   const { house, support, holder, signal } = asker
-  const guesses = `support ${holder.id}`
-  if (!(await startAttempt(house, guesses))) {
+  // Wrong codes are counted for each admin, so that nobody can try them all.
+  const attemptsOfAdmin = `support ${holder.id}`
+  if (!(await startAttempt(house, attemptsOfAdmin))) {
     return refusal('Too many codes that didn’t fit. Try again in some minutes.')
   }
+
   const codeHash = hashOfCode(code)
   const offered = codeHash && (await sessionWithCode(house, codeHash))
   if (!offered || !(await canHelp(house, holder.session_id, offered.userId))) {
@@ -125,7 +126,7 @@ async function connect(asker: Asker, code: string): Promise<CallToolResult> {
       'Nobody offers this code. It may have ended: ask your colleague for the one that they see now.',
     )
   }
-  await clearMisses(house, guesses)
+  await clearMisses(house, attemptsOfAdmin)
 
   const earlier = await sessionHelpedBy(house, holder.session_id)
   if (earlier && earlier.userId !== offered.userId) await disconnect(asker, earlier)
@@ -152,10 +153,7 @@ async function callApplication(
   return resultOf(await support.call(session, holder.session_id, tool, args, signal))
 }
 
-/**
- * The session at which the assistant looks on. Null when there is
- * none, or it may no longer: a role can change at any moment.
- */
+/** The session at which the assistant looks on. Null when there is none, or it may no longer: a role can change at any moment. */
 async function helpedSession(asker: Asker): Promise<Session | null> {
   const { house, holder } = asker
   const helped = await sessionHelpedBy(house, holder.session_id)

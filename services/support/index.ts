@@ -22,19 +22,20 @@ const ANSWER_MS = 40_000
 const KEEP_ALIVE_AFTER_MS = 30_000
 
 /**
- * What the server that an assistant asks sends to the one that
- * has the tunnel, and in the last form what that answers.
+ * What the server that an assistant asks sends to the one that has the tunnel, and in the last form what that answers. `tunnel` is the
+ * tunnel's id.
  */
 type Message =
+  /** Somebody else looks on now, or another connection has taken the tunnel's place: the application is to be told. */
   | { tunnel: string; look: true }
+  /** `by`: the sign-in of the assistant. `from`: the name of the server that waits for the answer. */
   | { tunnel: string; call: CallFrame; by: string; from: string }
+  /** `cancel`: the id of a call whose answer nobody waits for any more. */
   | { tunnel: string; cancel: string }
+  /** `id`: that of the call. */
   | { id: string; answer: ToolAnswer }
 
-/**
- * Starts remote support on this server. `database` is the address
- * of a database that other servers may share, if there is one.
- */
+/** Starts remote support on this server. `database` is the address of a database that other servers may share, if there is one. */
 export async function openSupport(house: House, database: string | undefined): Promise<Support> {
   const tunnels = new Map<string, Tunnel>()
   const pendingCalls = new Map<string, (answer: ToolAnswer) => void>()

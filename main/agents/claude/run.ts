@@ -37,6 +37,7 @@ export async function runClaudeTurn(options: ClaudeOptions): Promise<TurnResult>
   }
   return inTemporaryFolder('claude', async folder => {
     let turn: ClaudeOptions = { ...options, env }
+    /** This Claude Code is too old for one of the options. It has refused the turn for that, and gets it again without. */
     let lacksSnapshotOption = false
     for (;;) {
       const { ended, result } = await attempt(bin, turn, folder, lacksSnapshotOption)
@@ -108,6 +109,7 @@ function claudeStream(
   let usage: TurnUsage | null = null
   const background = followBackground(onWait)
 
+  /** Hears each event. `finished` gives the program that many milliseconds to end by itself, before it is ended. */
   function take(event: Fields, finished: (afterMs?: number) => void): void {
     if (background.take(event, finished)) live?.noteActivity()
     if (isOwnWords(event)) return

@@ -1,5 +1,5 @@
 // Which subscriptions have reached their usage limit, and until when, so that turns don't try them in vain. It outlives the
-// application.
+// application. A harness is the program that an agent runs in, as Claude Code.
 
 import { type Fields, fieldsOf, textOf } from '../../../common/json'
 import type { Lack } from '../../../common/who-can'
@@ -18,11 +18,11 @@ const file = heldSetting<Fields>('harness-limits.json', fieldsOf)
 export function rememberHarnessLimit(product: LimitedProduct, error: string | null, now = Date.now()): void {
   const detail = (error ?? '').trim()
   const rememberedUntil = untilMs(product, now)
-  const toldReset = parseResetAt(detail, now)
-  const isUsable = toldReset !== null && toldReset > now + SOONEST_RESET_MS
+  const resetInError = parseResetAt(detail, now)
+  const isResetKnown = resetInError !== null && resetInError > now + SOONEST_RESET_MS
   const until = new Date(
-    isUsable
-      ? Math.max(toldReset, rememberedUntil ?? 0)
+    isResetKnown
+      ? Math.max(resetInError, rememberedUntil ?? 0)
       : (rememberedUntil ?? defaultLimitUntil(detail, now)),
   )
   const entry = {

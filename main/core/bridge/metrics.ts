@@ -8,6 +8,7 @@ import { ask, channels, tell } from './operations'
 export const MetricsChannels = channels('metrics:', {
   get: ask<(projectId: string, query?: Partial<MetricsQuery>) => Result<AgentMetrics>>(),
   listReports: ask<(projectId: string) => Result<MetricsReport[]>>(),
+  /** `saved`: the path of the report's file. Null: it isn't ready yet, or the user has closed the dialog that asks where to save it. */
   generateReport:
     ask<
       (
@@ -17,6 +18,7 @@ export const MetricsChannels = channels('metrics:', {
     >(),
   downloadReport: ask<(projectId: string, reportId: string) => Result<string | null>>(),
   exportCsv: ask<(projectId: string, query?: Partial<MetricsQuery>) => Result<string | null>>(),
+  /** The user has spent so many more seconds on the stage. */
   activity:
     tell<(projectId: string, stageNumber: number, seconds: number, workspaceId: string | null) => void>(),
 })

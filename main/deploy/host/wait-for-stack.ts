@@ -8,6 +8,7 @@ import { Canceled, StepError } from '../steps/errors'
 import type { StepContext } from '../steps/records'
 import { onHost } from './on-host'
 
+/** The failure's message names this time, too. */
 const STACK_WAIT_MS = 180_000
 
 /**
@@ -29,6 +30,7 @@ export async function waitForStack(
   for (let pause = 300; ; pause = Math.min(pause * 1.5, 3000)) {
     const { stdout } = await onHost(context, `${command} ps -a --format json`, { echo: false })
     const rows = parsePs(stdout)
+    // A service that Compose doesn't list yet is still to come.
     const standings = waits.map(({ service, condition }) => {
       const row = rows.find(row => row.service === service)
       return { service, row, standing: row ? standingOf(row, condition) : 'waiting' }
@@ -39,6 +41,7 @@ export async function waitForStack(
       add(`${names} ready.`, 'ok')
       return
     }
+
     if (Date.now() > deadline) {
       const lateServices = standings
         .filter(({ standing }) => standing === 'waiting')

@@ -16,6 +16,7 @@ import { type Pace, withRetry } from '../steps/retry'
 
 const toolId = 'nginx_proxy_manager'
 
+/** Signs in and does the work. `pace` is for tests, which can't wait as long as people. */
 export async function onProxy<T>(
   context: StepContext,
   pace: Pace,
@@ -36,9 +37,10 @@ export async function onProxy<T>(
     })
   }
 
-  const started = performance.now()
+  const startedAt = performance.now()
   const transient = (error: unknown) => error instanceof ProxyError && error.network
   const onFirstError = (error: unknown) => {
+    // `frame` is the line of the stack trace that shows where the connection failed.
     const { request, message, frame } = error as ProxyError
     if (request) add(request)
     add(`Error: ${message}`, 'error')
@@ -57,7 +59,7 @@ export async function onProxy<T>(
       toolId,
       unreachable: error.network,
       ...(error.refused && { code: 'proxy_login' }),
-      latencyMs: Math.round(performance.now() - started),
+      latencyMs: Math.round(performance.now() - startedAt),
     })
   }
 }

@@ -39,17 +39,19 @@ const testing = stageOf(7, 'testing')
 const project = { id: 'p1', facts: { branch: 'main' }, stages: [premise, testing] }
 const target = (stage: GitStage) => ({ project, stage, checkout })
 
+// The premise is written once, approved, and merged in each life.
 const SPEC = '.vask/specs/SPEC.md'
-const approved = join(folder, 'approved')
-if (!existsSync(approved)) {
+const approvedMark = join(folder, 'approved')
+if (!existsSync(approvedMark)) {
   for (const content of ['v1\n', 'v2\n']) {
     await commitFiles(target(premise), { subject: 'docs: the spec' }, [{ path: SPEC, content }])
   }
-  writeFileSync(approved, '')
+  writeFileSync(approvedMark, '')
 }
 Object.assign(premise, { status: 'done', gate: { approvedAt: new Date().toISOString() } })
 await mergeStage(target(premise))
 
+// The tests' stage commits a fix, which is copied to the base branch.
 const fix = await hold(target(testing), {}, async tree => {
   await tree.guard('beside the fix', async () => writeFileSync(join(tree.path, 'fix.ts'), 'fixed\n'), [
     'fix.ts',
@@ -58,5 +60,7 @@ const fix = await hold(target(testing), {}, async tree => {
   return lockedGit(checkout, handle => sha(handle, 'HEAD'), { by: target(testing) })
 })
 await landCommitOnBase(target(testing), fix ?? '')
+
+// Only a life that comes to its end writes this file. It stays empty when no stage has noted an error.
 const errors = [1, 7].flatMap(number => noteOf('p1', number).error ?? [])
 writeFileSync(join(folder, 'done'), errors.join('\n'))

@@ -100,6 +100,7 @@ export const workflowRuns = operation(async (repository: string, sha: string): P
   const answer = await request('GET', `${repo}/actions/runs?head_sha=${encodeURIComponent(sha)}&per_page=30`)
   if (answer.ok) return runsIn(answer.body)
   const refused = refusal(answer)
+  // GitHub is away or asked too often: that says nothing of what the account can see.
   if (mayPass(refused)) throw refused
   return []
 })

@@ -59,6 +59,7 @@ async function readState(
   const tips = await tipsOf(handle, branch)
   // Only the remote has the branch when the stage was approved on another computer.
   const tip = tips.local ?? tips.remote
+
   const target = { project, stage }
   const isMerged = async () =>
     !tip ||
@@ -66,6 +67,8 @@ async function readState(
     (await hasOnlyLateWork(handle, target, tips, base))
   const merged = isApproved(stage) && (await isMerged())
   const lacks = merged && !tip && (await lacksDocuments(handle, stage, base))
+
+  // The work of a merged stage is on the base branch.
   const shownBranch = merged ? base : branch
   const [head, work, remote] = await Promise.all([
     lastCommit(handle, localRef(shownBranch)),
@@ -73,6 +76,7 @@ async function readState(
     aheadBehind(handle, localRef(shownBranch), remoteRef(shownBranch)),
   ])
 
+  // The remote may have the same content by other commits, or in a pull request that waits. Then nothing is left to push.
   const publication = merged && remote?.ahead ? await publicationOf(handle, base) : null
   const repositoryUrl = handle.github && `https://${GITHUB_HOST}/${handle.github}`
   const branchPath = shownBranch.split('/').map(encodeURIComponent).join('/')

@@ -121,7 +121,10 @@ export function createPageKeeper(options: WindowOptions, context: PageKeeperCont
     ])
   }
 
-  /** Answers what the page asks the network for. Its document waits until the bridge is in. */
+  /**
+   * Answers what the page asks the network for: its document, which waits until the bridge is in, its files, and messages of the bridge
+   * that are too long to be sent ("letters").
+   */
   async function answer(url: string, isDocument: boolean): Promise<Answer> {
     if (!isDocument) return talk.letter(url) ?? serveFile(options.files, new URL(url).pathname)
     await prepared

@@ -98,6 +98,7 @@ export function nextStepOf(situation: Situation): Step | null {
   const isOfNewestRun = assignment.runId === stage.lastRunId
   const isComputerGone = (run?.drive?.quietMs ?? 0) > GONE_MS && !onThisComputer?.isWorking
   const isAtWork = Boolean(run?.drive) || onThisComputer?.isWorking === true
+  // Somebody has given the work since the newest run began: if that has failed, it is to be tried again.
   const isGivenAgain = assignment.status === 'queued' && assignment.afterRunId === stage.lastRunId
   const mayBegin = situation.isOurs && !isPaused
 
@@ -125,6 +126,7 @@ export function nextStepOf(situation: Situation): Step | null {
         if (!mayBegin) return null
         if (hasStarter && !wasTriedEnough) return { do: 'start' }
       }
+      // Somebody has said in their own words what it waits for. Nothing takes the place of that.
       if (isWaiting && waitsForOf(assignment) === 'person') return null
       return wait(stage.status === 'failed' ? FAILED : REVIEW)
 

@@ -27,6 +27,7 @@ function makeCells({ index, fill, box }: GlyphState, word: WordLayout, ratio: nu
   // Later letters start later.
   const lead = clamp01(((box.x1 + box.x2) / 2 - left) / (right - left))
 
+  // Times are parts of the whole intro: 0 is its beginning, and 1 its end.
   return coveredCells(fill, ratio, { edge, gridX, gridY, columns }).map(cell => {
     const angle = 2 * Math.PI * noise(index, cell, 1)
     const distance = size * (0.25 + 0.6 * noise(index, cell, 2))

@@ -62,6 +62,7 @@ export function Header07({ state }: { state: Stage07View }) {
   const cost = formatCost(costUsd)
   return (
     <StageHead
+      // The cost is among the facts, where its tooltip says what was paid for: 0 keeps the head from showing it once more.
       view={{ ...state, run: hasResults ? run : null, costUsd: 0 }}
       words={{ stopped: 'Canceled' }}
       namesBranch

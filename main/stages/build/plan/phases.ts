@@ -44,6 +44,7 @@ async function sendPhases(record: Stage05Memory, plan: CuratedPlan): Promise<Sen
   const listed = await listPhases(record.project.id)
   if (!listed.ok) return failed('read the project’s', listed.error)
 
+  // Phases of another kind mend what later stages have found, and don't come from the plan.
   const oldPhases = listed.data.filter(({ kind }) => kind === null)
   const features = featuresOf(record)
   const phases = phasesToBuild(plan.phases).map(

@@ -1,5 +1,5 @@
 // Has an agent solve the conflicts between the fixes of later stages' findings and what others have pushed, to the stage's own
-// branch or to the base branch. Afterwards, the round can merge its fixes.
+// branch or to the base branch. Afterwards, the fixes can be merged.
 
 import { Failed, newFailure } from '../../../core/result'
 import {
@@ -104,13 +104,16 @@ async function resolve(
       }),
       { label: LABEL },
     )
+    // When somebody else has the run now, this aborts the signal, and `isStopped` below throws.
     await drive.check().catch(() => {})
 
     const unresolved = await unresolvedConflicts(targetOf(record), conflicts)
     const reason = answer.ok ? await whyUnfinished(answer.text, unresolved) : answer.error
     let outcome: FixOutcome = reason ? 'failed' : 'done'
     if (isStopped(drive)) outcome = 'stopped'
+
     const { tokens, model } = tracker
+    // The screen adds the tracker's tokens to those of the log: without this, they would be counted twice.
     tracker.tokens = 0
     log(record, drive.run, {
       type: 'fix-task-end',

@@ -14,7 +14,7 @@ const SCREEN_TEST = /['"](?:@playwright\/test|playwright\/test|cypress|@wdio\/gl
 /** How many test files are read to find out what they import. */
 const MOST_READ = 20
 
-/** Their paths in the checkout. */
+/** The product's unit tests, as paths in the checkout. */
 export async function unitTestFiles(context: CheckContext): Promise<string[]> {
   const listed = (await listFiles(context, ...TRACKED_AND_NEW)) ?? []
   const files = listed.filter(path => TEST_FILE.test(path) && !isExample(path))
@@ -38,6 +38,7 @@ export async function runnerFor(
   { repo, env }: Pick<CheckContext, 'repo' | 'env'>,
   files: readonly string[],
 ): Promise<Runner | null> {
+  // `repo` may be a single package, as "apps/web", and the checkout is then as many folders above it.
   const checkoutRoot = join(repo.root, repo.dir.replace(/[^/]+/g, '..'))
   const texts = await Promise.all(files.slice(0, MOST_READ).map(path => textOf(checkoutRoot, path)))
   const [, module] = /['"](vitest|@jest\/globals|mocha|node:test)['"]/.exec(texts.join('\n')) ?? []

@@ -16,13 +16,13 @@ const installFolders = (repo: RepoFacts): RepoFacts[] =>
 /** The folders where packages are missing or outdated. */
 export async function staleInstalls(repo: RepoFacts): Promise<RepoFacts[]> {
   const folders = installFolders(repo)
-  const isStale = await Promise.all(
+  const staleness = await Promise.all(
     folders.map(async folder => {
       const members = repo.packages.filter(({ dir, node }) => node?.isMember && isInFolder(dir, folder))
       return (await installStale(folder)) || (await lacksNewDependency(folder, members))
     }),
   )
-  return folders.filter((_, index) => isStale[index])
+  return folders.filter((_, index) => staleness[index])
 }
 
 /** Whether a path in the checkout is the other one's folder, or below it. */
@@ -54,10 +54,10 @@ export async function installStale({ root, node }: Repo): Promise<boolean> {
   if (!node) return false
   if (!node.isInstalled) return node.hasInstallWork
   if (node.pm === 'bun') return false
-  const installed = await installedAt(root)
-  if (installed === null) return true
-  const lockfileChanged = node.lockfile && (await changedAt(join(root, node.lockfile)))
-  return !!lockfileChanged && lockfileChanged - installed > SAME_MOMENT_MS
+  const installTime = await installedAt(root)
+  if (installTime === null) return true
+  const lockfileTime = node.lockfile && (await changedAt(join(root, node.lockfile)))
+  return !!lockfileTime && lockfileTime - installTime > SAME_MOMENT_MS
 }
 
 /** When a file was changed, in milliseconds. Null: there is none. */
@@ -67,7 +67,7 @@ const changedAt = (path: string): Promise<number | null> =>
     () => null,
   )
 
-/** Null: no install has come to its end. */
+/** When the packages were last installed, in milliseconds. Null: no install has come to its end. */
 async function installedAt(root: string): Promise<number | null> {
   const markers = await Promise.all(MARKERS.map(name => changedAt(join(root, PACKAGES, name))))
   return markers.find(time => time !== null) ?? null
@@ -75,11 +75,11 @@ async function installedAt(root: string): Promise<number | null> {
 
 /** Whether a package.json names a dependency that isn't installed. Somebody may have added it, and not changed the lockfile. */
 async function lacksNewDependency(top: RepoFacts, members: readonly RepoFacts[]): Promise<boolean> {
-  const installed = await installedAt(top.root)
-  if (installed === null) return false
+  const installTime = await installedAt(top.root)
+  if (installTime === null) return false
   for (const part of [top, ...members]) {
-    const edited = await changedAt(join(part.root, 'package.json'))
-    if (!edited || edited - installed <= SAME_MOMENT_MS) continue
+    const editTime = await changedAt(join(part.root, 'package.json'))
+    if (!editTime || editTime - installTime <= SAME_MOMENT_MS) continue
     for (const name of part.node?.deps ?? []) {
       const times = await Promise.all(packageFolders(part).map(folder => changedAt(join(folder, name))))
       if (times.every(time => time === null)) return true

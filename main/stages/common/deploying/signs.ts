@@ -36,6 +36,7 @@ export function signedElsewhere(
   const quietMs = Math.max(0, Date.now() - Date.parse(sign.ts))
   // The application there was killed, or the computer sleeps: anybody may go on.
   if (quietMs > SILENT_MS) return null
+  // Only claims have numbers, and nobody has claimed the run.
   return { number: 0, device: sign.device, memberId: newest.triggeredBy ?? '', quietMs }
 }
 

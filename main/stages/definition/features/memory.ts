@@ -216,6 +216,7 @@ export function view(record: Stage02Memory): OwnView<'features'> {
     productName: docName(record),
     preview,
     unsaved,
+    // The document isn't the one that was last written from the list: somebody has uploaded their own.
     uploaded: !unsaved && product !== null && product.checksum !== record.savedChecksum,
     backlog: run ? backlogOf(run) : record.upcomingBacklog,
     iteration: iterationOf(record),
@@ -223,11 +224,16 @@ export function view(record: Stage02Memory): OwnView<'features'> {
   }
 }
 
+/** What the stage waits for from a person. Null: nothing. */
 export function waits(record: Stage02Memory): string | null {
   const isReadyForReview = !isBusy(record) && !failureOf(record).error && phaseOf(record) === 'review'
   return isReadyForReview ? 'Your approval of the features' : null
 }
 
+/**
+ * What a click on "Approve" would approve. When one of the pieces has changed since the user saw them, the approval is refused. Null:
+ * nothing is up for approval.
+ */
 export function approves(record: Stage02Memory): { what: string; pieces: unknown } | null {
   if (phaseOf(record) !== 'review') return null
   const { product } = record

@@ -17,7 +17,9 @@ import {
 import { isObject, oneLine } from '../../common/text'
 
 const LIMIT_MS = 3 * 60_000
+/** In bytes. */
 const LARGEST_DOWNLOAD = 20 * 1024 * 1024
+/** In characters, for what the gateway says of a failure. */
 const LONGEST_MESSAGE = 400
 
 /** The error's code when neither the platform nor ChatGPT can draw on this computer. */
@@ -57,12 +59,14 @@ export async function generateImage(
   for (let attempt = 1; attempt <= 2; attempt++) {
     const key = await gatewayKey()
     if (!key.ok) return failed(key.error.message)
+
     let isKeyRefused = false
     let missingModels = 0
     for (const model of IMAGE_MODELS) {
       const answer = await requestImage({ model, prompt }, key.data, signal)
       if ('error' in answer) return failed(answer.error)
       if ('png' in answer) return { ok: true, png: answer.png, model }
+
       isKeyRefused = answer.status === 401
       if (isKeyRefused) break
       error = answer.message
@@ -70,6 +74,7 @@ export async function generateImage(
       const isModelRefused = answer.status >= 400 && answer.status <= 499
       if (!isModelRefused) return failed(error)
     }
+
     if (missingModels === IMAGE_MODELS.length) return { ...failed(error), hasNoModel: true }
     if (!isKeyRefused) break
     forgetGatewayKey()

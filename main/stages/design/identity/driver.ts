@@ -37,6 +37,7 @@ import { store } from './store'
 
 export const driver: StepDriver<'visual_identity', Stage03Memory> = {
   store,
+  // Directions that are to take the place of others get a run of their own.
   fits: record => !currentDirections(record).length,
   async work(record, drive, tree) {
     const { run, say, signal } = drive
@@ -111,20 +112,23 @@ export const versionsOf = (record: Stage03Memory) =>
 async function generatedFiles(record: Stage03Memory): Promise<StageFile[]> {
   const { inputs } = record
   if (!inputs) return identityFiles(record)
-  const isDrawn = inputs.task === 'directions'
-  const ids = isDrawn ? wantedIds(inputs.scope) : (['A'] as const)
+
+  // With a brand kit no mark is drawn: the user's own logo is direction A, and the only one.
+  const areMarksDrawn = inputs.task === 'directions'
+  const ids = areMarksDrawn ? wantedIds(inputs.scope) : (['A'] as const)
   const madeNow = shownDirections(record).filter(({ id }) => ids.includes(id))
   const proposal = inputs.task !== 'as_is' && (await proposalText(record, inputs))
   // A mark that was drawn on another computer isn't here. Its file is deleted then (`content: null`): it shows an earlier mark.
-  const marks = isDrawn
+  const marks = areMarksDrawn
     ? await Promise.all(ids.map(async id => ({ path: markFile(id), content: await newMark(record, id) })))
     : []
   const brand = brandFiles(record, inputs)
+
   return [
     { path: filePath('brief.md'), content: renderBrief(inputs.brief) },
     ...(proposal ? [{ path: IDENTITY_FILE, content: proposal }] : []),
     ...brand,
-    ...formerDirectionFiles(record, isDrawn),
+    ...formerDirectionFiles(record, { areMarksDrawn }),
     ...(await formerBrandFiles(record, inputs, brand)),
     ...marks,
     ...madeNow.flatMap(({ id, svg }) => [
@@ -137,13 +141,16 @@ async function generatedFiles(record: Stage03Memory): Promise<StageFile[]> {
 }
 
 /** Deletes the files of directions that the user can't choose any more: whoever finds them would take them for the product's. */
-function formerDirectionFiles(record: Stage03Memory, isDrawn: boolean): StageFile[] {
+function formerDirectionFiles(
+  record: Stage03Memory,
+  { areMarksDrawn }: { areMarksDrawn: boolean },
+): StageFile[] {
   const currentIds = currentDirections(record).map(({ id }) => id)
   const formerIds = DIRECTION_IDS.filter(id => !currentIds.includes(id))
   const logos = DELIVERABLES.filter(name => name.endsWith('.svg'))
   return [
     ...formerIds.flatMap(id => logos.map(name => `${directionDir(id)}/${name}`)),
-    ...(isDrawn ? formerIds : DIRECTION_IDS).map(markFile),
+    ...(areMarksDrawn ? formerIds : DIRECTION_IDS).map(markFile),
   ].map(path => ({ path, content: null }))
 }
 

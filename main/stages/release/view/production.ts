@@ -23,8 +23,9 @@ export function productionUrl(record: Stage10Memory): string | null {
   const live = liveRelease(record)
   const hostname = config?.hostname ?? live?.entry?.plan.hostname
   if (!hostname) return null
-  const https = live?.deployment.route === 'vercel' || live?.entry?.plan.https || config?.proxied
-  return siteOrigin(Boolean(https), hostname)
+  // Vercel and Cloudflare's proxy bring certificates of their own.
+  const hasHttps = live?.deployment.route === 'vercel' || live?.entry?.plan.https || config?.proxied
+  return siteOrigin(Boolean(hasHttps), hostname)
 }
 
 export function productionOf(record: Stage10Memory, route: DeployRoute): Stage10View['production'] {

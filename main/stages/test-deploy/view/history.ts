@@ -10,7 +10,8 @@ import { liveDeployment, versionOf } from '../record/versions'
 import type { PhaseDeploy, Stage08View } from '../records'
 import { environmentOf } from './environment'
 
-const RECENT = 5
+/** How many of the latest deployments are listed. */
+const MOST_RECENT = 5
 
 /** The version that this deployment brings back. Null: it is no rollback, or the version isn't known. */
 export function rollbackTo(
@@ -23,14 +24,17 @@ export function rollbackTo(
 
 export function recentOf(record: Stage08Memory): Stage08View['recent'] {
   const live = liveDeployment(record)
-  const phase = phaseOf(record)
+  const isStageAtWork = phaseOf(record) === 'running'
   const stateOf = (deployment: Deployment): Stage08View['recent'][number]['state'] => {
-    const begins = phase === 'running' && deployment.id === record.deployments[0]?.id
-    if (deployment.result === 'in_progress') return isNotBegun(deployment) && !begins ? 'waiting' : 'running'
+    // What the stage works on is its newest deployment. That counts as running even before its first step has begun.
+    const isBeingMade = isStageAtWork && deployment.id === record.deployments[0]?.id
+    if (deployment.result === 'in_progress') {
+      return isNotBegun(deployment) && !isBeingMade ? 'waiting' : 'running'
+    }
     if (deployment.result !== 'succeeded') return deployment.result
     return deployment.id === live?.id ? 'live' : 'replaced'
   }
-  return record.deployments.slice(0, RECENT).map(deployment => ({
+  return record.deployments.slice(0, MOST_RECENT).map(deployment => ({
     id: deployment.id,
     version: versionOf(record, deployment),
     at: endOf(deployment),
@@ -44,10 +48,10 @@ export function recentOf(record: Stage08Memory): Stage08View['recent'] {
 export function phaseDeploysOf(record: Stage08Memory): PhaseDeploy[] {
   const live = liveDeployment(record)
   const [newest] = record.deployments
-  const phase = phaseOf(record)
+  const isStageAtWork = phaseOf(record) === 'running'
   const stateOf = (deployment: Deployment): PhaseDeploy['state'] => {
     if (deployment.result === 'in_progress') {
-      if (deployment.id === newest?.id && phase === 'running') return 'running'
+      if (deployment.id === newest?.id && isStageAtWork) return 'running'
       return isNotBegun(deployment) ? 'waiting' : 'interrupted'
     }
     if (deployment.result === 'failed') return 'failed'
@@ -68,7 +72,9 @@ export function phaseDeploysOf(record: Stage08Memory): PhaseDeploy[] {
       url: state === 'live' ? environmentOf(record).url : null,
     })
   }
-  const phaseRequest = record.phaseRequest
+
+  // The phase that the user has asked for last waits until its deployment is under way.
+  const { phaseRequest } = record
   const isUnderWay =
     newest?.result === 'in_progress' && phaseOfDeployment(record, newest)?.number === phaseRequest?.number
   if (phaseRequest && !isUnderWay) {

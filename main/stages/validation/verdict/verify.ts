@@ -76,7 +76,10 @@ interface SeenScenarios {
   failed: ReadonlySet<string>
 }
 
-/** `planned` are the keys of the scenarios that were planned for the requirement. */
+/**
+ * `planned` are the keys of the scenarios that were planned for the requirement. Only those of them that have passed prove it, whatever
+ * the agent says.
+ */
 function judge(
   planned: readonly string[],
   answer: Answer | null,
@@ -84,10 +87,10 @@ function judge(
   mode: LlmReviewMode,
 ): Pick<RequirementCheck, 'verified' | 'evidence' | 'note'> {
   if (!planned.length) return { verified: false, evidence: [], note: UNTRIED }
-  const hasNoProof = !planned.some(key => passed.has(key))
+  const hasProof = planned.some(key => passed.has(key))
   // The agent may name other scenarios, too. One that has passed shows nothing of this requirement, but one that has failed may.
   const namedEvidence = (answer?.evidence ?? []).filter(key => planned.includes(key) || failed.has(key))
-  const evidence = namedEvidence.length && !hasNoProof ? namedEvidence : [...planned]
+  const evidence = namedEvidence.length && hasProof ? namedEvidence : [...planned]
   const isProof = (key: string) => passed.has(key) && planned.includes(key)
   const proof = evidence.filter(isProof)
   const unverified = (note: string | null) => ({ verified: false, evidence, note })

@@ -149,8 +149,8 @@ export function useThread(id: string, me: Me | null): Thread {
 
 /** Loads the newest messages at first and after a break of the connection. Answers a function that does so again. */
 function useNewestPage(id: string, setState: SetThreadState): () => void {
-  /** Rises to load the messages again. */
-  const [round, setRound] = useState(0)
+  /** How often the messages were to be loaded again. Each time it rises, they are. */
+  const [reloadCount, setReloadCount] = useState(0)
 
   const load = useEffectEvent(async (isCurrent: () => boolean) => {
     const key = cacheKey(id)
@@ -191,18 +191,18 @@ function useNewestPage(id: string, setState: SetThreadState): () => void {
       }
     })
   })
-  // biome-ignore lint/correctness/useExhaustiveDependencies: each round loads anew
+  // biome-ignore lint/correctness/useExhaustiveDependencies: each reload loads anew
   useEffect(() => {
     let isCurrent = true
     void load(() => isCurrent)
     return () => {
       isCurrent = false
     }
-  }, [round])
+  }, [reloadCount])
 
   const reload = useCallback(() => {
     setState(last => ({ ...last, loading: !last.messages.length, error: null }))
-    setRound(last => last + 1)
+    setReloadCount(last => last + 1)
   }, [setState])
   useOnReconnect(reload)
   return reload
