@@ -13,13 +13,15 @@ const MONTHS = ['jan', 'feb', 'mar', 'apr', 'may', 'jun', 'jul', 'aug', 'sep', '
 
 const WORD = String.raw`\b(?:resets?|try again)\s+`
 const ZONE = String.raw`(?:\s*\(([^)]+)\))?`
+/** "resets Jan 5, 3pm (America/New_York)", "try again at Jul 3rd, 2030 3:05 PM" */
 const DATED = new RegExp(
   String.raw`${WORD}(?:at\s+|on\s+)?([a-z]{3,9})\.?\s+(\d{1,2})(?:st|nd|rd|th)?(?!\d)(?:[,\s]+(\d{4}))?` +
     String.raw`(?:,?\s+(?:at\s+)?(\d{1,2})(?::(\d{2}))?\s*(am|pm)?)?${ZONE}`,
   'i',
 )
+/** "resets 3pm (Europe/Berlin)" */
 const TIME_ONLY = new RegExp(String.raw`${WORD}(?:at\s+)?(\d{1,2})(?::(\d{2}))?\s*(am|pm)\b${ZONE}`, 'i')
-/** Its empty group stands where `TIME_ONLY` has "am" or "pm". */
+/** "resets 15:05 (Europe/Berlin)". The empty group stands where `TIME_ONLY` has "am" or "pm". */
 const TIME_OF_24 = new RegExp(String.raw`${WORD}(?:at\s+)?(\d{1,2}):(\d{2})\b()${ZONE}`, 'i')
 
 /** "Claude AI usage limit reached|1719763200" */
@@ -42,28 +44,28 @@ export function parseResetAt(error: string, now: number): number | null {
 }
 
 function datedReset(error: string, now: number): number | null {
-  const [, word = '', day, year, hour, minute, half, zone] = DATED.exec(error) ?? []
+  const [, word = '', day, year, hour, minute, amOrPm, zone] = DATED.exec(error) ?? []
   const month = MONTHS.indexOf(word.slice(0, 3).toLowerCase())
   if (month < 0) return null
   const resetIn = (inYear: number) =>
-    fromZoned([inYear, month, Number(day), hourOf(hour, half), Number(minute ?? 0)], zone)
+    fromZoned([inYear, month, Number(day), hourOf(hour, amOrPm), Number(minute ?? 0)], zone)
   const nearestYear = Number(year ?? new Date(now).getFullYear())
   const reset = resetIn(nearestYear)
   return reset < now - STILL_TODAY_MS ? resetIn(nearestYear + 1) : reset
 }
 
 function timeOfDayReset(error: string, now: number): number | null {
-  const [found, hour, minute, half, zone] = TIME_ONLY.exec(error) ?? TIME_OF_24.exec(error) ?? []
+  const [found, hour, minute, amOrPm, zone] = TIME_ONLY.exec(error) ?? TIME_OF_24.exec(error) ?? []
   if (!found) return null
   const today = new Date(now)
   const date = [today.getFullYear(), today.getMonth(), today.getDate()] as const
-  const resetToday = fromZoned([...date, hourOf(hour, half), Number(minute ?? 0)], zone)
+  const resetToday = fromZoned([...date, hourOf(hour, amOrPm), Number(minute ?? 0)], zone)
   return resetToday > now ? resetToday : resetToday + DAY_MS
 }
 
-function hourOf(hour = '0', half?: string): number {
-  if (!half) return Number(hour)
-  return (Number(hour) % 12) + (half.toLowerCase() === 'pm' ? 12 : 0)
+function hourOf(hour = '0', amOrPm?: string): number {
+  if (!amOrPm) return Number(hour)
+  return (Number(hour) % 12) + (amOrPm.toLowerCase() === 'pm' ? 12 : 0)
 }
 
 type WallClock = [year: number, month: number, day: number, hour: number, minute: number]
@@ -79,9 +81,9 @@ function fromZoned(clockTime: WallClock, zone?: string): number {
     const target = Date.UTC(...clockTime)
     let guess = target
     for (let step = 0; step < 4; step++) {
-      const off = target - Date.UTC(...wallClock(guess, zone))
-      if (!off) break
-      guess += off
+      const difference = target - Date.UTC(...wallClock(guess, zone))
+      if (!difference) break
+      guess += difference
     }
     return guess
   } catch {

@@ -14,8 +14,8 @@ interface Secret {
 let loadSecrets: () => Promise<readonly Secret[]> = async () => []
 
 /** Sets, once at start-up, what gives the secrets whose values may be in no commit. */
-export function setSecretsLoader(secrets: typeof loadSecrets): void {
-  loadSecrets = secrets
+export function setSecretsLoader(loader: typeof loadSecrets): void {
+  loadSecrets = loader
 }
 
 interface SecretInCommit {
@@ -42,10 +42,12 @@ export async function secretToHoldBack(
   const occurrences = await findSecrets(handle, secrets, range)
   if (!occurrences.length) return null
 
+  // The commits that the range follows on, which the remote has already. Git lists them with a "-" in front.
   const edge = await gitOrThrow(handle, ['rev-list', '--boundary', ...range])
   const pushedBefore = edge.split('\n').flatMap(line => (line.startsWith('-') ? line.slice(1) : []))
-  const newest = ['--sort=-committerdate', `--count=${MOST_BRANCHES}`, '--format=%(objectname)']
-  const tips = await gitOrThrow(handle, ['for-each-ref', ...newest, 'refs/remotes/origin'])
+
+  const newestFirst = ['--sort=-committerdate', `--count=${MOST_BRANCHES}`, '--format=%(objectname)']
+  const tips = await gitOrThrow(handle, ['for-each-ref', ...newestFirst, 'refs/remotes/origin'])
   const remoteBranches = tips.split('\n').filter(Boolean)
 
   for (const { name, value, commit, path } of occurrences) {

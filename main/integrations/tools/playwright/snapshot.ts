@@ -26,6 +26,7 @@ export function pageElements(snapshot: string): PageElement[] {
   const elements: PageElement[] = []
   const ancestors: (Pick<PageElement, 'ref' | 'isClickable'> & { depth: number })[] = []
   for (const yamlLine of snapshot.split('\n')) {
+    // A line with special characters is in quotes, with each quote in it doubled: `- 'link "Today''s news" [ref=e4]'`
     const [, indent, quoted, plain = ''] = /^(\s*)- (?:'((?:[^']|'')*)')?(.*)$/.exec(yamlLine) ?? []
     if (indent === undefined) continue
 
@@ -36,6 +37,7 @@ export function pageElements(snapshot: string): PageElement[] {
       isClickable: false,
     }
 
+    // What stands in an empty field comes as a line of its own below that field: `- /placeholder: Search`
     const placeholder = /^\/placeholder: (.*)$/.exec(plain)?.[1]
     if (placeholder) {
       elements.push({

@@ -15,9 +15,12 @@ export async function gitStatus(args: SupportArgs, call: SupportCall): Promise<T
   const { root, display } = await rootOf(args, call)
   const git = await gitRo(root, call.signal)
   const head = await commitOf(git, 'HEAD')
+
   const options = ['--porcelain=v1', '-z', '-b', '--untracked-files=all', '--no-renames']
   const result = await git('status', ...options, '--ignore-submodules=all')
   if (result.code !== 0) throw gitFailure('status', result)
+
+  // The first line is the branch's. Each other one has a code of two letters and a path: " M src/pay.ts"
   const lines = entriesOf(result.stdout)
   const branch = lines.find(line => line.startsWith(BRANCH_LINE))
   const entries = lines

@@ -64,6 +64,7 @@ async function look(context: CheckContext, filesOf: (part: RepoFacts) => string[
   const versionRequest = program ? versionOf(context, program) : null
 
   const scriptRun = script ? await checkByScript(context, script) : null
+  // The projects that the script leaves out are checked without it, unless it has failed: then there is something to mend first.
   const doneByScript = scriptRun?.compiledIn(repo) ?? []
   const remaining = scriptRun?.hasFailed
     ? []
