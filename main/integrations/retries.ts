@@ -2,7 +2,7 @@
 
 import { config } from '../core/config'
 import { wordsMayPass } from '../core/may-pass'
-import { kindOf } from '../pipeline'
+import { failureKindOf } from '../pipeline'
 
 export const MAX_ATTEMPTS = 3
 
@@ -14,7 +14,7 @@ const TRANSIENT =
 
 /** Whether the failure may pass by itself. A stop, a usage limit, a missing tool or a crash won't, and they have kinds of their own. */
 export const isTransient = ({ code, error }: { code: string | null; error: string | null }): boolean =>
-  kindOf(code) === 'error' && wordsMayPass(error ?? '', TRANSIENT)
+  failureKindOf(code) === 'error' && wordsMayPass(error ?? '', TRANSIENT)
 
 const ADVICE = /(?:^|[\s·;,—–-]+)(?:please |then )*(?:try again|retry)\b.*$/i
 

@@ -12,9 +12,9 @@ export { registerPipelineFileHandlers } from './pipeline-file/handlers'
 export {
   closedRun,
   driveRun,
+  failureKindOf,
   firstPendingBefore,
   isStageDone,
-  kindOf,
   ownVersions,
   queuedToClaim,
 } from './runs'

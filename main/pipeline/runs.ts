@@ -18,7 +18,8 @@ interface RunClaim {
 
 const FAILURE_KINDS = ['canceled', 'missing', 'timeout', 'crash', 'exit', 'quota', 'error'] as const
 
-export const kindOf = (code: string | null | undefined): FailureKind =>
+/** The kind of failure that a code stands for: it names a kind, or else the failure is an "error" like any other. */
+export const failureKindOf = (code: string | null | undefined): FailureKind =>
   FAILURE_KINDS.find(kind => kind === code) ?? 'error'
 
 const LONGEST_MESSAGE = 500

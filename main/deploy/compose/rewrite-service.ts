@@ -67,6 +67,7 @@ export function routedService(rewriting: Rewriting, service: ServiceDefinition):
     )
   }
   const rewritten = commonParts(rewriting, target.service, service)
+  // Its container gets a fixed name, which only one can have: so `scale` and `replicas` go as well.
   const { depends_on, links, volumes_from, scale, ...definition } = rewritten
   const { replicas, ...deploy } = service.deploy ?? {}
   const chosenPorts = target.setup?.ports ?? []

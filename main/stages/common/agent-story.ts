@@ -3,7 +3,7 @@
 
 import type { FailureKind } from '../../../common/runs'
 import { type WayOn, wayOf } from '../../core/result'
-import { isStageDone, kindOf } from '../../pipeline'
+import { failureKindOf, isStageDone } from '../../pipeline'
 import { eventOf, type LogEvent, type LogLine, unwritten } from './log'
 import { type Authored, isBusy, newestRun, type StageRecord } from './record'
 import { INTERRUPTED, interruptionOf } from './runs'
@@ -52,7 +52,7 @@ export function failureOf(record: StageRecord): {
   const failure = record.error ?? (isPast ? null : interruptionOf(record.runs))
   if (!failure) return { error: null, failure: null, way: null }
   const { code, message } = failure
-  return { error: message, failure: code === INTERRUPTED ? code : kindOf(code), way: wayOf(failure) }
+  return { error: message, failure: code === INTERRUPTED ? code : failureKindOf(code), way: wayOf(failure) }
 }
 
 // ── For stages that list all that the agent said and did ─────────────────────────────────────────────────────────

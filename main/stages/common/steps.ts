@@ -6,7 +6,7 @@ import type { Work } from '../../core/bridge/stage-view'
 import type { StageViews } from '../../core/bridge/stage-views'
 import type { Result } from '../../core/result'
 import type { Tree } from '../../git'
-import { isStageDone, kindOf } from '../../pipeline'
+import { failureKindOf, isStageDone } from '../../pipeline'
 import type { Run, RunLogChunk, Stage, StageKind } from '../../session/records'
 import { claim, type Drive } from './drive'
 import { dropStep, keepStep, readStep } from './kept-step'
@@ -87,7 +87,7 @@ export function takeStep<K extends StageKind, R extends Authored>(
       if (stopped && run && (await driver.stopped?.(record, run).catch(() => false))) return dropStep(record)
       record.error = failure
       changeStep(record, { error: failure })
-      if (run) await closeFailedRun(store, record, run, { ...failure, code: kindOf(failure.code) })
+      if (run) await closeFailedRun(store, record, run, { ...failure, code: failureKindOf(failure.code) })
     },
   })
 }

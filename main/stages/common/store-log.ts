@@ -40,6 +40,7 @@ export function runLogs<K extends StageKind, R extends StageRecord>(spec: StageS
       foldNewLines(record, runs[index]!, log.data)
     }
 
+    // What the service hasn't heard yet isn't in its logs.
     for (const { run: runId, chunks } of outbox(record).unsent()) {
       const run = runs.find(({ id }) => id === runId)
       if (run) {

@@ -50,7 +50,7 @@ export const checksOf = (ci: CiSummary, checkedAt: string): ChecksSummary => ({
   checkedAt,
 })
 
-/** "2 of 5 checks failed" */
+/** "2 of 5 checks failed". With `ending`, no check is running any more, but GitHub hasn't ended the whole run yet. */
 function summaryOf({ state, total, passed, skipped = 0, failed, unread, ending }: CiSummary): string {
   if (unread) return `Couldn’t read the checks: ${unread}`
   if (state === 'none') return 'No checks reported'

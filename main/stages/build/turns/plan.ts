@@ -45,13 +45,16 @@ export async function planPhase(
 ): Promise<boolean> {
   const { number: phase } = row.api
   await readBuildPlan(tree, row)
+  // The agent numbers its tasks from here on. By that, they are told from those that were there before.
   const firstTask = (await maxTaskId(tree.path)) + 1
   updateWorking(record, { phase, task: null, planning: true })
+
   const scene = { key: termKey(phase, null), focus: { phase, task: null } }
   return withTerminal(record, drive, tree, scene, async tracker => {
     const head = await tree.head()
     const answer = await askForTasks(record, drive, tree, row, { tracker, firstTask })
     const { ok, error, code, way, costUsd } = answer
+
     const tasks = ok ? await tasksIn(tree, row, firstTask) : []
     const leak = await leakInTasks(tree, drive, head)
     const problem = ok ? (problemOf(tasks, answer) ?? leak) : `Planning ${phaseTitle(row)} failed: ${error}`

@@ -2,7 +2,7 @@
 // folded from the logs of the runs.
 
 import { type Failure, newFailure, wayOf } from '../../../core/result'
-import { failureOfRun, isStageDone, kindOf } from '../../../pipeline'
+import { failureKindOf, failureOfRun, isStageDone } from '../../../pipeline'
 import type { Artifact, Run } from '../../../session/records'
 import { current } from '../../common/documents'
 import { eventOf, type LogEvent, type LogLine, unwritten } from '../../common/log'
@@ -195,7 +195,7 @@ export function view(record: Stage01Memory): OwnView<'premise'> {
     model: record.session?.model ?? null,
     costUsd: record.costs[run?.number ?? 0] ?? 0,
     error: failure?.message ?? null,
-    failure: failure && kindOf(failure.code),
+    failure: failure && failureKindOf(failure.code),
     way: wayOf(failure),
     missingRepository: record.missingRepository,
   }

@@ -74,6 +74,7 @@ export function newEntry(
   // The repository's own workflow sets the variables itself. With Docker, no port is published yet (null): the step that starts
   // the container notes which one it is.
   const applied = route === 'github_actions' ? null : appliedOf(setupForSteps(record), null)
+  // The number that the release notes give the version, as "v1.5.0".
   const called = redeploy ? liveRelease(record)?.entry?.called : nameByNotes(record, version)
   return { plan: plans[route](), config, applied, redeploy, called: called ?? null }
 }

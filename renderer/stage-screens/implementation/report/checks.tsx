@@ -31,12 +31,13 @@ export function Checks({ report: { checks, ci, headSha } }: { report: PullReques
 function Check({ check: { name, state, durationMs, url, excerpt } }: { check: CheckEntry }) {
   const className = cx(styles.name, state === 'failed' && styles.failed)
 
+  const hasNotRun = state === 'queued' || state === 'skipped'
+
   /** Shown in place of a time, where there is none. */
   function stateWord(): string | undefined {
-    if (state === 'queued' || state === 'skipped') return state
+    if (hasNotRun) return state
     return state === 'running' && durationMs === null ? 'running' : undefined
   }
-  const hasNotRun = state === 'queued' || state === 'skipped'
 
   return (
     <ListRow

@@ -26,10 +26,11 @@ export function presenceFor(
   if (stageNumber) {
     const card = cards.find(({ id }) => id === project.id)
     const status = card?.stageStatuses[stageNumber - 1]
-    const latest = card?.activity?.stageNumber === stageNumber ? card.activity : null
+    // The project's card has details of one stage alone, which may be another one.
+    const stageNews = card?.activity?.stageNumber === stageNumber ? card.activity : null
     // An agent that asks has made nothing to review yet.
-    const isAsked = status === 'needs_review' && Boolean(latest?.waitsFor)
-    const activity = stageActivity(isAsked ? undefined : status, latest?.artifactName ?? null)
+    const isAsked = status === 'needs_review' && Boolean(stageNews?.waitsFor)
+    const activity = stageActivity(isAsked ? undefined : status, stageNews?.artifactName ?? null)
     return { projectId: project.id, stageNumber, activity }
   }
 

@@ -128,6 +128,7 @@ function trace(
   const shapes = layers.flatMap(({ outlines }) => outlines.filter(isShape))
   if (!shapes.length) return null
 
+  // What is drawn stands in the middle of the view box, with the padding around it.
   const { left, top, right, bottom } = boxAround(shapes)
   const longer = Math.max(right - left, bottom - top)
   const padding = 2 * PADDING * longer
@@ -136,6 +137,7 @@ function trace(
   const scale = MARK_SIZE / Math.max(markWidth, markHeight)
   const startX = (left + right - markWidth) / 2
   const startY = (top + bottom - markHeight) / 2
+
   const textOf = ({ x, y }: Point) => `${rounded((x - startX) * scale)} ${rounded((y - startY) * scale)}`
   const paths = layers.map(({ hex, outlines }) => {
     const shapesOfColor = outlines.filter(isShape)
