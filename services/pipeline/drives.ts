@@ -62,6 +62,7 @@ export async function endDrivesOf(house: House, caller: Caller, memberId: string
         .where('id', '=', id)
         .where('drive_member', '=', memberId)
         .execute()
+      // Only the run has changed. Saving the project brings that into the list of projects.
       await saveProject(tx, house, project, project)
     })
   }
@@ -109,6 +110,7 @@ export async function endSilent(house: House, from = 0): Promise<number> {
     .where('runs.status', 'not in', WAITING)
     .where('projects.deleted_at', 'is', null)
     .execute()
+
   for (const { id, drive, project_id, workspaceId } of silentRuns) {
     await inProject(house, { workspaceId, drive: null }, project_id, async (tx, project) => {
       await tx

@@ -88,6 +88,7 @@ export function commentRoutes(app: App, house: House): void {
     const change = await readBody(c, CommentChange)
     if ('resolved' in change) mustBeAuthorOrAdmin(caller, comment, 'resolve')
     else mustBeAllowed(caller, 'canApproveDocuments')
+    // No stage changes with a comment, so the project isn't locked for it.
     const row = await asDriver(house, caller, async tx =>
       tx
         .updateTable('comments')

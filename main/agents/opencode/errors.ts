@@ -50,6 +50,7 @@ function codeOf(status: number | null): string {
   return status === 429 ? 'quota' : 'error'
 }
 
+/** The failure in words, for each provider. `ref` is the name that OpenCode has given the error, if it has given one. */
 function wordsOf(
   detail: string,
   error: { status: number | null; refused: boolean; isDown: boolean; ref: string | null },

@@ -90,6 +90,7 @@ export async function runAgent(
   })
   clearTimeout(lingerTimer)
 
+  // The functions above may have set `thrown` and `wasLingering`. The compiler doesn't see that, hence the casts.
   const failure = thrown as { error: unknown } | null
   if (failure) throw failure.error
   const { stdout, stderr, ...ended } = result

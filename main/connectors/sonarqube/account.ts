@@ -92,11 +92,13 @@ async function organizationOf({ platform, organization }: SonarLogin, user: stri
   }
   const keys = (json.organizations ?? []).flatMap(({ key }) => wordOf(key) ?? [])
   const keysText = keys.join(', ')
+
   if (organization) {
     if (keys.includes(organization)) return organization
     const choice = keysText && ` Organizations for this token: ${keysText}.`
     throw new ServiceError(`${user} isn’t a member of “${organization}”.${choice}`)
   }
+
   if (keys.length > 1) {
     throw new ServiceError(
       `This token reaches several organizations: ${keysText}. Enter the one the pipeline should use.`,

@@ -87,6 +87,7 @@ async function keyFrom(typed: unknown): Promise<string> {
   if (!isAbsolute(path)) {
     throw new ServiceError('Enter the full path of the private key (e.g. ~/.ssh/id_ed25519).')
   }
+
   const start = await startOf(path)
   if (!start) throw new ServiceError(`Plovin can’t read ${tildify(path)}.`)
   if (isPrivateKey(start)) return path

@@ -40,22 +40,26 @@ export const ProjectChannels = channels('pipeline:', {
     ask<
       (id: string, update: { name?: string; description?: string | null; branch?: string }) => Result<Project>
     >(),
-  /** A password in the address stays on this computer. */
+  /** Gives the project another address of its repository. A password in it stays on this computer. */
   moveProject: ask<(id: string, address: string) => Result<Project>>(),
   deleteProject: ask<(id: string) => Result<null>>(),
   pauseProject: ask<(id: string) => Result<Project>>(),
   resumeProject: ask<(id: string) => Result<Project>>(),
+  /** What the template's newest version would change in the project. Null: there is no template to follow. */
   getTemplateSync: ask<(id: string) => Result<TemplatePlan | null>>(),
   applyTemplateSync: ask<(id: string, templateVersion: number) => Result<Project>>(),
+  /** What would change in the project if it followed another template. */
   getTemplateSwitch: ask<(id: string, templateId: string) => Result<TemplatePlan>>(),
   applyTemplateSwitch: ask<(id: string, templateId: string, templateVersion: number) => Result<Project>>(),
   getStages: ask<(id: string) => Result<Stage[]>>(),
   getArtifacts: ask<(id: string) => Result<Artifact[]>>(),
   getRun: ask<(runId: string) => Result<Run>>(),
   cancelRun: ask<(runId: string) => Result<Run>>(),
+  /** Takes the run over from the computer that works on it. */
   takeOver: ask<(runId: string) => Result<Run>>(),
   getRunLogs: ask<(runId: string) => Result<{ lines: RunLogLine[]; truncated: boolean }>>(),
   getChecks: ask<(runId: string) => Result<RunCheck[]>>(),
+  /** Null: the stage has begun, and has no run yet. */
   startStage: ask<(projectId: string, stageNumber: number) => Result<Run | null>>(),
   listStageRuns: ask<(projectId: string, stageNumber: number, iteration: number | null) => Result<Run[]>>(),
   listRuns: ask<(query?: RunQuery) => Result<RunPage>>(),
@@ -64,6 +68,7 @@ export const ProjectChannels = channels('pipeline:', {
   getArtifactContent: ask<(artifactId: string) => Result<string>>(),
   getArtifactDiff: ask<(artifactId: string, from: number, to: number) => Result<{ patch: string }>>(),
   getArtifactVersions: ask<(artifactId: string) => Result<ArtifactVersion[]>>(),
+  /** Each download answers where it was saved. Null: the user has closed the dialog. */
   downloadArtifact: ask<(artifactId: string) => Result<string | null>>(),
   downloadArtifactDiff: ask<(artifactId: string, from: number, to: number) => Result<string | null>>(),
   downloadAllArtifacts: ask<(projectId: string) => Result<string | null>>(),
@@ -75,6 +80,7 @@ export const ProjectChannels = channels('pipeline:', {
   listIterations: ask<(projectId: string) => Result<Iteration[]>>(),
   updateIteration:
     ask<(projectId: string, number: number, change: { targetDate: string | null }) => Result<Iteration>>(),
+  /** `force` starts the next iteration though this one isn't released. */
   startIteration: ask<(projectId: string, force: boolean) => Result<Project>>(),
   listBacklog: ask<(projectId: string) => Result<BacklogItem[]>>(),
   createBacklogItem:
@@ -93,11 +99,19 @@ export const ProjectChannels = channels('pipeline:', {
       ) => Result<BacklogItem>
     >(),
   deleteBacklogItem: ask<(projectId: string, itemId: string) => Result<null>>(),
+  /** Where the stage's work stands on its way to the base branch. */
   stageGit: ask<(projectId: string, stageNumber: number) => Result<StageGitState>>(),
+  /** Tries again to commit, push or merge it. */
   stageGitRetry: ask<(projectId: string, stageNumber: number) => Result<StageGitState>>(),
   stageGitEvent: news<(state: StageGitState) => void>(),
+  /** Without `refresh`, this may be the outcome of a comparison a few seconds ago. */
   pipelineFileState: ask<(projectId: string, refresh: boolean) => Result<PipelineFileState>>(),
+  /** Changes the project to what the file says. `digest` stands for the file that the user has reviewed: no other is applied. */
   applyPipelineFile: ask<(projectId: string, digest: string) => Result<Project>>(),
+  /**
+   * Replaces the file by the project's pipeline. `blob` is git's id of the file that the user has seen: no other is replaced.
+   * Null: they have seen that there is none.
+   */
   keepPlovinPipeline: ask<(projectId: string, blob: string | null) => Result<PipelineFileState>>(),
   repositoryPipelineFile: ask<(repository: string, branch: string) => Result<RepositoryPipelineFile>>(),
   pipelineFileEvent: news<(state: PipelineFileState) => void>(),

@@ -32,7 +32,8 @@ const sinceOf = ({ deployment }: StepContext): string => deployment.createdAt.re
 
 /**
  * Starts the shared services as the version of the plan needs them. Services that this version no longer has go on, since the
- * live one may need them. But two services of different names never write the same data.
+ * live one may need them. But two services of different names never write the same data. "again.json" leaves out those that run
+ * only once, such as migrations.
  */
 export async function changeStack(
   context: StepContext,

@@ -118,12 +118,14 @@ echo '#'
 all=$(docker ps -aq --filter ${shellQuoted(`label=plovin.project=${project.id}`)}) || exit 1
 [ -z "$all" ] || docker inspect --format ${shellQuoted(NEIGHBOUR)} $all`
   const { code, stdout, stderr } = await askDocker(context, script, SUBJECT)
+
   // A host that can't tell must not be taken for one without data: the new version would start without its customers' data. A
   // container that has gone in between is no such failure.
   if (code !== 0 && !stderr.trim().split('\n').every(isGone)) {
     const why = tail(stderr, 1) || `exit ${code}`
     throw new StepError(`${plan.host} can’t tell ${SUBJECT}: ${why}`)
   }
+
   const separator = stdout.indexOf('#\n')
   const lines = stdout.slice(separator + 2).split('\n')
   return {

@@ -18,6 +18,7 @@ const SOURCE_LABEL: Record<BinarySource, string> = {
 
 export const UNKNOWN_AUTH: ToolAuth = { state: 'unknown', label: null, detail: null }
 
+/** What the adapter has found out. `step2` is what comes after the installation, as a sign-in. */
 interface ToolFindings extends Pick<ToolStatus, 'step2' | 'probeLabel'> {
   binaries: FoundBinaries
   auth?: ToolAuth

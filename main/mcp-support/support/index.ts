@@ -36,6 +36,7 @@ export function registerRemoteSupport(): void {
       ok(await (await import('./consent')).codeCandidates()),
     ),
   )
+  // Without ids, the user is asked about all projects on this computer.
   handle(Channels.allowCode, async (_, projectIds = null) => {
     const isChoice = Array.isArray(projectIds) && projectIds.every(id => typeof id === 'string')
     if (projectIds !== null && !isChoice) return fail('invalid_input', 'Pick the projects to share.')

@@ -17,7 +17,10 @@ const WORD = String.raw`(?:${QUOTED}|${ESCAPED}|${WITHIN}|(?<!["'])[\]}]|[^\s"'\
 
 const ARGUMENT = new RegExp(`${GAP}(?<word>${WORD})`, 'y')
 
-/** Arguments that are no secrets: a variable, a gap to fill in, another option, or something that is hidden already. */
+/**
+ * Arguments that are no secrets: a variable, a gap to fill in, another option, something that is hidden already, a mere "true",
+ * or the "id=npm" by which Docker's "--secret" names one.
+ */
 const NO_SECRET_VALUE = /^(?:$|[$<-]|\{\{|%\w+%|\*{3}|\[redacted|(?:true|false|id=.*)$)/
 
 const SECRET_NAME = String.raw`[\w.-]{0,48}(?:passw(?:or)?d|pwd|secret|token|api[_-]?key|access[_-]?key)[\w.-]{0,48}`

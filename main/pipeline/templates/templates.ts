@@ -69,6 +69,7 @@ async function create(input: TemplateInput): Promise<Result<PipelineTemplate>> {
 async function update(id: string, version: number, input: TemplateChange): Promise<Result<PipelineTemplate>> {
   const template = cleanTemplate(input)
   if (!template.ok) return template
+  // When the user has left `isDefault` as it was, it isn't changed: another template may have become the default since.
   const change = { ...template.data, changesDefault: input.changesDefault !== false }
   return rememberAnswer(callOnce('PUT', templatePath(id), change, ifUnchanged(id, version)))
 }

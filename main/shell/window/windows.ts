@@ -18,6 +18,7 @@ interface WindowsOptions {
   browser: Browser
   desk: BridgeDesk
   bridgeScript: string
+  /** Opens what a page wants to show beside itself, as a link to a website. */
   outside(url: string): void
   /** No window can be shown at all, and none ever was. */
   failed(error: unknown): void

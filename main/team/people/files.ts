@@ -50,12 +50,15 @@ export async function upload(token: string): Promise<Result<FileAttachment>> {
   const name = shortenName(basename(pick.path))
   const read = await readPicked(pick.path, name)
   if (!read.ok) return read
+
+  // Secrets that the application knows are hidden in texts. Pictures and the like stay as they are.
   const bytes = redactBytes(read.data)
   const contentType = typeOf(name)
   const failure = `The upload of ${name} failed`
   const place = { route: '/team/uploads', failure, code: 'upload_failed' }
   const uploaded = await orNoTeam(uploadBlob(name, contentType, bytes, place))
   if (!uploaded.ok) return uploaded
+
   pickedFiles.delete(token)
   keepPreview(uploaded.data, contentType, bytes)
   return ok({ kind: 'file', fileId: uploaded.data, name, contentType, sizeBytes: bytes.byteLength })

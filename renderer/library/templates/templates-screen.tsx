@@ -102,7 +102,7 @@ export function TemplatesScreen() {
           />
           {draft ? (
             <TemplateEditor
-              key={editing.round}
+              key={editing.editorKey}
               draft={draft}
               base={base}
               meta={metaLine(draft, base, supported, editorName)}

@@ -32,6 +32,7 @@ export function NewProjectDialog({ existingRepos = [], onClose, onCreated }: New
 
   const choice = useTemplateChoice()
   const product = { name: projectName.trim(), premise: premise.trim(), template: choice.selected }
+  // When the answer to an attempt was lost, its project may be there already: the next attempt then makes no second one.
   const madeOnce = useMadeOnce(product)
   const repository = useNewRepository(projectName, existingRepos, madeOnce)
   const canCreate = Boolean(product.name && product.premise) && repository.available && choice.isKnown
@@ -47,6 +48,7 @@ export function NewProjectDialog({ existingRepos = [], onClose, onCreated }: New
     const projectOrError = await startProduct(repository, product, madeOnce)
     if (projectOrError === null || typeof projectOrError === 'string') {
       setSubmitting(false)
+      // Null: the repository's field says why there is no project.
       return setError(projectOrError)
     }
 

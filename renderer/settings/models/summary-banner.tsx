@@ -4,6 +4,7 @@ import { Icon, Pill } from '../../ui/kit'
 import styles from './models.module.css'
 import type { OpencodeSummary } from './opencode-summary'
 
+/** Whether turns cost Plovin credits. Of an Ollama server on another machine, that isn't known. */
 const CREDITS = {
   plovin: { tone: 'accent', label: 'Plovin credits' },
   none: { tone: 'success', label: 'No Plovin credits' },

@@ -42,6 +42,7 @@ export function Actions02({ handle, canRegenerate, onGenerate, onRegenerate, uns
   const { premise } = useNeighbours()
   const lacks = useLacks(stage)
   const label = `Approve ${productName}`
+  // A locked stage waits for the approval of the premise.
   const reason = approveBlock(stage, phase === 'locked' ? premise : null)
   const unavailable = (
     <ApproveUnavailable

@@ -9,6 +9,7 @@ type Links = AppInfo['links']
 export const useLinks = (): Links | null =>
   useApi('app.info', asResult(window.plovin!.getAppInfo), [], { keep: false }).data?.links ?? null
 
+/** Without a `link`, the label stands there as plain text: the main process has no address for it. */
 const FOOTER_LINKS: { label: string; link?: keyof Links }[] = [
   { label: 'Privacy' },
   { label: 'Terms' },

@@ -32,12 +32,13 @@ export async function ensureBrowser(
   if (force) {
     onLine('Playwright MCP can’t find its browser: Plovin downloads Chrome for Testing again…')
   } else {
-    const { usable: use, chromeForTesting: cft } = await readBrowsers(bin, env)
-    if (use) return { ok: true, channel: use.channel, label: use.label, downloaded: false }
-    if (!cft) {
+    const { usable, chromeForTesting: missingBuild } = await readBrowsers(bin, env)
+    if (usable) return { ok: true, channel: usable.channel, label: usable.label, downloaded: false }
+    // Playwright doesn't tell which build it needs. It may be there all the same: whoever starts it will see.
+    if (!missingBuild) {
       return { ok: true, channel: 'chrome-for-testing', label: 'Chrome for Testing', downloaded: false }
     }
-    const missing = `${cft.label} isn’t in Playwright’s cache on ${OS.thisDevice}`
+    const missing = `${missingBuild.label} isn’t in Playwright’s cache on ${OS.thisDevice}`
     onLine(`${missing}: Plovin downloads it (once, no admin rights)…`)
   }
 

@@ -50,6 +50,7 @@ function hunksOf(body: readonly string[]): string[] {
   const closeHunk = () => {
     const side = (mark: '-' | '+') => {
       const count = nextLine[mark] - firstLine[mark]
+      // Where a side has no lines, git names the line before the change.
       return `${mark}${count ? firstLine[mark] : firstLine[mark] - 1},${count}`
     }
     if (hunk.length) hunks.push([`@@ ${side('-')} ${side('+')} @@`, ...hunk].join('\n'))

@@ -241,6 +241,7 @@ function findApproved(
 export const versionsOf = ({ product, design, spec }: Stage05Memory): Omit<PlanInputs, 'feedback'> => ({
   productVersion: product?.currentVersion ?? null,
   designVersion: design?.currentVersion ?? null,
+  // SPEC.md only counts when there is no features document, which is made from it.
   specVersion: product ? null : (spec?.currentVersion ?? null),
 })
 

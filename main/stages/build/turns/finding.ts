@@ -74,6 +74,7 @@ export async function fixTask(
   const begunAt = firstStartOf(record, taskId)
   const earlierCommit = begunAt && (await fixSince(targetOf(record), taskId, begunAt, drive.env))
 
+  // `focus` is for the terminals of a phase, and this turn belongs to none.
   const scene = { key: fixTaskKey(taskId), focus: null }
   return withTerminal(record, drive, tree, scene, async tracker => {
     updateWorking(record, { task: null, planning: false, fixing: true, activity: `Reading “${label}”…` })
@@ -128,6 +129,8 @@ async function mendFinding(
     ),
   )
   const { costUsd } = result
+
+  // Another computer may have taken over the run. This check then ends the work here, and `isStopped` throws.
   await drive.check().catch(() => {})
   if (isStopped(drive) || result.outcome === 'stopped') {
     tracker.info('Stopped. Its partial changes stay in the checkout.')
@@ -168,9 +171,11 @@ async function endFix({ record, drive, task, tracker, label }: FixTurn, end: Fix
     const stash = await stashPhaseWork(targetOf(record), name, { env }).catch(() => null)
     if (stash) tracker.info(`  · what was changed is in git stash: ${stash}`)
   }
+
   const status = outcome === 'stopped' ? 'pending' : outcome
   noteFixTask(record, taskId, { status, commitSha: commit, reason })
   const { tokens, model } = tracker
+  // The log gets them below. The tracker goes on counting from zero.
   tracker.tokens = 0
   log(record, run, { type: 'fix-task-end', taskId, outcome, reason, commit, costUsd, tokens, model })
   patchCost(record, run)

@@ -29,6 +29,9 @@ export async function handleInbox(record: Stage06Memory, drive: Drive): Promise<
     const { row, task } = next
     const messages = queued(task)
     handled.ran = true
+
+    // A finished task is changed in the turn that answers. One that isn't finished goes on when the user
+    // wants changes, or has answered its question.
     if (task.status === 'done' || !isRework(messages)) {
       await answerMessages(record, drive, next, messages)
       continue
@@ -44,6 +47,7 @@ export async function handleInbox(record: Stage06Memory, drive: Drive): Promise<
     )
     if (outcome !== 'done') break
     handled.finished = true
+    // The user wants to look at the task, or has to answer, before anything else is done.
     if (waitingOf(record)) break
   }
   return handled

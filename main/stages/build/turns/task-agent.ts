@@ -36,8 +36,10 @@ export async function askForTask(
   liveMessages: Map<string, TaskMessage>,
 ): Promise<Work> {
   const { record, drive, tree, row, task, tracker, label, others, replies } = turn
+  // When the task was begun before, that attempt has stopped, and the agent is told why.
   const promptOf = await taskPrompts(turn, task.startedAt ? { reason: task.reason } : undefined)
   let messages = firstMessages.length ? firstMessages : queued(task)
+
   log(record, drive.run, {
     type: 'task-start',
     ...ofPhase(row),
@@ -65,7 +67,9 @@ export async function askForTask(
   try {
     for (;;) {
       for (const message of messages) markAsSent(turn, message)
+      // What the agent says from here on is its reply to them.
       if (messages.length) replies.startNow()
+
       const whatIsRead = conversation === resumed ? 'reply' : 'message'
       const activity = conversation ? `reading your ${whatIsRead}` : 'reading the task'
       const answer = await askToTheEnd(
@@ -80,6 +84,7 @@ export async function askForTask(
           integrations: 'task',
           ...promptOf(messages, conversation),
           ...(leaks && { prompt: leakPrompt(leaks) }),
+          // All that the answer depends on. When the application is killed, the same question isn't paid for twice.
           question: [row.api.id, task.vaskId, task.finishedAt, messages.map(({ id }) => id), leaks],
           appendSystemPrompt: TASK_PROTOCOL,
           activity: ({ name }) => `${label} · ${name} is ${activity}…`,
@@ -88,6 +93,7 @@ export async function askForTask(
         }),
         { label, conversation, onSteps: () => turn.showSteps('pending') },
       )
+
       costUsd += answer.costUsd
       texts.push(answer.text)
       queueUnread(turn, liveMessages)
@@ -96,6 +102,7 @@ export async function askForTask(
       const work = { answer: { ...answer, sessionId: sessionId ?? null }, costUsd, text: texts.join('\n\n') }
       if (!answer.ok || !sessionId || isStopped(drive)) return work
 
+      // Colleagues may have written something on other computers.
       await store.readOn(record, drive.run)
       messages = queued(task)
       // An agent that has just been told of leaks isn't told again: if any are left, the task ends with them.
@@ -108,7 +115,9 @@ export async function askForTask(
         leaks = newLeaks
         tracker.info(`✗ ${leakReason(newLeaks)}`)
       }
+
       conversation = { id: sessionId, model: answer.model }
+      // The session may begin by repeating what was said in it. That isn't collected a second time.
       replies.again()
     }
   } finally {
@@ -152,7 +161,7 @@ function queueUnread({ replies, heardMessages }: TaskTurn, liveMessages: Map<str
 
 /**
  * Makes the prompts of the task's turns. A turn that goes on with a session has the whole task at hand as well, in case that
- * the session is gone.
+ * the session is gone. `stopped` is there when an earlier attempt at the task has stopped.
  */
 async function taskPrompts({ record, tree, row, task }: TaskTurn, stopped: TaskRequest['stopped']) {
   const documents = await documentsIn(tree.path, record.project)

@@ -92,8 +92,11 @@ export interface Problem {
   /** What the step has begun may go on all the same, as the run of a workflow. */
   goesOn?: boolean
   latencyMs?: number
+  /** The button that leads to where the user can mend it. */
   way?: WayOn
+  /** By this the failure is known where something follows from it, as an automatic fix. */
   code?: StepCode
+  /** The HTTP status, when the product's address has answered with one. */
   status?: number | null
 }
 
@@ -101,6 +104,7 @@ export interface Problem {
 export function problemOf(error: unknown, key: DeployStepKey | null): Problem {
   const { causes = [], failure = {} } = error instanceof StepError ? error : {}
   const {
+    // An error that names no tool is put down to the step's own, unless such steps usually fail by the product's code.
     toolId = key && !CODE_STEPS.has(key) ? STEP_META[key].toolId : null,
     unreachable = false,
     goesOn,

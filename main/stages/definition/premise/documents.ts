@@ -99,6 +99,7 @@ export async function updateCheckout(record: Stage01Memory, { forApproval = fals
     const path = documentPath(file)
     const text = await readFromCheckout(record, file)
     const digest = text === null ? null : digestOf(text)
+    // Artifacts have marks in place of secrets: then the text in the checkout is a copy without having the same digest.
     const hasNewest =
       digest === artifact.checksum || (text !== null && isCopy((await fileOf(path, artifact)).content, text))
     const isNeverUploaded = !hasNewest && digest !== null && !record.uploadedDigests[file].includes(digest)

@@ -9,7 +9,7 @@ import type { Stage10Memory } from '../memory'
 import { putDeployment } from '../record/deployments'
 import { isLocked } from '../record/phase'
 import type { ReleaseEntry, ReleaseImage, ReleaseMode } from '../records'
-import { noteBegun } from '../setup/confirmed'
+import { noteBegunHere } from '../setup/confirmed'
 import type { ChosenRelease } from './context'
 import { livePlace, newEntry, retryEntry, rollbackEntry } from './plan'
 
@@ -57,7 +57,7 @@ const CHOICES: Record<ReleaseMode, (record: Stage10Memory, wanted: ReleaseChoice
       )
       putDeployment(record, deployment)
       // A rollback that is tried again is still a rollback.
-      if (failed.rollbackTargetDeploymentId) return { deployment, entry: entry, mode: 'rollback' }
+      if (failed.rollbackTargetDeploymentId) return { deployment, entry, mode: 'rollback' }
       return { deployment, entry: retryEntry(record, entry), mode: entry.redeploy ? 'redeploy' : 'deploy' }
     },
 
@@ -101,9 +101,11 @@ async function createRelease(
     ...(options && { options }),
   })
   if (!created.ok) throw new Error(refusalOf(record, created.error))
+
   putDeployment(record, created.data)
-  noteBegun(record, created.data.id)
+  noteBegunHere(record, created.data.id)
   if (created.data.route === route) return created.data
+
   // A service that doesn't know the stage's route makes every release one with Docker.
   await finishDeployment(created.data.id, 'failed')
   throw new Error(

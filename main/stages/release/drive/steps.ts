@@ -50,6 +50,7 @@ export function failSteps(journey: Journey, problem: Problem): void {
   for (const { key } of openSteps) {
     const isFailed = key === failed
     const detail = isFailed ? mask(problem.message) : NOT_RUN
+    // What the step has begun may go on without us, as a workflow on GitHub: then nobody has seen its end.
     const isCut = isFailed && problem.goesOn
     const status = isFailed ? 'failed' : 'skipped'
     run.tell({ type: 'step', deploymentId, key, status, detail, ...(isCut && { isCut }) })

@@ -16,7 +16,10 @@ export function readAgreed(projectId: string): string[] {
   return Array.isArray(agreed) ? agreed.filter(asks => typeof asks === 'string') : []
 }
 
-/** Whether anybody has confirmed this. `asks` is that of a check. */
+/**
+ * Whether anybody has confirmed this. `asks` stands for exactly what a check has told them, as
+ * "taken shop.example.com 10.0.0.9:80".
+ */
 export const isAgreed = (
   { agreed, events }: Pick<Stage10Memory, 'agreed' | 'events'>,
   asks: string,

@@ -34,6 +34,7 @@ const Key = z.custom<DeployStepKey>(key => typeof key === 'string' && Object.has
 /** All events but the one with a whole entry, which has a file of its own. */
 type SmallEvent = Exclude<Stage10Event, { type: 'release' }>
 
+/** The form of each event in the log. What it tells is said at `Stage10Event`. */
 const EVENTS = {
   deploy: z.object({
     type: z.literal('deploy'),

@@ -21,7 +21,10 @@ export function readBegun(projectId: string): string[] {
 }
 
 /** Notes that a release was confirmed on this computer. Throws when the file can't be written. */
-export function noteBegun(record: Pick<Stage10Memory, 'project' | 'begunHere'>, deploymentId: string): void {
+export function noteBegunHere(
+  record: Pick<Stage10Memory, 'project' | 'begunHere'>,
+  deploymentId: string,
+): void {
   record.begunHere = [...record.begunHere, deploymentId].slice(-MOST_KEPT)
   fileOf(record.project.id).write({ releases: record.begunHere })
 }

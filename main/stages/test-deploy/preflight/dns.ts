@@ -31,6 +31,7 @@ export async function checkDns({
     const problem = `No Cloudflare zone for ${hostname} in the authorized account (authorize the account that has the domain in Integrations → Cloudflare).`
     return { ...failedCheck('dns', `No zone for ${hostname} in the authorized account.`, problem), ...answer }
   }
+  // A paused zone only does without Cloudflare's proxy: its records still lead to the server.
   if (info.status && info.status !== 'active' && !info.paused) {
     const problem = `Cloudflare’s zone ${info.zone} is ${info.status}: a record for ${hostname} there would lead nobody (the domain’s name servers at the registrar must be Cloudflare’s).`
     return { ...failedCheck('dns', problem), ...answer }

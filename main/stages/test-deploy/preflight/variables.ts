@@ -30,8 +30,9 @@ export async function checkVariables(
 ): Promise<VariablesCheck> {
   const { plan, checkout } = context
   const { sha, compose, dockerfile } = plan
-  const nothing = { rows: [], needs: [], model: null, dockerfilePort: record.facts.exposedPort }
-  if (!sha) return nothing
+  /** That of the Dockerfile in the folder, which may differ from the commit's. */
+  const portInFolder = record.facts.exposedPort
+  if (!sha) return { rows: [], needs: [], model: null, dockerfilePort: portInFolder }
 
   const composeFile = compose?.file ?? null
   const { neededVariables, composeText, dockerText } = await readingCommit(checkout, sha, async read => ({
@@ -40,7 +41,8 @@ export async function checkVariables(
     dockerText: compose ? null : await read(dockerfile),
   }))
   const model = composeText ? await composeAt(context, composeText) : null
-  const dockerfilePort = exposedPort(dockerText ?? '') ?? nothing.dockerfilePort
+  const dockerfilePort = exposedPort(dockerText ?? '') ?? portInFolder
+
   if (!neededVariables.length) {
     const count = Object.keys(record.setup?.env ?? {}).length
     const rows = [row('variables', 'ok', `${count} set · no .env.example to check against`)]
@@ -54,10 +56,12 @@ export async function checkVariables(
   const detail = filled.length
     ? `Filled ${filled.length}: ${filledTexts.join(', ')}${filled.length > MOST_SHOWN ? '…' : ''}`
     : `${neededVariables.length - needs.length} of ${neededVariables.length} from .env.example set`
+
   const rows = [row('variables', filled.length ? 'fixed' : 'ok', detail)]
   if (needs.length) {
     const names = namesText(needs.map(({ name }) => name))
-    rows.push(row('variables', 'warn', `Not set (the app may need them): ${names}`, 'Variables to set'))
+    const label = 'Variables to set'
+    rows.push(row('variables', 'warn', `Not set (the app may need them): ${names}`, label))
   }
   return { rows, needs, model, dockerfilePort }
 }

@@ -26,8 +26,8 @@ import { autoFixes, guidanceOf } from './state'
 /** The screen gets several notes in a row at once, after so many milliseconds. */
 const SHOWN_MS = 100
 
-export function noteFix(record: Stage09Memory, told: Omit<ValidationFixNote, 'at'>): void {
-  autoFixes.note(record.project.id, told)
+export function noteFix(record: Stage09Memory, note: Omit<ValidationFixNote, 'at'>): void {
+  autoFixes.note(record.project.id, note)
   store.emit(record, SHOWN_MS)
 }
 
@@ -191,7 +191,7 @@ const fixNotLive = (record: Stage09Memory, { env }: Drive): Promise<string | nul
   lockedGit(
     record.checkout as Checkout,
     async handle => {
-      const live = record.target.version && (await plumbing.sha(handle, record.target.version))
+      const liveCommit = record.target.version && (await plumbing.sha(handle, record.target.version))
       const fixesIn = async (...range: string[]) => {
         const filter = ['--no-merges', '--fixed-strings', `--grep=${FIX_MARK}`]
         const log = await plumbing.gitOrThrow(handle, [
@@ -206,7 +206,7 @@ const fixNotLive = (record: Stage09Memory, { env }: Drive): Promise<string | nul
       // On the base branch, a fix is another commit with the same time and subject. So the fixes are compared by those, without
       // the id.
       const withoutId = (line: string) => line.slice(line.indexOf(' '))
-      const liveFixes = new Set(live ? (await fixesIn(live)).map(withoutId) : [])
+      const liveFixes = new Set(liveCommit ? (await fixesIn(liveCommit)).map(withoutId) : [])
       const waiting = (await fixesIn('HEAD')).find(line => !liveFixes.has(withoutId(line)))
       return waiting?.split(' ', 1)[0] ?? null
     },
@@ -241,9 +241,11 @@ async function takeTurn(
     target: target.url,
     summary,
     open,
+    // "PRODUCT.md v3" without its version.
     featuresDoc: product?.replace(/ v\d+$/, '') ?? featuresDoc,
     guidance: guidanceOf(project.id),
   })
+
   const result = await mendWithAgent(
     drive,
     tree,
@@ -269,6 +271,7 @@ async function takeTurn(
         conversation,
       ),
   )
+
   record.model = result.model ?? record.model
   record.costUsd += result.costUsd
   return result
@@ -296,6 +299,7 @@ function noteUnlessMended(record: Stage09Memory, result: FixResult): boolean {
   const { question, blocked } = parseOutcome(text, LONGEST.question)
   const request = question ?? blocked
   const reply = replyText(text)
+
   if (request) {
     const message = reply ? { message: reply } : {}
     noteFix(record, {
@@ -307,12 +311,15 @@ function noteUnlessMended(record: Stage09Memory, result: FixResult): boolean {
     })
     return false
   }
+
   if (outcome === 'commit') return true
+  // An agent that ended well, but has changed nothing, is told of below.
   if (outcome === 'failed' || (outcome === 'blocked' && !result.isIdle)) {
     const title = `${product} didn’t finish the fix`
     noteFix(record, { source: 'agent', title, detail: result.reason, outcome: 'failed' })
     return false
   }
+
   const detail = lastWords(reply) || 'Nothing to deploy. Stopped so it doesn’t loop.'
   noteFix(record, {
     source: 'agent',

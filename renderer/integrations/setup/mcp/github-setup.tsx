@@ -102,6 +102,7 @@ function reachOf({ name, repoCount, orgs }: GitHubStatus) {
 interface SignInProps extends Pick<McpSetupProps, 'name' | 'tool'> {
   /** GitHub has been connected before, but doesn't accept that any more. */
   again: boolean
+  /** The user's OAuth app. One that is `fixed` stands in the environment, and can't be changed here. */
   app: GitHubApp | null
   onAppSaved: () => void
 }

@@ -37,9 +37,10 @@ export function useEditing(
 ) {
   const [busy, setBusy] = useState<'save' | 'publish' | null>(null)
   const current = useWork({ templates, canManage, isBusy: busy !== null })
+  // `base` is the template as it is stored, `work` what the user has changed in it, and `draft` what the editor shows.
   const { base, work, draft, dirty, setWork, setPickedId } = current
-  // Counts the templates that have come into the editor. A new one keeps its number when it gets an id.
-  const [round, setRound] = useState(0)
+  // Each template that comes into the editor gets an editor of its own. A new one keeps it when it is saved and gets an id.
+  const [editorKey, setEditorKey] = useState(0)
 
   const { notice, setNotice, showNotice, showFailure, exporting } = useNotice()
 
@@ -69,21 +70,21 @@ export function useEditing(
   function openStored(id: string) {
     setPickedId(id)
     setWork(null)
-    setRound(round + 1)
+    setEditorKey(editorKey + 1)
     showNotice(null)
   }
 
   /** Brings a new template into the editor. What was changed in the one before is lost. */
   function openNew(newDraft: TemplateDraft, newNotice: Notice | null = null) {
     setWork({ draft: newDraft, from: null })
-    setRound(round + 1)
+    setEditorKey(editorKey + 1)
     showNotice(newNotice)
   }
 
   /** Takes over what was saved. Meanwhile, the user may have opened another template, or typed on in this one. */
-  const takeSaved = useStable((template: PipelineTemplate, savedDraft: TemplateDraft, savedRound: number) => {
+  const takeSaved = useStable((template: PipelineTemplate, savedDraft: TemplateDraft, savedKey: number) => {
     store(template)
-    if (savedRound !== round) return
+    if (savedKey !== editorKey) return
     setPickedId(template.id)
     const hasTypedOn = work && work.draft !== savedDraft
     setWork(hasTypedOn ? { draft: { ...work.draft, id: template.id }, from: template } : null)
@@ -106,7 +107,7 @@ export function useEditing(
       showFailure(answer.error)
       return null
     }
-    takeSaved(answer.data, draft, round)
+    takeSaved(answer.data, draft, editorKey)
     return answer.data
   }
 
@@ -142,7 +143,7 @@ export function useEditing(
   }
 
   return {
-    round,
+    editorKey,
     selectedId: current.selectedId,
     base,
     draft,

@@ -80,7 +80,10 @@ export function Checklist({ handle, nameWidth }: ChecklistProps) {
   )
 }
 
-/** Whether something on the screen can help with what the row tells. */
+/**
+ * Whether something on the screen can help with what the row tells. `asks` is what the user can confirm, to release although
+ * the check has found something.
+ */
 const hasWayOn = ({ asks, passed, toolId, stageNumber }: PreflightRow) =>
   asks !== null || (passed === false && Boolean(toolId)) || stageNumber !== null
 

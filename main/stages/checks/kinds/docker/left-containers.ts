@@ -30,6 +30,8 @@ function write(name: string, container: Container | undefined): void {
 /** Called once at start-up, before any check begins. When Docker doesn't answer, the containers are tried again at the next start. */
 export async function removeLeftContainers(): Promise<void> {
   for (const [name, container] of Object.entries(file.read())) {
+    // An application that still runs may need its container. If it had the number of this process, it has ended: here, no check
+    // has begun yet.
     if (!container || (container.pid !== process.pid && isAlive(container.pid))) continue
     const options = { env: await getShellEnv(), timeoutMs: REMOVE_MS, windowsHide: true }
     const { code, stderr } = await run(container.bin, ['rm', '-f', '-v', name], options)

@@ -51,12 +51,13 @@ async function runTests(context: CheckContext, program: string): Promise<Look> {
     timeoutMs,
     env: { ...env, PLAYWRIGHT_JSON_OUTPUT_FILE: reportFile, PLAYWRIGHT_JSON_OUTPUT_NAME: reportFile },
   }
-  const settings = (await readInside(repo.root, repo.playwrightConfig!).catch(() => null)) ?? ''
+  const configText = (await readInside(repo.root, repo.playwrightConfig!).catch(() => null)) ?? ''
   const attempt = async (): Promise<Attempt> => {
     for (const path of [reportFile, results]) await rm(path, { recursive: true, force: true })
     const result = await exec(program, args, options)
     const report = await readReport(reportFile)
-    const serverError = report && (await foreignServerError(report, settings, signal))
+    // Playwright may have tested another program, which already ran at the app's address.
+    const serverError = report && (await foreignServerError(report, configText, signal))
     return { result, report: serverError ? { ...report, errors: [...report.errors, serverError] } : report }
   }
 
