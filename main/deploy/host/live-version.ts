@@ -9,7 +9,8 @@ import type { LiveContainer, StepContext } from '../steps/records'
 import { type HostContainer, isNewer } from './containers'
 import { onHost } from './on-host'
 
-export interface Starting extends StepContext {
+/** What the start of a new version goes by. */
+export interface StartContext extends StepContext {
   /**
    * The ports to which the proxy leads visitors, the one of the environment's address first. Undefined on the test environment:
    * there, `liveVersion` has to do, which is only what the service has noted.
@@ -20,14 +21,17 @@ export interface Starting extends StepContext {
 /** Whether visitors see this container. */
 export const isLive = (
   { running, version, port }: HostContainer,
-  { liveVersion, routed }: Pick<Starting, 'liveVersion' | 'routed'>,
+  { liveVersion, routed }: Pick<StartContext, 'liveVersion' | 'routed'>,
 ): boolean => running && (routed ? port !== null && routed.includes(port) : version === liveVersion)
 
 export const isPrevious = ({ plan }: Pick<StepContext, 'plan'>, { name }: HostContainer): boolean =>
   name === plan.previous?.container
 
 /** The container that the address leads to, as far as that can be told here. `ownContainers` are those of the environment. */
-export function findLive(ownContainers: readonly HostContainer[], context: Starting): LiveContainer | null {
+export function findLive(
+  ownContainers: readonly HostContainer[],
+  context: StartContext,
+): LiveContainer | null {
   const { plan, liveVersion, routed } = context
   const others = ownContainers.filter(({ name, port }) => name !== plan.container && port)
   const running =
@@ -91,7 +95,7 @@ export async function othersPorts(
  * passed over.
  */
 export function nextPort(
-  context: Starting,
+  context: StartContext,
   containers: readonly HostContainer[],
   takenPorts: readonly number[],
 ): number {

@@ -24,7 +24,7 @@ import {
   othersPorts,
   routedPort,
   routedPorts,
-  type Starting,
+  type StartContext,
 } from './live-version'
 import { onHost, uncancelable } from './on-host'
 import { imageToRun } from './passed'
@@ -53,7 +53,7 @@ export async function startNextToLive(
   { listedContainers, asItIs = false }: Options = {},
 ): Promise<StepResult> {
   const { plan, setup, environment, add } = stepContext
-  const context: Starting =
+  const context: StartContext =
     environment === 'production' ? { ...stepContext, routed: await routedPorts(stepContext) } : stepContext
   const containers = listedContainers ?? (await allContainers(context))
   await chooseName(context, containers, asItIs)
@@ -101,7 +101,7 @@ export async function startNextToLive(
 
 /** The version's existing container, if it can be used again. Null: it has made room for a new one. */
 async function reusedOrReplaced(
-  context: Starting,
+  context: StartContext,
   existing: HostContainer,
   { asItIs, fixedPort }: { asItIs: boolean; fixedPort: number | undefined },
 ): Promise<HostContainer | null> {
@@ -186,7 +186,7 @@ async function startNew(
  * the old one, under another name; else it is removed. Answers whether it had to go.
  */
 async function replaceOutdated(
-  context: Starting,
+  context: StartContext,
   existing: HostContainer,
   fixedPort?: number,
 ): Promise<boolean> {
@@ -231,7 +231,7 @@ const replacedName = (name: string): string => `${name}-was-${Date.now().toStrin
  * In production, sets an earlier container of the version aside when it doesn't have the live version's data. A new one takes its
  * place, and it stays, stopped, with whatever is in it. Answers whether that was so.
  */
-async function setAsideWithoutData(context: Starting, existing: HostContainer): Promise<boolean> {
+async function setAsideWithoutData(context: StartContext, existing: HostContainer): Promise<boolean> {
   const { name, version } = existing
   if (context.environment === 'test' || isLive(existing, context)) return false
   if (await hasStoredData(context, name)) return false
@@ -324,7 +324,7 @@ async function stopDataHolder(context: StepContext, others: readonly HostContain
 
 /** For the migrations, which come to the stored data before the new version does. */
 export async function freeData(stepContext: StepContext): Promise<void> {
-  const context: Starting = { ...stepContext, routed: await routedPorts(stepContext) }
+  const context: StartContext = { ...stepContext, routed: await routedPorts(stepContext) }
   const own = await listContainers(context)
   context.plan.previous ??= findLive(own, context)
   await stopDataHolder(context, own)

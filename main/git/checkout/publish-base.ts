@@ -181,10 +181,11 @@ async function proposalBranchFor(handle: CheckoutHandle, base: string, repositor
     const subject = `Merge remote-tracking branch 'origin/${branch}'`
     const { code, conflicts } = await mergeHere(handle, theirs, `origin/${branch}`, [subject])
     if (code === 0) return branch
-    const files = conflicts.length ? ` in ${someOf(conflicts)}` : ''
+    const isConflict = conflicts.length > 0
+    const files = isConflict ? ` in ${someOf(conflicts)}` : ''
     throw new GitError(
       `What waits in pull request #${pull.number} conflicts with ${base} here${files}. Merge the pull request on GitHub, then retry.`,
-      conflicts.length > 0,
+      isConflict,
     )
   }
 }

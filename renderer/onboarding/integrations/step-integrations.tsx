@@ -65,16 +65,19 @@ export function StepIntegrations({
       )
     }
   }
+
   function act(toolId: string, { kind }: ToolAction) {
     if (kind === 'repository') onRepository()
     else if (kind === 'connect') void connect(toolId)
     else if (kind === 'scan') void scanOne(toolId)
     else setOpenToolId(toolId)
   }
+
   function scanAgain(toolId: string) {
     workspace.reload()
     void scanOne(toolId)
   }
+
   function closeDrawer(toolId: string) {
     setOpenToolId(null)
     scanAgain(toolId)

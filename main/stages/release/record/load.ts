@@ -250,14 +250,16 @@ function releasesToRead(record: Stage10Memory): Deployment[] {
   const newestOfVersion = new Map(
     released.toReversed().map(deployment => [versionOf(record, deployment), deployment]),
   )
-  const versions = released.filter(
+  const lastReleases = released.filter(
     deployment => newestOfVersion.get(versionOf(record, deployment)) === deployment,
   )
+
   const lastEnd = released[0] && endOf(released[0])
-  const since = record.deployments.filter(
+  // Those that have failed or are under way, and always the newest one.
+  const afterLastSuccess = record.deployments.filter(
     (deployment, index) => index === 0 || !lastEnd || endOf(deployment) > lastEnd,
   )
-  return [...new Set([...since.slice(0, READ_BACK), ...versions.slice(0, READ_BACK)])]
+  return [...new Set([...afterLastSuccess.slice(0, READ_BACK), ...lastReleases.slice(0, READ_BACK)])]
 }
 
 /** Reads the releases' logs into the record. If one can't be read now, what this computer has written down has to do. */

@@ -41,9 +41,9 @@ export async function signIn(
     const probe = await probePage(page)
     if (!probe) return 'The browser didn’t answer while signing in.'
 
-    const { host, user, password } = probe
+    const { host } = probe
     const place = host + probe.path
-    const isForm = user || password
+    const isForm = probe.user || probe.password
     if (probe.twoFactor) {
       return `${host} asks for a verification code: use a test account without two-step verification.`
     }
@@ -58,14 +58,8 @@ export async function signIn(
     } else if (isForm) {
       // The same form has come back twice, so the product doesn't accept the account.
       if (submits >= 2 && place === lastPlace) return refusalOf(probe)
-      // When a scenario is sent to this form later, it is seen that the session is over.
-      page.forms.add(place)
-      const failed =
-        (user && (await typeSecret(page, 'username', USERNAME_FIELD))) ||
-        (password && (await typeSecret(page, 'password', PASSWORD_FIELD)))
-      if (failed) return `Couldn’t type the ${failed.what} on ${place}: ${failed.reason}`
-      const sent = await page.run(SUBMIT, 'send the form')
-      if (sent.isError) return `Couldn’t submit the sign-in on ${place}: ${whyFailed(sent.text)}`
+      const formProblem = await sendForm(page, probe, place)
+      if (formProblem) return formProblem
       submits++
       lastPlace = place
       repeats = 0
@@ -81,6 +75,19 @@ export async function signIn(
     }
   }
   return `Signing in took more than ${MOST_ROUNDS} pages.`
+}
+
+/** Fills in what the form asks for, and sends it. Answers why that has failed, or null. */
+async function sendForm(page: BrowserPage, { user, password }: Probe, place: string): Promise<string | null> {
+  // When a scenario is sent to this form later, it is seen that the session is over.
+  page.forms.add(place)
+  const failed =
+    (user && (await typeSecret(page, 'username', USERNAME_FIELD))) ||
+    (password && (await typeSecret(page, 'password', PASSWORD_FIELD)))
+  if (failed) return `Couldn’t type the ${failed.what} on ${place}: ${failed.reason}`
+
+  const sent = await page.run(SUBMIT, 'send the form')
+  return sent.isError ? `Couldn’t submit the sign-in on ${place}: ${whyFailed(sent.text)}` : null
 }
 
 /** Types the account's username or password into a field. Null: it was typed. */
