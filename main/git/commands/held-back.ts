@@ -42,17 +42,17 @@ export async function secretToHoldBack(
   const occurrences = await findSecrets(handle, secrets, range)
   if (!occurrences.length) return null
 
-  // The commits that the range follows on, which the remote has already. Git lists them with a "-" in front.
+  // The commits that the range follows on: the remote has them, or the branch `beside`. Git lists them with a "-" in front.
   const edge = await gitOrThrow(handle, ['rev-list', '--boundary', ...range])
-  const pushedBefore = edge.split('\n').flatMap(line => (line.startsWith('-') ? line.slice(1) : []))
+  const commitsBefore = edge.split('\n').flatMap(line => (line.startsWith('-') ? line.slice(1) : []))
 
   const newestFirst = ['--sort=-committerdate', `--count=${MOST_BRANCHES}`, '--format=%(objectname)']
   const tips = await gitOrThrow(handle, ['for-each-ref', ...newestFirst, 'refs/remotes/origin'])
   const remoteBranches = tips.split('\n').filter(Boolean)
 
   for (const { name, value, commit, path } of occurrences) {
-    // The value was only moved, or written once more: everybody can read it already.
-    if (pushedBefore.length && (await hasAnyLine(handle, pushedBefore, [value]))) continue
+    // The value was only moved, or written once more: the commits before have it already.
+    if (commitsBefore.length && (await hasAnyLine(handle, commitsBefore, [value]))) continue
     // Another branch on the remote has the value in the same file.
     if (path && remoteBranches.length && (await hasAnyLine(handle, remoteBranches, [value], [path]))) continue
     const place = path || `The message of commit ${commit.slice(0, 7)}`
