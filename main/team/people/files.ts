@@ -16,7 +16,7 @@ import type { FileAttachment, PickedFile } from '../records'
 import { typeOf } from './file-types'
 import { keepPreview } from './previews'
 
-/** After so many milliseconds, a picked file has to be picked again. */
+/** In milliseconds. Whenever files are picked, those that were picked longer ago than this are forgotten. */
 const PICK_TTL_MS = 30 * 60_000
 
 /** The picked files by their tokens, and when they were picked. */
