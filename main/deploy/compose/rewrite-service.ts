@@ -93,6 +93,7 @@ function commonParts(rewriting: Rewriting, name: string, service: ServiceDefinit
   const allowed = withinBounds(service, refused =>
     notes.push(`${name}: “${refused}” isn’t kept, since it is another project’s.`),
   )
+  // These aren't kept. Names and ports could be taken on the host, and which services run is settled, whatever their profiles say.
   const { build, develop, profiles, container_name, models, ports, ...definition } = allowed
   const image = target.images[name]
   if (build && !image) {
