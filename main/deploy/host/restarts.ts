@@ -16,7 +16,8 @@ export async function restartsAhead(context: StepContext): Promise<string[]> {
     ([name, value]) => `--filter ${shellQuoted(`label=${name}=${value}`)}`,
   )
   // Compose is asked twice for the digests of the services. The files have the same names both times, so that only the variables'
-  // values make a difference.
+  // values make a difference. They lie in a folder of their own ("look"), since those of the live version have to stay as they are. Where
+  // nothing is deployed yet, the script ends at its second line.
   const script = `stack=$(docker network ls ${filters.join(' ')} --format '{{.Name}}' | head -n 1)
 [ -n "$stack" ] && cd "$HOME/.plovin/$stack/stack" && [ -e stack.json ] || exit 0
 umask 077

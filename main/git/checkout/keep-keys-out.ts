@@ -10,9 +10,10 @@ import { removeFromIndex } from '../commands/unstage'
 import { hasAgentsCommits, MARKS_AGENT, ownCommits } from '../commands/whose-commits'
 
 /**
- * When the commits since `since` have files with keys or a secret's value, makes one commit of them that is without.
- * The files stay in the folder. A value that a later commit has removed counts as well: everybody could read it in the
- * earlier one.
+ * When the commits since `since` have new files with keys, or a secret's value, makes one commit of them. The key files
+ * aren't in it, and stay in the folder. A value that a later commit has removed is gone with the earlier ones, in which
+ * everybody could have read it. One that is still there stays: before the branch is merged, secrets are looked for again
+ * (`secretToHoldBack`).
  */
 export async function keepKeysOut(
   handle: CheckoutHandle,
@@ -47,6 +48,7 @@ export async function keepKeysOut(
   const newKeyFiles = keyFiles.filter(path => !mergedFiles.some(files => files.split('\0').includes(path)))
   if (!newKeyFiles.length && !hasSecretLine) return
 
+  // The last of the commits, without the key files and with the messages of all, takes the place of them.
   const messages = redact(await log('--reverse', '--format=%B'))
   await gitOrThrow(handle, ['reset', '--quiet'])
   await removeFromIndex(handle, newKeyFiles)

@@ -13,7 +13,7 @@ import { type HeldUp, onHeldUp } from '../../stages/starters'
 import { settleWaits, tell } from '../notices'
 import { stageTag } from '../notices/detectors'
 import { repeatLook } from './beat'
-import { isOf, isWithTeammate, openStage } from './stage-notices'
+import { isStageTarget, isWithTeammate, openStage } from './stage-notices'
 import { knownProjects, reread } from './stages'
 
 const LOOK_MS = 2000
@@ -87,7 +87,9 @@ async function followStage(view: StageView, project: ProjectCard): Promise<void>
   const { stage, run, working } = view
   if (run && working) ownRuns.add(run.id)
   // What a running stage has waited for is over once it works again.
-  if (working) settleWaits(({ open, waitsWhile }) => isOf(open, view) && waitsWhile?.[0] === 'running')
+  if (working) {
+    settleWaits(({ open, waitsWhile }) => isStageTarget(open, view) && waitsWhile?.[0] === 'running')
+  }
   const key = `${project.id} ${stage.number}`
   const lastLook = lastLooks.get(key)
   const standstill = standstillOf(view)

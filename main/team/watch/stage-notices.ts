@@ -37,7 +37,7 @@ export const openStage = (place: Omit<StagePlace, 'key'>) =>
   }) satisfies Partial<News['inbox']>
 
 /** Whether a notice opens this stage. */
-export const isOf = (
+export const isStageTarget = (
   open: InboxTarget,
   { projectId, stage }: { projectId: string; stage: Pick<Stage, 'number'> },
 ): boolean => open.type === 'stage' && open.projectId === projectId && open.stageNumber === stage.number
@@ -92,6 +92,7 @@ export async function tellAttention(notice: AttentionNotice): Promise<void> {
     })
     return
   }
+
   if (await isReleased(notice)) return
   const mayApprove = (await may('canApproveDocuments')) !== false
   const result = notice.artifactName ?? 'Its result'

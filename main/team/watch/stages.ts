@@ -18,7 +18,7 @@ import { teamOverview } from '../people'
 import { isOnline, repeatLook } from './beat'
 import { WATCH_FIRST_MS, WATCH_IDLE_MS, WATCH_REVIEW_MS, watchDelay } from './pace'
 import { postsOf, slackQueue } from './slack'
-import { isOf, tellAttention, tellCompletion, tellDeployment } from './stage-notices'
+import { isStageTarget, tellAttention, tellCompletion, tellDeployment } from './stage-notices'
 
 /** The last list of projects, and when it was read. */
 let lastList: { cards: ProjectCard[]; at: number } | null = null
@@ -80,7 +80,7 @@ export function watchStages() {
     }
     // After an approval the wait is over at once. The next list of projects may come much later.
     if (observation.kind === 'approved' && observation.stage?.status === 'done') {
-      settleWaits(({ open }) => isOf(open, observation))
+      settleWaits(({ open }) => isStageTarget(open, observation))
     }
 
     // A turn is a stage that has come to a new status. A list doesn't say enough of it, so then the project is read again.

@@ -34,6 +34,7 @@ export function TemplateUpdateCard({ project, sync, onChanged }: TemplateUpdateC
   const changes = visibleChanges(sync)
   const hiddenCount = changes.length - CARD_ROWS
   const blockedReason = sync.blocked[0]?.reason
+
   return (
     <NoticeCard
       tone="warning"

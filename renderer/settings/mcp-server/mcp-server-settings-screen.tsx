@@ -132,6 +132,7 @@ function TokenSection(props: TokenSectionProps) {
   const { server, token, keychainProblem, clipboard } = props
   const { busy, renewToken } = server
   const isCopied = clipboard.copiedId === 'token'
+
   return (
     <SettingsSection
       title="Token"

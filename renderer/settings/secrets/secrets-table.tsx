@@ -62,6 +62,7 @@ function SecretRow({ secret, overdue, keyError, canManage, onRotate, onDelete }:
   const { name, scope, projectName, stages, rotatedAt, updatedBy, usable } = secret
   const tone = overdue ? 'warning' : undefined
   const notAllowed = canManage ? null : 'Only admins rotate or delete secrets.'
+
   return (
     <TR aria-label={name}>
       <TD className={styles.secretCell}>

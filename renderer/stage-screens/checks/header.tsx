@@ -60,6 +60,7 @@ export function Header07({ state }: { state: Stage07View }) {
   const hasResults = run !== null && (phase !== 'not_started' || checks.length > 0)
   const starter = useStarter(run)
   const cost = formatCost(costUsd)
+
   return (
     <StageHead
       // The cost is among the facts, where its tooltip says what was paid for: 0 keeps the head from showing it once more.

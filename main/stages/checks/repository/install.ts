@@ -30,7 +30,7 @@ export const isInFolder = (dir: string, { dir: above }: Pick<RepoFacts, 'dir'>):
   above === '' || dir === above || dir.startsWith(`${above}/`)
 
 /** Null: the repository has no package.json. */
-export function installCommand({ node }: Pick<RepoFacts, 'node'>): [string, string[]] | null {
+export function installCommand({ node }: Pick<RepoFacts, 'node'>): [program: string, args: string[]] | null {
   if (!node) return null
   if (node.pm !== 'npm') return [node.pm, ['install', ...(node.lockfile ? ['--frozen-lockfile'] : [])]]
   return ['npm', [node.lockfile ? 'ci' : 'install', '--no-audit', '--no-fund']]

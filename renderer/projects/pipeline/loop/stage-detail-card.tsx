@@ -32,6 +32,7 @@ export function StageDetailCard({ project, stage, statuses }: StageDetailCardPro
   const started = stage.status === 'not_started' ? '—' : stageWhen(stage) + attempt
   const description = stage.gate.reasons.find(Boolean) ?? `${stage.name}: ${gateText(stage)}.`
   const runsPath = `/runs?project=${encodeURIComponent(project.id)}&stage=${stage.number}`
+
   return (
     <Card role="group" aria-label="Stage detail">
       <header className={styles.place}>

@@ -46,6 +46,7 @@ interface StageRowProps {
 export function StageRow({ stage, output, chips, expanded, onToggle, onOpen, children }: StageRowProps) {
   const number = pad2(stage.number)
   const visibleCount = visibleChips(chips)
+
   return (
     <fieldset
       id={`stage-${stage.number}`}

@@ -14,6 +14,7 @@ export function StartCard({ handle: { state, pending, isUnavailable, start } }: 
       <code>/vask:start</code> with your premise in {agent.product}
     </>
   )
+
   if (lacks.length) {
     return (
       <Card title="Stage 01 can’t begin here yet">

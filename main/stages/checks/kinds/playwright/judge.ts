@@ -39,8 +39,10 @@ export async function judgeTests(attempt: Attempt, root: string): Promise<Judgem
   if (firstProblem) {
     return { ...notLooked(firstProblem.title, [...setupProblems, ...failures]), output }
   }
+
   const tests = testsOf(testReport)
   const counts = countsIn(testReport)
+  // That nothing has failed says little where nothing was tried.
   if (!failures.length) {
     if (!tests.length) {
       const hint =
