@@ -52,6 +52,7 @@ export async function backUp(folder: string, into: string): Promise<void> {
   if (!files.includes(CONTENTS)) return
   await mkdir(join(into, CONTENTS), { mode: 0o700 })
   for (const file of await readdir(join(folder, CONTENTS))) {
+    // An upload that isn't finished.
     if (file.endsWith('.part')) continue
     await copyPrivate(join(folder, CONTENTS), join(into, CONTENTS), file).catch(error => {
       // Somebody has removed the upload meanwhile.

@@ -92,7 +92,9 @@ export interface Outcome {
 
 export interface Verification extends Outcome {
   latencyMs: number
+  /** How the program's own MCP server is, if it has one. */
   mcp?: ConnectorStatus
+  /** More rows for the tool's card. Where `configFor` has one with the same label, this one counts. */
   config?: Record<string, string>
 }
 

@@ -97,12 +97,14 @@ export function registerPipelineHandlers(): void {
   answerWith(ProjectChannels.listRepositories, service.listRepositories)
 
   onState(news => push(ProjectChannels.stageGitEvent, news))
+  // The pipeline file is on the base branch, so it may be another one after such work.
   onBaseWork(pipelineChanged)
   guardWork(() => [...stageWork(), ...runningGitWork()], cancelStageWork)
   shell().app.on('will-quit', cancelStageWork)
   service.onIterationChange(forgetStages)
+  // Somebody else has signed in: all work ends, in every workspace.
   service.onAnotherUser(() => leaveStages())
-  // The user was taken out of a workspace, so their work for it ends.
+  // The user was taken out of a workspace: only their work for that one ends.
   service.onRemoved(leaveStages)
 }
 

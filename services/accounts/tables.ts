@@ -30,8 +30,9 @@ export interface AccountTables {
     refresh_hash: string
     /** Null for those that last until they are ended. */
     expires_at: string | null
+    /** When the person passed the second step of signing in. Null: they haven't yet, or need none. */
     two_factor_at: string | null
-    /** The code that was sent last. */
+    /** Hash of the code for that second step that was mailed last. */
     code_hash: string | null
     code_sent_at: string | null
     created_at: string
@@ -82,11 +83,15 @@ export interface AccountTables {
     /** Empty for a secret of the whole workspace, so that the unique rule covers it. */
     project_id: string
     name: string
+    /** The numbers of the stages whose programs get the secret, as JSON. */
     stages: string
+    /** The sealed value, and all that is needed to open it except the key, as JSON. */
     envelope: string
     updated_by: string
     updated_at: string
+    /** When it last got a new value. */
     rotated_at: string
+    /** When it was last sealed: with a new value, or the same one under another key. */
     key_rotated_at: string
   }
 }

@@ -31,6 +31,7 @@ export const stageRow = (stage: StageState): Row<'stages'> => ({
 })
 
 export const readProject = (row: Row<'projects'>, stages: Row<'stages'>[]): ProjectState => {
+  // These two serve the lists of projects, and no rule needs them.
   const { card: _, changes: __, ...project } = row
   return {
     ...project,
@@ -92,6 +93,7 @@ export const stageRecord = (stage: StageWithRun): Stage => ({
   currentRunId: WITH_CURRENT_RUN.includes(stage.status) ? stage.last_run_id : null,
   lastRunId: stage.last_run_id,
   lastRunAt: stage.last_run_at,
+  // Who works on a stage is told by the team's overview alone.
   memberIds: [],
   carried: stage.carried_from === null ? null : { fromIteration: stage.carried_from },
   stale: stage.stale === 1,
@@ -151,6 +153,7 @@ export const runRecord = (run: RunState): Run => ({
   cost: run.cost,
   outputs: run.outputs,
   holdReasons: run.hold_reasons,
+  // The service keeps no list of the tools that a run has called.
   toolInvocations: [],
   drive: driveOf(run),
   ...(run.waits_for && WAITING.includes(run.status) && { waitsFor: run.waits_for }),

@@ -105,6 +105,7 @@ export function geminiStream({ cwd, onBlock, onEvent }: Listeners, servers: read
             output_tokens: turn.usage.outputTokens,
             cache_read_input_tokens: turn.usage.cacheReadTokens,
           },
+          // Gemini CLI counts tokens, and names no price.
           costUsd: 0,
         }),
       )

@@ -27,7 +27,9 @@ export async function saveSetup(rawInput: unknown, signal: AbortSignal): Promise
   const url = input.url ? normalizeUrl(input.url) : addressInUse()
   const hasMoved = saved !== null && saved.url !== url
   const key = input.clearKey ? null : (input.key ?? (await keyFor(url)))
+  /** Another server, or another key to it. Whether that works is found out before it is saved. */
   const isOtherAccess = !saved || hasMoved || input.key !== undefined || input.clearKey === true
+
   const server = { url, key }
   const list = () => listModels(server, signal)
   if (isOtherAccess) await askVersion(server, signal)
@@ -37,6 +39,7 @@ export async function saveSetup(rawInput: unknown, signal: AbortSignal): Promise
   const model = input.model === undefined ? savedModel : input.model
   const savedPrimary = saved?.primary ?? 'plovin_platform'
   const primary = input.primary ?? savedPrimary
+  /** OpenCode is to run on Ollama, and hasn't done so yet with this server and this key. */
   const becomesProvider = primary === 'ollama' && (savedPrimary !== 'ollama' || isOtherAccess)
   if (input.model || becomesProvider) {
     models ??= await list()
@@ -49,6 +52,7 @@ export async function saveSetup(rawInput: unknown, signal: AbortSignal): Promise
 
   if (input.key) await keep(TOOL_ID, 'key', { key: input.key, url })
   ollamaFile.change({ url, model, primary, fallback: input.fallback ?? saved?.fallback ?? false })
+  // The saved key isn't wanted any more, or was for another server.
   if (!input.key && (input.clearKey || hasMoved)) clearSealed(TOOL_ID, 'key')
   forgetModels()
 }

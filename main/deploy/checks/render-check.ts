@@ -26,14 +26,14 @@ export async function renderCheck(
     add('Playwright isn’t installed (Integrations → Playwright): HTTP checks only.', 'warn')
     return null
   }
-  const { title, error, ms, tooling } = page
+  const { title, error, ms, tooling: hasBrowserFailed } = page
   if (error === null) {
     add(`browser_navigate ${base}/ → “${title ?? 'no title'}” in ${(ms / 1000).toFixed(1)} s`, 'ok')
     return { title }
   }
 
   add(`browser_navigate ${base}/ → ${error}`, 'error')
-  if (!tooling) {
+  if (!hasBrowserFailed) {
     throw new StepError(`The home page doesn’t render: ${error}`, [
       'The page loads but a script or asset fails (open it to see the console).',
     ])

@@ -52,7 +52,7 @@ export async function withLocalChanges<T extends ChildRunResult>(
 
   const second = await command()
   const isBack = await unstash(handle, entry)
-  // Null: nothing could be brought back.
+  // Null: the changes couldn't all be brought back, so they are still in the stash.
   const placedBeside = isBack ? [] : await bringBackWhatFits(handle, entry).catch(() => null)
   await markEntry(handle, null)
 
@@ -72,9 +72,10 @@ export async function withLocalChanges<T extends ChildRunResult>(
 
 /**
  * Brings back the changes of an entry that apply. Of each other file, the user's version is placed beside it, where an
- * editor shows it. Gives these files, or null when nothing could be brought back: then everything stays in the stash.
+ * editor shows it. Gives these files, or null when that wasn't possible for all: then the whole entry stays in the stash.
  */
 async function bringBackWhatFits(handle: CheckoutHandle, entry: string): Promise<string[] | null> {
+  /** The commit on which the changes were made. */
   const base = `${entry}^1`
   const author = await identity(handle)
   const makeCommit = async (tree: string, ...parents: string[]) => {
@@ -83,6 +84,8 @@ async function bringBackWhatFits(handle: CheckoutHandle, entry: string): Promise
     return (await gitOrThrow(handle, args)).trim()
   }
 
+  // Which files would conflict? The commit that is checked out now is taken as a child of `base`, so that git compares both
+  // sides with that.
   const merged = await tryMerge(handle, await makeCommit('HEAD^{tree}', base), entry)
   if (!merged) return null
   const changedPaths = await differing(handle, base, entry)
@@ -90,8 +93,10 @@ async function bringBackWhatFits(handle: CheckoutHandle, entry: string): Promise
   const busy = new Set((await changedFiles(handle)).map(({ path }) => path))
   const conflicts = new Set(merged.conflicts)
   const unfitting = changedPaths.filter(path => conflicts.has(path) || busy.has(path))
+  // Everything fits, so something else has kept the entry from being applied.
   if (!unfitting.length) return null
 
+  // The changes that fit become an entry of their own: there, each other file is as it was before the user changed it.
   const baseFiles = await filesOfTree(handle, base)
   const entryFiles = await filesOfTree(handle, entry)
   const fittingTree = await inOwnIndex(handle, async index => {
@@ -101,7 +106,9 @@ async function bringBackWhatFits(handle: CheckoutHandle, entry: string): Promise
     return writeTree(index)
   })
   if (unfitting.length < changedPaths.length) {
-    const fittingEntry = await makeCommit(fittingTree, base, await makeCommit(`${base}^{tree}`, base))
+    // The second parent of a stash entry has what was staged: here nothing.
+    const nothingStaged = await makeCommit(`${base}^{tree}`, base)
+    const fittingEntry = await makeCommit(fittingTree, base, nothingStaged)
     await storeEntry(handle, 'what fits', fittingEntry)
     if (!(await unstash(handle, fittingEntry))) {
       await dropEntry(handle, fittingEntry)
@@ -109,7 +116,7 @@ async function bringBackWhatFits(handle: CheckoutHandle, entry: string): Promise
     }
   }
 
-  // Those that the user hasn't deleted.
+  // Of the other files, the user's versions are placed beside them. Those that the user has deleted have none.
   const versions = unfitting.filter(path => entryFiles.has(path))
   const copies = join(handle.gitDir, 'plovin', 'beside-changed')
   await inOwnIndex(handle, async index => {

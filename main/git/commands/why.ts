@@ -1,7 +1,7 @@
 // What stood in the way of a git command, in one line for people.
 
 import { type ChildRunResult, redact, tildify } from '../../core/process'
-import { DAMAGE, tellsDamage } from './damage'
+import { DAMAGE_REASON, tellsDamage } from './damage'
 import { refusalIn } from './refusals'
 import { someOf } from './some-of'
 
@@ -48,7 +48,7 @@ export function whyFailed({ timedOut, stdout, stderr }: ChildRunResult): string 
   if (lock) {
     return `another git process is at work here, or one crashed and left ${lock} behind`.slice(0, LONGEST)
   }
-  if (tellsDamage(output)) return DAMAGE
+  if (tellsDamage(output)) return DAMAGE_REASON
   if (GITHUB_LOGIN_MISSING.test(output)) {
     return 'GitHub doesn’t accept the stored token. Connect GitHub again.'
   }

@@ -47,6 +47,7 @@ export async function mergeRemoteBranch(
       return true
     }
     const base = await resolveBase(handle, target.project.facts.branch)
+    // Both were merged into the base branch already, so the local one needs nothing of the remote's.
     if (await isSettled(handle, target, { local: ours, remote: theirs }, base)) return false
   }
 

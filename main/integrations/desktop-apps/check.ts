@@ -24,6 +24,7 @@ const PROBES = 3
 const READY_MS = 5000
 
 interface AppAnswer extends Pick<ConnectorStatus, 'server' | 'tools'> {
+  /** The path of the open document, with the home folder as "~". Null: none is open, or the application can't be asked. */
   document: string | null
   latencyMs: number
 }

@@ -62,7 +62,8 @@ const page = (title: string, body: string, script = '') => `<!doctype html>
 
 /**
  * The page that opens the provider's own window, with the web sign-in library at the address `library`. `usualWays`: the
- * ways to sign in that it recommends to people who have an account already, as "email and password or Google".
+ * ways to sign in that it recommends to people who have an account already, as "email and password or Google". The page
+ * sends `state` back with its answer, which shows that it belongs to this sign-in.
  */
 export function buildAuthPageHtml(
   settings: SignInSettings,

@@ -17,7 +17,9 @@ interface WindowContext {
   bridgeScript: string
   /** Opens an empty window, perhaps in place of one that crashed; null: there is to be none any more. */
   openPage(hasCrashed: boolean): Promise<Page | null>
+  /** Is told what the page reports of itself, as that the computer is idle. */
   report(facts: PageReport): void
+  /** Opens an address that isn't one of the screens', in the user's usual browser. */
   outside(url: string): void
   /** The window is gone for good. */
   ended(window: AppWindow): void
@@ -46,7 +48,7 @@ export function createWindow(id: number, options: WindowOptions, context: Window
       keeper.loaded()
       if (isHeld) window.holdsClose(true)
     },
-    report: learn,
+    report: takeReport,
     failed: error => keeper.bridgeFailed(error),
   })
 
@@ -104,7 +106,7 @@ export function createWindow(id: number, options: WindowOptions, context: Window
     on: events.on as ShellWindow['on'],
   }
 
-  function learn(facts: PageReport): void {
+  function takeReport(facts: PageReport): void {
     if (facts.focused !== undefined) isFocused = facts.focused
     if (facts.visible !== undefined || facts.resized) void checkBounds()
     if (facts.outside) context.outside(facts.outside)

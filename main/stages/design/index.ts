@@ -11,6 +11,7 @@ export { setDesignWorker } from './pen-dev'
 
 /** Called once, when the application starts. */
 export function registerDesignStages(): void {
+  // Before git commits what people have saved themselves, it asks which designs are outdated and have to wait.
   onKeeping(designsToWait)
   registerStage('visual_identity', stage03)
   registerStage('screen_flow', stage04)

@@ -15,21 +15,30 @@ import type { TeamConversation } from '../records'
 import { isOnline, repeatLook } from './beat'
 import { createMessageDetector, type MessageNotice, titleOf } from './message-detector'
 
+/** When the conversations are first looked through, after the start and whenever the session has changed. */
 const TEAM_FIRST_MS = 5000
 const TEAM_POLL_MS = 15_000
+/** The wait after a failure. */
 const TEAM_RETRY_MS = 60_000
+/** An older server knows no teams. It is only asked again in case somebody updates it. */
 const TEAM_UNSUPPORTED_MS = 30 * 60_000
 
 export function watchMessages(): void {
   const detector = createMessageDetector()
+  /** When anybody has last read the list, in milliseconds. An open screen reads it as well. */
   let listedAt = 0
-  let session = 0
+  /** Grows with each change of the session: a list from an earlier one is no news for this user. */
+  let sessionNumber = 0
   let queue: Promise<unknown> = Promise.resolve()
 
-  async function tellNew(conversations: TeamConversation[], workspaceId: string | null, sessionThen: number) {
-    const me = await ownMemberId()
-    if (sessionThen !== session) return
-    for (const notice of detector.observe(conversations, workspaceId, me)) {
+  async function tellNew(
+    conversations: TeamConversation[],
+    workspaceId: string | null,
+    sessionOfList: number,
+  ) {
+    const memberId = await ownMemberId()
+    if (sessionOfList !== sessionNumber) return
+    for (const notice of detector.observe(conversations, workspaceId, memberId)) {
       if (notice.conversationId !== viewedConversation()) await announce(notice)
     }
   }
@@ -37,27 +46,28 @@ export function watchMessages(): void {
   // The lists are compared one after the other, in the order in which they were read.
   observeConversations((conversations, workspaceId) => {
     listedAt = Date.now()
-    const seenIn = session
+    const sessionOfList = sessionNumber
     const compared = inWorkspace(workspaceId, () =>
-      queue.then(() => tellNew(conversations, workspaceId, seenIn)),
+      queue.then(() => tellNew(conversations, workspaceId, sessionOfList)),
     )
     queue = compared.catch(error => console.error('[plovin] Messages:', error))
   })
 
-  const round = repeatLook(TEAM_FIRST_MS, async () => {
-    const age = Date.now() - listedAt
+  const nextLook = repeatLook(TEAM_FIRST_MS, async () => {
+    const listAgeMs = Date.now() - listedAt
     if (!isOnline()) return TEAM_POLL_MS
-    if (age < TEAM_POLL_MS) return TEAM_POLL_MS - age
+    if (listAgeMs < TEAM_POLL_MS) return TEAM_POLL_MS - listAgeMs
+    // The observer above gets this list, too.
     const listed = await listConversations()
     if (listed.ok) return TEAM_POLL_MS
     return listed.error.code === 'team_unsupported' ? TEAM_UNSUPPORTED_MS : TEAM_RETRY_MS
   })
 
   onSessionChange(() => {
-    session++
+    sessionNumber++
     detector.reset()
     listedAt = 0
-    round.in(TEAM_FIRST_MS)
+    nextLook.in(TEAM_FIRST_MS)
   })
 }
 

@@ -8,7 +8,7 @@ export function useStage05(projectId: string) {
   return {
     ...handle,
     generate: (feedback?: string) => act(() => bridge().generate(projectId, feedback)),
-    /** Nothing on the screen waits for the answer but an approval. */
+    /** Changes the plan. `quiet`: the user can go on meanwhile, and only an approval waits until it is saved. */
     decide: (decision: PlanDecision) => act(() => bridge().decide(projectId, decision), { quiet: true }),
     /** For the dialog, which says itself why a decision was refused: answers with the refusal, or null. */
     save: (decision: PlanDecision) => submit(() => bridge().decide(projectId, decision), { quiet: true }),

@@ -49,7 +49,9 @@ function Loaded({ handle }: { handle: LoadedStage02 }) {
   const { projectId, phase, working, features, stage, run, product, productName } = state
   const { canRun } = useStageAccess()
   const [draft, setDraft] = useInputsDraft(projectId, state.inputs)
-  const [feedback, setFeedback] = useFeedbackDraft(`stage02:${projectId}`, remembered ? null : run, working)
+  // A failed run gives its feedback back to the field. While the view is only remembered, the run may have been repeated since.
+  const lastRun = remembered ? null : run
+  const [feedback, setFeedback] = useFeedbackDraft(`stage02:${projectId}`, lastRun, working)
   const feedbackField = useRef<HTMLTextAreaElement>(null)
   /** The feature in the open dialog. `row` is null for a new one. */
   const [dialog, setDialog] = useState<{ row: DecidedFeature | null } | null>(null)

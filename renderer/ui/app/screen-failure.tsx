@@ -8,6 +8,7 @@ import styles from './screen-failure.module.css'
 export function ScreenFailure({ error }: { error: unknown }) {
   // The screen may have failed over an answer that was kept on disk, and would fail over it again after each reload.
   useEffect(forgetApiCache, [])
+  // After an update, a version that shows only this makes way for the one before.
   useEffect(() => window.plovin?.updates.tellScreen(false), [])
   return (
     <div role="alert" className={styles.failure}>

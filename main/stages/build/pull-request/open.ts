@@ -99,6 +99,7 @@ export async function ensurePullRequest(record: Stage06Memory, run: Run, row: Ph
 export async function pushAll(record: Stage06Memory, run: Run, row: PhaseRow): Promise<string | null> {
   if (!record.checkout) return null
   const { branch, head, unpushed } = await phaseUnpushed(phaseTarget(record, row))
+  // While the branch isn't on the remote, `unpushed` is null.
   if (head && unpushed !== 0) {
     const reason = await pushPhase(phaseTarget(record, row))
     if (reason) {

@@ -34,6 +34,8 @@ export const onPhaseBranch = <T>(
       if (row.branch !== branch || !row.startedAt) {
         log(record, drive.run, { type: 'phase-start', ...ofPhase(row), branch, base })
       }
+
+      // An earlier fix may have been cut off with the application. What it left in the folder mustn't get into the next commit.
       await giveUpFix(record, drive, row)
       return work(tree).catch(async error => {
         if (isTakenOver(drive.signal)) await keepApart(record, drive, row)

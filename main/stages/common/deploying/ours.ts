@@ -109,7 +109,10 @@ export async function isOvertaken(journey: Journey): Promise<boolean> {
   return mayBeOthers() && !mayPass(listed.error)
 }
 
-/** Whether the deployment's run is still the newest one and in that state, and nobody else has gone on. */
+/**
+ * Whether the deployment's run is still the newest one and in that state, and nobody else has gone on. This computer may
+ * have lost its claim on the run, so it asks without one: `inDrive(null, …)`.
+ */
 const isStillNewest = (journey: Journey, hasState: (run: Run) => boolean): Promise<boolean> =>
   inDrive(null, async () => {
     const { record, run } = journey
@@ -149,7 +152,7 @@ async function isLeftAlone(journey: Journey): Promise<boolean> {
     afterAnswer: (answer, attempt) => (!answer.ok && mayPass(answer.error) ? WAKING_MS[attempt - 1] : null),
   })
   if (!me.ok || me.data.permissions.canDeploy) return false
-  // A borrowed run needn't be the stage's newest one.
+  // A borrowed run is another stage's, or tells of an earlier deployment: it needn't be the stage's newest one.
   return journey.run.isBorrowed
     ? !(await isOvertaken(journey))
     : isStillNewest(journey, ({ drive }) => !drive)

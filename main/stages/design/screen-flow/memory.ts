@@ -48,6 +48,7 @@ export interface InventoryReadBack extends ScreensInventory<ShownScreen> {
 
 export interface Stage04Memory extends WithStory {
   working: Stage04Working | null
+  /** The stage that lists the features, and its document. */
   productStage: Stage | null
   product: Artifact | null
   styleguide: Artifact | null
@@ -137,6 +138,7 @@ const EVENTS: Record<string, (record: Stage04Memory, event: LogEvent, run: numbe
   },
   inventory(record, { type, sync, ...inventory }) {
     const { design = null } = inventory
+    // Earlier versions logged no `copy`: they took the service's copy for the same as the design file.
     record.inventory = { copy: design, ...inventory, design } as unknown as InventoryReadBack
     // The event may be a colleague's, and the pictures here are outdated then.
     record.thumbsVersion++

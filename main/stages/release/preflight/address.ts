@@ -53,7 +53,10 @@ async function containerBehind(
   return onPort.find(({ running }) => running) ?? onPort[0]
 }
 
-/** `place` is where the other site is: "10.0.0.9:8080" */
+/**
+ * Asks people to confirm that the release may take the address. `place` is where the other site is: "10.0.0.9:8080". If that is
+ * another one later, `asks` has changed, and they are asked again.
+ */
 const takenCheck = (hostname: string, place: string): LocalCheck => ({
   passed: false,
   detail: `${hostname} shows another site now, at ${place}: this release takes its place. “Roll back” gives it back.`,

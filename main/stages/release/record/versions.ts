@@ -20,7 +20,11 @@ export const versionOf = (
 /** The release that visitors see. Null: nothing answers, or something that no release has made. Without an answer, the records count. */
 export function liveDeployment(record: ReleasesRecord): Deployment | null {
   const passedReleases = succeededDeployments(record)
-  if (!record.live) return record.deployments.slice(0, 1).find(hasAddress) ?? passedReleases[0] ?? null
+  if (!record.live) {
+    // The newest release may have been cut off when it had the address already.
+    return record.deployments.slice(0, 1).find(hasAddress) ?? passedReleases[0] ?? null
+  }
+
   const { version, container } = record.live
   if (version === null) return null
   const isItsContainer = ({ id }: Deployment) =>
@@ -111,10 +115,12 @@ function replacedAt(record: ReleasesRecord, deployment: Deployment): number {
 /** The site that the address showed before the first release: "10.0.0.9:8080". Null: none, or there is an earlier version to go back to. */
 export function siteBefore(record: ReleasesRecord): { site: string; release: LiveRelease } | null {
   const release = rollbackTarget(record) ? null : liveRelease(record)
-  const [first] = release?.entry?.plan.tookOver ?? []
-  if (!release || !first || !('before' in first) || !first.before) return null
-  const { before } = first
+  const [takenOver] = release?.entry?.plan.tookOver ?? []
+  // Only the target of a proxy or of a DNS record can be taken over. The compiler thinks of other changes as well.
+  if (!release || !takenOver || !('before' in takenOver) || !takenOver.before) return null
+  const { before } = takenOver
   if (typeof before === 'string') return null
+
   const site = 'forwardHost' in before ? `${before.forwardHost}:${before.forwardPort}` : before.content
   return { site, release }
 }
@@ -133,12 +139,14 @@ export function rollbackTarget(record: ReleasesRecord): Deployment | null {
   const passedReleases = succeededDeployments(record)
   const route = (live ?? passedReleases[0])?.route
   if (!route || route === 'github_actions') return null
-  const since = live && originOf(record, live).createdAt
+
+  // After a rollback, the version that was given up must not count as the one before.
+  const liveSince = live && originOf(record, live).createdAt
   const earlier = passedReleases.find(
     deployment =>
       versionOf(record, deployment) !== version &&
       deployment.imageTag !== null &&
-      (since === null || originOf(record, deployment).createdAt < since),
+      (liveSince === null || originOf(record, deployment).createdAt < liveSince),
   )
   if (!earlier || earlier.route !== route || !record.entries[earlier.id]) return null
   return Date.parse(keptUntil(record, earlier)) >= Date.now() ? earlier : null

@@ -61,6 +61,7 @@ export async function investigate(
     const turn = await askOnce(record, [prompt, failure.setup], () =>
       runAgentTurn({
         ...READS_ONLY,
+        // What the repository tells agents to do doesn't concern this one.
         judges: true,
         agent,
         cwd,
@@ -107,7 +108,7 @@ async function secretsToHide(
   if (route !== 'docker' || !plan || !host) return setupSecrets
   // If the host can't be asked now, nothing else is read from it either, so there is nothing to hide.
   const env = await containerVariables({ ...place, host, add() {} }, plan.container).catch(() => ({}))
-  // Some variables come from the image and aren't secret. As `derived`, they are told apart by their names.
+  // Some variables come from the image and aren't secret. Of `derived` ones, only those count that are named like a credential.
   return [...setupSecrets, ...secretsOf({ ...setup, env, derived: Object.keys(env), former: [] })]
 }
 

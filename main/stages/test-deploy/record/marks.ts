@@ -39,6 +39,7 @@ export function changedSteps(
   return STEPS_BY_PART.filter(([part]) => plannedMarks[part] !== currentMarks[part]).flatMap(
     ([part, step]) => {
       if (!isHosted(route)) return step
+      // Hosting services have other steps. The first one uses all that they build with.
       if (part === 'build') return first
       return part === 'smoke' ? 'smoke_test' : 'create_dns'
     },

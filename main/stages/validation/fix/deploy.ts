@@ -19,8 +19,12 @@ interface Deployer {
 }
 
 const DEPLOYER: Deployer = {
+  // "auto": no user has asked for it, so that stage goes on counting the attempts of its own fixes.
   begin: projectId => deployChanges(projectId, { sha: null, rebuild: true }, 'auto'),
-  state: async projectId => driverOf('deploy_test')!.state(projectId, true),
+  async state(projectId) {
+    const refresh = true
+    return driverOf('deploy_test')!.state(projectId, refresh)
+  },
   pauseMs: 2000,
   longestMs: 15 * 60_000,
 }

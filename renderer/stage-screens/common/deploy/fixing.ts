@@ -10,7 +10,8 @@ type Fixed = Pick<StageView, 'run' | 'elsewhere'> & { autoFix: Pick<AutoFixView,
 /** Whether an agent mends something, here or on another computer. */
 export function isBeingFixed({ autoFix, run, elsewhere }: Fixed): boolean {
   if (autoFix.active !== null) return true
-  // The only work that another computer does on a run after its end is to mend what it has found.
+  // The only work that another computer claims a run for after its end is to mend what it has found. The number of a claim is
+  // never 0: that stands for a computer that deploys, and has claimed no run for it.
   const hasEnded = run !== null && !runIsActive(run)
   return hasEnded && Boolean(elsewhere?.number)
 }

@@ -37,12 +37,12 @@ interface EditorOptions {
 export function useEditor(edit: DocumentEdit | null, { key, current, isUpToDate }: EditorOptions) {
   const [storedDraft, setDraft] = useDraft<OpenEdit | null>(`edit:${key}`, null)
   /** The key of the document whose draft is open. */
-  const [openKey, setOpened] = useState<string | null>(null)
+  const [openKey, setOpenKey] = useState<string | null>(null)
   const draft = openKey === key ? storedDraft : null
   const openStoredDraft = useEffectEvent(() => {
     // If the application ended right after saving, the draft is still there and says the same as the document.
     if (storedDraft?.text === current) setDraft(null)
-    setOpened(key)
+    setOpenKey(key)
   })
   // biome-ignore lint/correctness/useExhaustiveDependencies: a document's draft is opened once
   useEffect(() => {

@@ -20,12 +20,13 @@ export async function prepareRelease(context: ReleaseContext, pace: Pace = {}): 
   await bringCommit(context)
   for (const note of notes) add(note)
   const result = await prepareProject(context, pace)
+  // Null: Vercel publishes no port of a host.
   if (setup) entry.applied = appliedOf(setup, null)
   await savePlan()
   return result
 }
 
-/** Likely causes when the smoke test fails on production, as sentences. */
+/** Likely causes when the smoke test fails on production, as sentences. `passed`: the test had a pass for Vercel's protection. */
 export function releaseCauses(result: HttpCheckResult, passed: boolean, hostname: string): string[] {
   const { url, status } = result
   const path = new URL(url).pathname
