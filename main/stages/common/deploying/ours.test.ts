@@ -158,7 +158,7 @@ test('whoever quits between two tries to put something back doesn’t wait for t
 
 test('a step that fails once somebody has gone on with the deployment elsewhere ends nothing of theirs', async () => {
   const failed = vi.fn()
-  const ends = { quit: failed, left: failed, replaced: failed, failed }
+  const ends = { quit: failed, leftAlone: failed, replaced: failed, failed }
   const lose = vi.fn()
   const run = { signal: new AbortController().signal, isBorrowed: true, isTaken: async () => true, lose }
   const error = new Error('The connection is dead.')

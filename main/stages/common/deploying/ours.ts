@@ -179,7 +179,7 @@ export interface EarlyEnds<J> {
   /** The application quits. Whatever has to be put back must be put back now. */
   quit(journey: J): Promise<unknown>
   /** The user may not deploy any more, and nobody goes on with the deployment. Answers whether all is put back. */
-  left(journey: J): Promise<boolean>
+  leftAlone(journey: J): Promise<boolean>
   /** A newer deployment has taken its place. */
   replaced(journey: J, why: string): void
   /** The deployment has failed, or was canceled when there is no problem. */
@@ -193,7 +193,7 @@ export interface EarlyEnds<J> {
 export async function endEarly<K extends StageKind, J extends Journey>(
   store: StageStore<K, J['record']>,
   { record, run, journey, error }: Pick<J, 'record' | 'run'> & { journey: J | null; error: unknown },
-  { quit, left, replaced, failed }: EarlyEnds<J>,
+  { quit, leftAlone, replaced, failed }: EarlyEnds<J>,
 ): Promise<void> {
   const { signal } = run
 
@@ -210,7 +210,7 @@ export async function endEarly<K extends StageKind, J extends Journey>(
   if (isTakenOver(signal)) {
     if (!journey) throw error
     if (!run.isBorrowed && (await isCanceledOnly(journey))) return inDrive(null, () => failed(journey))
-    await whileLeftAlone(journey, () => left(journey))
+    await whileLeftAlone(journey, () => leftAlone(journey))
     throw error
   }
 

@@ -63,7 +63,9 @@ export interface Stage04Memory extends WithStory {
   /** How far the work on it is. */
   progress: Progress
   inventory: InventoryReadBack | null
+  /** Where the design was imported from last. */
   source: DesignSource | null
+  /** The design tools that one can be imported from. */
   sources: ImportOption[]
   /** The text of DESIGN.md. */
   description: string | null
@@ -74,6 +76,7 @@ export interface Stage04Memory extends WithStory {
   /** The design as this process has last read it from Pen.dev. */
   document: LivePen | null
   pen: PenStatus
+  /** Grows whenever the pictures of the screens have to be loaded again. */
   thumbsVersion: number
   /** The design tool that wasn't there, and the number of the run that needed it. */
   missing: { tool: DesignTool; run: number } | null

@@ -217,7 +217,7 @@ const EARLY_ENDS: EarlyEnds<Journey> = {
   // How it ended is written down by the next start of the application.
   quit: putBack,
   // Answers whether all is put back.
-  async left(journey) {
+  async leftAlone(journey) {
     journey.run.say('Putting production back…')
     await putBack(journey)
     return !journey.context.plan.changes.length

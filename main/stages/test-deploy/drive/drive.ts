@@ -230,7 +230,7 @@ function errorOfBlocked({ problem, isDockerDown }: Blocked): StepError {
 
 const EARLY_ENDS: EarlyEnds<Journey> = {
   quit: bringLiveBack,
-  left: bringLiveBack,
+  leftAlone: bringLiveBack,
   replaced: giveUp,
   failed: fail,
 }

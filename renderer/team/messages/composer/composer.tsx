@@ -57,8 +57,9 @@ export function Composer({
   const hasFailedFile = attachments.some(({ state }) => state === 'error')
   const readyItems = attachments.flatMap(({ item }) => item ?? [])
 
-  const isTooLong = text.trim().length > LONGEST.message
-  const isEmpty = text.trim() === '' && readyItems.length === 0
+  const { length } = text.trim()
+  const isTooLong = length > LONGEST.message
+  const isEmpty = length === 0 && readyItems.length === 0
   const canSend = !disabled && !isUploading && !hasFailedFile && !isTooLong && !isEmpty
 
   // Whoever opens a conversation can write at once, unless they are typing in another field or a dialog.
@@ -124,21 +125,7 @@ export function Composer({
     event.stopPropagation()
   }
 
-  function statusLine(): { tone: 'warning' | 'danger'; text: string } | null {
-    if (notice) return { tone: 'warning', text: notice }
-    if (hasFailedFile) {
-      return { tone: 'danger', text: 'Remove the files that couldn’t be attached to send the message.' }
-    }
-    if (isTooLong) {
-      return {
-        tone: 'warning',
-        text: `A message has at most ${formatCount(LONGEST.message)} characters, and this one ${formatCount(text.trim().length)}. Shorten it, or attach it as a file.`,
-      }
-    }
-    return null
-  }
-  const status = statusLine()
-
+  const status = statusLine({ notice, hasFailedFile, length })
   return (
     <div className={styles.composer}>
       <div className={styles.box}>
@@ -207,4 +194,25 @@ export function Composer({
       )}
     </div>
   )
+}
+
+interface StatusFacts {
+  /** What has just gone wrong at picking attachments. */
+  notice: string | null
+  hasFailedFile: boolean
+  /** Of the message, in characters. */
+  length: number
+}
+
+/** What the user has to know before the message can be sent. Null: nothing. */
+function statusLine({ notice, hasFailedFile, length }: StatusFacts) {
+  if (notice) return { tone: 'warning', text: notice }
+  if (hasFailedFile) {
+    return { tone: 'danger', text: 'Remove the files that couldn’t be attached to send the message.' }
+  }
+  if (length <= LONGEST.message) return null
+  return {
+    tone: 'warning',
+    text: `A message has at most ${formatCount(LONGEST.message)} characters, and this one ${formatCount(length)}. Shorten it, or attach it as a file.`,
+  }
 }
