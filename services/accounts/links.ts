@@ -83,6 +83,7 @@ export async function useLink(
  * sessions end, and the passkeys that were added with it are removed.
  */
 async function replacePassword(tx: Tx, userId: string, password: string): Promise<void> {
+  // With a higher `password_number`, a sign-in that has begun with the old password can't be finished.
   await tx
     .updateTable('users')
     .set(of => ({ password, password_number: of('password_number', '+', 1) }))

@@ -137,6 +137,7 @@ export async function queueRun(
     .where('project_id', '=', project.id)
     .where('stage_number', '=', number)
     .executeTakeFirstOrThrow()
+  // The database itself numbers the rows (`serial`).
   const { serial: _, ...row } = runRow({
     id: newId('run'),
     serial: 0,
@@ -166,6 +167,7 @@ export async function queueRun(
     log_lines: 0,
     quiet_ms: null,
     ...NOBODY_DRIVES,
+    // 0: nobody has worked on this run before.
     ...(start.device && start.triggeredBy && drivenBy(0, start.device, start.triggeredBy)),
   })
   const insertedRow = await tx.insertInto('runs').values(row).returningAll().executeTakeFirstOrThrow()

@@ -39,6 +39,7 @@ export async function openDatabase(place: string, steps?: readonly Migration[]):
   return database
 }
 
+/** Kysely doesn't name the engine, but of the two only PostgreSQL's adapter has this trait. */
 export function engineOf(db: Db): Engine {
   return db.getExecutor().adapter.supportsTransactionalDdl ? 'postgres' : 'sqlite'
 }

@@ -190,6 +190,7 @@ async function freeAbandonedRun(
   if (!run?.drive_device || (run.quiet_ms ?? 0) <= GONE_MS) return false
 
   await tx.updateTable('runs').set(takenFromDriver).where('id', '=', run.id).execute()
+  // Only the run has changed, but everybody has to load the project again to see it.
   await saveProject(tx, house, project, project)
   return true
 }

@@ -73,6 +73,7 @@ export function teammateRoutes(app: App, house: House): void {
     await db
       .updateTable('teammates')
       .set({
+        // Stays the same. Without any column to set, an empty change would be no valid SQL.
         id,
         name: change.name,
         role_title: change.roleTitle,

@@ -99,6 +99,7 @@ export default function bridge(port: BridgePort, platform: string) {
     repos: functionsOf(tables.ReposChannels),
     pipeline: {
       ...pipeline,
+      // The screens may leave out the last argument of these.
       listStageRuns: (projectId: string, stageNumber: number, iteration: number | null = null) =>
         pipeline.listStageRuns(projectId, stageNumber, iteration),
       startIteration: (projectId: string, force = false) => pipeline.startIteration(projectId, force),

@@ -1,4 +1,7 @@
-// The stages from the premise to the implementation, 01 to 06.
+// What the screens can ask of the stages from the premise to the implementation, 01 to 06.
+//
+// `mark` is a digest of what the user was shown. When that has changed since, their approval is refused. `token` stands for
+// a file that they have picked.
 
 import type {
   EarlierPhase,

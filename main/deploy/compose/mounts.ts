@@ -16,6 +16,7 @@ export function mountsOf(
   name: string,
   service: ServiceDefinition,
 ): ServiceDefinition['volumes'] {
+  // The routed service is the one that the product's address leads to.
   const isRouted = name === rewriting.target.service
   const mountsOfFile = (service.volumes ?? []).flatMap(mount => mountOnHost(rewriting, name, service, mount))
   const mountsOfImage = isRouted ? declaredMounts(rewriting, service) : []
@@ -35,11 +36,13 @@ function mountOnHost(
   const { type, source, target: path = '' } = mount
   const isRouted = name === target.service
 
+  // A folder as node_modules: kept from an earlier version, it would hide the one in the new image.
   if (type === 'volume' && service.build && !isStoredAt(path)) {
     notes.push(`${name}: ${path} isn’t mounted (the image has it).`)
     return []
   }
   if (!source) return [type === 'volume' && isRouted ? lastingVolume(rewriting, path) : mount]
+  // "stack" has the volumes of all services beside the routed one.
   if (type === 'volume') usedVolumes[isRouted ? 'web' : 'stack'].add(source)
   if (type !== 'bind') return [mount]
 

@@ -32,7 +32,7 @@ export async function runWorkflow(context: StepContext, request: Request, pace: 
   const isRelease = context.environment === 'production'
   const findRun = isRelease ? runOfDeployment : runOfCommit
   const existing = await findRun(context, request, pace)
-  if (existing) await noteRun(context, undefined, existing)
+  if (existing) await noteRun(context, { run: existing })
   if (existing?.conclusion === 'success') return existing
   const run = existing ?? (await dispatch(context, request, pace))
   return follow(context, request, run, pace)
@@ -116,21 +116,23 @@ async function dispatch(context: StepContext, request: Request, pace: Pace): Pro
     )
   // The plan has these when the application has ended after a start, and before the new run was seen.
   const runsBeforeCrash = plan.githubActions?.runsBefore
-  const startedBefore = runsBeforeCrash && (await newRun(context, file, listRuns, runsBeforeCrash, pace))
-  await noteRun(context, undefined, startedBefore)
+  const startedBefore =
+    runsBeforeCrash && (await waitForNewRun(context, file, listRuns, runsBeforeCrash, pace))
+  await noteRun(context, { run: startedBefore })
   if (startedBefore) return startedBefore
 
   const runsBefore = (await listRuns()).map(({ id }) => id)
   const ref = await refFor(context, request, pace)
   throwIfCanceled(signal)
-  await noteRun(context, runsBefore)
+  await noteRun(context, { runsBefore })
   const start = () => github.dispatchWorkflow(repository, file, ref)
   /** The error of a start that got no answer. GitHub may have started the run all the same. */
   const lostAnswer = await requireAnswer(context, start, pace, DISPATCH_CAUSES).then(
     () => null,
     async (error: unknown) => {
       if (error instanceof StepError && error.failure.unreachable) return error
-      await noteRun(context, undefined)
+      // GitHub has refused, so there is no run to look for.
+      await noteRun(context, {})
       throw error
     },
   )
@@ -140,24 +142,23 @@ async function dispatch(context: StepContext, request: Request, pace: Pace): Pro
       : `Dispatched ${file} on ${ref}.`,
   )
 
-  const run = await newRun(context, file, listRuns, runsBefore, pace)
-  await noteRun(context, undefined, run)
+  const run = await waitForNewRun(context, file, listRuns, runsBefore, pace)
+  await noteRun(context, { run })
   if (run) return run
   throw lostAnswer ?? new StepError(`GitHub didn’t start ${file} after dispatch.`, DISPATCH_CAUSES)
 }
 
 /**
- * Notes in the plan which run the deployment has. `runsBefore` is noted as long as it isn't known whether a run was started: to
- * start one again could deploy twice.
+ * Notes in the plan which run the deployment has. `runsBefore` are the ids of the runs from before a start. They are noted as
+ * long as it isn't known whether that has made a run: to start one again could deploy twice.
  */
 async function noteRun(
   { plan, savePlan }: StepContext,
-  runsBefore: number[] | undefined,
-  started?: Run,
+  { runsBefore, run }: { runsBefore?: number[]; run?: Run | undefined },
 ): Promise<void> {
   const { githubActions } = plan
   if (!githubActions) return
-  const runId = started?.id ?? githubActions.runId
+  const runId = run?.id ?? githubActions.runId
   if (githubActions.runsBefore === runsBefore && githubActions.runId === runId) return
 
   githubActions.runsBefore = runsBefore
@@ -166,7 +167,7 @@ async function noteRun(
 }
 
 /** Waits until GitHub shows a run that isn't among those from before. Undefined: it hasn't started one. */
-async function newRun(
+async function waitForNewRun(
   { signal, activity }: StepContext,
   file: string,
   listRuns: () => Promise<Run[]>,

@@ -61,6 +61,7 @@ export function holderIn(output: string, stored: readonly string[]): string | nu
 
   const devices = new Set(
     mounts.flatMap(line => {
+      // "36 35 98:0 /volumes/data /var/lib/app rw …": the third is the device, the fifth the place in the container.
       const [, , device = '', , place = ''] = line.split(' ')
       return stored.includes(place) ? [device] : []
     }),

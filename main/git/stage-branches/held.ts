@@ -9,5 +9,6 @@ export const hasUnpushedSecret = (target: StageTarget): Promise<boolean> =>
   lockedGit(
     target.checkout,
     async handle => (await secretToHoldBack(handle, localRef(await branchOf(handle, target)))) !== null,
+    // While the stage has the checkout's folder to itself, git jobs of others run elsewhere.
     { by: target },
   )

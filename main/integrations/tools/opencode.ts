@@ -1,5 +1,6 @@
 // The adapter for OpenCode. It has no account of its own, but runs on models of the Plovin Platform or of an Ollama server. So in
-// place of a sign-in it shows which of them it uses, and whether that can take turns.
+// place of a sign-in it shows which of them it uses, and whether that can take turns. `laterAreas()` knows: the code that decides it is
+// built on this one, and so can't be imported.
 
 import { TOOL_NAMES } from '../../../common/tools'
 import { inTemporaryFolder } from '../../core/temporary-folder'
@@ -59,6 +60,7 @@ export const opencode: ToolAdapter = {
 
   configFor(status) {
     const { primary, fallback } = laterAreas().providerPlan()
+    // The label is what `readProvider` has made, as "Ollama · qwen3-coder".
     const label = status.auth.state === 'signed_in' ? (status.auth.label ?? '') : ''
     const [, namedProvider, model] = /^(Plovin Platform|Ollama) · (.+)$/.exec(label) ?? []
     const provider = namedProvider ?? TOOL_NAMES[primary]

@@ -86,6 +86,7 @@ export const semgrep: ToolAdapter = {
     emit({ type: 'command', command: 'semgrep scan --config rule.yaml --json --metrics=off target.py' })
     const scan = await testScan(binaryPath(current), env, {
       signal,
+      // The report is JSON, which nobody reads: a line below says what it found.
       onShown: (stream, text) =>
         (stream === 'stderr' || !text.startsWith('{')) && emit({ type: 'line', stream, text }),
     })

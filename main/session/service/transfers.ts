@@ -109,5 +109,6 @@ export async function uploadBlob(
   if (response.ok) return ok(ticket.data.fileId ?? ticket.data.blobId)
   const reason = await readBody(response, refused => refused.text())
   if (!reason.ok) return reason
+  // The upload named no workspace, so its refusal is about none.
   return refusal({ response, workspaceId: null }, reason.data, `${failure} (${response.status}).`, code)
 }

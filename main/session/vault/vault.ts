@@ -107,9 +107,11 @@ async function store(
   if (notSafe) return fail('key_store_unavailable', notSafe)
   const keys = await userKeys()
   if (!keys.ok) return keys
+  // The first key is the one that everybody has who runs stages in a team.
   const [sealingKey] = keys.data
   const stored = await send(seal(value, sealingKey!.key, identity))
   if (!stored.ok) return stored
+  // From now on, the value is replaced wherever it would be shown.
   hide(identity.name, value)
   return state()
 }

@@ -38,6 +38,7 @@ export function TemplatesScreen() {
   const shelf = useTemplates()
   const { templates, supported, loaded } = shelf
   const editing = useEditing(shelf, canManage)
+  // `draft` is what the editor shows, and `base` the same template as it is stored. Null: it is a new one.
   const { draft, base, dirty, selectedId } = editing
   const toolStatus = useToolStatuses()
   const { online } = useConnectivity()

@@ -4,7 +4,7 @@ import { useState } from 'react'
 import type { RepositoryDefaults } from '../../../main/git/checkout-types'
 import { Missing } from '../../settings/notices'
 import { CloneFolderInput } from '../../settings/repositories/clone-folder'
-import { SOON } from '../../settings/repositories/provider-words'
+import { FUTURE_PROVIDERS } from '../../settings/repositories/provider-words'
 import { ConnectSoon } from '../../settings/repositories/row'
 import { useRepos } from '../../settings/repositories/use-repos'
 import { useKeepsSecrets } from '../../ui/data'
@@ -64,7 +64,7 @@ export function StepRepository({ workspaceName, onNext, onSkip }: StepRepository
               onMakeDefault={() => change({ provider: 'github', owner: status.github.login })}
             />
             {/* Of the providers that can’t be connected yet, the welcome only names those with a short text. */}
-            {SOON.filter(({ short }) => short).map(({ name, icon, short }) => (
+            {FUTURE_PROVIDERS.filter(({ short }) => short).map(({ name, icon, short }) => (
               <ProviderRow
                 key={name}
                 icon={icon}

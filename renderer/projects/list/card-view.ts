@@ -45,6 +45,7 @@ export function cardView(
 
   switch (card.state) {
     case 'in_production':
+      // All finished projects are in this state, but some pipelines end before anything is deployed to production.
       if (endOf({ kind }) === 'Done') {
         return {
           stageLabel,

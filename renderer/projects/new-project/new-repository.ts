@@ -13,6 +13,10 @@ const AGAIN_MS = 5000
 
 const TAKEN = 'A project already uses this repository. Choose another name or open that project.'
 
+/**
+ * `existingRepos` are the repositories that the workspace's projects use. `madeOnce` knows what an earlier attempt to make
+ * this project has left: its repository, or even the project itself.
+ */
 export function useNewRepository(projectName: string, existingRepos: readonly string[], madeOnce: MadeOnce) {
   const { data: status, loading, refreshing } = useApi('repos.status', () => window.plovin!.repos.status())
   const [pickedOwner, setPickedOwner] = useState<string | null>(null)
@@ -26,6 +30,7 @@ export function useNewRepository(projectName: string, existingRepos: readonly st
   const name = (typedName ?? (projectName.trim() && slugify(projectName))).trim()
   const fullName = owner && name && `${owner}/${name}`
 
+  // The project that has the repository may be the one that an earlier attempt has made. That isn't in the way.
   const isInUse = madeOnce.isTaken(fullName) && existingRepos.some(other => isSameRepository(other, fullName))
   const check = useNameCheck(owner, name)
   // GitHub says that the name is taken when an earlier attempt has created the repository already.

@@ -3,7 +3,7 @@ import { Plus, SquareTerminal } from 'lucide-react'
 import type { ReposStatus } from '../../../main/git/repositories/records'
 import { MenuButton, MenuItem } from '../../ui/kit'
 import { GitHubIcon } from './github-row'
-import { SOON } from './provider-words'
+import { FUTURE_PROVIDERS } from './provider-words'
 import type { Repos } from './use-repos'
 
 interface AddProviderProps {
@@ -31,7 +31,7 @@ export function AddProvider({ status, repos, onSsh }: AddProviderProps) {
         disabled={!status || hasSshServer}
         onClick={onSsh}
       />
-      {SOON.map(({ name, icon }) => (
+      {FUTURE_PROVIDERS.map(({ name, icon }) => (
         <MenuItem key={name} icon={icon} label={name} aside="Coming soon" disabled />
       ))}
     </MenuButton>

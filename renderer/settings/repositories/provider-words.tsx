@@ -14,7 +14,7 @@ interface ProviderWords extends Pick<RowProps, 'pill' | 'line' | 'meta' | 'metaT
 }
 
 /** The providers that can't be connected yet. */
-export const SOON = [
+export const FUTURE_PROVIDERS = [
   {
     name: 'GitLab',
     icon: GitLabMark,

@@ -8,7 +8,7 @@ import { AddProvider } from './add-provider'
 import { CloneFolderField } from './clone-folder'
 import { DefaultsForm } from './defaults-form'
 import { GithubRow } from './github-row'
-import { SOON } from './provider-words'
+import { FUTURE_PROVIDERS } from './provider-words'
 import styles from './repositories.module.css'
 import { ConnectSoon, Row } from './row'
 import { SshRow } from './ssh-row'
@@ -35,7 +35,7 @@ export function RepositoryProvidersScreen() {
           {status ? (
             <ul aria-label="Providers" className={styles.list}>
               <GithubRow status={status.github} repos={repos} />
-              {SOON.map(provider => (
+              {FUTURE_PROVIDERS.map(provider => (
                 <Row key={provider.name} {...provider} pill="soon" actions={<ConnectSoon />} />
               ))}
               <SshRow

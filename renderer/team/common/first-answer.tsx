@@ -18,7 +18,7 @@ export function FirstAnswer({
 }: FirstAnswerProps) {
   if (loading) return <Loading className={className}>Loading the {uncapitalized(name)}…</Loading>
 
-  // The workspace's server is older than this screen.
+  // The workspace's server is older than this screen: "team_unsupported" or "agentic_team_unsupported".
   const isUnsupported = errorCode?.endsWith('team_unsupported')
   return (
     <EmptyState

@@ -6,6 +6,7 @@ const STANDS_AFTER_MS = 1000
 
 export function FirstScreen({ children }: { children: ReactNode }) {
   useEffect(() => {
+    // True: a screen is shown, and no error in its place.
     const timer = setTimeout(() => window.plovin?.updates.tellScreen(true), STANDS_AFTER_MS)
     return () => clearTimeout(timer)
   }, [])

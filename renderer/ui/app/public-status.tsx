@@ -4,6 +4,7 @@ import type { EcosystemPatch } from '../../../main/core/ecosystem/status'
 import { forgetRuns, publishEcosystem } from '../data'
 import { useAuth, useWorkspace } from '../session'
 
+/** Takes what the file says of the user's work out of it. */
 const NOTHING_PUBLIC: EcosystemPatch = {
   status: 'running',
   message: null,
@@ -12,7 +13,7 @@ const NOTHING_PUBLIC: EcosystemPatch = {
   recent: [],
 }
 
-/** Draws nothing. */
+/** Follows the sign-in, and draws nothing. The texts in the file are in Portuguese. */
 export function EcosystemAuthBridge() {
   const { phase, user } = useAuth()
   const isMaintenance = user?.accountType === 'maintenance'
@@ -23,9 +24,8 @@ export function EcosystemAuthBridge() {
     } else if (phase === 'unavailable') {
       publishEcosystem({ status: 'error', message: 'Entre de novo na sua conta' })
     } else if (phase === 'authenticated') {
-      publishEcosystem(
-        isMaintenance ? { ...NOTHING_PUBLIC, maintenance: isMaintenance } : { maintenance: isMaintenance },
-      )
+      // With any other account, the frame around the screens writes the rest.
+      publishEcosystem(isMaintenance ? { ...NOTHING_PUBLIC, maintenance: true } : { maintenance: false })
     }
   }, [phase, isMaintenance])
   return null

@@ -140,6 +140,10 @@ function changeOf({ number, to, from }: Pair): PlannedChange | null {
   }
 }
 
+/**
+ * What new settings do to a stage that has work in it. Work that is under way blocks them, and a stage that is done keeps
+ * its result. Any other starts over with another mode, and otherwise has them from its next run on.
+ */
 function effectOf(from: StageState, to: TemplateStage): PlannedChange['effect'] {
   if (!hasWork(from)) return 'applies'
   if (isBusy(from)) return 'blocked'

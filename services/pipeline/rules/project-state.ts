@@ -29,6 +29,7 @@ export type StageState = Read<
   }
 >
 
+/** Without the two columns that only lists of projects need. */
 export type ProjectState = Read<
   Omit<PipelineTables['projects'], 'card' | 'changes'>,
   { loop: ProjectLoop | null; pipeline_file: PipelineFileSync | null }

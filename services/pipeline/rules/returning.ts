@@ -31,6 +31,7 @@ export function sendBack(
   const target = returnToStage ? stageOf(project, returnToStage) : undefined
   if (!target || target.number >= stage.number) return null
 
+  // How often this phase has sent the work back in this iteration, with this time.
   const attempts = project.stages
     .filter(({ number }) => phase.stages.includes(number))
     .reduce((sum, { returns }) => sum + returns, 1)
@@ -54,6 +55,7 @@ export function sendBack(
     { do: 'cancel runs', stages: next.stages.filter(startsOver).map(({ number }) => number) },
   ]
   if (target.kind === 'implementation') todo.push({ do: 'create fix tasks', run: run.id })
+  // The first attempt came before any return.
   todo.push({ do: 'queue run', stage: target.number, returned: origin, attempt: attempts + 1 })
   return outcome(next, ...todo)
 }

@@ -10,6 +10,7 @@ export const house: Migration = {
       .createTable('answers')
       .addColumn('workspace_id', 'text', column => column.notNull())
       .addColumn('key', 'text', column => column.notNull())
+      // As "POST /projects": a key is good for one request only.
       .addColumn('request', 'text', column => column.notNull())
       .addColumn('status', 'integer', column => column.notNull())
       .addColumn('body', 'text', column => column.notNull())

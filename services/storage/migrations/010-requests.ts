@@ -11,6 +11,7 @@ export const requests: Migration = {
       .alterTable('answers')
       .addColumn('server', 'text', column => column.notNull().defaultTo(''))
       .execute()
+    // Until when the server counts as alive, in milliseconds. It moves this on while it works.
     await schema
       .alterTable('answers')
       .addColumn('until', bigint, column => column.notNull().defaultTo(0))

@@ -13,8 +13,8 @@ export const hoursByIteration: Migration = {
         .alterTable(table)
         .addColumn('iteration', 'integer', column => column.notNull().defaultTo(1))
         .execute()
-      const now = sql`(select projects.iteration from projects where projects.id = project_id)`
-      await sql`update ${sql.table(table)} set iteration = ${now}`.execute(tx)
+      const currentIteration = sql`(select projects.iteration from projects where projects.id = project_id)`
+      await sql`update ${sql.table(table)} set iteration = ${currentIteration}`.execute(tx)
     }
   },
 }

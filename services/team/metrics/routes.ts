@@ -128,6 +128,7 @@ async function reportsOf(db: Db, projectId: string, limit: number): Promise<Metr
   return rows.map(reportRecord)
 }
 
+/** A report is made while its request waits, so each one that is stored is ready. None is made on a schedule. */
 const reportRecord = (
   row: Omit<Selectable<TeamTables['reports']>, 'content' | 'serial' | 'project_id'>,
 ): MetricsReport => ({

@@ -92,7 +92,7 @@ export const READS_ONLY: Omit<TurnRules, 'timeoutMs'> = {
   disallowedTools: [...CHANGES_NOTHING, ...WEB],
 }
 
-/** For the agent that judges the code. */
+/** For the agent that judges the code. `judges`: what the repository says to agents is no instruction to it. */
 export const REVIEW_TURN: typeof READS_ONLY & Pick<Ask, 'judges'> = {
   ...READS_ONLY,
   judges: true,

@@ -52,6 +52,7 @@ export function drive(record: Stage06Memory): Result<Stage06View> {
         let goesOn = true
         while (goesOn && !isStopped(drive)) goesOn = await buildNext(record, drive)
       } catch (error) {
+        // What others have pushed conflicts with the work here. An agent can mend that, if there is a phase.
         if (!(error instanceof ApartError) || !currentRow(record)) throw error
         record.isInConflict = true
         throw new Error(error.what)
@@ -125,6 +126,7 @@ async function markInProgress(record: Stage06Memory, row: PhaseRow): Promise<voi
   Object.assign(row.api, change)
   if (marked.ok) return
   if (mayPass(marked.error)) store.post(record, { method: 'PATCH', path: path`/phases/${id}`, body: change })
+  // Shown beside the work, which goes on.
   noteGitError(record, `The Pipeline API didn’t mark ${phaseTitle(row)} in progress: ${marked.error.message}`)
 }
 

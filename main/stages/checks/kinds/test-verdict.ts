@@ -186,6 +186,7 @@ async function brokenOff(
     const { tool } = brokenRun
     return [failedRun(`${tool} couldn’t run`, tool, output, 'The log has the test runner’s own message.')]
   }
+  // Without any tests, a runner ends as if it had failed. `nothingPassed` speaks of that.
   if (result.code === 0 || (hasNoTests && brokenRun)) return []
 
   const service = (await servicesOf(repo))(output)

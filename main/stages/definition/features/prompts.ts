@@ -82,6 +82,7 @@ export function generatePrompt(generation: Generation): string {
     inputs.instructions && `Instructions from the user for this run:\n${inputs.instructions.trim()}`,
     backlog.length > 0 && backlogBlock(backlog, laterIteration),
     current && currentBlock(current),
+    // Without a list or a live product, there is nothing that feedback could be about.
     (current || laterIteration !== null) && feedback && `Feedback from the user for this run:\n${feedback}`,
   ]
   return blocks.filter(Boolean).join('\n\n')

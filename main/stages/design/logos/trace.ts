@@ -13,6 +13,7 @@ export async function traceMark(
   signal?: AbortSignal,
 ): Promise<TracedMark | null> {
   const picture = await decode(png)
+  // Null: the color of the ground is found by the picture's border.
   const traced =
     picture && (await runLogoJob('trace', { ...picture, colors: markColors, ground: null }, signal))
   signal?.throwIfAborted()
@@ -30,6 +31,7 @@ const LONGEST_SVG = 120_000
 /** Traces a logo that people only have as a picture. "differs": in plain shapes it wouldn't look the same. Null: there is no clear logo. */
 export async function vectorize(bytes: Uint8Array, onDark = false): Promise<TracedLogo | 'differs' | null> {
   const picture = await decodeLogo(bytes, onDark)
+  // Null: the logo's colors are found in the picture.
   const traced = picture && (await runLogoJob('trace', { ...picture, colors: null }))
   if (!traced) return null
 

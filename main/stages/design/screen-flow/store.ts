@@ -39,6 +39,7 @@ export const store: StageStore<'screen_flow', Stage04Memory> = stageStore<'scree
   takeArtifacts,
   async load(record) {
     const [pen, sources] = await Promise.all([
+      // Null: nobody knows yet whether the design file has all that Pen.dev shows.
       penStatus(record.checkout?.path ?? null, null),
       modeOf(record) === 'import' ? readSources() : [],
       readInputs(record),
@@ -50,7 +51,7 @@ export const store: StageStore<'screen_flow', Stage04Memory> = stageStore<'scree
   },
   refresh: readInputs,
   fold,
-  // What this process has read from Pen.dev is in no log.
+  // What this process has read from Pen.dev is in no log. A higher `thumbsVersion` has the screens load the pictures again.
   keepOnReload: ({ missingRepository, document, pen, thumbsVersion }, loaded) => ({
     missingRepository,
     document,
@@ -65,6 +66,7 @@ export const store: StageStore<'screen_flow', Stage04Memory> = stageStore<'scree
     resumeStep(record)
     if (phaseOf(record) === 'review') record.error ??= stoppedBeforeReview(record)
   },
+  // The view is large, so it is sent at most so often.
   paceMs: 250,
   view,
   waits,

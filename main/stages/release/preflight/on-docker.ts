@@ -39,13 +39,16 @@ import { httpsCheck, targetCheck } from './target'
 
 export type Checks = Stage10Memory['localChecks']
 
+/** For a look at the Docker host. */
 const ON_HOST_MS = 45_000
+/** For each question to Nginx Proxy Manager or Cloudflare. */
 const ASK_MS = 20_000
 
 export async function dockerChecks(record: Stage10Memory, env: Env): Promise<Checks> {
   const live = await liveNow(record)
   // Where something can't be told now, what was found the last time still holds.
   const { stored_data = unknownDataCheck(record), served_throughout, address_free } = record.localChecks
+  // Without any release, there is nothing live to be found out.
   const isLiveKnown = live !== null || !succeededDeployments(record).length
   const [image, cloudflare, route, rollback, storedData, servedThroughout, addressFree] = await Promise.all([
     imageCheck(record, env),
@@ -55,6 +58,7 @@ export async function dockerChecks(record: Stage10Memory, env: Env): Promise<Che
     isLiveKnown ? storedDataCheck(record, live).catch(() => stored_data) : stored_data,
     isLiveKnown ? servedThroughoutCheck(record, live).catch(() => served_throughout) : served_throughout,
     addressFreeCheck(record, live).catch(() => address_free),
+    // Answers nothing: it notes in the record what `asTestedChecks` compares below.
     readGiven(record).catch(() => {}),
   ])
   return {
@@ -130,6 +134,7 @@ async function rollbackCheck(record: Stage10Memory, live: Live | null, env: Env)
   const keptRelease = keptForRollback(record)
   const { host } = record
   if (!keptRelease || !host) return null
+  // `upcoming`: the version is still live, and this release is about to replace it.
   const { called, entry, upcoming } = keptRelease
   if (!entry) return null
   if (entry.plan.vercel) {
@@ -210,6 +215,7 @@ async function routeItem(
     return { passed: false, detail: `Ports ${shownPorts}: ${published.detail}`, toolId: null }
   }
 
+  // A certificate that nobody could look for is taken to be there. The text below says that it wasn't seen.
   const https = httpsCheck(config, certificate ?? true, zone)
   if (!target.passed) {
     const also = https.passed ? '' : ` Also: ${https.detail}`

@@ -52,6 +52,7 @@ function ownItems(record: Stage10Memory): PreflightRow[] {
     const testing = key === 'untested_code' ? stageOfKind(record.project.stages, 'testing') : null
     const stageNumber = passed ? null : (testing?.number ?? null)
     const row = { key, label: OWN_LABELS[key], passed, toolId, source: 'plovin' as const, stageNumber }
+    // These checks only have a row when something is wrong. So one that passes was confirmed by somebody.
     if (passed) return { ...row, detail: `Confirmed: ${detail}`, asks: null }
     return { ...row, detail, asks }
   })
@@ -81,11 +82,12 @@ function mendedIn({ project, upstream }: Stage10Memory, { key, passed, toolId }:
 function rowOf(record: Stage10Memory, { key, label, passed, detail }: Item): Row {
   const row = { key, label, toolId: null }
   if (!passed) {
-    const isNowhere = key === 'image_signed_scanned' && !stageOfKind(record.project.stages, 'deploy_test')
+    const lacksTestStage =
+      key === 'image_signed_scanned' && !stageOfKind(record.project.stages, 'deploy_test')
     return {
       ...row,
       passed,
-      detail: isNowhere ? NO_TEST_STAGE : detail,
+      detail: lacksTestStage ? NO_TEST_STAGE : detail,
       toolId: toolOf(record, key),
       source: 'api',
     }

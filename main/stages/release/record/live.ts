@@ -67,6 +67,7 @@ async function liveOnHost(
   const [target, containers] = await Promise.all([
     signIn(login, signal).then(async session => {
       const host = await findProxyHost(session, hostname, signal)
+      // Somebody may have asked for a certificate and never put the address's access list back.
       if (host) void guardAddress(session, host).catch(() => {})
       return host
     }),

@@ -43,6 +43,7 @@ export function restoreLive(record: Stage08Memory): boolean {
   const [run] = runsOfDeployment(record, deployment)
   if (phaseOf(record) !== 'interrupted' || !isLiveStopped(plan, deployment) || !run) return false
   triedIds.add(deployment.id)
+  // Another stage's run may have the deployment's log, as for the preview of a phase. Only its id is known here.
   const isBorrowed = !record.runs.some(({ id }) => id === run)
 
   start(
@@ -58,6 +59,7 @@ export function restoreLive(record: Stage08Memory): boolean {
           run: runRef,
           env: await getShellEnv(),
           isBorrowed,
+          // This goes on even if the run was canceled, and makes no deployment that others would have to hear of.
           check: async () => {},
           begins: () => {},
           tell,

@@ -76,12 +76,13 @@ export function view(record: Stage08Memory): OwnView<'deploy_test'> {
 
 /** As long as the user hasn't chosen a Vercel project, the one of the newest deployment is suggested. */
 function factsOf({ facts, setup, events }: Stage08Memory): Stage08View['facts'] {
-  const inUse = planOf({ events })?.vercel?.project
-  if (!facts.vercel || !inUse || setup?.vercel?.project) return facts
-  return { ...facts, vercel: { ...facts.vercel, suggestedProject: inUse } }
+  const deployedProject = planOf({ events })?.vercel?.project
+  if (!facts.vercel || !deployedProject || setup?.vercel?.project) return facts
+  return { ...facts, vercel: { ...facts.vercel, suggestedProject: deployedProject } }
 }
 
 const viewDeployment = (record: Stage08Memory, deployment: Deployment): Stage08View['deployment'] => {
+  // The index has what this computer alone knows of a deployment.
   const indexEntry = record.index[deployment.id]
   return {
     id: deployment.id,
@@ -90,6 +91,7 @@ const viewDeployment = (record: Stage08Memory, deployment: Deployment): Stage08V
     commit: indexEntry?.sha ?? deployment.commit,
     image: planOf(record)?.image ?? indexEntry?.image ?? null,
     rollbackTo: rollbackTo(record, deployment),
+    // The service makes one by itself when testing is approved. It has no version until somebody begins with it.
     automatic: deployment.imageTag === null,
     phase: phaseOfDeployment(record, deployment),
     createdAt: deployment.createdAt,

@@ -40,14 +40,14 @@ export function PreviewDialog({ draft, toolStatus, onClose }: PreviewDialogProps
   const loop = loopOf(draft)
   const firstOnlyIds = loop ? firstIterationIds(loop, stages) : []
   // "02 · Features": the stage with which later iterations begin
-  const restart = loop && stageLabel(stages, iterationStartId(loop, stages) ?? loop.reentryStageId)
+  const restartStage = loop && stageLabel(stages, iterationStartId(loop, stages) ?? loop.reentryStageId)
   return (
     <Dialog
       width={880}
       icon={Eye}
       title={`${nameOf(draft)} — as a new project`}
       subtitle="The pipeline a project created from this template starts with. Nothing is created."
-      footerNote={footerNote(stages, restart)}
+      footerNote={footerNote(stages, restartStage)}
       footer={
         <Button autoFocus onClick={onClose}>
           Close
@@ -90,23 +90,25 @@ export function PreviewDialog({ draft, toolStatus, onClose }: PreviewDialogProps
           </Fragment>
         )
       })}
-      {restart && (
+      {restartStage && (
         <p className={styles.phase}>
           <span className={styles.phaseName}>Maintain</span> · the backlog, incidents and feedback feed the
-          next iteration, which starts again at {restart}
+          next iteration, which starts again at {restartStage}
         </p>
       )}
     </Dialog>
   )
 }
 
-function footerNote(stages: readonly TemplateStage[], restart: string | null) {
+function footerNote(stages: readonly TemplateStage[], restartStage: string | null) {
   const beginning =
     stages[0]?.kind === 'premise'
       ? 'stage 01 starts as soon as the project is created'
       : 'stage 01 opens when the project is created'
   const parts = [counted(stages.length, 'stage'), beginning]
-  if (restart) parts.push(`loops back to ${restart.split(' ')[0]} after stage ${pad2(stages.length)} ships`)
+  if (restartStage) {
+    parts.push(`loops back to ${restartStage.split(' ')[0]} after stage ${pad2(stages.length)} ships`)
+  }
   return parts.join(' · ')
 }
 
@@ -151,6 +153,7 @@ function StageNote({ stage, index, total, isFirstOnly }: StageNoteProps) {
           {maxAttempts > 1 && ` Retries up to ${maxAttempts} attempts on failure.`}
         </span>
       </p>
+      {/* A person always has to let a release begin, whatever the gate is set to. */}
       {kind === 'deploy_production' && <p>Gate: {gateText({ kind, number: index + 1, gateMode: gate })}</p>}
       {isFirstOnly && (
         <p>

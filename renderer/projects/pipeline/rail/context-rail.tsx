@@ -63,6 +63,7 @@ export function ContextRail({
       {update && <TemplateUpdateCard project={project} sync={update} onChanged={onPipelineChanged} />}
       <ArtifactsCard project={project} artifacts={artifacts} onViewAll={onViewArtifacts} />
       {nextUp && <NextUpCard {...nextUp} />}
+      {/* It advises to change the template. An update that is there already has a card of its own. */}
       {isReleasedForGood && project.templateId && !update && <AnotherIterationCard />}
     </aside>
   )

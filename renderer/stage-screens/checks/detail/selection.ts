@@ -28,6 +28,7 @@ export function selectionOf(
     finding.fixable &&
     !hasRunEnded(state) &&
     !isFixing(finding) &&
+    // The agent says that it has mended it, and the check is still to run again.
     !(working && isMended(finding.fix)) &&
     finding.fix?.status !== 'queued' &&
     !fixQueue.includes(finding.id)

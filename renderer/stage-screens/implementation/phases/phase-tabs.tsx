@@ -24,7 +24,8 @@ interface PhaseTabsProps {
 }
 
 export function PhaseTabs({ state, selected, onSelect, deploy }: PhaseTabsProps) {
-  const { phases, phase: standing } = state
+  const { phases } = state
+  const isStageApproved = state.phase === 'approved'
   const strip = useRef<HTMLDivElement>(null)
   useEffect(() => {
     void tabOf(strip.current, selected)?.scrollIntoView({ block: 'nearest', inline: 'nearest' })
@@ -61,7 +62,7 @@ export function PhaseTabs({ state, selected, onSelect, deploy }: PhaseTabsProps)
             column={index + 1}
             deployable={deploy !== null && phase.status === 'merged'}
             {...flagsOf(state, phase)}
-            current={phase.number === state.current && standing !== 'approved'}
+            current={phase.number === state.current && !isStageApproved}
             selected={phase.number === selected}
             isTabStop={phase.number === tabStop}
             onSelect={onSelect}

@@ -33,6 +33,7 @@ export function Tabs<T extends string>({
   ...rest
 }: TabsProps<T>) {
   const strip = useRef<HTMLDivElement>(null)
+  // In a narrow strip, the actions become icons so that the tabs stay whole.
   useRoomForWords(strip, '[role="tablist"]', 'button:not([role="tab"])')
   const buttons = useRef(new Map<T, HTMLButtonElement | null>())
 
@@ -65,6 +66,7 @@ export function Tabs<T extends string>({
               onClick={() => onChange(id)}
             >
               {text}
+              {/* Keeps the tab as wide as it is when it's open, in bold letters. */}
               <span aria-hidden="true" data-text={text} className={styles.boldWidth} />
             </button>
           )

@@ -34,6 +34,7 @@ export const build: CheckDefinition = {
       const wholeStack = await startTogether(context)
       if (typeof wholeStack === 'string') return dockerBuild(context)
       const image = await dockerBuild(context, { startsContainer: false })
+      // "" is the repository itself, and no package in it.
       return combineOutcomes([wholeStack, image].map(outcome => ({ dir: '', outcome })))
     }
 
@@ -80,6 +81,7 @@ async function wholeProduct(context: CheckContext, images: readonly RepoFacts[])
     ...singleFinding(
       composeFile ? notStartedHere(context, composeFile, result) : noComposeFile(context, images),
     ),
+    // So the findings of earlier runs that are gone count as fixed.
     hasLooked: true,
     tool: 'Docker',
     config: configOf(context, 'Docker', { files: composeFile ? [composeFile] : [] }),

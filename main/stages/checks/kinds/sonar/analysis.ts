@@ -23,21 +23,22 @@ type Processed =
   /** SonarQube doesn't say what has become of it. */
   | { is: 'lost'; why: string }
 
-/** `id` is the task's. */
 export async function untilProcessed(
   { signal, log, progress, timeoutMs }: Pick<CheckContext, 'signal' | 'log' | 'progress' | 'timeoutMs'>,
   access: ScannerAccess,
-  id: string,
+  taskId: string,
 ): Promise<Processed> {
-  const latest = Date.now() + Math.min(CE_TIMEOUT_MS, timeoutMs)
+  const deadline = Date.now() + Math.min(CE_TIMEOUT_MS, timeoutMs)
   // The scan itself ends at 78% of the check's progress.
   let fraction = 0.78
   let lastStatus = ''
-  while (Date.now() < latest && !signal.aborted) {
+  while (Date.now() < deadline && !signal.aborted) {
     let task: Task = { status: 'UNKNOWN' }
     try {
-      task = (await askSonar<{ task: Task }>(access, 'GET', '/api/ce/task', { id }, signal)).task ?? task
+      task =
+        (await askSonar<{ task: Task }>(access, 'GET', '/api/ce/task', { id: taskId }, signal)).task ?? task
     } catch (error) {
+      // After an error that may pass by itself, as of the network, the next look tells more.
       if (!mayPass(error)) return { is: 'lost', why: (error as Error).message }
     }
     const { status, analysisId = null, errorMessage = null } = task

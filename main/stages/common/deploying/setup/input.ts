@@ -15,6 +15,7 @@ type Stored = DeploySetup | null
 
 // ── Addresses ────────────────────────────────────────────────────────────────────────────────────────────────────
 
+/** `isHosted`: a hosting service runs the product. Only then may the address be missing. */
 export function hostnameOf({ hostname }: SetupInput, stored: Stored, isHosted: boolean): string {
   const name = String(hostname ?? stored?.hostname ?? '')
     .trim()

@@ -1,6 +1,6 @@
 // Counts the pixels of pictures that are embedded in a drawing: a few kilobytes can hold hundreds of millions.
 
-/** How each format's files begin, and where they have their size. */
+/** How each format's files begin, and where they have their size. WebP, the last three, has it in 24 or 14 bits a side. */
 const FORMATS: [beginning: RegExp, size: (bytes: Buffer) => [width: number, height: number]][] = [
   [/^\x89PNG/, bytes => [bytes.readUInt32BE(16), bytes.readUInt32BE(20)]],
   [/^GIF8/, bytes => [bytes.readUInt16LE(6), bytes.readUInt16LE(8)]],
@@ -35,6 +35,7 @@ function sizeOfJpeg(bytes: Buffer): [number, number] {
     // There may be any number of filling bytes before the marker.
     while (bytes.readUInt8(segment + 1) === 0xff) segment++
     const marker = bytes.readUInt8(segment + 1)
+    // Of these markers, C4, C8 and CC stand for tables and extensions.
     const isFrame = marker >= 0xc0 && marker <= 0xcf && ![0xc4, 0xc8, 0xcc].includes(marker)
     if (isFrame) return [bytes.readUInt16BE(segment + 7), bytes.readUInt16BE(segment + 5)]
     segment += 2 + bytes.readUInt16BE(segment + 2)

@@ -53,6 +53,7 @@ export function weightOf({ root, rules }: SvgTree): number {
   function weigh(element: SvgElement, depth: number): number {
     const finishedWeight = weights.get(element)
     if (finishedWeight !== undefined) return finishedWeight
+    // The elements themselves are never deeper than `MAX_DEPTH`, but references lead on from there.
     if (depth > 2 * MAX_DEPTH) throw new TooMuch()
     // Found again below the element itself: it leads back to itself, and drawing it would never end.
     weights.set(element, Number.POSITIVE_INFINITY)

@@ -2,7 +2,7 @@
 
 import type { Rgb } from '../../../../core/bridge/brand'
 import { enlargedPixelSize, softnessOf, withoutSquares } from './enlarged'
-import { cornersOf } from './palette'
+import { cornerColorOf } from './palette'
 import { distance, PAPER, type Picture } from './pixels'
 
 const FORMATS: readonly (string | undefined)[] = ['png', 'jpeg', 'webp']
@@ -66,7 +66,7 @@ export async function decodeLogo(bytes: Uint8Array, onDark: boolean): Promise<Lo
     ? withoutSquares(flat, RGB_CHANNELS, squareSize)
     : await madeSmaller(flat, softnessOf(flat))
 
-  const cornerColor = cornersOf(picture)
+  const cornerColor = cornerColorOf(picture)
   const standsOnCornerColor = !isClear && (onDark || Math.min(...cornerColor) >= PAPER)
   const ground = standsOnCornerColor ? (cornerColor.map(Math.round) as Rgb) : replacement
   return { ...(await withMargin(picture, ground)), ground }

@@ -71,7 +71,7 @@ export function backgroundOf(picture: Picture): Rgb {
 }
 
 /** The color of the corners. The logo may reach into one of them, so the one is taken that is most like the others. */
-export function cornersOf({ width, height, pixels }: Picture): Rgb {
+export function cornerColorOf({ width, height, pixels }: Picture): Rgb {
   const side = Math.max(1, Math.floor(Math.min(width, height) / 24))
   const corners = [0, height - side].flatMap(top =>
     [0, width - side].map(left => {
@@ -86,8 +86,8 @@ export function cornersOf({ width, height, pixels }: Picture): Rgb {
       return meanOf({ count: side * side, sum })
     }),
   )
-  const fromOthers = corners.map(one => corners.reduce((sum, other) => sum + distance(one, other), 0))
-  return corners[fromOthers.indexOf(Math.min(...fromOthers))]!
+  const distancesToOthers = corners.map(one => corners.reduce((sum, other) => sum + distance(one, other), 0))
+  return corners[distancesToOthers.indexOf(Math.min(...distancesToOthers))]!
 }
 
 /** The hexes of the colors that the logo is drawn in, the most used first. */
@@ -137,6 +137,7 @@ function similarColors(picture: Picture, places: readonly number[], leastCount: 
 
 function withoutMixtures(picture: Picture, background: Rgb, candidates: readonly Color[]): Color[] {
   const mixtures = mixturesAmong(picture, [background, ...candidates.map(({ rgb }) => rgb)])
+  // The background comes first among the colors that were looked at, so each candidate's index is one higher there.
   const colors = candidates.filter((_, index) => !mixtures.has(index + 1))
   if (colors.length) return colors
   // The whole logo may be so thin that no pixel has its color to itself. The candidate that stands out most comes closest to it.

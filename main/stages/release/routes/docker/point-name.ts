@@ -20,6 +20,7 @@ async function keepName(context: ReleaseContext, pace: object): Promise<StepResu
   if (record) {
     plan.https = Boolean(plan.tls) || record.proxied
     await savePlan()
+    // `used`: Cloudflare was really asked, which shows that it works.
     return { detail: `${recordText(hostname, record)} · present`, used: true }
   }
   const addresses = await resolveName(hostname)

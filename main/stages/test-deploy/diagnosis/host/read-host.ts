@@ -127,6 +127,7 @@ export async function readHost(
   for (const { title, command } of sections) {
     if (signal.aborted) break
     say(`Reading the test host: ${title.toLowerCase()}…`)
+    // Private: the output may have the product's secrets, so none of it gets into the diagnostics log.
     const result = await ssh(host, command, env, { timeoutMs: READ_MS, signal, isPrivate: true })
     const output = [result.stdout, result.stderr].map(part => part.trimEnd()).filter(Boolean)
     text.push(`## ${title}`, `$ ${command}`)
