@@ -20,12 +20,14 @@ export async function chooseAgent(
 ): Promise<AgentChoice> {
   if (!sessionId) return resolveAgent(env, tools)
   if (isOpenCodeSession(sessionId)) return { engine: 'opencode', reason: null }
+  // The id tells only of OpenCode that the conversation is its own. Of the others, the model does.
   if (isGeminiModel(lastModel)) {
     return isHarnessLimited('gemini') ? resolveAgent(env, tools) : { engine: 'gemini', reason: null }
   }
-  const plovin = isPlovinClaudeModel(lastModel)
-  if (!plovin && isHarnessLimited('claude_code')) return resolveAgent(env, tools)
-  return { engine: 'claude_code', reason: null, plovin }
+  // On the platform's models, Claude Code doesn't use the user's own subscription, nor its limit.
+  const isOnPlatform = isPlovinClaudeModel(lastModel)
+  if (!isOnPlatform && isHarnessLimited('claude_code')) return resolveAgent(env, tools)
+  return { engine: 'claude_code', reason: null, plovin: isOnPlatform }
 }
 
 /**

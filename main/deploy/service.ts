@@ -21,7 +21,11 @@ interface Version {
 }
 
 type NewDeployment = Version & { route: DeployRoute } & (
-    | { environment: 'test'; source?: PhasePreview | null }
+    | {
+        environment: 'test'
+        /** The phase of the build that is shown before the product is tested. Null for the whole product. */
+        source?: PhasePreview | null
+      }
     | { environment: 'production'; confirmation: string; options?: ReleaseOptions }
   )
 

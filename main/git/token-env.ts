@@ -7,6 +7,7 @@ import { remember } from '../core/process'
 /** Git's settings that log in at `address`, as "https://host/". `login` is "name:password". */
 export function loginSettings(address: string, login: string): Record<string, string> {
   const credentials = Buffer.from(login).toString('base64')
+  // From now on, it is masked in all logs and messages.
   remember('repository login', credentials)
   return {
     [`http.${address}.extraheader`]: `AUTHORIZATION: basic ${credentials}`,

@@ -181,6 +181,7 @@ async function changeCheck(
   await asDriver(house, caller, tx =>
     tx
       .updateTable('checks')
+      // The id stays as it is. It is there for an empty change: an update needs a column.
       .set({ id, ...change })
       .where('id', '=', id)
       .execute(),

@@ -190,6 +190,7 @@ async function runProgram(options: TurnOptions, program: OpenCodeProgram & Promp
   )
   const durationMs = Math.round(performance.now() - started)
 
+  /** Only for the last try: it also tells the listener that the turn is over. */
   const result = (): ProviderResult => {
     stream.end(ended.code !== 0)
     const usage = usageOf(turn.usage)
@@ -212,6 +213,7 @@ async function runProgram(options: TurnOptions, program: OpenCodeProgram & Promp
 
 const openCodeEnv = async (env: Env, folder: string): Promise<Env> => ({
   ...(await withoutOwnSettings(env, folder)),
+  // OpenCode keeps its conversations there, apart from those that the user has with it.
   XDG_DATA_HOME: shell().app.path('userData'),
   ...Object.fromEntries(
     [

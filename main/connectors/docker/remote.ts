@@ -24,6 +24,7 @@ export const NOT_CHECKED: RemoteCheck = {
 export async function readRemote(): Promise<RemoteHost | null> {
   const host = await readTestHost()
   if (!host) return null
+  // Docker adds only this to the host's login: whether agents may start and stop containers there, through its maker's MCP server.
   const { lifecycle } = (await readSealed('docker', 'remote')) as Partial<RemoteHost>
   return hidePassphrase({ ...host, lifecycle: lifecycle === true })
 }

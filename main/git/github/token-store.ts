@@ -41,6 +41,7 @@ async function ownPlace(provider: ProviderId) {
   return { file: fileOf(provider, whose), token, account }
 }
 
+/** `whose` tells the files of several people on one computer apart. It is empty for the first of them. */
 const fileOf = (provider: ProviderId, whose: string) => `mcp-${provider}-token${whose}.bin`
 
 /** The stored token, renewed first when it is about to expire. */

@@ -24,6 +24,7 @@ const KIND = 'oauth'
 /** The last change of each tool's grant. The next one waits for it, so that none is lost. */
 const lastChanges = new Map<string, Promise<unknown>>()
 
+/** `whose` tells the files of several people on one computer apart. It is empty for the first of them. */
 const storedGrant = (toolId: string, user: string | null) =>
   ownSignIn(async whose => {
     const stored = await readSealed(toolId, KIND + whose)

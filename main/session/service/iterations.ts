@@ -5,6 +5,7 @@ import { call, idempotent, path } from './client'
 import { orGone, orNoLoops } from './older-service'
 import { projectResult } from './project-results'
 
+/** An older service has no loops: then the error says so. */
 export const listIterations = (projectId: string) =>
   orNoLoops(call<Iteration[]>('GET', path`/projects/${projectId}/iterations`))
 
@@ -13,6 +14,7 @@ export const updateIteration = (projectId: string, number: number, change: { tar
     targetDate: change?.targetDate ?? null,
   })
 
+/** `force` starts the next iteration though the present one isn't released. */
 export function startIteration(projectId: string, { force = false } = {}) {
   const answer = call<Project>('POST', path`/projects/${projectId}/iterations`, { force }, idempotent())
   return projectResult(orNoLoops(answer))
@@ -42,6 +44,7 @@ export const updateBacklogItem = (
   change: Partial<Pick<BacklogItem, 'title' | 'description' | 'kind' | 'status' | 'targetIteration'>>,
 ) => call<BacklogItem>('PATCH', path`/projects/${projectId}/backlog/${itemId}`, change ?? {})
 
+/** An item that is gone already counts as deleted. */
 export const deleteBacklogItem = (projectId: string, itemId: string) =>
   orGone(call<null>('DELETE', path`/projects/${projectId}/backlog/${itemId}`))
 

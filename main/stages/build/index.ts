@@ -34,6 +34,7 @@ export { deployTarget } from './operations/pull-request'
 export { documentsIn, readablePaths } from './turns/documents'
 
 export function registerBuildStages(): void {
+  // A commit that has one of these secrets' values in it isn't pushed.
   setSecretsLoader(secretsToGuard)
   registerStage('phase_breakdown', stage05)
   registerStage('implementation', stage06)

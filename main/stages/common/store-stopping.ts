@@ -118,11 +118,13 @@ const worksOf = ({ working, sideWork }: StageRecord): Work[] => [
  */
 const workItemsOf = (record: StageRecord): WorkItem[] =>
   worksOf(record)
+    // Nothing is lost when harmless work ends with the application.
     .filter(({ harmless }) => !harmless)
     .map(work => ({
       projectId: record.project.id,
       project: record.project.name,
       stage: record.stage.number,
+      // `activity` may only tell of a detail, and `whole` names the work as a whole.
       activity: work.whole ?? work.activity,
       windDownMs: work.windDownMs,
       ...(work === record.working && { runId: record.drivenRunId }),

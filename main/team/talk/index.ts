@@ -12,6 +12,7 @@ import { approveStageOf, resetTalk, stageInReview, stopTalking, talkTurn } from 
 export function registerTalk(): void {
   handle(Channels.talk, (_, teammateId, text) =>
     talkTurn(teammateId, text, {
+      // Only what a person has written at the window can lead to an approval.
       person: true,
       onActivity: activity => push(Channels.activity, { teammateId, activity }),
     }),
@@ -24,5 +25,6 @@ export function registerTalk(): void {
   const stop = () => stopTalking()
   guardWork(() => [], stop)
   shell().app.on('will-quit', stop)
+  // Somebody who was removed from a workspace has no teammates there to talk with any more.
   onRemoved(stopTalking)
 }

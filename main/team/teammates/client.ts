@@ -63,6 +63,7 @@ const ofTeammate = <T>(
 export const update = (id: string, change: Partial<TeammateInput>) =>
   ofTeammate<Teammate>('PATCH', id, '', change)
 
+/** A teammate that is gone already counts as removed. */
 export const remove = (id: string) => orGone(ofTeammate<null>('DELETE', id))
 
 /** The computer that works for the teammate learns of the pause when it next looks at the team. */
@@ -80,6 +81,7 @@ const ofAssignment = (method: string, id: string, route = '', body?: unknown): P
 
 export const patchAssignment = (id: string, change: AssignmentPatch) => ofAssignment('PATCH', id, '', change)
 
+/** Has whoever the work waits for told of it once more. */
 export const nudge = (id: string) => ofAssignment('POST', id, '/nudge')
 
 // ── What is said ─────────────────────────────────────────────────────────────────────────────────────────────────

@@ -21,7 +21,8 @@ export function TalkComposer({ teammateId, name, busy, onSend }: TalkComposerPro
   const field = useRef<HTMLTextAreaElement>(null)
   const isBlank = !draft.trim()
 
-  // After an answer, the user can go on writing at once, unless the focus is elsewhere by now.
+  // After an answer, the user can go on writing at once, unless the focus is elsewhere by now. A field that was disabled has left
+  // it to something around itself, as the page.
   useEffect(() => {
     if (!busy && document.activeElement?.contains(field.current)) {
       field.current?.focus({ preventScroll: true })

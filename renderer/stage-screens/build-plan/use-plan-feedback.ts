@@ -8,6 +8,7 @@ import type { LoadedStage05 } from './use-stage05'
 
 export function usePlanFeedback({ state, remembered }: LoadedStage05) {
   const { projectId, run, working } = state
+  // The feedback of a failed run comes back into the field. A view remembered from an earlier visit may not have the newest run yet.
   const [text, setText] = useFeedbackDraft(`stage05:${projectId}`, remembered ? null : run, working)
   const field = useRef<HTMLTextAreaElement>(null)
 

@@ -93,6 +93,7 @@ export function useKitDraft({ projectId, kit, engineRun }: Stage03View): Draft<K
     isChanged: typed !== null && kitChanged(value, kit),
     edit({ logo, logoDark, ...fields }) {
       const logos = { logo, logoDark }
+      // Only a logo that was just picked has a token.
       const newLogos = NAMES.filter(name => logos[name]?.token)
       keepPicked(Object.fromEntries(newLogos.map(name => [name, logos[name]])))
 

@@ -36,6 +36,7 @@ function Loaded({ handle }: { handle: LoadedStage03 }) {
   const { projectId, phase, working, stage, run, directions } = state
   const { canRun } = useStageAccess()
   const inputs = useNextInputs(state)
+  // The feedback of a failed run comes back into the field. A view remembered from an earlier visit may not have the newest run yet.
   const [feedback, setFeedback] = useFeedbackDraft(`stage03:${projectId}`, remembered ? null : run, working)
   const [isEditing, setEditing] = useState(false)
   const [dialog, setDialog] = useState<Dialog03 | null>(null)
@@ -47,7 +48,8 @@ function Loaded({ handle }: { handle: LoadedStage03 }) {
 
   const lacksImages = !working && engines.lacks.some(({ why }) => why === 'no_images')
   const isRetryNext = canRetry(state) && !inputs.isChanged
-  // What a failed rework leaves in review can still be approved, and then the approval leads on.
+  // Whether the notice about that has the screen’s primary button. What a failed rework leaves in review can still be approved, and
+  // then the approval leads on.
   const noticeLeads = (lacksImages || isRetryNext) && phase !== 'approved' && stage.status !== 'needs_review'
 
   const onBegun = () => {

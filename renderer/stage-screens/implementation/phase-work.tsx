@@ -126,6 +126,7 @@ function Work({ handle, viewed, zoomed, onZoom }: PhaseWorkProps) {
   const { phase, task, fix, isInFocus, waiting } = viewed
   const { canRun } = useStageAccess()
   const programName = useProgramName()
+  // The output of what the agent is at, or was at last, is in the view already.
   const saved = useOutput(
     handle,
     isInFocus

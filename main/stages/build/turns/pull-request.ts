@@ -104,6 +104,7 @@ export async function fixPullRequest(
     conflicts: merge?.conflicts ?? [],
     failing: failing.map(({ name }) => name),
   })
+  // The event has just added the attempt to the phase's row.
   const fix = row.fixes.at(-1)!
   const { number: phase } = row.api
   const scene = { key: fixKey(phase, number), focus: { phase, task: null, fix: number } }
@@ -144,6 +145,7 @@ async function carryOut(attempt: Attempt, lastStop: string | null): Promise<Fail
   if (fix.conflicts.length || failing.length) {
     const answer = await askForFix(attempt, lastStop)
     attempt.costUsd = answer.costUsd
+    // Asks whether the run was canceled or taken over meanwhile, which `isStopped` then knows.
     await drive.check().catch(() => {})
     if (isStopped(drive)) {
       await endAttempt(attempt, 'stopped', STOPPED)
@@ -184,6 +186,7 @@ async function carryOut(attempt: Attempt, lastStop: string | null): Promise<Fail
 /** Why the agent's work can't be committed. Null: it can. */
 async function whyUnfinished(attempt: Attempt, answer: Answer): Promise<string | null> {
   const { drive, tree, head, merging } = attempt
+  // Also after a failed turn: the search undoes commits of the agent's own that have a secret in them.
   const leaks = await leaksIn(tree, drive, head, { merges: merging !== null })
   if (!answer.ok) return answer.error
   const { subject, blocked, question } = parseOutcome(answer.text)

@@ -37,6 +37,7 @@ export async function runStep(
   if (key === stepsOf(journey).at(-1)?.key) run.signal.throwIfAborted()
   const status = skipped ? 'skipped' : 'succeeded'
   setStep(journey, key, status)
+  // Other uses of a tool are only noted down every ten minutes. Those of deployments always are.
   if (used) void recordUse(STEP_META[key].toolId, { ok: true }, { force: true }).catch(() => {})
   return { status, detail: mask(detail), fact: fact && { ...fact, value: mask(fact.value) } }
 }

@@ -48,12 +48,15 @@ export async function withPen<T>(
       frames: () => session.execute(TOP_FRAMES),
       readBack: (inventory, earlierScreens) => readBack(session, checkout, inventory, earlierScreens),
     })
+  // Pen.dev may still show the design as it was before an import or a colleague's commit.
   const workInNewest = async (session: Session) => {
     await requireNewestIn(session, checkout)
     return work(session)
   }
 
   if (await penRunning()) {
+    // Waiting is in vain when Pen.dev shows another document or was closed. A session that hasn't found it never will, so the file
+    // is rather opened anew, where that is allowed.
     const isFinal = async ({ code }: PenError, { isRegistered }: Session) => {
       if (code === 'wrong_document' || (launch && !isRegistered) || !(await penRunning())) return true
       say?.(WAITING)

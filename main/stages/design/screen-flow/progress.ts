@@ -33,12 +33,14 @@ const afterTurn = (progress: Progress): Progress =>
   progress.step === 'drawing' ? { ...progress, step: 'ended' } : progress
 
 const STEPS: Record<string, (progress: Progress, event: LogEvent) => Progress> = {
+  // A new request. The list of the last one doesn't count for it, though that one's frames may still be in the design.
   inputs(progress) {
     if (progress.step === 'drawn') return { step: 'ended', since: progress.since }
     return progress.step === 'read' ? { step: 'asked' } : progress
   },
   begun: (_, { commit }) => ({ step: 'drawing', since: (commit as string | undefined) ?? null }),
   turn: afterTurn,
+  // What an agent had begun to write when it was cut off was put aside.
   cleared: afterTurn,
   drawn: (progress, { inventory, over }) => ({
     step: 'drawn',
@@ -48,6 +50,7 @@ const STEPS: Record<string, (progress: Progress, event: LogEvent) => Progress> =
   }),
   // Pen.dev was closed, and the agent's frames with it. What it has written into the folder tells of them still.
   lost: progress => ({ step: 'drawing', since: sinceOf(progress) }),
+  // With `sync`, the screens were only read again, without an agent's turn: that is no part of the request.
   inventory: (progress, { sync }) => (sync ? progress : { step: 'read' }),
 }
 

@@ -184,6 +184,7 @@ export const retry = (projectId: string): Answer => {
       if (shownId && shownId !== newest.id) {
         return changedSince(record, 'Somebody else has deployed since. Look at it, then go on.')
       }
+      // No step has to be done again. Only what comes after them is missing, as the approval.
       if (areStepsDone(newest) || isApprovalMissing(record, newest)) {
         return tidyUp(record) ?? store.reply(record)
       }
@@ -233,6 +234,7 @@ export const rollback = (projectId: string, shownId: unknown): Answer =>
       record.live = (await readLive(record)) ?? record.live
       const refused = refuse(record, 'A deployment is running.')
       if (refused) return refused
+      // Before the first release, the address may have shown another site. To go back then means to give it back to that one.
       const siteToGiveBack = siteBefore(record)
       if (siteToGiveBack && siteToGiveBack.release.deployment.id === shownId) {
         return giveAddressBack(record, siteToGiveBack.release)

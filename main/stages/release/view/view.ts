@@ -44,6 +44,7 @@ export function view(record: Stage10Memory): OwnView<'deploy_production'> {
       artifactName: upstream.artifactName || null,
     },
     runs: [...record.runs].reverse(),
+    // A queued run hasn't begun yet, so it is the next one itself.
     nextRunNumber: run ? run.number + Number(run.status !== 'queued') : 1,
     image,
     testUrl: record.testUrl,
@@ -83,6 +84,7 @@ export function view(record: Stage10Memory): OwnView<'deploy_production'> {
     },
     // It belongs to the live version, so it isn't shown beside the next one.
     postValidation: ABOUT_NEXT.includes(phase) ? null : record.postValidation,
+    // When the tested version is live already, there is none that anything could hold up.
     blockers: phase === 'live' && !approves(record) ? [] : blockers(record),
     outcome: outcomeOf(record, phase),
     leftovers: leftoversOf(record),

@@ -47,13 +47,13 @@ interface PromptFacts {
 
 export function chatPrompt(
   record: Stage08Memory,
-  { request, earlier, seesProductOutput: hears, base, sha, isOnTop }: PromptFacts,
+  { request, earlier, seesProductOutput, base, sha, isOnTop }: PromptFacts,
 ): string {
   const plan = planOf(record)
   const host = plan?.host ?? (record.host ? hostLabel(record.host) : null)
   const setup = record.setup && viewSetup(record.setup)
   const { envKeys, ...values } = setup ?? {}
-  const early = isEarly(record)
+  const previewNote = isEarly(record)
     ? ' · Testing isn’t approved yet: deployments are previews of merged implementation phases'
     : ''
   return [
@@ -62,14 +62,14 @@ export function chatPrompt(
     '---',
     `## The deployment of “${record.project.name}” (as Plovin sees it)`,
     `- This directory: ${base} at ${sha.slice(0, 7)} (the branch stage 08 deploys)${isOnTop ? ', with your earlier changes on top: they wait for the user to deploy them' : ''}.`,
-    `- Test host: ${host ?? 'not set up'}${early}.`,
+    `- Test host: ${host ?? 'not set up'}${previewNote}.`,
     `- Setup (variable names only): ${setup ? JSON.stringify({ ...values, variables: envKeys }) : 'not set up yet'}`,
-    ...latestDeployment(record, hears),
+    ...latestDeployment(record, seesProductOutput),
     ...failureLines(record),
     '',
     '## What each step does',
     ...explainSteps({ route: record.deployments[0]?.route ?? stageRoute(record), plan, setup, host }),
-    ...conversationLines(earlier, hears),
+    ...conversationLines(earlier, seesProductOutput),
   ].join('\n')
 }
 

@@ -44,14 +44,16 @@ async function beginWaiting(record: Stage08Memory): Promise<void> {
   const waits = store.waits(record)
   if (run && waits) await noteWait(record.stage, run, waits)
 
+  // `autoTried`: it was decided already whether this deployment begins by itself.
   const mustWait = () => record.autoTried || refuse(record, 'start') !== null
   if (mustWait()) return
+  // Who has several teams on Vercel has to choose one before anything can be deployed there.
   if (phaseOf(record) === 'waiting') await learnTeams(record)
   if (mustWait()) return
   record.autoTried = true
   const [newest] = record.deployments
   if (!newest || phaseOf(record) !== 'waiting' || runFailureOf(record)) return
-  // Somebody else works on a run that isn't queued any more.
+  // Somebody else works on a run that isn't queued any more. After a long wait, a person has to start the deployment.
   if (newestRun(record)?.status !== 'queued' || isForgotten(newest)) return
   drive(record, 'start', 'auto')
 }

@@ -22,7 +22,7 @@ export function OllamaServerForm({ access, ...form }: OllamaServerFormProps) {
   const key = typedKey.trim()
   const keyChange = key ? { key } : removesKey && { clearKey: true }
   return (
-    <SetupForm {...form} hasNoSecret input={address ? { url: address, ...keyChange } : null}>
+    <SetupForm {...form} needsNoKeyStore input={address ? { url: address, ...keyChange } : null}>
       <TextEntry label="Server address" placeholder={LOCAL_ADDRESS} value={url} onChange={setUrl} />
       <TextEntry
         label="API key (optional)"

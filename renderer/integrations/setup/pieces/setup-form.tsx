@@ -20,7 +20,7 @@ export interface SetupFormProps {
   /** More buttons, beside the one that saves. */
   more?: ReactNode
   /** Can be saved on a computer without a key store: the form has no secret, or an optional one. */
-  hasNoSecret?: boolean
+  needsNoKeyStore?: boolean
   /** There is nothing to save, so there are no buttons. */
   unchanged?: boolean
   /** Closes the form. Without it, the user can't cancel: there is nothing to go back to. */
@@ -36,14 +36,14 @@ export function SetupForm({
   label = 'Save and check',
   saving = 'Checking…',
   more,
-  hasNoSecret = false,
+  needsNoKeyStore = false,
   unchanged = false,
   onClose,
   onSaved,
   children,
 }: SetupFormProps) {
   const isSaving = tool.busy === 'configure'
-  const canSave = useKeepsSecrets() || hasNoSecret
+  const canSave = useKeepsSecrets() || needsNoKeyStore
 
   // The fields are disabled while the form is saved, which takes the focus away. Then the user goes on in the same field.
   const fields = useRef<HTMLFieldSetElement>(null)

@@ -15,6 +15,7 @@ export function useSwitchPreview(
     'pipeline.getTemplateSwitch',
     templateId && (() => window.plovin!.pipeline.getTemplateSwitch(projectId, templateId)),
     [projectId, templateId],
+    // Not kept on disk for the next visit: the project may have changed by then.
     { keep: false },
   )
 

@@ -106,6 +106,7 @@ function WorkElsewhere({ handle, run, elsewhere, worker, takeOver }: WorkElsewhe
   const { busy, error, questionedClaim, continueHere, cancel } = takeOver
   const isSilent = !isAlive(elsewhere)
   // Work on a run that has ended is free for others as soon as it gives no more signs: nobody has to take it over.
+  // The number is 0 for work that has no run of its own, as the preview of a phase: that can’t be taken over.
   const canTakeOver = elsewhere.number > 0 && runIsActive(run)
   const works = `${subjectOf(worker)} ${worker.isUser ? 'are' : 'is'} working on`
   const theirComputer = worker.isUser ? 'your other computer' : `${worker.name ?? 'somebody'}’s computer`

@@ -20,17 +20,18 @@ interface RunLogProps {
 }
 
 export function RunLog({ lines, live, className }: RunLogProps) {
-  const first = useFirstNumber(lines)
+  // Only the newest lines are kept. Each has the same number for good, so that it isn’t drawn again when older ones go.
+  const firstNumber = useFirstNumber(lines)
   return (
     <Terminal
       title="Run log"
       live={live}
       className={cx(styles.log, className)}
-      {...useStickToEnd(first + lines.length)}
+      {...useStickToEnd(firstNumber + lines.length)}
     >
       {lines.map(({ at, text, tone }, index) => (
         // biome-ignore lint/suspicious/noArrayIndexKey: a line is its place since the start
-        <LogLine key={first + index} time={clockWithSeconds(at)} tone={TONE[tone]}>
+        <LogLine key={firstNumber + index} time={clockWithSeconds(at)} tone={TONE[tone]}>
           {text}
         </LogLine>
       ))}

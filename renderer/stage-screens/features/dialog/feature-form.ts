@@ -110,6 +110,7 @@ export function isInList(
   row: DecidedFeature | null,
 ): boolean {
   const fields = fieldsOf(form, rows, row?.id ?? null)
+  // What was typed into a blank dialog can only have become a feature that the user has added.
   const candidates = row ? [row] : rows.filter(({ added }) => added)
   return candidates.some(candidate => !Object.keys(changedFields(fields, candidate)).length)
 }

@@ -63,6 +63,7 @@ interface TopbarProps extends Omit<ComponentProps<'header'>, 'children' | 'ref'>
 
 export function Topbar({ crumbs, actions, className, ...rest }: TopbarProps) {
   const bar = useRef<HTMLElement>(null)
+  // Where the breadcrumbs would be cut off, the plainest buttons show only their icons.
   useRoomForWords(bar, 'nav li > :last-child', '[data-variant="ghost"]')
   return (
     <header ref={bar} className={cx(styles.topbar, dragRegion, className)} {...rest}>

@@ -16,6 +16,10 @@ const DEFAULT_PORT = 3000
 const HOST_PORT_MISSING =
   'Ports: give the first row (the app’s) a host port too — the other ports are published only next to a fixed one.'
 
+/**
+ * `ports` has the product's own port in its first row. Without any row, that port is `containerPort`, or else the stored one. Older
+ * callers send `hostPorts` for the host's port. `isHosted`: a hosting service runs the product, which needs no port then.
+ */
 export function portsOf(
   { ports, containerPort, hostPorts }: SetupInput,
   stored: DeploySetup | null,
