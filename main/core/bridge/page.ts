@@ -58,6 +58,7 @@ export default function bridge(port: BridgePort, platform: string) {
   }
 
   const app = tables.IpcChannels
+  // In `tables`, the operations of projects and of the stages 01 to 06 are a single table. The screens have them apart.
   const pipeline = functionsOf(ProjectChannels, {
     stageGitEvent: 'onStageGit',
     pipelineFileEvent: 'onPipelineFile',

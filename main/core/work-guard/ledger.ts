@@ -26,7 +26,10 @@ export interface InterruptedRun extends RunInFlight {
 export interface InFlightLedger {
   pid: number
   startedAt: string
-  /** How the names of the variables begin by which its programs are known: see `OWN_MARKS`. */
+  /**
+   * Each program that it starts has an environment variable whose name begins so. By that, those that a crash has left
+   * running are found.
+   */
   marks?: string
   /** The user has confirmed to quit. */
   quit: boolean

@@ -112,7 +112,9 @@ export const NOT_STARTED = {
   approved_by: null,
   approved_commits: null,
   gate_reasons: [],
+  // 1: something that its result was made from has changed since.
   stale: 0,
+  // An earlier iteration, when its result comes from that.
   carried_from: null,
 } satisfies Partial<StageState>
 

@@ -21,6 +21,7 @@ import { queueCheck } from './queue'
 export async function queueOutdated(record: Stage07Memory, { env }: Drive): Promise<boolean> {
   record.code = (await currentCode(targetOf(record), { env })).code
   if (record.leftFiles.length) return false
+  // `code` is a digest: the check's own is of the code that it has seen.
   const outdated = record.checks.filter(
     ({ def, code }) => def.key !== 'llm_review' && code !== null && code !== record.code,
   )

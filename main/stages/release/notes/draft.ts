@@ -136,7 +136,7 @@ function previousVersion(record: Stage10Memory, earlierNotes: ReleaseNotes | nul
   return lastNumber ?? (live && calledOf(record, live.deployment)) ?? 'none (first release)'
 }
 
-/** Gives a version the number of its notes when it went out before they were drafted. */
+/** Gives a version the number of its notes, as "v1.5.0" (`called`), when it went out before they were drafted. */
 function nameReleasedVersion(record: Stage10Memory, version: string): void {
   const deployment = succeededDeployments(record).find(each => versionOf(record, each) === version)
   const entry = deployment && record.entries[deployment.id]

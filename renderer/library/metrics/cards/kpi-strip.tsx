@@ -7,23 +7,59 @@ import { type DeltaKind, delta, formatPct, TEXT_TONE } from '../figures'
 import styles from './kpi-strip.module.css'
 
 type Kpis = AgentMetrics['kpis']
-type Tile = [
-  figure: keyof Kpis,
-  label: string,
-  format: (value: number | null) => string,
+interface Tile {
+  figure: keyof Kpis
+  label: string
+  format: (value: number | null) => string
   /** How a change is told: in percent of the value before, in points, as a duration or as a number. */
-  deltaKind: DeltaKind,
+  deltaKind: DeltaKind
   /** The direction that is good. Null when neither is. */
-  better: 'up' | 'down' | null,
-]
+  better: 'up' | 'down' | null
+}
 
 const TILES: Tile[] = [
-  ['tasksCompleted', 'Tasks completed', formatCount, 'percent', 'up'],
-  ['successRate', 'Success rate', rate => formatPct(rate, 1), 'points', 'up'],
-  ['avgTaskDurationMs', 'Avg. task duration', formatDuration, 'duration', 'down'],
-  ['tokens', 'Tokens used', formatTokens, 'percent', null],
-  ['costUsd', 'Agent cost', cost => formatUsd(cost), 'percent', null],
-  ['humanInterventions', 'Human interventions', formatCount, 'count', 'down'],
+  {
+    figure: 'tasksCompleted',
+    label: 'Tasks completed',
+    format: formatCount,
+    deltaKind: 'percent',
+    better: 'up',
+  },
+  {
+    figure: 'successRate',
+    label: 'Success rate',
+    format: rate => formatPct(rate, 1),
+    deltaKind: 'points',
+    better: 'up',
+  },
+  {
+    figure: 'avgTaskDurationMs',
+    label: 'Avg. task duration',
+    format: formatDuration,
+    deltaKind: 'duration',
+    better: 'down',
+  },
+  {
+    figure: 'tokens',
+    label: 'Tokens used',
+    format: formatTokens,
+    deltaKind: 'percent',
+    better: null,
+  },
+  {
+    figure: 'costUsd',
+    label: 'Agent cost',
+    format: cost => formatUsd(cost),
+    deltaKind: 'percent',
+    better: null,
+  },
+  {
+    figure: 'humanInterventions',
+    label: 'Human interventions',
+    format: formatCount,
+    deltaKind: 'count',
+    better: 'down',
+  },
 ]
 
 function trendIcon(change: ReturnType<typeof delta>) {
@@ -33,7 +69,7 @@ function trendIcon(change: ReturnType<typeof delta>) {
 
 export const KpiStrip = ({ kpis, period }: { kpis: Kpis; period: MetricsPeriod }) => (
   <StatStrip columns={TILES.length}>
-    {TILES.map(([figure, label, format, deltaKind, better]) => {
+    {TILES.map(({ figure, label, format, deltaKind, better }) => {
       const change = delta(kpis[figure], deltaKind, better)
       return (
         <KpiTile
