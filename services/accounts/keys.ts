@@ -16,7 +16,10 @@ const KEY_LENGTH = 32
 const KEYS_FILE = 'keys.json'
 const GATEWAY_FILE = 'gateway-key.json'
 
-/** Reads the keys of the installation in this folder. The first start makes them. */
+/**
+ * Reads the keys of the installation in this folder. The first start makes them. `signing` signs the tokens that prove who asks, and
+ * `api` only tells installations apart.
+ */
 export function installationKeys(folder: string): Keys {
   const file = join(folder, KEYS_FILE)
   return (

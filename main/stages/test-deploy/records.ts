@@ -178,10 +178,14 @@ export interface DeployChatView {
 
 export interface AutoFixNote {
   step: DeployStepKey
-  /** Who has decided on the fix: the name of a known failure's rule, "diagnosis", "agent", "loop" or "plovin". */
+  /**
+   * Who has decided on the fix: the name of a known failure's rule, "diagnosis", "agent" or "plovin". "loop": nobody had to, since the
+   * project's pipeline goes back to an earlier stage.
+   */
   source: string
   title: string
   detail: string
+  /** "asked": the user has to do something. "returned": an earlier stage runs again, and has to mend it. */
   outcome: 'applied' | 'asked' | 'failed' | 'gave_up' | 'returned'
   at: string
 }

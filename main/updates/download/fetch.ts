@@ -86,9 +86,11 @@ async function receive(
   try {
     const sha256 = createHash('sha256')
     const sha512 = artifact.sha512 === null ? null : createHash('sha512')
+
     let size = 0
     onProgress(0, total)
     noteArrival()
+
     for await (const chunk of response.body!) {
       signal.throwIfAborted()
       size += chunk.length
@@ -101,6 +103,7 @@ async function receive(
       onProgress(size, total)
       noteArrival()
     }
+
     signal.throwIfAborted()
     await file.sync()
     return { partPath, size, sha256: sha256.digest('hex'), sha512: sha512?.digest('hex') ?? null }

@@ -27,6 +27,7 @@ export function ArtifactTable({ groups, selected, onSelect, menu }: ArtifactTabl
   const select = useStable(onSelect)
   // The rows in sight come first, and nothing that the user does waits for all the others.
   const drawnGroups = useDeferredValue(groups, firstRowsOf(groups))
+
   return (
     <div className={styles.frame}>
       <Table aria-label="Artifacts" className={styles.table}>

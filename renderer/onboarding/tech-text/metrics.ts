@@ -39,7 +39,10 @@ export function drawLines(
   }
 }
 
-/** How much of a line there is in the intro: they grow one after the other. */
+/**
+ * How much of a line there is in the intro: they grow one after the other. `progress`, here and below, is how much of the intro has
+ * passed: from 0 to 1.
+ */
 export const lineGrowth = (index: number, progress: number) =>
   smoothstep(0.02 + 0.04 * index, 0.2 + 0.04 * index, progress)
 

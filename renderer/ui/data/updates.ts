@@ -79,6 +79,7 @@ export function updateCopy(state: UpdateSnapshot): UpdateCopy {
       body: `The installer is saved on ${OS.thisDevice} and checked before it runs.`,
     }
   }
+
   const failure = failureOf(state)
   if (failure && available) {
     // The installer may be here already, and an error such as a folder that can't be written to says nothing against it.
@@ -94,6 +95,7 @@ export function updateCopy(state: UpdateSnapshot): UpdateCopy {
         : 'Download a fresh copy of the installer and try again.',
     }
   }
+
   if (download.status === 'ready') {
     return canInstall
       ? {

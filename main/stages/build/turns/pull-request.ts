@@ -91,6 +91,7 @@ export async function fixPullRequest(
     const stash = await stashPhaseWork(target, `${phaseTitle(row)}, begun before a merge`, { env })
     if (stash) noteStash(record, 'what a task had begun', stash)
   }
+
   // What else lies in the folder is committed with the merge, also where no agent is needed.
   const leak = leakReason(await leaksIn(tree, drive, head))
   if (leak) return newFailure('blocked', `${nameOfWork(row)} isn’t fixed yet: ${leak}`)
@@ -106,6 +107,7 @@ export async function fixPullRequest(
   })
   // The event has just added the attempt to the phase's row.
   const fix = row.fixes.at(-1)!
+
   const { number: phase } = row.api
   const scene = { key: fixKey(phase, number), focus: { phase, task: null, fix: number } }
   return withTerminal(record, drive, tree, scene, async tracker => {
@@ -123,6 +125,7 @@ export async function fixPullRequest(
       head,
       costUsd: 0,
     }
+
     try {
       return await carryOut(attempt, lastStop)
     } catch (error) {

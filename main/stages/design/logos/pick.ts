@@ -80,7 +80,9 @@ async function logoOf(
     }
     return withOneColor({ fileName, svg, colors: svgColors(svg), from: 'svg' }, onDark)
   }
+
   if (!RASTER.includes(ext)) return invalid('Upload an SVG, PNG, JPEG or WebP file.')
+
   const traced = await vectorize(bytes, onDark)
   if (traced === 'differs') {
     const svg = await embedPicture(bytes)

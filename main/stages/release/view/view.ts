@@ -30,6 +30,7 @@ export function view(record: Stage10Memory): OwnView<'deploy_production'> {
   const run = newestRun(record)
   const { upstream, notes, schedule, image, config } = record
   const hasNext = image !== null && image.version !== liveVersion(record)
+
   return {
     projectName: record.project.name,
     working: record.working,

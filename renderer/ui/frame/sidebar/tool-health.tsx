@@ -16,6 +16,7 @@ export function ToolHealth({ collapsed }: { collapsed: boolean }) {
   )
   useIntegrationsChanged(reload)
   const navigate = useNavigate()
+
   const { title, count, note } = healthTexts(data, online)
   const summary = [`${title} ${count}`, note?.text].filter(Boolean).join(' · ')
   return (
