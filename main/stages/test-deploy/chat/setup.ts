@@ -11,6 +11,7 @@ import { saveSetup } from '../setup/store'
 export async function patchSetup(record: Stage08Memory, patch: SetupInput): Promise<Result<null>> {
   if (isBusy(record)) return fail('busy', 'Wait for the deployment to finish.')
   const route = stageRoute(record)
+  // With a problem, there is a setup that couldn't be opened. Saving tries that again, and says why when it still fails.
   if (!record.setup && !record.setupProblem && route === 'docker') {
     return fail('setup_required', 'Set up the test environment first.')
   }
