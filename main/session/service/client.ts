@@ -13,7 +13,7 @@ import { getIdToken } from '../id-token'
 import { reportNetworkError, reportReachable } from '../reachability'
 import { accessDenied, removed, sessionEnded } from '../workspace/access-lost'
 import { activeUser, activeWorkspaceId, signedInUser } from '../workspace/active'
-import { roleTold } from '../workspace/role'
+import { noteRole } from '../workspace/role'
 import { activeDrive, driveLost } from './drive'
 import { wayInWords } from './older-service'
 
@@ -131,7 +131,7 @@ export async function request(
     return request(method, path, { ...options, workspaceId }, token)
   }
   const sentWorkspaceId = headers['x-workspace-id'] ?? null
-  roleTold(response.data.headers.get('x-role'), sentWorkspaceId)
+  noteRole(response.data.headers.get('x-role'), sentWorkspaceId)
   return ok({ response: response.data, workspaceId: sentWorkspaceId })
 }
 

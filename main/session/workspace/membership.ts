@@ -6,7 +6,7 @@ import { ok, type Result } from '../../core/result'
 import type { MeRecord } from '../account-records'
 import { call } from '../service/client'
 import { activeUser, activeWorkspaceId } from './active'
-import { roleTold } from './role'
+import { noteRole } from './role'
 
 /** Member ids, by the ids of user and workspace. */
 const memberIds = new Map<string, string>()
@@ -22,7 +22,7 @@ export async function readMe(): Promise<Result<MeRecord>> {
   // Somebody who left and was invited again is another member, so each answer counts.
   if (membership) memberIds.set(keyOf(user?.id, workspace?.id), membership.id)
   // Whoever listens for another role of the user is told if this is one.
-  roleTold(membership?.role, workspace?.id, user?.id)
+  noteRole(membership?.role, workspace?.id, user?.id)
   // Older services only name the role.
   return permissions
     ? me

@@ -11,7 +11,7 @@ export const onRoleChanged = changes.add
 const roles = new Map<string, string>()
 
 /** Notes the role that an answer has named. Older services name none. */
-export function roleTold(
+export function noteRole(
   role: string | null | undefined,
   workspaceId: string | null | undefined,
   userId: string | null | undefined = activeUser(),

@@ -5,7 +5,7 @@ import { expect, onTestFinished, test, vi } from 'vitest'
 import { createBrowser } from './browser'
 import { findBrowser } from './find'
 
-const look = { width: 1200, height: 800 }
+const size = { width: 1200, height: 800 }
 
 interface Program {
   /** All that the program does: it prints this and fails. */
@@ -37,23 +37,23 @@ test.runIf(process.platform === 'linux')('a display that doesn’t let us in is 
   vi.stubEnv('WAYLAND_DISPLAY', '')
   onTestFinished(() => void vi.unstubAllEnvs())
   const closed = 'The display :4711 can’t be opened.'
-  await expect(browserOf(false).browser.open(look)).rejects.toThrow(closed)
+  await expect(browserOf(false).browser.open(size)).rejects.toThrow(closed)
   const complaints = 'The platform failed to initialize.  Exiting.\nFailed to connect to the bus'
-  await expect(browserOf(false, { says: complaints }).browser.open(look)).rejects.toThrow(closed)
+  await expect(browserOf(false, { says: complaints }).browser.open(size)).rejects.toThrow(closed)
 })
 
 test('a browser that outlives its windows tells when the user ends it from its menu', async () => {
   const { browser, ended } = browserOf(true)
   const closed = vi.fn()
-  const page = Object.assign(await browser.open(look), { closed })
+  const page = Object.assign(await browser.open(size), { closed })
   page.close()
   await vi.waitFor(() => expect(closed).toHaveBeenCalledExactlyOnceWith(null))
-  await browser.open(look)
+  await browser.open(size)
   expect(ended).not.toHaveBeenCalled()
   browser.session()?.tell('Browser.close')
   await vi.waitFor(() => expect(ended).toHaveBeenCalledOnce())
 
-  await browser.open(look)
+  await browser.open(size)
   await browser.close()
   expect(ended).toHaveBeenCalledOnce()
 })
@@ -65,7 +65,7 @@ test('a browser that was away for a moment, as during its update, opens the next
   findProgram.mockImplementationOnce(() => {
     throw new Error('There is no browser.')
   })
-  await expect(browser.open(look)).rejects.toThrow('There is no browser.')
-  await browser.open(look)
+  await expect(browser.open(size)).rejects.toThrow('There is no browser.')
+  await browser.open(size)
   await browser.close()
 })

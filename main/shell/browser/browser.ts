@@ -13,7 +13,7 @@ import {
   requireDisplay,
 } from './launch'
 import { FIRST_ADDRESS } from './origin'
-import type { Crash, Look, Page } from './page'
+import type { Crash, Page, WindowSize } from './page'
 import { createPages } from './pages'
 
 interface BrowserOptions {
@@ -32,7 +32,7 @@ interface BrowserOptions {
 }
 
 export interface Browser {
-  open(look: Look): Promise<Page>
+  open(size: WindowSize): Promise<Page>
   /** The browser's own session, while it runs. */
   session(): Connection | null
   pid(): number | null
@@ -60,14 +60,14 @@ export function createBrowser(options: BrowserOptions): Browser {
     },
   })
 
-  async function open(look: Look): Promise<Page> {
+  async function open(size: WindowSize): Promise<Page> {
     if (running?.isLeaving) await running.exited
     const mark = randomUUID()
     const address = `${FIRST_ADDRESS}#${mark}`
     const expectedPage = pages.expect(mark)
     const isFirst = !starting
     if (!starting) {
-      const attempt = start(address, look)
+      const attempt = start(address, size)
       starting = attempt
       // What has failed may go well the next time: the browser was away for its update, or the display wasn't there yet.
       attempt.catch(() => {
@@ -76,25 +76,25 @@ export function createBrowser(options: BrowserOptions): Browser {
     }
     try {
       const browser = await starting
-      if (!isFirst) await openAnotherWindow(browser, address, look)
+      if (!isFirst) await openAnotherWindow(browser, address, size)
       const page = await Promise.race([expectedPage, failWithoutWindow(browser), failAfter(OPENING_MS)])
       // The size on the command line counts for the first window only.
-      if (!isFirst) await page.setBounds({ width: look.width, height: look.height })
+      if (!isFirst) await page.setBounds({ width: size.width, height: size.height })
       return page
     } finally {
       pages.expectNoLonger(mark)
     }
   }
 
-  async function start(address: string, look: Look): Promise<RunningBrowser> {
+  async function start(address: string, size: WindowSize): Promise<RunningBrowser> {
     const program = options.findProgram()
     if (!options.headless) requireDisplay()
     const browser = launchBrowser({
       program,
       profile: await freeProfile(options.userData, program),
       page: address,
-      width: look.width,
-      height: look.height,
+      width: size.width,
+      height: size.height,
       headless: options.headless,
       debugPort: options.debugPort,
       root: process.getuid?.() === 0,

@@ -3,7 +3,7 @@
 import { type ChildProcess, spawn } from 'node:child_process'
 import { type BrowserCommand, browserArguments, windowArguments } from './command'
 import { type Connection, connect } from './connection'
-import type { Crash, Look } from './page'
+import type { Crash, WindowSize } from './page'
 
 export interface RunningBrowser {
   child: ChildProcess
@@ -73,14 +73,18 @@ export async function failWithoutWindow({ exited, command }: RunningBrowser): Pr
 }
 
 /** The browser draws its plain application window only for a start of its program, so it is started once more. */
-export async function openAnotherWindow(browser: RunningBrowser, address: string, look: Look): Promise<void> {
+export async function openAnotherWindow(
+  browser: RunningBrowser,
+  address: string,
+  size: WindowSize,
+): Promise<void> {
   const { command, connection } = browser
   if (command.headless) {
     await connection.send('Target.createTarget', { url: address, newWindow: true })
     return
   }
 
-  const { width, height } = look
+  const { width, height } = size
   const helper = spawn(command.program, windowArguments({ ...command, page: address, width, height }), {
     stdio: 'ignore',
   })

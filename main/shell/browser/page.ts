@@ -4,7 +4,7 @@ import type { Protocol } from 'devtools-protocol'
 import type { Connection, Session } from './connection'
 
 /** The size with which a window opens. */
-export interface Look {
+export interface WindowSize {
   width: number
   height: number
 }

@@ -4,7 +4,7 @@ import { setTimeout as sleep } from 'node:timers/promises'
 import type { BridgeDesk } from '../bridge'
 import type { Browser } from '../browser/browser'
 import { ClosedDisplay } from '../browser/launch'
-import type { Look, Page } from '../browser/page'
+import type { Page, WindowSize } from '../browser/page'
 import { createEmitter } from '../emitter'
 import type { ShellWindow, Windows } from '../types'
 import type { PageReport } from './page'
@@ -27,7 +27,7 @@ interface WindowsOptions {
 interface WindowDesk extends Windows {
   all(): AppWindow[]
   /** Opens the browser with an empty window, which the first `create` then takes. */
-  prepare(look: Look): void
+  prepare(size: WindowSize): void
   closeAll(): Promise<void>
   on(event: 'created', run: (window: ShellWindow) => void): () => void
   on(event: 'all-closed', run: () => void): () => void
@@ -40,7 +40,7 @@ export function createWindows(options: WindowsOptions): WindowDesk {
   /** The oldest first. */
   const openWindows: AppWindow[] = []
   /** The window that opened early, until the first `create` takes it. */
-  let preparedWindow: { page: Promise<Page>; look: Look } | null = null
+  let preparedWindow: { page: Promise<Page>; size: WindowSize } | null = null
   let lastId = 0
   let failures = 0
   /** When a window has last opened; 0 before the first. */
@@ -48,7 +48,7 @@ export function createWindows(options: WindowsOptions): WindowDesk {
   let isEnding = false
 
   /** An empty window, after as many tries as it takes. Null: the application ends, or no window can be shown at all. */
-  async function openPage(look: Look, hasCrashed: boolean): Promise<Page | null> {
+  async function openPage(size: WindowSize, hasCrashed: boolean): Promise<Page | null> {
     if (hasCrashed) failures = Date.now() - lastOpenedAt > STEADY_MS ? 0 : failures + 1
     while (!isEnding) {
       // No unref: while there is no browser, only this timer keeps the application from ending.
@@ -56,10 +56,10 @@ export function createWindows(options: WindowsOptions): WindowDesk {
       const early = preparedWindow
       preparedWindow = null
       try {
-        const page = await (early?.page ?? browser.open(look))
+        const page = await (early?.page ?? browser.open(size))
         if (early && !page.isOpen) continue // somebody has closed it before it was used
-        const hasOtherSize = early && (early.look.width !== look.width || early.look.height !== look.height)
-        if (hasOtherSize) await page.setBounds({ width: look.width, height: look.height })
+        const hasOtherSize = early && (early.size.width !== size.width || early.size.height !== size.height)
+        if (hasOtherSize) await page.setBounds({ width: size.width, height: size.height })
         lastOpenedAt = Date.now()
         return page
       } catch (error) {
@@ -94,10 +94,10 @@ export function createWindows(options: WindowsOptions): WindowDesk {
     },
     all: () => [...openWindows],
     focused: () => openWindows.find(window => window.isFocused()) ?? null,
-    prepare(look) {
-      const page = browser.open(look)
+    prepare(size) {
+      const page = browser.open(size)
       page.catch(() => {}) // `create` meets the failure
-      preparedWindow = { page, look }
+      preparedWindow = { page, size }
     },
     async closeAll() {
       isEnding = true

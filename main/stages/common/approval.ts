@@ -26,12 +26,12 @@ interface ApprovalOptions {
   body(): Promise<Result<Approval | null>>
   /** Null for a stage without a branch of its own: nothing has to be merged. */
   merge?: null
-  /** Does what the next stage needs at once. It never fails. */
-  approved?(): Promise<unknown>
-  /** Called when the work has been merged, or the merge has failed. */
-  merged?(): void
+  /** Does what has to follow at once, before the merge. It never fails. */
+  afterApproval?(): Promise<unknown>
+  /** Called when the work has been merged, the merge has failed, or there was nothing to merge. */
+  afterMerge?(): void
   /** What the screens show as work meanwhile. Without it, they show none. */
-  shown?: Work
+  shownWork?: Work
 }
 
 /** Why the stage's result can't be approved now. Of two who approve it at once, the second learns that it is done. */
@@ -68,7 +68,7 @@ export async function approve<K extends StageKind, R extends StageRecord>(
   store: StageStore<K, R>,
   record: R,
   mark: unknown,
-  { body, merge: merging, approved: followUp, merged, shown }: ApprovalOptions,
+  { body, merge: merging, afterApproval, afterMerge, shownWork }: ApprovalOptions,
 ): Promise<Result<StageViews[K]>> {
   // Nobody begins anything meanwhile, nor approves the same from another window.
   const prepared = await exclusive(store, record, async () => {
@@ -100,13 +100,13 @@ export async function approve<K extends StageKind, R extends StageRecord>(
     // What had failed before isn't wanted any more: doing it now would open the stage again.
     record.error = null
     dropStep(record)
-    await followUp?.()
+    await afterApproval?.()
     await store.refresh(record)
-    if (merging !== null) void merge(store, record).then(merged)
-    else merged?.()
+    if (merging !== null) void merge(store, record).then(afterMerge)
+    else afterMerge?.()
     return approved
   }
-  return exclusive(store, record, saveAndApprove, shown)
+  return exclusive(store, record, saveAndApprove, shownWork)
 }
 
 /** What the user saw when they clicked on "Approve". */

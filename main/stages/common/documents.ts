@@ -130,7 +130,10 @@ export const withArtifact = (artifacts: readonly Artifact[], artifact: Artifact)
 ]
 
 /** The artifacts of a stage that no other file has replaced. The newest comes first. */
-export const current = (artifacts: readonly Artifact[], stageNumber: number | undefined): Artifact[] =>
+export const currentArtifacts = (
+  artifacts: readonly Artifact[],
+  stageNumber: number | undefined,
+): Artifact[] =>
   artifacts
     .filter(artifact => artifact.stageNumber === stageNumber && artifact.approval !== 'superseded')
     .sort((one, other) => other.updatedAt.localeCompare(one.updatedAt))

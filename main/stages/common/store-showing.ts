@@ -59,6 +59,12 @@ export function approvalOf<K extends StageKind, R extends StageRecord>(
   }
 }
 
+/**
+ * The shortest time that `emit` can be given. With it, the view isn't sent at once, but after a load that is under way, and all
+ * that changes within the same millisecond shares one view.
+ */
+export const AFTER_LOAD_MS = 1
+
 type Listener<K extends StageKind> = (view: StageViews[K]) => void
 
 interface ViewSender<K extends StageKind, R extends StageRecord> {

@@ -188,15 +188,15 @@ async function showLoss<K extends StageKind, R extends StageRecord>(
   if (run) record.takenOver = { run: run.id, by: run.drive?.memberId ?? null, at: new Date().toISOString() }
 }
 
-/** Keeps others out during an operation that is over in a moment, as a save. With `shown`, the screens show it as work. */
+/** Keeps others out during an operation that is over in a moment, as a save. With `shownWork`, the screens show it as work. */
 export async function exclusive<K extends StageKind, R extends StageRecord>(
   store: StageStore<K, R>,
   record: R,
   operation: () => Promise<Result<unknown>>,
-  shown: R['working'] = null,
+  shownWork: R['working'] = null,
 ): Promise<Result<StageViews[K]>> {
   record.isLocked = true
-  record.working = shown
+  record.working = shownWork
   store.emit(record)
   const result = await operation().catch(error => fail('save_failed', messageOf(error)))
   record.isLocked = false

@@ -7,6 +7,7 @@ import { stillSeen } from '../common/deploying/looks'
 import { stagesMark } from '../common/deploying/watched'
 import { upstreamOf } from '../common/record'
 import { stageStore } from '../common/store'
+import { AFTER_LOAD_MS } from '../common/store-showing'
 import type { StageStore } from '../common/store-types'
 import { featuresDocTitle, featuresDocument } from '../definition'
 import { approves } from './approves'
@@ -71,9 +72,9 @@ export const store: StageStore<'deploy_production', Stage10Memory> = stageStore<
   approves,
 })
 
-/** The screens get a view after each part that was read. Parts that come within the same millisecond share one. */
+/** The screens get a view after each part that was read. */
 const lookAgain = (record: Stage10Memory, { isLiveRead = false } = {}): Promise<unknown> =>
-  readSlowParts(record, () => store.emit(record, 1), { isLiveRead })
+  readSlowParts(record, () => store.emit(record, AFTER_LOAD_MS), { isLiveRead })
 
 /** What the stage waits for, as a thing that a person does: nothing is ever released by itself. */
 function waits(record: Stage10Memory): string | null {

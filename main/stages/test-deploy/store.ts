@@ -6,6 +6,7 @@ import { stillSeen } from '../common/deploying/looks'
 import { stagesMark } from '../common/deploying/watched'
 import { upstreamOf } from '../common/record'
 import { stageStore } from '../common/store'
+import { AFTER_LOAD_MS } from '../common/store-showing'
 import type { StageStore } from '../common/store-types'
 import type { Stage08Memory } from './memory'
 import { keepFacts } from './record/facts'
@@ -53,8 +54,7 @@ export const store: StageStore<'deploy_test', Stage08Memory> = stageStore<'deplo
       live: stillSeen(old, { deployments }),
     }),
   }),
-  // With a time of 1 ms, and not at once, the view waits for the end of a load that is under way.
-  onLoaded: record => void loadSlowParts(record).then(() => store.emit(record, 1)),
+  onLoaded: record => void loadSlowParts(record).then(() => store.emit(record, AFTER_LOAD_MS)),
   paceMs: PACE_MS,
   view,
   waits: whatStageWaitsFor,

@@ -21,7 +21,7 @@ import {
 import { sessionChanged as changeSession, setIdTokenSource } from '../../session/id-token'
 import type { StageKind } from '../../session/records'
 import { registerStages } from '..'
-import { signOften } from './signs'
+import { shortenIntervals } from './short-intervals'
 
 export interface Setup {
   userData: string
@@ -40,7 +40,7 @@ const { userData, addresses, token, diesAt, requests }: Setup = JSON.parse(proce
 const die = () => process.kill(process.pid, 'SIGKILL')
 process.on('disconnect', die)
 // Another application that takes a run over is noticed within half a second.
-signOften()
+shortenIntervals()
 // Programs that kill the application from outside find its process by this.
 process.env.DYING_APPLICATION = String(process.pid)
 

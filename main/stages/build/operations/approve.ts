@@ -111,7 +111,7 @@ async function mergeAndRecord(
   if (record.checkout) await giveUpFix(record, { run, env: await getShellEnv() }, row)
 
   const announce = (sha: string | null) => writeApproval(record, run, row, { note, sha })
-  const merged = await mergePhase(record, run, row, { note, seen: checkShown, announce })
+  const merged = await mergePhase(record, run, row, { note, checkShown, announce })
   if (!merged.ok) {
     monitor(record, WATCH_BUSY_MS)
     return merged

@@ -23,6 +23,7 @@ export const mergedPhases = ({ phases }: Pick<Stage06Memory, 'phases'>): MergedP
     return status === 'merged' && commit ? { number, name, commit, isPublished: pr?.state === 'merged' } : []
   })
 
+/** Whether nothing more is to be done on a task with this status. */
 export const closed = (status: TaskStatus): boolean => status === 'done' || status === 'canceled'
 
 /** A stage that was edited after its approval waits for another one. That holds up merging, but not building. */

@@ -13,7 +13,7 @@ import {
   noActivity,
   type WithActivity,
 } from '../../common/agent-story'
-import { current, digestOf } from '../../common/documents'
+import { currentArtifacts, digestOf } from '../../common/documents'
 import { eventOf, type LogEvent, type LogLine } from '../../common/log'
 import { isBusy, ownFile, type StageRecord } from '../../common/record'
 import type { OwnView } from '../../common/store-types'
@@ -113,7 +113,7 @@ export function takeArtifacts(record: Stage05Memory, artifacts: Artifact[]): voi
     return stage && stage.number < record.stage.number ? stage : null
   }
   const newest = (stage: Stage | null, name: string) =>
-    current(artifacts, stage?.number).find(({ fileName }) => fileName === name) ?? null
+    currentArtifacts(artifacts, stage?.number).find(({ fileName }) => fileName === name) ?? null
   record.featuresStage = earlierStage('features')
   record.product =
     (record.featuresStage && featuresDocument(artifacts, record.featuresStage)) ?? record.product

@@ -218,7 +218,7 @@ const approvePlan = (projectId: string, input: unknown, mark: unknown): Answer =
 
     return approve(store, record, mark, {
       body: () => approvalOf(record, run, plan, textOf(note)),
-      approved: async () => store.log(record, run, (await handOnPlan(record, run)).lines),
+      afterApproval: async () => store.log(record, run, (await handOnPlan(record, run)).lines),
     })
   })
 

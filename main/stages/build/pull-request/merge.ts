@@ -29,7 +29,7 @@ export type Merged = Pick<Extract<Stage06Event, { type: 'merged' }>, 'how' | 'sh
 interface Merging {
   note: string | null
   /** Refuses when something is newer than what the user has seen. */
-  seen(): Result<null>
+  checkShown(): Result<null>
   /** Logs that this commit is about to be merged. Fails when the user may not approve it. */
   announce(sha: string | null): Promise<Result<unknown>>
 }
@@ -60,7 +60,7 @@ export async function mergePhase(
   const merging = { ...options, announce }
   try {
     await store.seeOwnCommits(record, { fetches: false })
-    const shown = merging.seen()
+    const shown = merging.checkShown()
     if (!shown.ok) return shown
 
     const unpushedCommit = row.commits.findLast(({ pushed }) => !pushed)?.sha
@@ -90,7 +90,7 @@ async function mergeOnGitHub(
   record: Stage06Memory,
   repository: string,
   row: PhaseRow,
-  { note, seen, announce, unpushedCommit }: Merging & { unpushedCommit?: string },
+  { note, checkShown, announce, unpushedCommit }: Merging & { unpushedCommit?: string },
 ): Promise<Result<Merged>> {
   const report = await refreshReport(record, row)
   if (!report || !row.pr) return refuse('This phase has no pull request.')
@@ -98,7 +98,7 @@ async function mergeOnGitHub(
   updateWorking(record, { activity: `Merging PR #${number}…` })
   const refused = refusalOf(record, row, report)
   if (refused) return refused
-  const shown = seen()
+  const shown = checkShown()
   if (!shown.ok) return shown
 
   // A commit of the phase that was on one computer alone has to be in the pull request by now.
@@ -215,7 +215,7 @@ async function mergeHere(
   record: Stage06Memory,
   run: Run,
   row: PhaseRow,
-  { seen, announce }: Merging,
+  { checkShown, announce }: Merging,
 ): Promise<Result<Merged>> {
   if (!record.checkout || !row.branch) {
     return fail(
@@ -226,7 +226,7 @@ async function mergeHere(
   updateWorking(record, { activity: `Merging ${row.branch}…` })
   await noteOthers(record, record.checkout, run, row)
   await store.seeOwnCommits(record, { fetches: false })
-  const shown = seen()
+  const shown = checkShown()
   if (!shown.ok) return shown
   const { head } = await phaseUnpushed(phaseTarget(record, row))
   const allowed = await announce(head)

@@ -33,7 +33,7 @@ export const approve = (projectId: string, note: string | null, mark: unknown): 
     const comment = givenText(note, LONGEST.approvalNote) || null
     let hasWrittenDocument = false
     const approved = await approveShown(store, record, mark, {
-      shown: workWith(`Approving ${BUILD_RESULT}…`),
+      shownWork: workWith(`Approving ${BUILD_RESULT}…`),
       async body() {
         const committed = await commitChecked(record, run)
         if (!committed.ok) return committed
@@ -46,7 +46,7 @@ export const approve = (projectId: string, note: string | null, mark: unknown): 
         const artifactVersions = ownVersions(record.stage.number, [record.buildResult])
         return ok<Approval>({ comment, ...(artifactVersions.length && { artifactVersions }) })
       },
-      merged: () => startTestDeployment(record.project.id),
+      afterMerge: () => startTestDeployment(record.project.id),
     })
     if (approved.ok) return approved
 

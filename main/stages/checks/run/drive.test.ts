@@ -3,7 +3,7 @@ import { remember } from '../../../core/process'
 import { cancelRun } from '../../../session'
 import { must } from '../../../session/for-tests'
 import { listFindings, resolveFinding } from '../../build'
-import { signOften } from '../../whole-applications/signs'
+import { shortenIntervals } from '../../whole-applications/short-intervals'
 import { lint } from '../kinds/lint'
 import { unitTests } from '../kinds/unit-tests'
 import { store } from '../store'
@@ -20,7 +20,7 @@ vi.mock(import('../policy/policy'), async actual => {
   return { ...others, testingPolicy: (...given) => ({ ...testingPolicy(...given), ...limit }) }
 })
 
-signOften()
+shortenIntervals()
 
 const NEW_RUN = { kind: 'new-run' } as const
 const HOUR_MS = 3_600_000

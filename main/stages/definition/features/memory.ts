@@ -14,7 +14,7 @@ import {
   noActivity,
   type WithActivity,
 } from '../../common/agent-story'
-import { current, digestOf } from '../../common/documents'
+import { currentArtifacts, digestOf } from '../../common/documents'
 import { eventOf, type LogEvent, type LogLine } from '../../common/log'
 import { isBusy, newestRun, ownFile, type StageRecord } from '../../common/record'
 import type { OwnView } from '../../common/store-types'
@@ -81,7 +81,9 @@ export const blank = (): Omit<Stage02Memory, keyof StageRecord> => ({
 
 export function takeArtifacts(record: Stage02Memory, artifacts: Artifact[]): void {
   record.specStage = stageOfKind(record.project.stages, 'premise')
-  const specs = current(artifacts, record.specStage?.number).filter(({ fileName }) => fileName === 'SPEC.md')
+  const specs = currentArtifacts(artifacts, record.specStage?.number).filter(
+    ({ fileName }) => fileName === 'SPEC.md',
+  )
   record.spec = specs[0] ?? record.spec
   record.product = featuresDocument(artifacts, record.stage) ?? record.product
 }

@@ -6,7 +6,7 @@ import { plural } from '../../../../common/amounts'
 import { PRIORITIES, PRIORITY_LABEL } from '../../../../common/features'
 import { featuresDocName } from '../../../git'
 import type { Artifact, Stage } from '../../../session/records'
-import { current } from '../../common/documents'
+import { currentArtifacts } from '../../common/documents'
 import { cell, table } from '../../common/markdown'
 import { deltaOf } from './list'
 import type { DecidedFeature, ShippedFeature, Stage02Inputs } from './records'
@@ -16,7 +16,9 @@ import type { DecidedFeature, ShippedFeature, Stage02Inputs } from './records'
  * that.
  */
 export function featuresDocument(artifacts: readonly Artifact[], stage: Stage): Artifact | null {
-  const documents = current(artifacts, stage.number).filter(({ fileName }) => /\.md$/i.test(fileName))
+  const documents = currentArtifacts(artifacts, stage.number).filter(({ fileName }) =>
+    /\.md$/i.test(fileName),
+  )
   return documents.find(({ fileName }) => fileName === featuresDocName(stage)) ?? documents[0] ?? null
 }
 

@@ -4,7 +4,7 @@
 import { type Failure, newFailure, wayOf } from '../../../core/result'
 import { failureKindOf, failureOfRun, isStageDone } from '../../../pipeline'
 import type { Artifact, Run } from '../../../session/records'
-import { current } from '../../common/documents'
+import { currentArtifacts } from '../../common/documents'
 import { eventOf, type LogEvent, type LogLine, unwritten } from '../../common/log'
 import { type Authored, isBusy, newestRun, type StageRecord } from '../../common/record'
 import { type RetryNotice, retryNote } from '../../common/retries'
@@ -61,7 +61,7 @@ export const blank = (): Omit<Stage01Memory, keyof StageRecord> => ({
 })
 
 export function takeArtifacts(record: Stage01Memory, artifacts: Artifact[]): void {
-  record.artifacts = current(artifacts, record.stage.number)
+  record.artifacts = currentArtifacts(artifacts, record.stage.number)
 }
 
 // ── What the log's lines mean ────────────────────────────────────────────────────────────────────────────────────

@@ -164,7 +164,7 @@ async function approveSpec(projectId: string, mark: unknown): Answer {
   }
   return store.change(projectId, record => {
     if (phaseOf(record) !== 'spec_review') return notUpForApproval(record, 'SPEC.md')
-    return approve(store, record, mark, { body: () => approvalOf(record), shown: workNow('Approving…') })
+    return approve(store, record, mark, { body: () => approvalOf(record), shownWork: workNow('Approving…') })
   })
 }
 

@@ -6,7 +6,7 @@ import { haltOf } from '../../../../common/whose-turn'
 import type { Failure } from '../../../core/result'
 import { failureOfRun, firstPendingBefore, isStageDone } from '../../../pipeline'
 import type { Artifact, Stage } from '../../../session/records'
-import { current } from '../../common/documents'
+import { currentArtifacts } from '../../common/documents'
 import type { Step } from '../../common/record'
 import { newestRun, type StageRecord } from '../../common/record'
 import { SOMEBODY_STOPPED } from '../../common/runs'
@@ -136,11 +136,13 @@ export function takeArtifacts(record: Stage03Memory, artifacts: Artifact[]): voi
   const { stages } = record.project
   record.specStage = stageOfKind(stages, 'premise')
   record.productStage = stageOfKind(stages, 'features')
-  const specs = current(artifacts, record.specStage?.number).filter(({ fileName }) => fileName === 'SPEC.md')
+  const specs = currentArtifacts(artifacts, record.specStage?.number).filter(
+    ({ fileName }) => fileName === 'SPEC.md',
+  )
   record.spec = specs[0] ?? record.spec
   record.product = (record.productStage && featuresDocument(artifacts, record.productStage)) ?? record.product
   // Oldest first: where two artifacts have the same file name, `fromEntries` keeps the last one.
-  const ownArtifacts = current(artifacts, record.stage.number).toReversed()
+  const ownArtifacts = currentArtifacts(artifacts, record.stage.number).toReversed()
   record.artifacts = {
     ...record.artifacts,
     ...Object.fromEntries(ownArtifacts.map(artifact => [artifact.fileName, artifact])),

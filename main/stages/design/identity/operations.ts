@@ -103,7 +103,7 @@ const approveIdentity = (projectId: string, mark: unknown): Answer =>
     return approve(store, record, mark, {
       body: () => approvalOf(record, run, selected),
       // The log keeps the very choice and tokens that were approved: others may have changed them meanwhile.
-      async approved() {
+      async afterApproval() {
         store.log(record, run, [eventLine({ type: 'approved', chosen: selected, edits: record.edits })])
       },
     })

@@ -7,7 +7,7 @@ import { OS } from '../../../core/platform'
 import { type Failure, inIntegrations, newFailure, wayOf } from '../../../core/result'
 import { firstPendingBefore, isStageDone } from '../../../pipeline'
 import type { Artifact, Stage } from '../../../session/records'
-import { current, digestOf } from '../../common/documents'
+import { currentArtifacts, digestOf } from '../../common/documents'
 import { eventOf, type LogEvent, type LogLine } from '../../common/log'
 import { isBusy, newestRun, pad2, type StageRecord } from '../../common/record'
 import type { OwnView } from '../../common/store-types'
@@ -112,7 +112,7 @@ export function takeArtifacts(record: Stage04Memory, artifacts: Artifact[]): voi
   record.productStage = stageOfKind(stages, 'features')
   if (record.productStage) record.product = featuresDocument(artifacts, record.productStage) ?? record.product
   const artifactNamed = (stage: Stage | null, name: string) =>
-    current(artifacts, stage?.number).find(({ fileName }) => fileName === name)
+    currentArtifacts(artifacts, stage?.number).find(({ fileName }) => fileName === name)
   record.styleguide =
     artifactNamed(stageOfKind(stages, 'visual_identity'), 'styleguide.md') ?? record.styleguide
   for (const name of [DESIGN, DESCRIPTION]) {

@@ -35,7 +35,7 @@ export const approve = (projectId: string, typedComment: string | null, mark: un
       const approved = await approveShown(store, record, mark, {
         body: async () => ok({ comment }),
         merge: null,
-        merged: () => void startValidation(record).catch(() => {}),
+        afterMerge: () => void startValidation(record).catch(() => {}),
       })
       if (approved.ok || approved.error.code !== 'gate_not_satisfied') return approved
       return fail(

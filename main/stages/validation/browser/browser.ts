@@ -160,7 +160,7 @@ export class ValidationBrowser {
     if (signal.aborted) throw new Error('Canceled.')
     if (page.session.hasEnded) throw new Error('Playwright MCP stopped by itself.')
     // Screenshots go into the repository. On an address where the browser mustn't be, the page may show something private.
-    const safeScreenshot = page.strayed ? null : screenshot
+    const safeScreenshot = page.strayReason ? null : screenshot
     return { ok: error === null, error, durationMs, screenshot: safeScreenshot, calls: page.calls }
   }
 

@@ -63,7 +63,7 @@ export class BrowserPage {
   /** The pages are walked with the signed-in user's session. */
   isUser = false
   /** Pages with a sign-in form, as "shop.example/login": the account was typed in there. */
-  readonly forms = new Set<string>()
+  readonly signInPages = new Set<string>()
   /** The address that the scenario has opened last. Null after a click, which may lead anywhere. */
   private requestedAddress: string | null = null
   /** The status that the scenario expects of a page, once the page has answered with it. */
@@ -109,7 +109,7 @@ export class BrowserPage {
   }
 
   /** Why the page doesn't count: it isn't of the version that is validated. Null: it counts. */
-  get strayed(): string | null {
+  get strayReason(): string | null {
     return this.address && this.whyStrayed(this.address)
   }
 
@@ -117,7 +117,7 @@ export class BrowserPage {
   get isSentToSignIn(): boolean {
     if (!this.isUser || !this.requestedAddress || !this.address) return false
     const place = hostAndPath(this.address)
-    return place !== hostAndPath(this.requestedAddress) && this.forms.has(place)
+    return place !== hostAndPath(this.requestedAddress) && this.signInPages.has(place)
   }
 
   /** Runs a script in the page. The log shows its purpose in place of the script. */

@@ -60,22 +60,22 @@ export const PROBE = `async page => {
  */
 export const SUBMIT = `async page => {
   const count = selector => page.locator(selector).count()
-  const standing = async () => {
+  const pageState = async () => {
     const fields = [await count(${literal(`${USERNAME_INPUTS}:visible`)}), await count(${literal(`${PASSWORD_INPUTS}:visible`)})]
     return [page.url(), await page.evaluate(() => performance.timeOrigin), ...fields].join()
   }
-  const told = async () => (await page.locator(${literal(ALERT)}).allInnerTexts().catch(() => [])).join('').trim()
-  const before = await standing()
-  const known = await told()
+  const alertText = async () => (await page.locator(${literal(ALERT)}).allInnerTexts().catch(() => [])).join('').trim()
+  const stateBefore = await pageState()
+  const alertBefore = await alertText()
   const submit = page.${button(SUBMIT_NAMES)}.first()
   if (await submit.count()) await submit.click({ timeout: 15000 })
   else await page.keyboard.press('Enter')
   await page.waitForTimeout(300)
   for (const start = Date.now(); Date.now() < start + 30000; await page.waitForTimeout(100)) {
-    if ((await standing().catch(() => '')) !== before) break
+    if ((await pageState().catch(() => '')) !== stateBefore) break
     // A message that was there before may be about something else.
-    const alert = await told()
-    if (alert && (alert !== known || Date.now() > start + 5000)) break
+    const alert = await alertText()
+    if (alert && (alert !== alertBefore || Date.now() > start + 5000)) break
   }
   await page.waitForLoadState('load').catch(() => {})
   await page.waitForTimeout(700)
@@ -99,8 +99,8 @@ export const SETTLE = `async page => {
 
 /** Answers the HTTP status of the page. If the browser doesn't remember it, the address is requested once more. */
 export const statusOf = (address: string): string => `async page => {
-  const got = () => performance.getEntriesByType('navigation')[0]?.responseStatus
-  return String((await page.evaluate(got)) || (await page.request.get(${literal(address)})).status())
+  const readStatus = () => performance.getEntriesByType('navigation')[0]?.responseStatus
+  return String((await page.evaluate(readStatus)) || (await page.request.get(${literal(address)})).status())
 }`
 
 /** Answers how many elements have a text that matches the pattern, also when it is spread over elements within them. */
@@ -166,8 +166,8 @@ export const switchTo = (who: 'user' | 'visitor', origin: string): string => `as
     state.cookies = renewed(state.cookies, cookies, each => [each.name, each.domain, each.path].join())
     if (stored) {
       const site = Object.entries(stored.site).map(([name, value]) => ({ name, value }))
-      const known = state.origins.find(each => each.origin === ${literal(origin)})
-      if (known) known.localStorage = renewed(known.localStorage, site, each => each.name)
+      const keptOrigin = state.origins.find(each => each.origin === ${literal(origin)})
+      if (keptOrigin) keptOrigin.localStorage = renewed(keptOrigin.localStorage, site, each => each.name)
       else state.origins.push({ origin: ${literal(origin)}, localStorage: site })
       session.tab = { ...session.tab, ...stored.tab }
     }

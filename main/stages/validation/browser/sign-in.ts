@@ -80,7 +80,7 @@ export async function signIn(
 /** Fills in what the form asks for, and sends it. Answers why that has failed, or null. */
 async function sendForm(page: BrowserPage, { user, password }: Probe, place: string): Promise<string | null> {
   // When a scenario is sent to this form later, it is seen that the session is over.
-  page.forms.add(place)
+  page.signInPages.add(place)
   const failed =
     (user && (await typeSecret(page, 'username', USERNAME_FIELD))) ||
     (password && (await typeSecret(page, 'password', PASSWORD_FIELD)))

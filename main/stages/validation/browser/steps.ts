@@ -102,7 +102,7 @@ export async function failedPage(
   const name = `Step ${takenSteps.length}, ${kind.name(step)}`
   if (page.failure) return `${name}: ${page.where} answered ${page.failure}`
   if (page.isDead) return `${name}: the page didn’t load`
-  if (page.strayed) return `${name}: ${page.strayed}`
+  if (page.strayReason) return `${name}: ${page.strayReason}`
   if (!page.isSentToSignIn) return null
   // Some products show the sign-in form and other pages at the same address, so the form itself must be there.
   const found = await probePage(page)

@@ -35,7 +35,7 @@ export const approve = (projectId: string, note: string | null, mark: unknown): 
       }
       return approveShown(store, record, mark, {
         body: async () => approvalOf(record, note),
-        approved: () => offerRelease(record),
+        afterApproval: () => offerRelease(record),
       })
     },
     { reload: true },

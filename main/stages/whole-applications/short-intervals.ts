@@ -5,7 +5,7 @@ const { setInterval } = globalThis
 /** In milliseconds. Whatever the application repeats at longer intervals, it then repeats at this one. */
 const LONGEST_MS = 500
 
-export function signOften(): void {
+export function shortenIntervals(): void {
   const setShortInterval = (work: () => void, ms = 0) => setInterval(work, Math.min(ms, LONGEST_MS))
   globalThis.setInterval = Object.assign(setShortInterval, setInterval) as typeof setInterval
 }
