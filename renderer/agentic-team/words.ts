@@ -51,14 +51,14 @@ export const ACTION: Readonly<Record<Action, { label: string; icon: KitIcon }>> 
 }
 
 /** For tools whose name in the catalog is too long for a chip. */
-const SHORT_NAMES: Partial<Record<string, string>> = {
+const SHORT: Partial<Record<string, string>> = {
   plovin_platform: 'Plovin',
   nginx_proxy_manager: 'Nginx',
   lint_typecheck: 'Lint',
   pen_dev: 'Pen.dev',
 }
 
-export const shortToolName = (id: string) => SHORT_NAMES[id] ?? toolName(id)
+export const shortToolName = (id: string) => SHORT[id] ?? toolName(id)
 
 const matches = (query: string, texts: (string | null | undefined)[]) =>
   texts.filter(Boolean).join(' ').toLowerCase().includes(query.trim().toLowerCase())

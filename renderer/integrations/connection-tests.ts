@@ -17,20 +17,20 @@ interface Outcome {
 
 /** `onChanged` is called after the tests: the workspace notes how each one went. */
 export function useConnectionTests(rows: IntegrationRow[], onChanged: () => void) {
-  const [testedId, setTestedId] = useState<string | null>(null)
+  const [testing, setTesting] = useState<string | null>(null)
   const [testingAll, setTestingAll] = useState(false)
   const [notice, setNotice] = useState<TestNotice | null>(null)
 
   async function test(toolId: string): Promise<Outcome> {
-    setTestedId(toolId)
+    setTesting(toolId)
     const result = await ask(() => window.plovin!.integrations.testConnection(toolId))
-    setTestedId(null)
+    setTesting(null)
     const name = rows.find(row => row.toolId === toolId)?.name ?? toolId
     return { name, ...(result.ok ? result.data : { ok: false, message: result.error.message }) }
   }
 
   return {
-    testedId,
+    testing,
     testingAll,
     notice,
     dismiss: () => setNotice(null),

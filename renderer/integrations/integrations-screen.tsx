@@ -117,11 +117,11 @@ export function IntegrationsScreen() {
       {!loading && isLoaded && (
         <IntegrationsTable
           groups={groupRows(rows, shows)}
-          selectedId={selectedId}
-          testedId={tests.testedId}
+          selected={selectedId}
+          testing={tests.testing}
           onSelect={toolId => setSelectedId(selectedId === toolId ? null : toolId)}
           onTest={tests.testOne}
-          emptyText={filter === 'connected' ? 'No tools are connected yet.' : 'Nothing needs attention.'}
+          empty={filter === 'connected' ? 'No tools are connected yet.' : 'Nothing needs attention.'}
         />
       )}
     </Page>

@@ -10,9 +10,12 @@ export interface SettingsOutlet {
   actionsSlot: HTMLElement | null
 }
 
+/** The place in the top bar for a page's main buttons. */
+const useSettingsActionsSlot = () => useOutletContext<SettingsOutlet>().actionsSlot
+
 /** Draws a page's main buttons in the top bar. */
 export function SettingsActions({ children }: { children: ReactNode }) {
-  const { actionsSlot } = useOutletContext<SettingsOutlet>()
+  const actionsSlot = useSettingsActionsSlot()
   return actionsSlot && createPortal(children, actionsSlot)
 }
 

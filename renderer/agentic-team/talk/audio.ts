@@ -1,15 +1,17 @@
 /** Plays texts that are read aloud. In the whole window, one clip plays at a time. */
 import type { SpeechClip } from '../../../main/team/records'
 
-let currentClip: { player: HTMLAudioElement; address: string } | null = null
-let lastRequest = 0
+/** The clip that is playing. */
+let talkAudio: { player: HTMLAudioElement; address: string } | null = null
+/** The number of the latest request to read something aloud. An answer to an earlier one is dropped. */
+let speakSeq = 0
 
 /** Numbers each request for speech. A newer request, or a stop, makes the older ones void: their clips aren't played. */
 export function nextSpeech(): number {
-  lastRequest += 1
-  return lastRequest
+  speakSeq += 1
+  return speakSeq
 }
-export const isLastSpeech = (request: number) => request === lastRequest
+export const isLastSpeech = (request: number) => request === speakSeq
 
 /** `onEnd` is called when the clip has ended by itself, not when another one or a stop has interrupted it. */
 export function playTalkAudio({ audio, mime }: Pick<SpeechClip, 'audio' | 'mime'>, onEnd: () => void): void {
@@ -18,10 +20,10 @@ export function playTalkAudio({ audio, mime }: Pick<SpeechClip, 'audio' | 'mime'
   const address = URL.createObjectURL(new Blob([bytes], { type: mime || 'audio/mpeg' }))
   const player = new Audio(address)
   const clip = { player, address }
-  currentClip = clip
+  talkAudio = clip
 
   const finish = () => {
-    if (currentClip !== clip) return
+    if (talkAudio !== clip) return
     stopTalkAudio()
     onEnd()
   }
@@ -31,9 +33,9 @@ export function playTalkAudio({ audio, mime }: Pick<SpeechClip, 'audio' | 'mime'
 }
 
 export function stopTalkAudio(): void {
-  if (!currentClip) return
-  const { player, address } = currentClip
-  currentClip = null
+  if (!talkAudio) return
+  const { player, address } = talkAudio
+  talkAudio = null
   player.pause()
   URL.revokeObjectURL(address)
 }

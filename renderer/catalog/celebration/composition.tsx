@@ -2,7 +2,7 @@
 import type { ReactNode } from 'react'
 import { ramp } from './effects/curves'
 import { Fill } from './effects/text'
-import { DISPLAY_FONT, motionFor, PALETTE } from './effects/theme'
+import { DISPLAY_FONT, motion, PALETTE } from './effects/theme'
 import { Section, useStage } from './player/stage'
 import { ColdOpen } from './scenes/cold-open'
 import { Countdown } from './scenes/countdown'
@@ -33,7 +33,7 @@ interface CelebrationCompositionProps {
 
 export function CelebrationComposition({ projectName, reducedMotion }: CelebrationCompositionProps) {
   const { frame, duration } = useStage()
-  const motion = motionFor(reducedMotion)
+  const m = motion(reducedMotion)
   return (
     <Fill
       style={{
@@ -45,34 +45,34 @@ export function CelebrationComposition({ projectName, reducedMotion }: Celebrati
       }}
     >
       <Part id="cold-open">
-        <ColdOpen motion={motion} />
+        <ColdOpen m={m} />
       </Part>
       <Part id="title-slam">
-        <TitleSlam motion={motion} />
+        <TitleSlam m={m} />
       </Part>
       <Part id="gif-1" premount>
-        <GifOne motion={motion} />
+        <GifOne m={m} />
       </Part>
       <Part id="glitch-1">
-        <GlitchCut motion={motion} seed="glitch-1" word="ギャー!!" />
+        <GlitchCut m={m} seed="glitch-1" word="ギャー!!" />
       </Part>
       <Part id="impact-card">
-        <ImpactCard motion={motion} projectName={projectName} />
+        <ImpactCard m={m} projectName={projectName} />
       </Part>
       <Part id="gif-2" premount>
-        <GifTwo motion={motion} />
+        <GifTwo m={m} />
       </Part>
       <Part id="glitch-2">
-        <GlitchCut motion={motion} seed="glitch-2" word="ザザッ" />
+        <GlitchCut m={m} seed="glitch-2" word="ザザッ" />
       </Part>
       <Part id="countdown">
-        <Countdown motion={motion} />
+        <Countdown m={m} />
       </Part>
       <Part id="gif-3" premount>
-        <GifThree motion={motion} />
+        <GifThree m={m} />
       </Part>
       <Part id="outro">
-        <Outro motion={motion} />
+        <Outro m={m} />
       </Part>
     </Fill>
   )

@@ -14,21 +14,21 @@ export interface IntegrationRow
   limitedUntil?: string
   setup: ToolSetup | null
   /** The coding agent that runs the coding stages when no other is connected. */
-  isFallback: boolean
+  fallback: boolean
   /** Serves models to another tool, and isn't called by stages itself. */
-  servesModels: boolean
+  provider: boolean
 }
 
 export function mergeIntegrations(records: readonly ListedIntegration[]): IntegrationRow[] {
   const byTool = new Map(records.map(record => [record.toolId, record]))
-  return TOOL_CATALOG.map(({ id, isFallback = false, servesModels = false, ...tool }) => {
+  return TOOL_CATALOG.map(({ id, fallback = false, provider = false, ...tool }) => {
     const record = byTool.get(id)
     const status = record?.status ?? 'disconnected'
     return {
       ...tool,
       toolId: id,
-      isFallback,
-      servesModels,
+      fallback,
+      provider,
       status,
       connectionType: record && status !== 'disconnected' ? record.connectionType : tool.connectionType,
       tokenExpiry: record?.tokenExpiry ?? null,

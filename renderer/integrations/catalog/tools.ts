@@ -15,9 +15,9 @@ interface ToolCatalogEntry {
   /** Null: the application can't set this tool up yet. */
   setup: ToolSetup | null
   /** The coding agent that runs the coding stages when no other is connected. */
-  isFallback?: boolean
+  fallback?: boolean
   /** Serves models to another tool, and isn't called by stages itself. */
-  servesModels?: boolean
+  provider?: boolean
 }
 
 const RECORDS = Object.entries<Tool>(TOOLS)
@@ -29,8 +29,8 @@ export const TOOL_CATALOG: readonly ToolCatalogEntry[] = RECORDS.map(([id, tool]
   connectionType: tool.connectionType,
   stagesUsed: tool.stages,
   setup: setupOf(tool),
-  isFallback: id === 'opencode',
-  servesModels: id === 'ollama',
+  fallback: id === 'opencode',
+  provider: id === 'ollama',
 }))
 
 function setupOf(tool: Tool): ToolSetup | null {

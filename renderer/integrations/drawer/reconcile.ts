@@ -1,7 +1,7 @@
 /** Corrects the workspace when it takes a tool for lost that works on this computer. */
 import { useEffect, useEffectEvent, useRef } from 'react'
 import type { IntegrationStatus } from '../../../main/integrations/records'
-import { isUsable } from '../../ui/format'
+import { usable } from '../../ui/format'
 import { useWorkspace } from '../../ui/session'
 
 interface ToolStanding {
@@ -33,7 +33,7 @@ export function useReconciling({
   const canManageIntegrations = useWorkspace().me?.permissions.canManageIntegrations === true
   const isMistaken =
     status === 'unreachable' ||
-    (connectedInSettings ? !isUsable(status) : tokenLasts && status === 'token_expiring')
+    (connectedInSettings ? !usable(status) : tokenLasts && status === 'token_expiring')
   const canCorrect = canManageIntegrations && ready && isMistaken
 
   const testedStatus = useRef<IntegrationStatus>(null)

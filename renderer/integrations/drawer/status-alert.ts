@@ -26,7 +26,7 @@ export function alertContent(
   if (status === 'connected') return null
 
   const reason = lastFailure ? `${lastFailure} ` : ''
-  if (row.servesModels) return providerAlert(row, reason, ollama)
+  if (row.provider) return providerAlert(row, reason, ollama)
   if (status === 'token_expiring') return expiryAlert(row, now)
   if (status === 'unreachable') {
     const restored = 'the connection is restored'
@@ -40,7 +40,7 @@ export function alertContent(
 
 function withoutConnection(row: IntegrationRow): string {
   const { name, stagesUsed } = row
-  if (row.isFallback) {
+  if (row.fallback) {
     return `${capitalized(stagesProse(stagesUsed))} run on ${name} with Plovin Platform models whenever Claude Code isn’t connected. Connecting it here checks it from ${OS.thisDevice}.`
   }
   return stagesUsed.length

@@ -16,22 +16,23 @@ import styles from './table.module.css'
 
 interface IntegrationsTableProps {
   groups: IntegrationGroup[]
-  selectedId: string | null
+  /** The tool whose drawer is open. */
+  selected: string | null
   onSelect: (toolId: string) => void
   onTest: (toolId: string) => void
   /** The tool whose test runs. */
-  testedId: string | null
+  testing: string | null
   /** What the table says when no tool passes the filter. */
-  emptyText: string
+  empty: string
 }
 
 export function IntegrationsTable({
   groups,
-  selectedId,
+  selected,
   onSelect,
   onTest,
-  testedId,
-  emptyText,
+  testing,
+  empty,
 }: IntegrationsTableProps) {
   return (
     <div className={styles.frame}>
@@ -52,7 +53,7 @@ export function IntegrationsTable({
           {groups.length === 0 && (
             <TR className={styles.row}>
               <TD colSpan={6} className={styles.empty}>
-                {emptyText}
+                {empty}
               </TD>
             </TR>
           )}
@@ -62,8 +63,8 @@ export function IntegrationsTable({
               <Row
                 key={row.toolId}
                 row={row}
-                selected={row.toolId === selectedId}
-                testing={row.toolId === testedId}
+                active={row.toolId === selected}
+                testing={row.toolId === testing}
                 onSelect={() => onSelect(row.toolId)}
                 onTest={() => onTest(row.toolId)}
               />
@@ -86,24 +87,25 @@ const GroupSeparator = ({ group: { label, connected, total } }: { group: Integra
 
 interface RowProps {
   row: IntegrationRow
-  selected: boolean
+  /** Whether the tool's drawer is open. */
+  active: boolean
   testing: boolean
   onSelect: () => void
   onTest: () => void
 }
 
-function Row({ row, selected, testing, onSelect, onTest }: RowProps) {
+function Row({ row, active, testing, onSelect, onTest }: RowProps) {
   const { toolId, name, purpose, connectionType, stagesUsed, lastUsedAt } = row
   return (
     <TR
       data-tool={toolId}
-      selected={selected}
+      selected={active}
       className={`${styles.row} ${styles.tool}`}
       // Clicks on the button in the first cell arrive here, too, so it needs no handler of its own.
       onClick={onSelect}
     >
       <TD className={styles.name}>
-        <button type="button" aria-pressed={selected} className={styles.nameButton}>
+        <button type="button" aria-pressed={active} className={styles.nameButton}>
           <span className={styles.mark}>
             <ToolIcon toolId={toolId} size={16} />
           </span>
@@ -140,7 +142,7 @@ function Status({ row: { setup, status } }: { row: IntegrationRow }) {
   return <StatusDot tone={tone}>{label}</StatusDot>
 }
 
-function ToolMenu({ row: { name, setup, status }, testing, onSelect, onTest }: Omit<RowProps, 'selected'>) {
+function ToolMenu({ row: { name, setup, status }, testing, onSelect, onTest }: Omit<RowProps, 'active'>) {
   const canBeTested = setup !== null && status !== 'disconnected'
   const whyNot = setup ? 'Connect it first.' : `Plovin can’t set it up from ${OS.thisDevice} yet.`
   return (

@@ -4,9 +4,9 @@ import type { MouseEvent, ReactNode } from 'react'
 import { Button, cx, Icon, InlineAlert, type KitIcon, keepInView, RadioCard } from '../../ui/kit'
 import styles from './parts.module.css'
 
-export const labelClass = styles.label
+export const labelCls = styles.label
 /** For what stands at the other end of a label's line, as the free space of a disk. */
-export const hintClass = styles.hint
+export const hintCls = styles.hint
 
 interface WizardStepProps {
   title: string
@@ -91,20 +91,12 @@ interface OptionCardProps {
   selected: boolean
   onSelect: () => void
   title: string
-  description: ReactNode
+  desc: ReactNode
   tag?: ReactNode
   disabled?: boolean
 }
 
-export const OptionCard = ({
-  name,
-  selected,
-  onSelect,
-  title,
-  description,
-  tag,
-  disabled,
-}: OptionCardProps) => (
+export const OptionCard = ({ name, selected, onSelect, title, desc, tag, disabled }: OptionCardProps) => (
   <RadioCard
     name={name}
     checked={selected}
@@ -115,7 +107,7 @@ export const OptionCard = ({
         {title} {tag}
       </>
     }
-    description={description}
+    description={desc}
   />
 )
 

@@ -34,7 +34,7 @@ export function isReachable(state: OnboardingState, step: WizardStep): boolean {
 }
 
 /** The state of somebody who sees the welcome for the first time. */
-export const newOnboarding = (): OnboardingState => ({
+export const fresh = (): OnboardingState => ({
   step: 'repository',
   steps: {},
   templateId: null,

@@ -2,7 +2,7 @@
 import { useEffect, useState } from 'react'
 import type { OnboardingState } from '../../../main/pipeline/onboarding/state'
 import { hasOpenedProject } from '../../ui/session'
-import { newOnboarding } from './steps'
+import { fresh } from './steps'
 
 interface Onboarding {
   status: 'loading' | 'wizard' | 'done'
@@ -24,9 +24,9 @@ const bridge = () => window.plovin?.onboarding
 async function readOrBegin(userId: string): Promise<OnboardingState> {
   const stored = await bridge()!.get(userId)
   if (stored) return stored
-  if (!hasOpenedProject()) return newOnboarding()
+  if (!hasOpenedProject()) return fresh()
 
-  const finished = { ...newOnboarding(), finishedAt: new Date().toISOString() }
+  const finished = { ...fresh(), finishedAt: new Date().toISOString() }
   void writeToDisk(userId, finished)
   return finished
 }
@@ -60,7 +60,7 @@ export function useOnboarding(userId: string | null): Onboarding {
   const state = loaded.userId === userId ? loaded.state : null
   return {
     status: statusOf(state),
-    state: state ?? newOnboarding(),
+    state: state ?? fresh(),
     save(next) {
       setLoaded({ userId, state: next })
       if (userId) void writeToDisk(userId, next)

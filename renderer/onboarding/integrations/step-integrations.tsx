@@ -93,7 +93,7 @@ export function StepIntegrations({
         <WizardFooter
           onBack={onBack}
           onSkip={onSkip}
-          primary={{ label: 'Continue', onClick: () => onNext(tools.some(({ view }) => view.isReady)) }}
+          primary={{ label: 'Continue', onClick: () => onNext(tools.some(({ view }) => view.ready)) }}
         />
       }
     >
@@ -163,8 +163,8 @@ interface SummaryProps {
 }
 
 function Summary({ tools, isScanning, onScan }: SummaryProps) {
-  const readyCount = tools.filter(({ view }) => view.isReady).length
-  const laterCount = tools.filter(({ view }) => view.isForLater).length
+  const readyCount = tools.filter(({ view }) => view.ready).length
+  const laterCount = tools.filter(({ view }) => view.later).length
   const waitingCount = tools.length - readyCount - laterCount
   return (
     <div className={styles.summary}>

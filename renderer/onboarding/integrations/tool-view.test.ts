@@ -13,9 +13,9 @@ const tool = (more: Partial<KnownTool> = {}): KnownTool => ({
 
 /** As ["Needs sign-in", "v2.1.358", "Sign in (drawer)"]: the label, the detail, and what there is to do. */
 const shown = (known: KnownTool, scan?: Scan) => {
-  const { label, detail, isReady, action } = viewOf(known, scan)
+  const { label, detail, ready, action } = viewOf(known, scan)
   const button = action ? `${action.label} (${action.kind})` : null
-  return [label, detail, isReady ? 'ready' : button]
+  return [label, detail, ready ? 'ready' : button]
 }
 
 const mcp = (more: Partial<ConnectorStatus>): Scan => ({ mcp: serviceOf(more) })
@@ -123,7 +123,7 @@ test('GitHub leads to the repository step, and can be asked again when it couldn
 
 test('a tool that can’t be set up yet is for later, unless the workspace has it', () => {
   const lint = tool({ toolId: 'lint_typecheck', setup: null, status: 'disconnected' })
-  expect(viewOf(lint, undefined)).toMatchObject({ label: 'Not set up', isForLater: true })
+  expect(viewOf(lint, undefined)).toMatchObject({ label: 'Not set up', later: true })
   expect(shown({ ...lint, status: 'connected', config: { instance: 'ci.example' } })).toEqual([
     'Ready',
     'ci.example',

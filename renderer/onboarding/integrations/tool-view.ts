@@ -26,10 +26,10 @@ export interface ToolView {
   spin?: boolean
   label: string
   detail: string
-  isReady: boolean
+  ready: boolean
   action?: ToolAction
   /** Whether nobody can set the tool up yet, so that it doesn't wait for the user. */
-  isForLater?: boolean
+  later?: boolean
 }
 
 export const CHECKING: ToolView = {
@@ -38,17 +38,17 @@ export const CHECKING: ToolView = {
   spin: true,
   label: 'Checking',
   detail: 'scanning…',
-  isReady: false,
+  ready: false,
 }
 
-const READY = { tone: 'success', icon: Check, label: 'Ready', isReady: true } as const
-const NOT_HERE = { tone: 'ghost', icon: CircleDashed, isReady: false } as const
+const READY = { tone: 'success', icon: Check, label: 'Ready', ready: true } as const
+const NOT_HERE = { tone: 'ghost', icon: CircleDashed, ready: false } as const
 
 const openDrawer = (label: string): ToolAction => ({ label, kind: 'drawer' })
 const warning = (label: string, detail: string, action: ToolAction): ToolView => ({
   tone: 'warning',
   icon: TriangleAlert,
-  isReady: false,
+  ready: false,
   label,
   detail,
   action,
@@ -64,7 +64,7 @@ const notSetUp = (detail: string): ToolView => ({
   ...NOT_HERE,
   label: 'Not set up',
   detail,
-  isForLater: true,
+  later: true,
 })
 
 export interface KnownTool extends Pick<IntegrationRow, 'toolId' | 'setup' | 'config'> {
@@ -120,7 +120,7 @@ function workspaceView(status: IntegrationStatus | null, detail: string): ToolVi
     icon: CircleDashed,
     label: 'Not connected',
     detail,
-    isReady: false,
+    ready: false,
     action: { label: 'Connect', kind: 'connect' },
   }
 }

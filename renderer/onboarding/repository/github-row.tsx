@@ -44,7 +44,7 @@ export function GithubRow({ status, repos, ...defaultTag }: GithubProps & Defaul
       detail={short}
       isProblem={metaTone === 'warning'}
       active={valid}
-      actions={!isSigningIn(repos) && actions}
+      action={!isSigningIn(repos) && actions}
     >
       {isSigningIn(repos) && <GithubSignIn repos={repos} />}
       {isDisconnecting && (

@@ -12,7 +12,7 @@ interface ProviderRowProps {
   detail: ReactNode
   /** Whether the detail tells why the provider doesn’t work. */
   isProblem?: boolean
-  actions?: ReactNode
+  action?: ReactNode
   /** Whether the provider is connected and works. */
   active?: boolean
   /** The panels that are open below it, as the form for a server. */
@@ -25,7 +25,7 @@ export const ProviderRow = ({
   pill,
   detail,
   isProblem = false,
-  actions,
+  action,
   active = false,
   children,
 }: ProviderRowProps) => (
@@ -44,7 +44,7 @@ export const ProviderRow = ({
           {detail}
         </p>
       </div>
-      {actions && <div className={styles.actions}>{actions}</div>}
+      {action && <div className={styles.actions}>{action}</div>}
     </div>
     {children && <div className={styles.under}>{children}</div>}
   </li>
@@ -52,15 +52,15 @@ export const ProviderRow = ({
 
 export interface DefaultTagProps {
   isDefault: boolean
-  onMakeDefault: () => void
+  onDefault: () => void
 }
 
 /** Marks the provider that new projects use, and lets the user choose another one. */
-export const DefaultTag = ({ isDefault, onMakeDefault }: DefaultTagProps) =>
+export const DefaultTag = ({ isDefault, onDefault }: DefaultTagProps) =>
   isDefault ? (
     <span className={styles.default}>Default for new projects</span>
   ) : (
-    <Button variant="link" onClick={onMakeDefault}>
+    <Button variant="link" onClick={onDefault}>
       Make default
     </Button>
   )

@@ -31,7 +31,7 @@ export function SshRow({ status, repos, onRemoved, ...defaultTag }: SshRowProps)
       detail={short}
       isProblem={metaTone === 'warning'}
       active={configured && hasPassedTest}
-      actions={
+      action={
         configured ? (
           <>
             {hasPassedTest ? <DefaultTag {...defaultTag} /> : <TestServer repos={repos} />}

@@ -10,7 +10,7 @@ import { useRepos } from '../../settings/repositories/use-repos'
 import { useKeepsSecrets } from '../../ui/data'
 import { formatFreeSpace, OS } from '../../ui/format'
 import { SegmentedControl } from '../../ui/kit'
-import { ErrorBanner, hintClass, labelClass, Note, WizardFooter, WizardStep } from '../frame/parts'
+import { ErrorBanner, hintCls, labelCls, Note, WizardFooter, WizardStep } from '../frame/parts'
 import { ON_SSH, withProvider } from './defaults'
 import { GithubRow } from './github-row'
 import { ProviderRow } from './provider-row'
@@ -54,14 +54,14 @@ export function StepRepository({ workspaceName, onNext, onSkip }: StepRepository
     >
       {error && <ErrorBanner onDismiss={repos.clearError}>{error}</ErrorBanner>}
       <section className={styles.field}>
-        <h2 className={labelClass}>Repository provider</h2>
+        <h2 className={labelCls}>Repository provider</h2>
         {status ? (
           <ul aria-label="Repository provider" className={styles.providers}>
             <GithubRow
               status={status.github}
               repos={repos}
               isDefault={defaults?.provider === 'github'}
-              onMakeDefault={() => change({ provider: 'github', owner: status.github.login })}
+              onDefault={() => change({ provider: 'github', owner: status.github.login })}
             />
             {/* Of the providers that can’t be connected yet, the welcome only names those with a short text. */}
             {FUTURE_PROVIDERS.filter(({ short }) => short).map(({ name, icon, short }) => (
@@ -71,14 +71,14 @@ export function StepRepository({ workspaceName, onNext, onSkip }: StepRepository
                 name={name}
                 pill="soon"
                 detail={short}
-                actions={<ConnectSoon />}
+                action={<ConnectSoon />}
               />
             ))}
             <SshRow
               status={status.ssh}
               repos={repos}
               isDefault={defaults?.provider === 'ssh'}
-              onMakeDefault={() => change(ON_SSH)}
+              onDefault={() => change(ON_SSH)}
               // What was chosen here may have been this server.
               onRemoved={() => setChanges({})}
             />
@@ -94,8 +94,8 @@ export function StepRepository({ workspaceName, onNext, onSkip }: StepRepository
       <div className={styles.device}>
         <section className={styles.field}>
           <div className={styles.labels}>
-            <h2 className={labelClass}>Local clone folder</h2>
-            <span className={hintClass}>{formatFreeSpace(status?.cloneFolder.freeBytes)}</span>
+            <h2 className={labelCls}>Local clone folder</h2>
+            <span className={hintCls}>{formatFreeSpace(status?.cloneFolder.freeBytes)}</span>
           </div>
           <CloneFolderInput
             folder={status?.cloneFolder}
@@ -110,7 +110,7 @@ export function StepRepository({ workspaceName, onNext, onSkip }: StepRepository
           )}
         </section>
         <section className={styles.field}>
-          <h2 className={labelClass}>Clone protocol</h2>
+          <h2 className={labelCls}>Clone protocol</h2>
           <SegmentedControl
             label="Clone protocol"
             value={defaults?.cloneProtocol ?? 'https'}

@@ -9,11 +9,11 @@ import type { WordLayout } from './word'
 const LEAST_INK = 24
 
 /** The squares that a letter is built of. They are found when the letter is asked for them the first time. */
-export function cellsOf(letter: GlyphState, word: WordLayout, ratio: number): AssemblyCell[] {
+export function ensureCells(letter: GlyphState, word: WordLayout, ratio: number): AssemblyCell[] {
   if (letter.cells) return letter.cells
   const cells = makeCells(letter, word, ratio)
   letter.cells = cells
-  letter.assembledAt = Math.max(0, ...cells.map(({ landsAt }) => landsAt))
+  letter.assembled = Math.max(0, ...cells.map(({ land }) => land))
   return cells
 }
 
@@ -31,15 +31,15 @@ function makeCells({ index, fill, box }: GlyphState, word: WordLayout, ratio: nu
   return coveredCells(fill, ratio, { edge, gridX, gridY, columns }).map(cell => {
     const angle = 2 * Math.PI * noise(index, cell, 1)
     const distance = size * (0.25 + 0.6 * noise(index, cell, 2))
-    const startsAt = 0.03 + 0.36 * lead + 0.12 * noise(index, cell, 3)
+    const start = 0.03 + 0.36 * lead + 0.12 * noise(index, cell, 3)
     return {
       x: gridX + (cell % columns) * edge,
       y: gridY + Math.floor(cell / columns) * edge,
       size: edge,
       dx: Math.cos(angle) * distance,
       dy: Math.sin(angle) * distance * 0.7,
-      startsAt,
-      landsAt: startsAt + 0.3 + 0.14 * noise(index, cell, 4),
+      start,
+      land: start + 0.3 + 0.14 * noise(index, cell, 4),
     }
   })
 }
@@ -80,8 +80,8 @@ export function drawAssembling(
 ) {
   const { context, ratio } = pen
   const landedArea = new Path2D()
-  for (const { x, y, size, landsAt } of cells) {
-    if (progress < landsAt) continue
+  for (const { x, y, size, land } of cells) {
+    if (progress < land) continue
     const left = Math.round(x * ratio)
     const top = Math.round(y * ratio)
     landedArea.rect(left, top, Math.round((x + size) * ratio) - left, Math.round((y + size) * ratio) - top)
@@ -91,9 +91,9 @@ export function drawAssembling(
   place(pen, letter.fill, letter.offset, 1)
   context.restore()
 
-  for (const { x, y, size, dx, dy, startsAt, landsAt } of cells) {
-    if (progress < startsAt || progress >= landsAt) continue
-    const flown = (progress - startsAt) / (landsAt - startsAt)
+  for (const { x, y, size, dx, dy, start, land } of cells) {
+    if (progress < start || progress >= land) continue
+    const flown = (progress - start) / (land - start)
     const eased = 1 - (1 - flown) ** 4
     const middle = { x: x + size / 2 + dx * (1 - eased), y: y + size / 2 + dy * (1 - eased) }
     square(pen, middle, size * (0.4 + 0.6 * eased), Math.min(1, 4 * flown) * (0.55 + 0.45 * eased))

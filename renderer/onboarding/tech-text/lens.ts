@@ -33,7 +33,8 @@ export function falloffStops(softness: number, strength: number): GradientStop[]
   })
 }
 
-function lensGradient(
+/** The gradient of the lens around its middle. */
+function falloff(
   context: CanvasRenderingContext2D,
   { x, y }: Point,
   radius: number,
@@ -71,7 +72,7 @@ export function drawReveal(
   context.save()
   context.globalAlpha = 1
   context.globalCompositeOperation = 'destination-out'
-  context.fillStyle = lensGradient(context, middle, radius, falloffStops(softness, strength))
+  context.fillStyle = falloff(context, middle, radius, falloffStops(softness, strength))
   context.fillRect(left, top, width, height)
   context.restore()
 
@@ -85,7 +86,7 @@ export function drawReveal(
   // Of the outlines only what lies under the lens stays.
   scratch.globalAlpha = 1
   scratch.globalCompositeOperation = 'destination-in'
-  scratch.fillStyle = lensGradient(scratch, middle, radius, falloffStops(softness, 1))
+  scratch.fillStyle = falloff(scratch, middle, radius, falloffStops(softness, 1))
   scratch.fillRect(left, top, width, height)
   scratch.restore()
 

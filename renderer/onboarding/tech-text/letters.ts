@@ -13,8 +13,8 @@ export interface AssemblyCell {
   dx: number
   dy: number
   /** When it sets off and when it lands: 0 is the intro's beginning, 1 its end. */
-  startsAt: number
-  landsAt: number
+  start: number
+  land: number
 }
 
 export interface DrawnLetter extends LetterPlace {
@@ -34,7 +34,7 @@ export interface GlyphState extends DrawnLetter {
   /** Null until the "assemble" intro draws the letter for the first time. */
   cells: AssemblyCell[] | null
   /** When the last of the cells lands, as a part of the intro. */
-  assembledAt: number
+  assembled: number
 }
 
 export interface PendingKick {
@@ -50,7 +50,8 @@ export interface PendingKick {
 const REACH_ABOVE_AND_BELOW = 24
 const REACH_BESIDE = 28
 
-const SPRING_STIFFNESS = 320
+/** How stiff the spring is that pulls a letter home, per second squared. */
+const SPRING = 320
 /** In seconds. With steps much longer than a frame the spring would swing up instead of coming to rest. */
 const LONGEST_STEP = 0.02
 
@@ -90,12 +91,12 @@ export function springHome({ offset, velocity }: GlyphState, bounce: number, ela
   }
 
   // Without any bounce the damping is critical: the letter comes straight home.
-  const damping = 2 * Math.sqrt(SPRING_STIFFNESS) * (1 - 0.96 * clamp01(bounce))
+  const damping = 2 * Math.sqrt(SPRING) * (1 - 0.96 * clamp01(bounce))
   const steps = Math.ceil(elapsed / LONGEST_STEP)
   const time = elapsed / steps
   for (let step = 0; step < steps; step++) {
     for (const axis of ['x', 'y'] as const) {
-      velocity[axis] += (-SPRING_STIFFNESS * offset[axis] - damping * velocity[axis]) * time
+      velocity[axis] += (-SPRING * offset[axis] - damping * velocity[axis]) * time
       offset[axis] += velocity[axis] * time
     }
   }

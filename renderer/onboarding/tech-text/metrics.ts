@@ -66,12 +66,9 @@ export const fillingAt = (progress: number, lead: number): Filling => ({
 })
 
 /** The filled part of a band. */
-export function filledPart(
-  { y0, y1, fillsUpward, order }: FillBand,
-  level: number,
-): { top: number; bottom: number } {
+export function filledPart({ y0, y1, up, order }: FillBand, level: number): { top: number; bottom: number } {
   const height = (y1 - y0) * smoothstep(0.3 * order, 0.3 * order + 0.4, level)
-  return fillsUpward ? { top: y1 - height, bottom: y1 } : { top: y0, bottom: y0 + height }
+  return up ? { top: y1 - height, bottom: y1 } : { top: y0, bottom: y0 + height }
 }
 
 export function drawFilling(

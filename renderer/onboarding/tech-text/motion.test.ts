@@ -65,8 +65,8 @@ test('letters fill from the first to the last, and upward from the baseline', ()
   expect(fillingAt(0.24, 0)).toMatchObject({ outline: 1, level: 0, isFull: false })
   expect(fillingAt(0.72, 0)).toMatchObject({ level: 1, isFull: true })
   expect(fillingAt(0.52, 1)).toMatchObject({ outline: 1, level: 0 })
-  const body = { y0: 40, y1: 100, fillsUpward: true, order: 0 }
-  const foot = { y0: 100, y1: 120, fillsUpward: false, order: 1 }
+  const body = { y0: 40, y1: 100, up: true, order: 0 }
+  const foot = { y0: 100, y1: 120, up: false, order: 1 }
   expect(filledPart(body, 0.2)).toEqual({ top: 70, bottom: 100 })
   expect(filledPart(body, 1)).toEqual({ top: 40, bottom: 100 })
   expect(filledPart(foot, 0.3)).toEqual({ top: 100, bottom: 100 })

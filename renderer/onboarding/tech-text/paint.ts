@@ -1,5 +1,5 @@
 /** Draws one frame: the guide lines, the letters or what an intro shows of them, the lens and the selection. */
-import { cellsOf, drawAssembling } from './assembly'
+import { drawAssembling, ensureCells } from './assembly'
 import { drawReveal } from './lens'
 import type { GlyphState } from './letters'
 import { drawFilling, drawLines, fillingAt, lineGrowth, linesAlpha } from './metrics'
@@ -68,8 +68,8 @@ function drawIntro(
     return !filling.isFull
   }
   if (intro === 'assemble') {
-    const cells = cellsOf(letter, word, pen.ratio)
-    const isAssembling = introProgress < letter.assembledAt
+    const cells = ensureCells(letter, word, pen.ratio)
+    const isAssembling = introProgress < letter.assembled
     if (isAssembling) drawAssembling(pen, letter, cells, introProgress)
     return isAssembling
   }

@@ -84,7 +84,7 @@ export function setWord(scene: Scene, word: WordLayout, letters: readonly DrawnL
     const before = scene.letters[index]
     const offset = before?.char === letter.char ? before.offset : { x: 0, y: 0 }
     const velocity = { x: 0, y: 0 }
-    return { ...letter, offset, velocity, outline: 0, shown: 1, cells: null, assembledAt: 0 }
+    return { ...letter, offset, velocity, outline: 0, shown: 1, cells: null, assembled: 0 }
   })
   scene.word = word
   scene.draggedIndex = -1

@@ -18,7 +18,7 @@ export interface FillBand {
   y0: number
   y1: number
   /** Whether it fills from its bottom upward, or from its top downward. */
-  fillsUpward: boolean
+  up: boolean
   /** Bands of a higher order begin later, those of the same one together. */
   order: number
 }
@@ -140,10 +140,10 @@ function fontLines(
   lines.push({ y: descender, label: 'descender' })
 
   const bands = [
-    { y0: xHeight, y1: baseline, fillsUpward: true, order: 0 },
-    { y0: capHeight, y1: xHeight, fillsUpward: true, order: 1 },
-    { y0: Math.min(top, capHeight) - 2, y1: capHeight, fillsUpward: true, order: 2 },
-    { y0: baseline, y1: Math.max(bottom, baseline) + 2, fillsUpward: false, order: 1 },
+    { y0: xHeight, y1: baseline, up: true, order: 0 },
+    { y0: capHeight, y1: xHeight, up: true, order: 1 },
+    { y0: Math.min(top, capHeight) - 2, y1: capHeight, up: true, order: 2 },
+    { y0: baseline, y1: Math.max(bottom, baseline) + 2, up: false, order: 1 },
   ]
   return { lines, bands: bands.filter(({ y0, y1 }) => y1 - y0 >= 0.5) }
 }

@@ -100,7 +100,7 @@ function TemplateOptions({ step }: TemplatePartProps) {
             selected={selected}
             onSelect={() => choose({ kind: 'template', id: template.id })}
             title={`${template.name} · ${counted(template.stages.length, 'stage')}`}
-            description={template.description || templateSummary(template.stages)}
+            desc={template.description || templateSummary(template.stages)}
             tag={<Tag selected={selected} template={template} />}
           />
         )
@@ -111,7 +111,7 @@ function TemplateOptions({ step }: TemplatePartProps) {
           selected={choice?.kind === 'lean'}
           onSelect={() => choose({ kind: 'lean' })}
           title={`${LEAN.name} · ${counted(LEAN.stages.length, 'stage')}`}
-          description={LEAN.description}
+          desc={LEAN.description}
         />
       )}
       {step.canChange && (
@@ -120,7 +120,7 @@ function TemplateOptions({ step }: TemplatePartProps) {
           selected={choice?.kind === 'custom'}
           onSelect={() => choose({ kind: 'custom' })}
           title={CUSTOM.name}
-          description={CUSTOM.description}
+          desc={CUSTOM.description}
         />
       )}
     </div>

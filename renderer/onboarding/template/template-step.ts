@@ -67,18 +67,18 @@ export function useTemplateStep(
   }
 
   /** The stages with the gates that the switch asks for. */
-  function stagesToSave(): TemplateStage[] {
+  function finalStages(): TemplateStage[] {
     if (pauses === pausesAlready) return stages
     return stages.map(stage => ({ ...stage, gate: pauses ? 'approval' : defaultGate(stage.kind) }))
   }
 
   async function saveChoice(chosen: PipelineTemplate | Preset): Promise<Result<PipelineTemplate>> {
     if (typeof chosen === 'string') {
-      return publishPreset(chosen, { stages: stagesToSave(), isDefault: becomesDefault })
+      return publishPreset(chosen, { stages: finalStages(), isDefault: becomesDefault })
     }
     const isUnchanged = pauses === pausesAlready && (isDefaultAlready || !becomesDefault)
     if (isUnchanged) return { ok: true, data: chosen }
-    return updateTemplate(chosen, { stages: stagesToSave(), isDefault: isDefaultAlready || becomesDefault })
+    return updateTemplate(chosen, { stages: finalStages(), isDefault: isDefaultAlready || becomesDefault })
   }
 
   async function next() {

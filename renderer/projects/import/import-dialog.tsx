@@ -39,32 +39,32 @@ export function ImportRepositoryDialog({
   onImported,
 }: ImportRepositoryDialogProps) {
   const form = useImportForm(onImported)
-  const { source, repository, template, templates, importedProject, isSubmitting, isLocked } = form
+  const { source, repository, template, templates, imported, submitting, locked } = form
   const needs = useStageNeeds(template)
 
   // A project that was made with a failure at the end is opened once the user has read about that.
-  const close = () => (importedProject ? onImported(importedProject, form.startFrom) : onClose())
+  const close = () => (imported ? onImported(imported, form.startFrom) : onClose())
 
   return (
     <Dialog
       width={640}
       title="Import repository"
       subtitle="Plovin reads the codebase and rebuilds the spec before the pipeline resumes."
-      busy={isSubmitting}
+      busy={submitting}
       onClose={close}
       footerNote="Read-only until you approve the first push"
       footer={
-        importedProject ? (
+        imported ? (
           <Button variant="primary" onClick={close}>
             Close
           </Button>
         ) : (
           <>
-            <Button disabled={isSubmitting} onClick={onClose}>
+            <Button disabled={submitting} onClick={onClose}>
               Cancel
             </Button>
-            <Button variant="primary" loading={isSubmitting} disabled={!form.canImport} onClick={form.submit}>
-              {isSubmitting ? 'Importing…' : 'Import repository'}
+            <Button variant="primary" loading={submitting} disabled={!form.canImport} onClick={form.submit}>
+              {submitting ? 'Importing…' : 'Import repository'}
             </Button>
           </>
         )
@@ -87,13 +87,13 @@ export function ImportRepositoryDialog({
             error={form.branches.error}
             repository={repository?.name ?? null}
             invalid={form.isBranchInvalid}
-            disabled={isLocked || (!form.isByUrl && !repository)}
+            disabled={locked || (!form.isByUrl && !repository)}
           />
           <Field label="Project name" hint={form.isByUrl ? 'From URL' : 'From repo name'}>
             <Input
               placeholder="Field Ops App"
               value={form.projectName}
-              disabled={isSubmitting}
+              disabled={submitting}
               onChange={event => form.setTypedName(event.target.value)}
             />
           </Field>
@@ -104,7 +104,7 @@ export function ImportRepositoryDialog({
             template={template}
             value={form.pipelineFrom}
             onChange={form.setPipelineFrom}
-            disabled={isLocked}
+            disabled={locked}
           />
         )}
         <ChoiceOfTwo
@@ -130,7 +130,7 @@ interface RepositoryChoiceProps {
 /** The list of a provider's repositories, or the field for a repository's URL. */
 function RepositoryChoice({ form, existingRepos }: RepositoryChoiceProps) {
   const providers = useProviders()
-  const { source, gitUrl, address, isLocked } = form
+  const { source, gitUrl, address, locked } = form
   if (source !== 'giturl') {
     return (
       <ProviderRepositories
@@ -138,7 +138,7 @@ function RepositoryChoice({ form, existingRepos }: RepositoryChoiceProps) {
         provider={source}
         selected={form.repository}
         usedRepositories={existingRepos}
-        disabled={isLocked}
+        disabled={locked}
         onSelect={form.chooseRepository}
       />
     )
@@ -155,7 +155,7 @@ function RepositoryChoice({ form, existingRepos }: RepositoryChoiceProps) {
         spellCheck={false}
         placeholder="https://github.com/acme/field-ops.git"
         value={gitUrl}
-        disabled={isLocked}
+        disabled={locked}
         onChange={event => form.setGitUrl(event.target.value)}
       />
       {(address || !gitUrl.trim()) && (

@@ -22,11 +22,11 @@ export function useImportForm(onImported: (project: Project, startFrom: StartFro
   const [startFrom, setStartFrom] = useState<StartFrom>('analyze')
   const [pipelineFrom, setPipelineFrom] = useState<PipelineFrom>('file')
 
-  const [isSubmitting, setSubmitting] = useState(false)
+  const [submitting, setSubmitting] = useState(false)
   const [error, setError] = useState<string | null>(null)
   // Set when the project was made, but something after that failed.
-  const [importedProject, setImportedProject] = useState<Project | null>(null)
-  const isLocked = isSubmitting || importedProject !== null
+  const [imported, setImported] = useState<Project | null>(null)
+  const locked = submitting || imported !== null
 
   const templates = usePublishedTemplates()
   const template = templates.templates[0] ?? null
@@ -62,7 +62,7 @@ export function useImportForm(onImported: (project: Project, startFrom: StartFro
   }
 
   async function submit() {
-    if (!canImport || isLocked) return
+    if (!canImport || locked) return
     setSubmitting(true)
     setError(null)
     const { file } = pipeline
@@ -79,7 +79,7 @@ export function useImportForm(onImported: (project: Project, startFrom: StartFro
     if (outcome.project && !outcome.error) return onImported(outcome.project, startFrom)
     setSubmitting(false)
     setError(outcome.error)
-    setImportedProject(outcome.project)
+    setImported(outcome.project)
   }
 
   return {
@@ -108,10 +108,10 @@ export function useImportForm(onImported: (project: Project, startFrom: StartFro
     setPipelineFrom,
     canImport,
     submit,
-    isSubmitting,
-    importedProject,
+    submitting,
+    imported,
     /** Whether the choices can't be changed any more. */
-    isLocked,
+    locked,
     error,
   }
 }

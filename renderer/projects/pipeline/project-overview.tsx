@@ -21,8 +21,8 @@ import { TemplateSwitchDialog } from './template-switch/template-switch-dialog'
 export function ProjectOverview({ selected }: { selected: SelectedProject }) {
   const { loaded, artifacts, loop, statuses, pipelineFile } = useOverviewData(selected)
   const { data: project, reload } = loaded
-  const { togglePause, isToggling, error } = usePauseToggle(reload)
-  const [isSwitchOpen, setSwitchOpen] = useState(false)
+  const { togglePause, toggling, error } = usePauseToggle(reload)
+  const [switchOpen, setSwitchOpen] = useState(false)
 
   const [chosenView, setChosenView] = useRemembered(`plovin.pipeline.view.${selected.id}`)
   const canShowLoop = isLoopProject(project) && loop.supported !== false
@@ -60,7 +60,7 @@ export function ProjectOverview({ selected }: { selected: SelectedProject }) {
       project={project}
       view={view}
       onView={canShowLoop ? setChosenView : null}
-      toggling={isToggling}
+      toggling={toggling}
       onResume={() => togglePause(project)}
       error={error}
     />
@@ -77,7 +77,7 @@ export function ProjectOverview({ selected }: { selected: SelectedProject }) {
       actions={
         <OverviewActions
           project={project}
-          toggling={isToggling}
+          toggling={toggling}
           onTogglePause={() => togglePause(project)}
           onReview={focusStage}
           hasOtherWayOn={view === 'list' && isStartOffered}
@@ -105,7 +105,7 @@ export function ProjectOverview({ selected }: { selected: SelectedProject }) {
           {header}
         </ListView>
       )}
-      {isSwitchOpen && (
+      {switchOpen && (
         <TemplateSwitchDialog project={project} onClose={() => setSwitchOpen(false)} onChanged={reload} />
       )}
     </Page>
@@ -133,7 +133,7 @@ function usePauseToggle(onChanged: () => void) {
     )
     if (result.ok) onChanged()
   }
-  return { togglePause, isToggling: busy !== null, error }
+  return { togglePause, toggling: busy !== null, error }
 }
 
 /** Whether the stage that is open in the list has a button to start it, which is then the project's next step. */

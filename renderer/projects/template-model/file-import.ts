@@ -15,14 +15,7 @@ import type {
 } from '../../../main/session/records'
 import type { TemplateDraft } from './draft'
 import { newDraft } from './draft-edits'
-import {
-  defaultLoopFor,
-  type FailureRule,
-  type LoopPhase,
-  newPhaseId,
-  normalizeLoop,
-  PAUSE_RULE,
-} from './loop'
+import { defaultLoopFor, type FailureRule, type LoopPhase, newPhaseId, normalizeLoop, pause } from './loop'
 import { newStage, TOOL_IDS } from './stage-catalog'
 
 type Json = Record<string, unknown>
@@ -120,8 +113,8 @@ export function importedLoop(
 
   const readRule = (rule: unknown): FailureRule => {
     const { action, returnToStageId, maxAttempts }: Json = isObject(rule) ? rule : {}
-    if (action === 'continue') return { ...PAUSE_RULE, action }
-    if (action !== 'return') return { ...PAUSE_RULE }
+    if (action === 'continue') return { ...pause, action }
+    if (action !== 'return') return { ...pause }
     return {
       action,
       returnToStageId: stageId(returnToStageId),

@@ -26,13 +26,14 @@ export const phaseNameOfKind = (kind: StageKind) => traitsOf(kind)?.phase ?? FAL
 
 export const newPhaseId = () => freshId('phs')
 
-export const PAUSE_RULE: Readonly<FailureRule> = { action: 'pause', returnToStageId: null, maxAttempts: null }
+/** After a failure, the loop waits for somebody to decide. */
+export const pause: Readonly<FailureRule> = { action: 'pause', returnToStageId: null, maxAttempts: null }
 
 export const newPhase = (name: string, stageIds: string[] = []): LoopPhase => ({
   id: newPhaseId(),
   name,
   stageIds,
-  onFailure: { ...PAUSE_RULE },
+  onFailure: { ...pause },
 })
 
 // ── What a loop says ─────────────────────────────────────────────────────────────────────────────────────────────
@@ -96,7 +97,7 @@ function defaultFailureRule({ stageIds }: LoopPhase, stages: Stages): FailureRul
   const kinds = stages.slice(startIndex, startIndex + stageIds.length).map(({ kind }) => kind)
   const returnKind = kindToReturnTo(kinds)
   const returnStage = stages.slice(0, startIndex).findLast(({ kind }) => kind === returnKind)
-  if (!returnStage) return { ...PAUSE_RULE }
+  if (!returnStage) return { ...pause }
   return { action: 'return', returnToStageId: returnStage.id, maxAttempts: PHASE_DEFAULT_ATTEMPTS }
 }
 
@@ -157,7 +158,7 @@ function arrangePhases(loopPhases: readonly LoopPhase[], stages: Stages): LoopPh
 }
 
 function soundRule(rule: FailureRule, existingId: (id: FailureRule['returnToStageId']) => string | null) {
-  if (rule.action !== 'return') return { ...PAUSE_RULE, action: rule.action }
+  if (rule.action !== 'return') return { ...pause, action: rule.action }
   const attempts = Math.round(Number(rule.maxAttempts)) || PHASE_DEFAULT_ATTEMPTS
   return {
     action: rule.action,

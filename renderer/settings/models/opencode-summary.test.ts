@@ -24,7 +24,7 @@ test.each<[string, OpencodeSummary, Partial<OpencodeSummary>]>([
   [
     'before Ollama is set up, its order counts for nothing',
     summary(platformOf(LARGE), { saved: false, primary: 'ollama', fallback: true }),
-    { detail: 'With your Plovin credits.', fallback: 'No fallback', isStandIn: false, credits: 'plovin' },
+    { detail: 'With your Plovin credits.', fallback: 'No fallback', standIn: false, credits: 'plovin' },
   ],
   [
     'what the main process says holds',
@@ -38,7 +38,7 @@ test.each<[string, OpencodeSummary, Partial<OpencodeSummary>]>([
       title: 'OpenCode runs on the Plovin Platform',
       detail:
         'Ollama can’t take turns now (Nothing answers), so they run on the Plovin Platform until it can. With your Plovin credits.',
-      isStandIn: true,
+      standIn: true,
     },
   ],
   [
@@ -62,6 +62,6 @@ test.each<[string, OpencodeSummary, Partial<OpencodeSummary>]>([
   [
     'without an answer, the providers themselves tell',
     summary(null, { fallback: true, local: false, url: 'https://models.example' }),
-    { provider: 'ollama', credits: 'unknown', isStandIn: true, model: 'coder' },
+    { provider: 'ollama', credits: 'unknown', standIn: true, model: 'coder' },
   ],
 ])('%s', (_, shown, expected) => expect(shown).toMatchObject(expected))

@@ -27,7 +27,7 @@ export interface OpencodeSummary {
   credits: 'plovin' | 'none' | 'unknown' | null
   fallback: string
   /** The chosen provider can't take turns, so they run on the other one. */
-  isStandIn: boolean
+  standIn: boolean
 }
 
 export function opencodeSummary(
@@ -45,26 +45,26 @@ export function opencodeSummary(
       provider: null,
       model: null,
       credits: null,
-      isStandIn: false,
+      standIn: false,
       fallback,
       title: 'No provider can take OpenCode’s turns',
       detail: [reason, wayOut(plan, ollama)].filter(Boolean).join(' '),
     }
   }
 
-  const isStandIn = provider !== plan.primary
+  const standIn = provider !== plan.primary
   const where = whereOf(provider, ollama, thisDevice)
   const because = reason ? ` (${reason.replace(/\.$/, '')})` : ''
   return {
     provider,
     model: model.replace(/^ollama\//, ''),
     title: `OpenCode runs on ${inProse(provider)}`,
-    detail: isStandIn
+    detail: standIn
       ? `${TOOL_NAMES[plan.primary]} can’t take turns now${because}, so they run on ${inProse(provider)} until it can. ${where}`
       : where,
     credits: creditsOf(provider, ollama),
     fallback,
-    isStandIn,
+    standIn,
   }
 }
 

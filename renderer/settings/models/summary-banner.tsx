@@ -12,7 +12,7 @@ const CREDITS = {
 } as const
 
 export function SummaryBanner({ summary }: { summary: OpencodeSummary }) {
-  const { provider, model, title, detail, credits, fallback, isStandIn } = summary
+  const { provider, model, title, detail, credits, fallback, standIn } = summary
   return (
     <section aria-label="What OpenCode runs on" className={styles.summary}>
       <span data-tone={provider ? 'accent' : 'warning'} className={styles.sign}>
@@ -21,7 +21,7 @@ export function SummaryBanner({ summary }: { summary: OpencodeSummary }) {
       <div className={styles.words}>
         <div className={styles.head}>
           <h2 className={styles.title}>{title}</h2>
-          {isStandIn && <Pill tone="warning">Fallback in use</Pill>}
+          {standIn && <Pill tone="warning">Fallback in use</Pill>}
           {credits && <Pill tone={CREDITS[credits].tone}>{CREDITS[credits].label}</Pill>}
           <Pill tone="outline">{fallback}</Pill>
         </div>

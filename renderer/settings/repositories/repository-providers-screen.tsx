@@ -38,12 +38,7 @@ export function RepositoryProvidersScreen() {
               {FUTURE_PROVIDERS.map(provider => (
                 <Row key={provider.name} {...provider} pill="soon" actions={<ConnectSoon />} />
               ))}
-              <SshRow
-                status={status.ssh}
-                repos={repos}
-                formOpen={isSshFormOpen}
-                onFormOpen={setIsSshFormOpen}
-              />
+              <SshRow status={status.ssh} repos={repos} open={isSshFormOpen} onOpen={setIsSshFormOpen} />
             </ul>
           ) : (
             <Missing

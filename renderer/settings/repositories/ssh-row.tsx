@@ -14,11 +14,11 @@ interface SshRowProps {
   status: GitSshStatus
   repos: Repos
   /** Whether the form for a new server is open. */
-  formOpen: boolean
-  onFormOpen: (isOpen: boolean) => void
+  open: boolean
+  onOpen: (isOpen: boolean) => void
 }
 
-export function SshRow({ status, repos, formOpen, onFormOpen }: SshRowProps) {
+export function SshRow({ status, repos, open, onOpen }: SshRowProps) {
   const [panel, setPanel] = useState<'key' | 'remove' | null>(null)
   const { busy } = repos
   const { configured, lastTest } = status
@@ -41,8 +41,8 @@ export function SshRow({ status, repos, formOpen, onFormOpen }: SshRowProps) {
       </Button>
     </>
   ) : (
-    !formOpen && (
-      <Button size="sm" icon={Plug} disabled={busy !== null} onClick={() => onFormOpen(true)}>
+    !open && (
+      <Button size="sm" icon={Plug} disabled={busy !== null} onClick={() => onOpen(true)}>
         Connect
       </Button>
     )
@@ -56,10 +56,10 @@ export function SshRow({ status, repos, formOpen, onFormOpen }: SshRowProps) {
       actions={actions}
       {...sshWords(status)}
     >
-      {!configured && formOpen && <SshForm repos={repos} onCancel={() => onFormOpen(false)} />}
+      {!configured && open && <SshForm repos={repos} onCancel={() => onOpen(false)} />}
       {showsKey && <DeployKey publicKey={status.publicKey} fingerprint={status.fingerprint} />}
       {panel === 'remove' && (
-        <RemoveServer repos={repos} onClose={() => setPanel(null)} onRemoved={() => onFormOpen(false)} />
+        <RemoveServer repos={repos} onClose={() => setPanel(null)} onRemoved={() => onOpen(false)} />
       )}
     </Row>
   )

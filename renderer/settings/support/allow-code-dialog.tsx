@@ -21,26 +21,26 @@ export function AllowCodeDialog({ sharedIds, onFailure, onClose }: AllowCodeDial
   const { data, loading, error } = useApi('remoteSupport.codeCandidates', remoteSupport.codeCandidates, [], {
     keep: false,
   })
-  const [pickedIds, setPickedIds] = useState(new Set(sharedIds))
-  const [isSaving, setIsSaving] = useState(false)
+  const [picked, setPicked] = useState(new Set(sharedIds))
+  const [saving, setSaving] = useState(false)
 
   const projects = data ?? []
   // A shared project may be gone from this computer: only those in the list count.
   const listedIds = projects.map(({ projectId }) => projectId)
-  const chosenIds = listedIds.filter(id => pickedIds.has(id))
+  const chosenIds = listedIds.filter(id => picked.has(id))
 
   function pick(id: string, isPicked: boolean) {
-    const next = new Set(pickedIds)
+    const next = new Set(picked)
     if (isPicked) next.add(id)
     else next.delete(id)
-    setPickedIds(next)
+    setPicked(next)
   }
 
   async function allow() {
-    if (isSaving || chosenIds.length === 0) return
-    setIsSaving(true)
+    if (saving || chosenIds.length === 0) return
+    setSaving(true)
     const answer = await remoteSupport.allowCode(chosenIds)
-    setIsSaving(false)
+    setSaving(false)
     if (answer.ok) onClose()
     else onFailure(answer.message)
   }
@@ -51,13 +51,13 @@ export function AllowCodeDialog({ sharedIds, onFailure, onClose }: AllowCodeDial
       subtitle="Pick the projects Plovin support may read. You confirm once more in the next window."
       icon={FolderLock}
       iconTone="warning"
-      busy={isSaving}
+      busy={saving}
       onClose={onClose}
       onSubmit={allow}
       footerNote={projects.length > 0 && `${chosenIds.length} of ${projects.length} selected`}
       footer={
         <FormButtons
-          busy={isSaving}
+          busy={saving}
           onCancel={onClose}
           cancel={{ variant: 'ghost' }}
           disabled={chosenIds.length === 0}
@@ -78,21 +78,19 @@ export function AllowCodeDialog({ sharedIds, onFailure, onClose }: AllowCodeDial
           ))}
         </SkeletonBlock>
       )}
-      {!error && !loading && (
-        <Projects projects={projects} pickedIds={pickedIds} disabled={isSaving} onPick={pick} />
-      )}
+      {!error && !loading && <Projects projects={projects} picked={picked} disabled={saving} onPick={pick} />}
     </Dialog>
   )
 }
 
 interface ProjectsProps {
   projects: CodeCandidate[]
-  pickedIds: ReadonlySet<string>
+  picked: ReadonlySet<string>
   disabled: boolean
   onPick: (id: string, isPicked: boolean) => void
 }
 
-function Projects({ projects, pickedIds, disabled, onPick }: ProjectsProps) {
+function Projects({ projects, picked, disabled, onPick }: ProjectsProps) {
   if (projects.length === 0) {
     return (
       <p className={styles.text}>
@@ -108,7 +106,7 @@ function Projects({ projects, pickedIds, disabled, onPick }: ProjectsProps) {
             key={projectId}
             label={name}
             description={root}
-            checked={pickedIds.has(projectId)}
+            checked={picked.has(projectId)}
             disabled={disabled}
             onChange={event => onPick(projectId, event.target.checked)}
           />

@@ -16,16 +16,16 @@ interface ProjectFilesPanelProps {
 export function ProjectFilesPanel({ status, onFailure }: ProjectFilesPanelProps) {
   const { phase, groups, codeProjects } = status
   const isLive = isSessionLive(phase)
-  const [isPicking, setIsPicking] = useState(false)
-  const [isRevoking, setIsRevoking] = useState(false)
+  const [picking, setPicking] = useState(false)
+  const [revoking, setRevoking] = useState(false)
   // Closes the dialog when the session ends. Otherwise it would open by itself in the next one.
-  if (isPicking && !isLive) setIsPicking(false)
+  if (picking && !isLive) setPicking(false)
 
   async function revoke() {
-    if (isRevoking) return
-    setIsRevoking(true)
+    if (revoking) return
+    setRevoking(true)
     const answer = await remoteSupport.revokeCode()
-    setIsRevoking(false)
+    setRevoking(false)
     if (!answer.ok) onFailure(answer.message)
   }
 
@@ -49,10 +49,10 @@ export function ProjectFilesPanel({ status, onFailure }: ProjectFilesPanelProps)
             ))}
           </ul>
           <div className={styles.buttons}>
-            <Button loading={isRevoking} onClick={revoke}>
+            <Button loading={revoking} onClick={revoke}>
               Stop sharing files
             </Button>
-            <Button variant="ghost" disabled={!isLive || isRevoking} onClick={() => setIsPicking(true)}>
+            <Button variant="ghost" disabled={!isLive || revoking} onClick={() => setPicking(true)}>
               Change projects…
             </Button>
           </div>
@@ -64,18 +64,18 @@ export function ProjectFilesPanel({ status, onFailure }: ProjectFilesPanelProps)
             this computer. {BLOCKED_NOTE}
           </p>
           <div className={styles.buttons}>
-            <Button icon={FolderLock} disabled={!isLive} onClick={() => setIsPicking(true)}>
+            <Button icon={FolderLock} disabled={!isLive} onClick={() => setPicking(true)}>
               Allow project files…
             </Button>
             {!isLive && <span className={styles.hint}>Turn on remote support first.</span>}
           </div>
         </>
       )}
-      {isPicking && isLive && (
+      {picking && isLive && (
         <AllowCodeDialog
           sharedIds={codeProjects.map(({ projectId }) => projectId)}
           onFailure={onFailure}
-          onClose={() => setIsPicking(false)}
+          onClose={() => setPicking(false)}
         />
       )}
     </div>

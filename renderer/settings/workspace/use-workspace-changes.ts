@@ -20,7 +20,7 @@ export function useWorkspaceChanges(reloadMembers: () => Promise<unknown>) {
   const [notice, setNotice] = useState<string | null>(null)
 
   /** Answers whether the change was made. */
-  async function run<T>(
+  async function act<T>(
     change: string,
     request: () => Promise<Result<T>>,
     noticeOf: (answer: T) => string,
@@ -57,38 +57,38 @@ export function useWorkspaceChanges(reloadMembers: () => Promise<unknown>) {
     clearError: () => setError(null),
     clearNotice: () => setNotice(null),
     rename: (name: string) =>
-      run(
+      act(
         'rename',
         () => renameAndRefresh(name),
         () => `Renamed the workspace to “${name.trim()}”.`,
       ),
     invite: (emails: string, role: WorkspaceMember['role']) =>
-      run(
+      act(
         'invite',
         () => workspace.invite(emails, role),
         members => invitedMessage(members, ROLE_LABEL[role], { onOwnComputer: me?.onOwnComputer }),
       ),
     setRole: (member: WorkspaceMember, role: WorkspaceMember['role']) =>
-      run(
+      act(
         `role:${member.id}`,
         () => workspace.setRole(member.id, role),
         () => `${nameOf(member)} is now ${ROLE_LABEL[role]}.`,
       ),
     resendInvite: ({ id }: WorkspaceMember) =>
-      run(
+      act(
         `resend:${id}`,
         () => workspace.resend(id),
         member => resentMessage(member, { onOwnComputer: me?.onOwnComputer }),
       ),
     copyInvite: ({ id, email }: WorkspaceMember) =>
-      run(
+      act(
         `copy:${id}`,
         () => copyLetter(id),
         () =>
           `Copied the invite. Send it to ${email} and to nobody else: it lets them choose their password.`,
       ),
     remove: (member: WorkspaceMember) =>
-      run(
+      act(
         `remove:${member.id}`,
         () => workspace.remove(member.id),
         () => `Removed ${nameOf(member)} from the workspace.`,

@@ -52,13 +52,13 @@ function Loaded({ handle }: { handle: LoadedStage05 }) {
   const [dialog, setDialog] = useState<OpenDialog | null>(null)
   const closeDialog = () => setDialog(null)
 
-  const isOutdated = phase === 'approved' && stage.stale
-  const canRegenerate = plan !== null && (phase === 'review' || isOutdated)
-  const canEdit = canRun && !busy && phase === 'review'
+  const stale = phase === 'approved' && stage.stale
+  const canRegenerate = plan !== null && (phase === 'review' || stale)
+  const editable = canRun && !busy && phase === 'review'
 
   const regenerate = async () => {
     const text = feedback.text.trim()
-    if (!text && !isOutdated) return feedback.focus()
+    if (!text && !stale) return feedback.focus()
     const wasTaken = await handle.generate(text || undefined)
     if (wasTaken) feedback.setText('')
   }
@@ -121,14 +121,14 @@ function Loaded({ handle }: { handle: LoadedStage05 }) {
               <PhaseColumns
                 handle={handle}
                 plan={plan}
-                editable={canEdit}
+                editable={editable}
                 onEditPhase={edited => setDialog({ name: 'phase', phase: edited })}
                 onAskPhase={feedback.startLineOn}
               />
               <PlanRail
                 handle={handle}
                 plan={plan}
-                editable={canEdit}
+                editable={editable}
                 feedback={feedback.text}
                 onFeedback={feedback.setText}
                 feedbackField={feedback.field}

@@ -69,7 +69,7 @@ function RunError({ handle }: { handle: LoadedStage07 }) {
 }
 
 /** The application was closed while the checks ran. The run has ended with it, and can’t be resumed. */
-const wasClosedMeanwhile = ({ phase, run }: Pick<Stage07View, 'phase' | 'run'>) =>
+const closedInterruption = ({ phase, run }: Pick<Stage07View, 'phase' | 'run'>) =>
   phase === 'interrupted' && run?.status === 'failed' && run.error?.code === 'interrupted'
 
 function StoppedRun({ state }: { state: Stage07View }) {
@@ -77,7 +77,7 @@ function StoppedRun({ state }: { state: Stage07View }) {
   if (!run) return null
   const errorMessage = run.error?.message
   if (phase === 'interrupted' && error === null && !elsewhere) {
-    if (!wasClosedMeanwhile(state)) {
+    if (!closedInterruption(state)) {
       return (
         <InlineAlert tone="warning" icon={Pause}>
           Run #{run.number} stopped before every check finished. Resume runs what’s left.
@@ -102,11 +102,7 @@ function StoppedRun({ state }: { state: Stage07View }) {
 }
 
 /** Why the results wait for an approval, although the stage’s gate is automatic. */
-function waitingReason({
-  checks,
-  stage,
-  pending,
-}: Pick<Stage07View, 'checks' | 'stage' | 'pending'>): string {
+function heldReason({ checks, stage, pending }: Pick<Stage07View, 'checks' | 'stage' | 'pending'>): string {
   if (pending.length === 1) {
     return '1 file in the checkout isn’t committed, and an approval merges it, too: look at the list before you approve.'
   }
@@ -132,7 +128,7 @@ function WaitingGate({ state }: { state: Stage07View }) {
       tone="warning"
       title={canApprove ? 'Waiting for your approval' : 'Waiting for a builder’s approval'}
     >
-      {waitingReason(state)}
+      {heldReason(state)}
     </InlineAlert>
   )
 }

@@ -2,8 +2,8 @@ import { describe, expect, test } from 'vitest'
 import { failedFeedback } from '../common/frame/feedback-draft'
 import { APPROVED, artifactOf, featureOf, runOf, stageOf, view02 } from '../for-tests'
 import { whyNotApprovable } from './actions'
-import { changedFields, fieldsOf, formOf } from './dialog/feature-form'
-import { gateOf, joinNames } from './gate'
+import { changes, fieldsOf, formOf } from './dialog/feature-form'
+import { gateOf, listed } from './gate'
 import { iterationsOf } from './inputs/shipped-list'
 import { byPriority, dependencyNames } from './list/features'
 
@@ -29,12 +29,12 @@ describe('a feature in the dialog', () => {
 
   test('comes back as it was', () => {
     expect(dependencyNames(row, rows)).toEqual(['Login', 'SMS service'])
-    expect(changedFields(fieldsOf(formOf(row, rows), rows, row.id), row)).toEqual({})
+    expect(changes(fieldsOf(formOf(row, rows), rows, row.id), row)).toEqual({})
   })
 
   test('says only what was changed', () => {
     const form = { ...formOf(row, rows), priority: 'could' as const, name: ` ${row.name} ` }
-    expect(changedFields(fieldsOf(form, rows, row.id), row)).toEqual({ priority: 'could' })
+    expect(changes(fieldsOf(form, rows, row.id), row)).toEqual({ priority: 'could' })
   })
 
   test('depends on names with commas in them', () => {
@@ -44,9 +44,7 @@ describe('a feature in the dialog', () => {
     const dependsOn = ['login', both.id, 'Postal, Inc.', 'Import', 'Fax']
     expect(fieldsOf(form, all, null).dependsOn).toEqual(dependsOn)
     const saved = featureOf('Sync', { dependsOn })
-    expect(changedFields(fieldsOf(formOf(saved, [...all, saved]), [...all, saved], saved.id), saved)).toEqual(
-      {},
-    )
+    expect(changes(fieldsOf(formOf(saved, [...all, saved]), [...all, saved], saved.id), saved)).toEqual({})
   })
 
   test('may be typed freely', () => {
@@ -82,7 +80,7 @@ test.each([
   [[], ''],
   [['a'], 'a'],
   [['a', 'b', 'c'], 'a, b and c'],
-])('%j reads “%s”', (items, text) => expect(joinNames(items)).toBe(text))
+])('%j reads “%s”', (items, text) => expect(listed(items)).toBe(text))
 
 const LIST = { features: [featureOf('Login')] }
 const review = (status: 'needs_review' | 'failed' | 'not_started' | 'running', more = {}) =>

@@ -16,7 +16,7 @@ import {
 type GateContext02 = GateContext & Pick<Neighbours, 'premise' | 'scope'>
 
 /** "a", "a and b", "a, b and c" */
-export const joinNames = (items: readonly string[]) =>
+export const listed = (items: readonly string[]) =>
   items.length > 1 ? `${items.slice(0, -1).join(', ')} and ${items.at(-1)}` : (items[0] ?? '')
 
 /** Null when there is nothing to say: the card isn’t shown then. */
@@ -77,7 +77,7 @@ function textsOf(
   const note = phase === 'approved' ? approvalNote(stage, approver) : null
   if (note) return [`Stage ${pad2(stage.number)} approved`, `${note}. ${unlockedPhrase(next)}`]
   if (phase === 'review') {
-    const scopedStages = scope.length ? `for ${joinNames(scope)}` : 'of the stages that follow'
+    const scopedStages = scope.length ? `for ${listed(scope)}` : 'of the stages that follow'
     return [
       reviewTitle(next, canApprove),
       `Included features define the scope ${scopedStages}. Excluded ones are kept in the backlog.`,

@@ -56,8 +56,8 @@ function Loaded({ handle }: { handle: LoadedStage02 }) {
   /** The feature in the open dialog. `row` is null for a new one. */
   const [dialog, setDialog] = useState<{ row: DecidedFeature | null } | null>(null)
 
-  const isOutdated = phase === 'approved' && stage.stale
-  const canRegenerate = features.length > 0 && (phase === 'review' || isOutdated)
+  const stale = phase === 'approved' && stage.stale
+  const canRegenerate = features.length > 0 && (phase === 'review' || stale)
   const canEditInputs = canRun && !busy && (phase === 'not_started' || canRegenerate)
   const canEditList = canRun && !busy && phase === 'review'
 

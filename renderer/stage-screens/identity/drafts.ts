@@ -41,7 +41,7 @@ function useUnsentInput<T>(key: string, newestInputsRun: number | null, onTaken?
 export interface Draft<T> {
   value: T
   /** The value isn’t what the stage has. */
-  isChanged: boolean
+  changed: boolean
   edit: (value: T) => void
   /** To be called when a run has begun with this value: it is dropped once the stage has it, too. */
   markSent: () => void
@@ -53,7 +53,7 @@ export function useBriefDraft({ projectId, brief, engineRun }: Stage03View): Dra
   const { typed, setTyped, markSent } = useUnsentInput<IdentityBrief>(`stage03:${projectId}:brief`, engineRun)
   return {
     value: typed ?? brief,
-    isChanged: typed !== null && !sameBrief(typed, brief),
+    changed: typed !== null && !sameBrief(typed, brief),
     edit: value => setTyped(sameBrief(value, brief) ? null : value),
     markSent,
   }
@@ -90,15 +90,15 @@ export function useKitDraft({ projectId, kit, engineRun }: Stage03View): Draft<K
 
   return {
     value,
-    isChanged: typed !== null && kitChanged(value, kit),
+    changed: typed !== null && kitChanged(value, kit),
     edit({ logo, logoDark, ...fields }) {
       const logos = { logo, logoDark }
       // Only a logo that was just picked has a token.
       const newLogos = NAMES.filter(name => logos[name]?.token)
       keepPicked(Object.fromEntries(newLogos.map(name => [name, logos[name]])))
 
-      const isChanged = kitChanged({ ...fields, ...logos }, kit)
-      setTyped(isChanged ? { ...fields, without: NAMES.filter(name => !logos[name]) } : null)
+      const changed = kitChanged({ ...fields, ...logos }, kit)
+      setTyped(changed ? { ...fields, without: NAMES.filter(name => !logos[name]) } : null)
     },
     markSent,
   }

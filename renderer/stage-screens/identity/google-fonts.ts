@@ -6,12 +6,12 @@ const STYLESHEET_URL = 'https://fonts.googleapis.com/css2'
 const FAMILY_NAME = /^[A-Za-z0-9][A-Za-z0-9 ]*$/
 
 /** "Inter:400": each is asked for only once while the window is open. */
-const requestedFaces = new Set<string>()
+const loaded = new Set<string>()
 
 function loadFont({ family, weight }: BrandFont) {
   const face = `${family}:${weight}`
-  if (!FAMILY_NAME.test(family) || requestedFaces.has(face)) return
-  requestedFaces.add(face)
+  if (!FAMILY_NAME.test(family) || loaded.has(face)) return
+  loaded.add(face)
   const link = document.createElement('link')
   link.rel = 'stylesheet'
   link.href = `${STYLESHEET_URL}?family=${encodeURIComponent(family).replaceAll('%20', '+')}:wght@${weight}&display=swap`

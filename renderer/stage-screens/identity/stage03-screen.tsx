@@ -42,8 +42,8 @@ function Loaded({ handle }: { handle: LoadedStage03 }) {
   const [dialog, setDialog] = useState<Dialog03 | null>(null)
   const engines = useIdentityEngines(state, inputs.task)
 
-  const isOutdated = phase === 'approved' && stage.stale
-  const canRegenerate = directions.length > 0 && (phase === 'review' || isOutdated)
+  const stale = phase === 'approved' && stage.stale
+  const canRegenerate = directions.length > 0 && (phase === 'review' || stale)
   const selected = directions.find(({ id }) => id === state.selected) ?? null
 
   const lacksImages = !working && engines.lacks.some(({ why }) => why === 'no_images')

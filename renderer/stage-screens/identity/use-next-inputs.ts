@@ -11,7 +11,7 @@ export function useNextInputs(state: Stage03View) {
   const kit = useKitDraft(state)
   const [isKitOpened, setKitOpened] = useState(false)
 
-  const showKit = state.mode === 'brand_kit' || state.kit !== null || isKitOpened || kit.isChanged
+  const showKit = state.mode === 'brand_kit' || state.kit !== null || isKitOpened || kit.changed
   const task: IdentityTask = showKit ? draftTask(kit.value) : 'directions'
 
   return {
@@ -23,7 +23,7 @@ export function useNextInputs(state: Stage03View) {
     /** What a run with these inputs would do. */
     task,
     /** The user has changed something that no run has had yet. */
-    isChanged: brief.isChanged || kit.isChanged,
+    isChanged: brief.changed || kit.changed,
     request: (): IdentityRequest => ({
       brief: brief.value,
       kit: showKit ? kitInputOf(kit.value) : null,

@@ -151,7 +151,7 @@ function Work({ handle, viewed, zoomed, onZoom }: PhaseWorkProps) {
             task={task}
             live={isLive}
             elsewhere={elsewhere !== null}
-            awaitsReview={waiting === 'review'}
+            review={waiting === 'review'}
             isReasonShown={isReasonShown}
           />
         ))}
@@ -164,7 +164,7 @@ function Work({ handle, viewed, zoomed, onZoom }: PhaseWorkProps) {
         live={isLive}
         title={`${programName} · ${sessionTitle(viewed)}`}
         meta={costOf(isInFocus ? state : task, kindOfWork(viewed))}
-        conversation={task && !fix && <Thread task={task} working={workOnTask} />}
+        after={task && !fix && <Thread task={task} working={workOnTask} />}
         footer={
           task &&
           !fix &&

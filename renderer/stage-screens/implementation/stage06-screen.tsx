@@ -135,7 +135,7 @@ function PhasePicker({ handle, viewed, fixes, selected, deploy }: PhasePickerPro
         <PhaseViewing
           state={state}
           phase={phase}
-          homePhase={homePhase}
+          home={homePhase}
           onSelect={viewed.pickPhase}
           onBack={viewed.goBack}
         />

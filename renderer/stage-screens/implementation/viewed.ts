@@ -31,7 +31,7 @@ export function viewedOf(state: Stage06View, picked: Picked): Viewed {
 
   // Once the work has moved on to another phase, a task picked in the last one isn’t found any more.
   const pickedTask = taskOf(phase, picked.task)?.vaskId
-  const vaskId = pickedTask ?? (focusInPhase ? focusInPhase.task : lastStartedTask(phase))
+  const vaskId = pickedTask ?? (focusInPhase ? focusInPhase.task : lastStarted(phase))
 
   const isInFocus = focusInPhase !== null && vaskId === focusInPhase.task
   const isFixOfPhase = isInFocus && focusInPhase.fix !== undefined && state.fix?.phase === phase?.number
@@ -46,7 +46,8 @@ export function viewedOf(state: Stage06View, picked: Picked): Viewed {
   }
 }
 
-function lastStartedTask(phase: PhaseView | null): string | null {
+/** The id of the task that was started last. */
+function lastStarted(phase: PhaseView | null): string | null {
   const started = phase?.tasks.filter(({ startedAt }) => startedAt) ?? []
   return started.toSorted((a, b) => Date.parse(b.startedAt!) - Date.parse(a.startedAt!))[0]?.vaskId ?? null
 }

@@ -12,7 +12,7 @@ import {
 import { gateOf } from './gate'
 import { splitFrontMatter } from './panel/front-matter'
 import { initialChoice, inputOf } from './start/import-choice'
-import { isBeingRedrawn } from './words'
+import { redoing } from './words'
 
 test.each([
   ['---\na: 1\n---\n# Title', 'a: 1', '# Title'],
@@ -28,7 +28,7 @@ test.each([
 test('only the screens that the run is about are drawn anew', () => {
   const names = (working: Partial<NonNullable<Stage04View['working']>>) => {
     const view = { ...review, working: { since: '', activity: '', scope: 'all', screenIds: [], ...working } }
-    return review.screens.filter(screen => isBeingRedrawn(view as Stage04View, screen)).map(({ id }) => id)
+    return review.screens.filter(screen => redoing(view as Stage04View, screen)).map(({ id }) => id)
   }
   expect(names({ scope: 'all' })).toHaveLength(9)
   expect(names({ scope: 'screens', screenIds: ['sign-in', 'gone'] })).toEqual(['sign-in'])

@@ -55,7 +55,7 @@ function Loaded({ handle }: { handle: LoadedStage04 }) {
 
   // A screen that was selected may be gone by now.
   const selected = selectedIds.filter(id => screens.some(screen => screen.id === id))
-  const isOutdated = phase === 'approved' && stage.stale
+  const stale = phase === 'approved' && stage.stale
   const editable = canRun && !busy && phase === 'review'
   const isDesigned = screens.length > 0
 
@@ -94,7 +94,7 @@ function Loaded({ handle }: { handle: LoadedStage04 }) {
           <StageActionsGuard badge passthrough={phase === 'approved'}>
             <Actions04
               handle={handle}
-              stale={isOutdated}
+              stale={stale}
               onGenerate={generate}
               onRegenerate={() => setDialog({ name: mode === 'import' ? 'reimport' : 'regenerate' })}
               unsent={feedback}

@@ -87,7 +87,7 @@ export const flowsWith = ({ id }: Pick<ShownScreen, 'id'>, flows: readonly Flow[
   flows.filter(({ steps }) => steps.includes(id))
 
 /** Whether the run that is at work draws this screen anew. */
-export function isBeingRedrawn(
+export function redoing(
   { working, gaps }: Pick<Stage04View, 'working' | 'gaps'>,
   screen: ShownScreen,
 ): boolean {

@@ -113,8 +113,8 @@ function ProblemBanner({ handle, problem: { title, body }, toolId }: ProblemBann
           <Button
             size="sm"
             icon={Activity}
-            loading={handle.testedToolId === toolId}
-            disabled={handle.testedToolId !== null && handle.testedToolId !== toolId}
+            loading={handle.testing === toolId}
+            disabled={handle.testing !== null && handle.testing !== toolId}
             onClick={() => handle.testTool(toolId)}
           >
             Test connection

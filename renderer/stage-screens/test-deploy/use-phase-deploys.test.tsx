@@ -23,7 +23,7 @@ beforeEach(() => resetBridge({ 'stage08:state': () => ok({ ...preview, phaseDepl
 test('a project without a test deployment asks for none', async () => {
   const { result } = await renderHook(() => usePhaseDeploys(PROJECT, false))
   push('stage08:event', { ...preview, phaseDeploys })
-  expect([result.current.deploys.size, result.current.isBusy]).toEqual([0, false])
+  expect([result.current.deploys.size, result.current.busy]).toEqual([0, false])
   expect(callsOf('stage08:state')).toEqual([])
 })
 
@@ -31,17 +31,17 @@ test('merged phases are followed, and deployed', async () => {
   const { result, act } = await renderHook(() => usePhaseDeploys(PROJECT, true))
   await expect.poll(() => result.current.deploys.get(2)?.state).toBe('live')
   await act(() => push('stage08:event', { ...running, projectId: 'prj_other' }))
-  expect(result.current.isBusy).toBe(false)
+  expect(result.current.busy).toBe(false)
 
   answer({ 'stage08:deploy-phase': () => refused('Set up the test environment first.', 'setup_required') })
-  expect(await result.current.deploy(3)).toMatchObject({ ok: false, needsSetup: true })
+  expect(await result.current.deploy(3)).toMatchObject({ ok: false, setup: true })
   answer({ 'stage08:deploy-phase': () => refused('Phase 3 isn’t merged.', 'invalid_state') })
   expect(await result.current.deploy(3)).toEqual({
     ok: false,
-    needsSetup: false,
+    setup: false,
     error: 'Phase 3 isn’t merged.',
   })
   answer({ 'stage08:deploy-phase': () => ok(running) })
   await act(() => result.current.deploy(3))
-  expect([result.current.isBusy, result.current.startingPhase]).toEqual([true, null])
+  expect([result.current.busy, result.current.starting]).toEqual([true, null])
 })

@@ -7,7 +7,8 @@ export type PhaseDeploys = ReturnType<typeof usePhaseDeploys>
 /** `isEnabled` is false where the pipeline has no test deployment: then nothing is asked of the main process. */
 export function usePhaseDeploys(projectId: string, isEnabled: boolean) {
   const { stage08 } = window.plovin!
-  const [startingPhase, setStartingPhase] = useState<number | null>(null)
+  /** The number of the phase whose deployment has just been asked for. */
+  const [starting, setStarting] = useState<number | null>(null)
   const { data: view, set } = useApi(
     'stage08.state',
     isEnabled && (() => stage08.state(projectId)),
@@ -23,25 +24,25 @@ export function usePhaseDeploys(projectId: string, isEnabled: boolean) {
   )
 
   async function deploy(phase: number) {
-    setStartingPhase(phase)
+    setStarting(phase)
     const answer = await ask(() => stage08.deployPhase(projectId, phase), NO_ANSWER)
-    setStartingPhase(null)
+    setStarting(null)
     if (answer.ok) {
       set(answer.data)
-      return { ok: true, needsSetup: false, error: null }
+      return { ok: true, setup: false, error: null }
     }
     // The deployment waits until the test environment is set up, which is no failure.
     const { code, message } = answer.error
-    return { ok: false, needsSetup: code === 'setup_required', error: message }
+    return { ok: false, setup: code === 'setup_required', error: message }
   }
 
   return {
     /** By the phase’s number. */
     deploys: new Map(view?.phaseDeploys.map(phaseDeploy => [phaseDeploy.phase, phaseDeploy])),
     /** The test environment is being deployed to, with this phase or another version. */
-    isBusy: Boolean(view?.working),
+    busy: Boolean(view?.working),
     /** The number of the phase whose deployment has been asked for and isn’t accepted yet. */
-    startingPhase,
+    starting,
     deploy,
   }
 }

@@ -25,7 +25,8 @@ export function useStage08(projectId: string) {
     fresh: true,
   })
   const [notice, setNotice] = useState<Notice | null>(null)
-  const [testedToolId, setTestedToolId] = useState<string | null>(null)
+  /** The tool whose connection is being tested. */
+  const [testing, setTesting] = useState<string | null>(null)
   useToolNews(handle)
 
   /** Answers whether the request was taken. The page shows a refusal. */
@@ -63,7 +64,7 @@ export function useStage08(projectId: string) {
   }
 
   async function testTool(toolId: string) {
-    setTestedToolId(toolId)
+    setTesting(toolId)
     setNotice(null)
     handle.clearError()
     const answer = await ask(
@@ -71,7 +72,7 @@ export function useStage08(projectId: string) {
       'Couldn’t run the connection test.',
     )
 
-    setTestedToolId(null)
+    setTesting(null)
     notifyIntegrationsChanged()
     await handle.reload()
     if (!answer.ok) return showRefusal(answer.error)
@@ -92,7 +93,7 @@ export function useStage08(projectId: string) {
     notice,
     clearNotice: () => setNotice(null),
     /** The tool whose connection is being tested. Null: none is. */
-    testedToolId,
+    testing,
     testTool,
 
     /** Fields that are left out keep their values. */

@@ -30,7 +30,7 @@ import {
   nextStepText,
   retryLabel,
   retryTitle,
-  setupValueText,
+  shown,
   suggestedSetup,
 } from './words'
 
@@ -159,7 +159,7 @@ test('the last thing that was tried is only news while the failure lasts', () =>
 })
 
 test('values of the setup and lines of a change are shown as what they are', () => {
-  expect([['/', '/health'], [], true, false, null, '', 3000].map(setupValueText)).toEqual([
+  expect([['/', '/health'], [], true, false, null, '', 3000].map(shown)).toEqual([
     '/, /health',
     '—',
     'on',

@@ -71,7 +71,7 @@ function isUnexplained(state: Stage08View): boolean {
 // ── What an agent has suggested for the setup ────────────────────────────────────────────────────────────────────
 
 /** A value of the setup, as people read it: “on”, “/, /health”, or “—” for none. */
-export function setupValueText(value: unknown): string {
+export function shown(value: unknown): string {
   if (Array.isArray(value)) return value.join(', ') || '—'
   if (typeof value === 'boolean') return value ? 'on' : 'off'
   return String(value ?? '') || '—'
@@ -79,9 +79,7 @@ export function setupValueText(value: unknown): string {
 
 /** Whether the setup has all these values already. */
 export const isInSetup = (changes: SetupChanges, config: SetupView | null): boolean =>
-  (Object.keys(changes) as (keyof SetupChanges)[]).every(
-    key => setupValueText(config?.[key]) === setupValueText(changes[key]),
-  )
+  (Object.keys(changes) as (keyof SetupChanges)[]).every(key => shown(config?.[key]) === shown(changes[key]))
 
 /**
  * The likeliest change of the setup that is still to be made. Fixes that set the same field are alternatives: once one of them is in the

@@ -12,7 +12,8 @@ interface TeamAvatarProps extends Omit<AvatarProps, 'presence' | 'kind'> {
   you?: boolean
 }
 
-const PRESENCE_DOT = { active: 'success', idle: 'warning', offline: 'ghost' } as const
+/** The tone of the dot that shows whether somebody is there. */
+const DOT = { active: 'success', idle: 'warning', offline: 'ghost' } as const
 
 export function TeamAvatar({ presence, dim = false, you = false, style, ...avatar }: TeamAvatarProps) {
   // A newer service may send a presence that isn't known here. That one gets no dot.
@@ -21,7 +22,7 @@ export function TeamAvatar({ presence, dim = false, you = false, style, ...avata
     <Avatar
       color={you ? 1 : undefined}
       {...avatar}
-      presence={knownPresence && { tone: PRESENCE_DOT[presence], label: knownPresence.label }}
+      presence={knownPresence && { tone: DOT[presence], label: knownPresence.label }}
       style={dim ? { opacity: 0.45, ...style } : style}
     />
   )

@@ -2,7 +2,7 @@
 import type { TeamConversation, TeamMessage } from '../../../main/team/records'
 
 /** Puts a conversation at the top of the list, also if it is in there already. */
-export const putFirst = (
+export const upsert = (
   list: readonly TeamConversation[] | null,
   conversation: TeamConversation,
 ): TeamConversation[] => [conversation, ...(list ?? []).filter(({ id }) => id !== conversation.id)]

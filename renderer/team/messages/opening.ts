@@ -5,7 +5,7 @@ import type { Result } from '../../../main/core/result'
 import type { ConversationTarget, TeamConversation } from '../../../main/team/records'
 import { ask, type Loaded, useApi } from '../../ui/data'
 import { conversationPath } from '../../ui/format'
-import { putFirst } from './conversations'
+import { upsert } from './conversations'
 
 export const NOT_OPENED = 'Couldn’t open the conversation.'
 
@@ -47,7 +47,7 @@ export function useOpenFromAddress(
     // Without a connection, a conversation that is in the list can be shown all the same.
     const listed = list.data?.find(conversation => isWith(conversation, target))
     if (opened.ok) {
-      list.set(last => putFirst(last, opened.data))
+      list.set(last => upsert(last, opened.data))
       void navigate(conversationPath(opened.data.id), { replace: true })
     } else if (listed) {
       void navigate(conversationPath(listed.id), { replace: true })

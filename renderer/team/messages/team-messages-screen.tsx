@@ -9,7 +9,7 @@ import { Button, EmptyState, InlineAlert, Loading, Topbar } from '../../ui/kit'
 import { useOpenStage, useTeamOverview } from '../common'
 import { InviteButton } from '../people/invite-button'
 import { InviteMemberDialog } from '../people/invite-dialog'
-import { putFirst } from './conversations'
+import { upsert } from './conversations'
 import { ConversationList, useConversations } from './list/conversation-list'
 import styles from './messages.module.css'
 import { NewConversationDialog } from './new-conversation-dialog'
@@ -45,13 +45,13 @@ export function TeamMessagesScreen() {
   const listed = list.data?.find(conversation => conversation.id === id) ?? null
   const unlisted = useUnlisted(listed || list.loading ? null : id)
   const current = listed ?? unlisted.data
-  const isOpening = useOpenFromAddress(list, showFailure)
+  const starting = useOpenFromAddress(list, showFailure)
 
   // Without an id in the address, the newest conversation is opened: it is the first in the list.
   const newestId = list.data?.[0]?.id
   useEffect(() => {
-    if (!id && !isOpening && newestId) void navigate(conversationPath(newestId), { replace: true })
-  }, [id, isOpening, newestId, navigate])
+    if (!id && !starting && newestId) void navigate(conversationPath(newestId), { replace: true })
+  }, [id, starting, newestId, navigate])
   // No notices are given of messages in the conversation that is on the screen.
   useViewing(id)
 
@@ -59,7 +59,7 @@ export function TeamMessagesScreen() {
   async function start(target: ConversationTarget): Promise<string | null> {
     const opened = await ask(() => window.plovin!.team.open(target), NOT_OPENED)
     if (!opened.ok) return opened.error.message
-    list.set(last => putFirst(last, opened.data))
+    list.set(last => upsert(last, opened.data))
     setDialog(null)
     setQuery('')
     void navigate(conversationPath(opened.data.id))
@@ -76,7 +76,7 @@ export function TeamMessagesScreen() {
       <div className={styles.columns}>
         <ConversationList
           conversations={list.data ?? []}
-          loading={list.loading || isOpening}
+          loading={list.loading || starting}
           error={list.error}
           selectedId={id}
           members={membersById}
@@ -118,8 +118,8 @@ export function TeamMessagesScreen() {
           ) : (
             <NoConversation
               id={id}
-              isOpening={isOpening}
-              loading={list.loading || isOpening || unlisted.loading}
+              starting={starting}
+              loading={list.loading || starting || unlisted.loading}
               error={unlisted.error}
               onRetry={unlisted.reload}
               onCompose={compose}
@@ -188,7 +188,7 @@ interface NoConversationProps {
   /** The id in the address, if there is one. */
   id: string | null
   /** Another screen has sent the user here for a conversation, and it is still being opened. */
-  isOpening: boolean
+  starting: boolean
   loading: boolean
   error: string | null
   onRetry: () => void
@@ -196,12 +196,10 @@ interface NoConversationProps {
 }
 
 /** Stands in the place of the open conversation when there is none. */
-function NoConversation({ id, isOpening, loading, error, onRetry, onCompose }: NoConversationProps) {
+function NoConversation({ id, starting, loading, error, onRetry, onCompose }: NoConversationProps) {
   if (loading) {
     return (
-      <Loading className={styles.middle}>
-        {isOpening || id ? 'Opening the conversation…' : 'Loading…'}
-      </Loading>
+      <Loading className={styles.middle}>{starting || id ? 'Opening the conversation…' : 'Loading…'}</Loading>
     )
   }
   if (error) {

@@ -36,12 +36,12 @@ export {
 export * from './remote-support-words'
 export {
   ask,
-  askWithErrorText,
   asResult,
   type Loaded,
   type LoadOptions,
   NO_ANSWER,
   NO_ANSWER_FROM_APP,
+  settle,
   useAction,
   useApi,
 } from './requests'

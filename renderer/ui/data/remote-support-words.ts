@@ -31,8 +31,8 @@ export function endsInLabel(expiresAt: string | null | undefined, now: number): 
 /** The state of the session in one line. */
 export function sessionLine(status: RemoteSupportStatus, now: number): string {
   const { phase, staff, lastError, expiresAt } = status
-  const endsIn = endsInLabel(expiresAt, now)?.toLowerCase()
-  const onLine = (state: string) => ['On', state, endsIn].filter(Boolean).join(' · ')
+  const ends = endsInLabel(expiresAt, now)?.toLowerCase()
+  const onLine = (state: string) => ['On', state, ends].filter(Boolean).join(' · ')
   switch (phase) {
     case 'off':
       return 'Off. Nothing is shared.'

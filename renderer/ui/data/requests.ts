@@ -42,7 +42,7 @@ export const asResult =
 type Settled<T> = { ok: true; data: T } | { ok: false; error: string }
 
 /** As `ask`, for those who need only the error's message. */
-export async function askWithErrorText<T>(request: () => Promise<Result<T>>): Promise<Settled<T>> {
+export async function settle<T>(request: () => Promise<Result<T>>): Promise<Settled<T>> {
   const result = await ask(request)
   return result.ok ? result : { ok: false, error: result.error.message }
 }

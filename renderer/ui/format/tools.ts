@@ -8,7 +8,8 @@ export const CODING_AGENTS: readonly string[] = ['claude_code', 'opencode', 'gem
 export { toolName }
 export const toolsLabel = (ids: readonly string[]) => ids.map(toolName).join(' + ')
 
-export const isUsable = (status: IntegrationStatus | null | undefined) =>
+/** Whether stages can work with a tool that has this status. */
+export const usable = (status: IntegrationStatus | null | undefined) =>
   status === 'connected' || status === 'token_expiring'
 
 const CHIP = { connected: 'connected', token_expiring: 'warning', unreachable: 'error' } as const

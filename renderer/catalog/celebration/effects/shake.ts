@@ -9,14 +9,14 @@ interface Shake {
 }
 
 /** So many frames lie between two random positions of the camera. */
-const KNOT_FRAMES = 4
+const KNOT = 4
 const NO_SHAKE: Shake = { x: 0, y: 0, rot: 0 }
 
 /** Random values from -1 to 1, with smooth ways between them. */
 function smoothNoise(seed: string, frame: number): number {
-  const knot = Math.floor(frame / KNOT_FRAMES)
+  const knot = Math.floor(frame / KNOT)
   const valueAt = (index: number) => 2 * random(`${seed}-${index}`) - 1
-  const weight = (1 - Math.cos(Math.PI * (frame / KNOT_FRAMES - knot))) / 2
+  const weight = (1 - Math.cos(Math.PI * (frame / KNOT - knot))) / 2
   return valueAt(knot) * (1 - weight) + valueAt(knot + 1) * weight
 }
 

@@ -32,11 +32,13 @@ interface Motion {
   spin: number
 }
 
-export const motionFor = (reduced: boolean): Motion => {
+/** All of them 1, or all 0 for a person who wants little motion. */
+export const motion = (reduced: boolean): Motion => {
   const on = reduced ? 0 : 1
   return { shake: on, flicker: on, tear: on, punch: on, spin: on }
 }
 
 export interface SceneProps {
-  motion: Motion
+  /** The kinds of motion that the scene may show. */
+  m: Motion
 }

@@ -5,14 +5,12 @@ import { useStage } from '../player/stage'
 import { CAPTION } from './texts'
 
 /** A white slash through the dark, a caption that types itself, and light. */
-export function ColdOpen({ motion }: SceneProps) {
+export function ColdOpen({ m }: SceneProps) {
   const { frame, height, vmin, duration } = useStage()
   const open = ease(frame, 27, 32, [0, 1], inQuad)
   const shown = Math.round(ramp(frame, 8, 26, [0, CAPTION.length]))
   const cursor = Math.floor(frame / 4) % 2 === 0
-  const flash = motion.flicker
-    ? Number(frame >= duration - 4)
-    : ramp(frame, duration - 10, duration - 3, [0, 1])
+  const flash = m.flicker ? Number(frame >= duration - 4) : ramp(frame, duration - 10, duration - 3, [0, 1])
   const thickness = 0.004 * vmin + open * height * 2.6
 
   return (

@@ -17,7 +17,7 @@ const LAND = 4
 const DIGIT_SPRING = { damping: 12, stiffness: 260, mass: 0.8 }
 
 /** Three, two, one: each digit lands in colours of its own. */
-export function Countdown({ motion }: SceneProps) {
+export function Countdown({ m }: SceneProps) {
   const { frame, fps, vmin, duration } = useStage()
   const length = Math.floor(duration / BEATS.length)
   const i = Math.min(BEATS.length - 1, Math.floor(frame / length))
@@ -25,23 +25,23 @@ export function Countdown({ motion }: SceneProps) {
   const t = frame - length * i
   const light = foreground === white
 
-  const spin = arrive(t, fps, 0, motion.punch, DIGIT_SPRING, 12)
+  const spin = arrive(t, fps, 0, m.punch, DIGIT_SPRING, 12)
   const scale =
-    slamScale(t, fps, motion.punch, { start: 0, hit: LAND, from: 3.4, settle: 0.15, spring: DIGIT_SPRING }) *
+    slamScale(t, fps, m.punch, { start: 0, hit: LAND, from: 3.4, settle: 0.15, spring: DIGIT_SPRING }) *
     ramp(t, 8, 30, [1, 0.9])
-  const burst = motion.punch ? arrive(t, fps, 2, motion.punch, { damping: 13, stiffness: 170 }) : spin
-  const wordIn = arrive(t, fps, 6, motion.punch, { damping: 14, stiffness: 220 })
+  const burst = m.punch ? arrive(t, fps, 2, m.punch, { damping: 13, stiffness: 170 }) : spin
+  const wordIn = arrive(t, fps, 6, m.punch, { damping: 14, stiffness: 220 })
   const shake = shakeAt(t, {
     start: LAND,
     decay: 10,
-    amplitude: 0.025 * vmin * motion.shake,
+    amplitude: 0.025 * vmin * m.shake,
     seed: `count-${i}`,
   })
   const progress = frame / duration
 
   return (
     <Fill style={{ background }}>
-      <SpeedLines color={accent} opacity={0.22} hole={0.1} line={1} gap={5} speed={2.5 * motion.spin} />
+      <SpeedLines color={accent} opacity={0.22} hole={0.1} line={1} gap={5} speed={2.5 * m.spin} />
       <Halftone
         color={accent}
         cell={0.034 * vmin}
@@ -77,7 +77,7 @@ export function Countdown({ motion }: SceneProps) {
             position: 'absolute',
             left: '50%',
             top: '50%',
-            transform: `translate(-50%, -54%) scale(${scale}) rotate(${lerp(spin, motion.punch ? 16 : 0, -8)}deg)`,
+            transform: `translate(-50%, -54%) scale(${scale}) rotate(${lerp(spin, m.punch ? 16 : 0, -8)}deg)`,
           }}
         >
           <Display

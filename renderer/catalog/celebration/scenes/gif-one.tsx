@@ -13,11 +13,11 @@ export function timecode(frame: number, fps: number): string {
 }
 
 /** He is recorded on his way, up to 100 km/h. */
-export function GifOne({ motion }: SceneProps) {
+export function GifOne({ m }: SceneProps) {
   const { frame, fps, width, height, vmin, duration } = useStage()
-  const bar = arrive(frame, fps, 6, motion.punch, { damping: 15, stiffness: 160 })
+  const bar = arrive(frame, fps, 6, m.punch, { damping: 15, stiffness: 160 })
   const speed = Math.round(ease(frame, 12, 48, [0, 100]))
-  const speedPunch = motion.punch ? ease(frame, 48, 56, [1.3, 1], outQuad) : 1
+  const speedPunch = m.punch ? ease(frame, 48, 56, [1.3, 1], outQuad) : 1
   const recording = Math.floor(frame / 12) % 2 === 0
   const dot = <span style={{ color: PALETTE.red }}>·</span>
 
@@ -25,7 +25,7 @@ export function GifOne({ motion }: SceneProps) {
     <Fill style={{ background: PALETTE.black }}>
       <ChromaticGif
         scale={ramp(frame, 0, duration, [1, 1.14])}
-        split={motion.tear * 0.006 * vmin * (1 + 0.5 * Math.sin(frame / 5))}
+        split={m.tear * 0.006 * vmin * (1 + 0.5 * Math.sin(frame / 5))}
       />
       <Scanlines lines={0.26} noise={0.12} />
       <Fill

@@ -11,25 +11,18 @@ import { ENGLISH, KATAKANA, PORTUGUESE } from './texts'
 const GO = 58
 
 /** He drives through the panel of a comic, and off. */
-export function GifThree({ motion }: SceneProps) {
+export function GifThree({ m }: SceneProps) {
   const { frame, fps, width, height, vmin, duration } = useStage()
-  const intro = motion.punch ? ease(frame, 0, 22, [1.25, 1]) : ease(frame, 0, 30, [1.08, 1])
-  const out = motion.punch ? ease(frame, duration - 15, duration, [1, 1.12], inQuad) : 1
-  const title = arrive(frame, fps, 10, motion.punch, { damping: 14, stiffness: 180 }, 18)
-  const go = arrive(frame, fps, GO, motion.punch, { damping: 11, stiffness: 240, mass: 0.8 }, 16)
-  const shake = shakeAt(frame, { start: GO, decay: 14, amplitude: 0.02 * vmin * motion.shake, seed: 'go' })
+  const intro = m.punch ? ease(frame, 0, 22, [1.25, 1]) : ease(frame, 0, 30, [1.08, 1])
+  const out = m.punch ? ease(frame, duration - 15, duration, [1, 1.12], inQuad) : 1
+  const title = arrive(frame, fps, 10, m.punch, { damping: 14, stiffness: 180 }, 18)
+  const go = arrive(frame, fps, GO, m.punch, { damping: 11, stiffness: 240, mass: 0.8 }, 16)
+  const shake = shakeAt(frame, { start: GO, decay: 14, amplitude: 0.02 * vmin * m.shake, seed: 'go' })
 
   return (
     <Fill style={{ background: PALETTE.paper }}>
       <Halftone color={PALETTE.red} cell={0.03 * vmin} dot={0.3} opacity={0.55} drift={[0.3, 0.5]} />
-      <SpeedLines
-        color={PALETTE.ink}
-        opacity={0.12}
-        hole={0.3}
-        line={0.8}
-        gap={6}
-        speed={0.6 * motion.spin}
-      />
+      <SpeedLines color={PALETTE.ink} opacity={0.12} hole={0.3} line={0.8} gap={6} speed={0.6 * m.spin} />
       <Fill style={{ transform: `scale(${intro * out}) ${shakeTransform(shake)}` }}>
         <Fill
           style={{
@@ -62,7 +55,7 @@ export function GifThree({ motion }: SceneProps) {
           }}
         >
           <ChromaticText
-            split={motion.tear * 0.004 * vmin}
+            split={m.tear * 0.004 * vmin}
             size={Math.min(0.17 * vmin, 0.11 * width)}
             stroke={PALETTE.ink}
             strokeWidth={0.012 * vmin}

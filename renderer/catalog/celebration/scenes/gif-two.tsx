@@ -14,14 +14,14 @@ const COLOR_FRAMES = 6
 const MARQUEE = [PORTUGUESE, ENGLISH, KATAKANA, '100 KM/H'].map(text => `${text} · `).join('')
 
 /** Two of him in two colours, who part for his name. */
-export function GifTwo({ motion }: SceneProps) {
+export function GifTwo({ m }: SceneProps) {
   const { frame, fps, vmin } = useStage()
-  const open = arrive(frame, fps, 24, motion.punch, { damping: 12, stiffness: 120 }, 20)
-  const close = arrive(frame, fps, 118, motion.punch, { damping: 14, stiffness: 140 }, 20)
+  const open = arrive(frame, fps, 24, m.punch, { damping: 12, stiffness: 120 }, 20)
+  const close = arrive(frame, fps, 118, m.punch, { damping: 14, stiffness: 140 }, 20)
   const parted = (open - close) * 0.16 * vmin
   const gutter = parted > 1 ? parted : 0
   const inColor = COLOR_BEATS.some(beat => frame >= beat && frame < beat + COLOR_FRAMES)
-  const pulse = 1 + motion.punch * 0.025 * Math.max(0, 1 - (frame % PULSE) / 6)
+  const pulse = 1 + m.punch * 0.025 * Math.max(0, 1 - (frame % PULSE) / 6)
 
   const panel = (side: 'left' | 'right') => (
     <Fill
@@ -96,14 +96,7 @@ export function GifTwo({ motion }: SceneProps) {
           </Fill>
         </Fill>
       )}
-      <SpeedLines
-        color={PALETTE.white}
-        opacity={0.5}
-        hole={0.42}
-        line={1.2}
-        gap={5}
-        speed={-2 * motion.spin}
-      />
+      <SpeedLines color={PALETTE.white} opacity={0.5} hole={0.42} line={1.2} gap={5} speed={-2 * m.spin} />
       <div
         style={{
           position: 'absolute',

@@ -12,7 +12,7 @@ interface GlitchCutProps extends SceneProps {
 }
 
 /** The recording breaks, with a cry. */
-export function GlitchCut({ motion, seed, word }: GlitchCutProps) {
+export function GlitchCut({ m, seed, word }: GlitchCutProps) {
   const { frame, width, vmin, duration } = useStage()
   // Every two frames, all is thrown about anew.
   const bucket = Math.floor(frame / 2)
@@ -23,24 +23,24 @@ export function GlitchCut({ motion, seed, word }: GlitchCutProps) {
     [duration - 8, 1],
     [duration, 0.25],
   ])
-  const x = motion.shake * (draw('jx') - 0.5) * 0.06 * vmin
-  const y = motion.shake * (draw('jy') - 0.5) * 0.04 * vmin
-  const scale = motion.punch ? ease(frame, 0, 4, [1.6, 1]) : 1
+  const x = m.shake * (draw('jx') - 0.5) * 0.06 * vmin
+  const y = m.shake * (draw('jy') - 0.5) * 0.04 * vmin
+  const scale = m.punch ? ease(frame, 0, 4, [1.6, 1]) : 1
 
   return (
     <Fill style={{ background: PALETTE.black }}>
-      {motion.tear ? (
+      {m.tear ? (
         <GlitchGif
           seed={seed}
           amount={strength * (0.75 + 0.5 * draw('amt'))}
           tear={0.02 * vmin * strength}
-          invert={motion.flicker > 0 && frame >= 6 && frame <= 8}
+          invert={m.flicker > 0 && frame >= 6 && frame <= 8}
         />
       ) : (
         <Gif />
       )}
       <Scanlines lines={0.35} noise={0.25} band={false} />
-      {motion.tear > 0 && (
+      {m.tear > 0 && (
         <div
           style={{
             position: 'absolute',
@@ -59,11 +59,11 @@ export function GlitchCut({ motion, seed, word }: GlitchCutProps) {
           left: '50%',
           top: '50%',
           transform: `translate(-50%, -50%) translate(${x}px, ${y}px) scale(${scale})`,
-          opacity: motion.punch ? 1 : ramp(frame, 0, 6, [0, 1]),
+          opacity: m.punch ? 1 : ramp(frame, 0, 6, [0, 1]),
         }}
       >
         <ChromaticText
-          split={motion.tear * 0.012 * vmin}
+          split={m.tear * 0.012 * vmin}
           size={Math.min(0.26 * vmin, 0.2 * width)}
           color={PALETTE.magenta}
           stroke={PALETTE.ink}

@@ -16,29 +16,25 @@ export function nameSize(name: string, width: number, vmin: number): number {
 }
 
 /** The new project's name, as loud as a name can be. */
-export function ImpactCard({ motion, projectName }: SceneProps & { projectName: string }) {
+export function ImpactCard({ m, projectName }: SceneProps & { projectName: string }) {
   const { frame, fps, width, vmin, duration } = useStage()
   const name = projectName.trim()
-  const burst = lerp(
-    arrive(frame, fps, 0, motion.punch, { damping: 11, stiffness: 150, mass: 1 }, 20),
-    0.2,
-    1,
-  )
-  const card = arrive(frame, fps, 4, motion.punch, { damping: 13, stiffness: 170 }, 18)
-  const stamp = slamScale(frame, fps, motion.punch, {
+  const burst = lerp(arrive(frame, fps, 0, m.punch, { damping: 11, stiffness: 150, mass: 1 }, 20), 0.2, 1)
+  const card = arrive(frame, fps, 4, m.punch, { damping: 13, stiffness: 170 }, 18)
+  const stamp = slamScale(frame, fps, m.punch, {
     start: STAMP,
     hit: STAMP_HIT,
     from: 3,
     settle: 0.14,
     spring: { damping: 14, stiffness: 300, mass: 0.7 },
   })
-  const out = motion.punch ? ease(frame, duration - 12, duration, [1, 1.07], inQuad) : 1
+  const out = m.punch ? ease(frame, duration - 12, duration, [1, 1.07], inQuad) : 1
   const shake = sumShakes(
-    shakeAt(frame, { decay: 22, amplitude: 0.035 * vmin * motion.shake, seed: 'impact' }),
+    shakeAt(frame, { decay: 22, amplitude: 0.035 * vmin * m.shake, seed: 'impact' }),
     shakeAt(frame, {
       start: STAMP_HIT,
       decay: 12,
-      amplitude: 0.02 * vmin * motion.shake,
+      amplitude: 0.02 * vmin * m.shake,
       seed: 'impact-stamp',
     }),
   )

@@ -8,12 +8,12 @@ import { CARTOON_CAPS, PRODUCT } from './texts'
 const HIT = 4
 
 /** “Here we go!”, and who has brought it. */
-export function Outro({ motion }: SceneProps) {
+export function Outro({ m }: SceneProps) {
   const { frame, fps, width, vmin } = useStage()
   const shake = shakeAt(frame, {
     start: HIT,
     decay: 12,
-    amplitude: 0.02 * vmin * motion.shake,
+    amplitude: 0.02 * vmin * m.shake,
     seed: 'outro',
   })
   return (
@@ -30,7 +30,7 @@ export function Outro({ motion }: SceneProps) {
       >
         <div
           style={{
-            transform: `scale(${slamScale(frame, fps, motion.punch, { start: 0, hit: HIT, from: 5 })})`,
+            transform: `scale(${slamScale(frame, fps, m.punch, { start: 0, hit: HIT, from: 5 })})`,
           }}
         >
           <Display

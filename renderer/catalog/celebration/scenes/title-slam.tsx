@@ -13,35 +13,28 @@ const STAMP = 22
 const STAMP_HIT = 26
 
 /** His name falls onto a spinning star, then once more as a stamp. */
-export function TitleSlam({ motion }: SceneProps) {
+export function TitleSlam({ m }: SceneProps) {
   const { frame, fps, width, height, vmin, duration } = useStage()
-  const title = slamScale(frame, fps, motion.punch, { start: 0, hit: HIT, from: 7 })
-  const stamp = slamScale(frame, fps, motion.punch, {
+  const title = slamScale(frame, fps, m.punch, { start: 0, hit: HIT, from: 7 })
+  const stamp = slamScale(frame, fps, m.punch, {
     start: STAMP,
     hit: STAMP_HIT,
     from: 2.6,
     settle: 0.12,
     spring: { damping: 15, stiffness: 320, mass: 0.7 },
   })
-  const burst = arrive(frame, fps, HIT, motion.punch, { damping: 12, stiffness: 180 })
-  const tag = arrive(frame, fps, 30, motion.punch, { damping: 14, stiffness: 200 })
-  const out = motion.punch ? ease(frame, duration - 14, duration, [1, 1.1], inQuad) : 1
+  const burst = arrive(frame, fps, HIT, m.punch, { damping: 12, stiffness: 180 })
+  const tag = arrive(frame, fps, 30, m.punch, { damping: 14, stiffness: 200 })
+  const out = m.punch ? ease(frame, duration - 14, duration, [1, 1.1], inQuad) : 1
   const jitter = (frame < STAMP + 10 ? 2.2 : 1) * (0.7 + 0.6 * random(`title-split-${Math.floor(frame / 3)}`))
   const shake = sumShakes(
-    shakeAt(frame, { start: HIT, decay: 20, amplitude: 0.03 * vmin * motion.shake, seed: 'title' }),
-    shakeAt(frame, { start: STAMP_HIT, decay: 12, amplitude: 0.015 * vmin * motion.shake, seed: 'stamp' }),
+    shakeAt(frame, { start: HIT, decay: 20, amplitude: 0.03 * vmin * m.shake, seed: 'title' }),
+    shakeAt(frame, { start: STAMP_HIT, decay: 12, amplitude: 0.015 * vmin * m.shake, seed: 'stamp' }),
   )
 
   return (
     <Fill style={{ background: PALETTE.yellow }}>
-      <SpeedLines
-        color={PALETTE.ink}
-        line={1.6}
-        gap={3.4}
-        opacity={0.9}
-        hole={0.12}
-        speed={1.8 * motion.spin}
-      />
+      <SpeedLines color={PALETTE.ink} line={1.6} gap={3.4} opacity={0.9} hole={0.12} speed={1.8 * m.spin} />
       <Halftone
         color={PALETTE.red}
         cell={0.028 * vmin}
@@ -73,7 +66,7 @@ export function TitleSlam({ motion }: SceneProps) {
             left: '50%',
             top: '50%',
             transform: `translate(-50%, -64%) scale(${title})`,
-            opacity: motion.punch ? 1 : ease(frame, 0, 14, [0, 1]),
+            opacity: m.punch ? 1 : ease(frame, 0, 14, [0, 1]),
           }}
         >
           <Display
@@ -101,7 +94,7 @@ export function TitleSlam({ motion }: SceneProps) {
             }}
           >
             <ChromaticText
-              split={motion.tear * 0.006 * vmin * jitter}
+              split={m.tear * 0.006 * vmin * jitter}
               size={Math.min(0.14 * vmin, 0.1 * width)}
               color={PALETTE.ink}
               stroke={PALETTE.white}

@@ -52,7 +52,7 @@ export function CliSetup({ toolId, name, stagesLabel, connected, tool, session }
     <Section title={title} onRefresh={busy || checking ? undefined : tool.detect} refreshing={checking}>
       <Steps>
         <Step
-          number={1}
+          n={1}
           state={INSTALLATION_STEP[state]}
           title={installationTitle(status)}
           detail={
@@ -66,9 +66,9 @@ export function CliSetup({ toolId, name, stagesLabel, connected, tool, session }
             )
           }
         />
-        {second && <Step number={2} {...second} />}
+        {second && <Step n={2} {...second} />}
         <Step
-          number={second ? 3 : 2}
+          n={second ? 3 : 2}
           {...connectStep({ toolId, name, stagesLabel, connected, ready: isToolReady })}
         />
       </Steps>

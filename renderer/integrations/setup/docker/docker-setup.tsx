@@ -16,8 +16,8 @@ export function DockerSetup(props: McpPanelProps) {
   return (
     <>
       <Steps>
-        <Step number={1} {...engineStep(docker.engine, app)} />
-        <Step number={2} {...connectStep({ ...props, ready, proof })} />
+        <Step n={1} {...engineStep(docker.engine, app)} />
+        <Step n={2} {...connectStep({ ...props, ready, proof })} />
       </Steps>
       {!ready && <GetDocker app={app} tool={tool} />}
       {ready && !connected && <ConnectButton name={name} tool={tool} testing="Running a test container…" />}

@@ -43,8 +43,8 @@ export function GithubSetup(props: McpSetupProps & { status: ConnectorStatus }) 
   return (
     <>
       <Steps>
-        <Step number={1} {...signInStep(status, toolId, untilQuit)} />
-        <Step number={2} {...connectStep({ ...props, ready: isSignedIn })} />
+        <Step n={1} {...signInStep(status, toolId, untilQuit)} />
+        <Step n={2} {...connectStep({ ...props, ready: isSignedIn })} />
       </Steps>
       {isSigningIn && <GitHubCode {...(session.op === 'sign_in' && session.prompt)} onCancel={tool.cancel} />}
       {!isSigningIn && !isSignedIn && (

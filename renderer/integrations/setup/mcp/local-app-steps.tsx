@@ -37,7 +37,7 @@ export function LocalAppSteps(props: LocalAppStepsProps) {
     <>
       <Steps>
         <Step
-          number={1}
+          n={1}
           state={app.installed ? 'done' : 'todo'}
           title={
             app.installed
@@ -53,7 +53,7 @@ export function LocalAppSteps(props: LocalAppStepsProps) {
           }
         />
         <Step
-          number={2}
+          n={2}
           {...openStep(app, isAnswering, status.error)}
           detail={
             <>
@@ -69,7 +69,7 @@ export function LocalAppSteps(props: LocalAppStepsProps) {
         />
         {app.serverSwitch && (
           <Step
-            number={3}
+            n={3}
             state={serverState(app, isAnswering, status.error)}
             title={isAnswering ? `${app.name}’s MCP server is on` : `Turn on ${app.name}’s MCP server`}
             detail={
@@ -84,7 +84,7 @@ export function LocalAppSteps(props: LocalAppStepsProps) {
             }
           />
         )}
-        <Step number={app.serverSwitch ? 4 : 3} {...connectStep({ ...props, ready: isAnswering })} />
+        <Step n={app.serverSwitch ? 4 : 3} {...connectStep({ ...props, ready: isAnswering })} />
       </Steps>
       <NextAction {...props} />
     </>

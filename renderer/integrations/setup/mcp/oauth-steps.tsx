@@ -38,7 +38,7 @@ export function OauthSteps(props: McpSetupProps & { status: ConnectorStatus }) {
     <>
       <Steps>
         <Step
-          number={1}
+          n={1}
           {...authorizationStep(status, account)}
           detail={
             <>
@@ -53,7 +53,7 @@ export function OauthSteps(props: McpSetupProps & { status: ConnectorStatus }) {
             </>
           }
         />
-        <Step number={2} {...connectStep({ ...props, ready: usable })} />
+        <Step n={2} {...connectStep({ ...props, ready: usable })} />
       </Steps>
       {isAuthorizing && (
         <WaitingBox label="Waiting for your approval…" onCancel={tool.cancel}>

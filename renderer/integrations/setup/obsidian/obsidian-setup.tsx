@@ -40,12 +40,12 @@ export function ObsidianSetup(props: McpPanelProps) {
   return (
     <>
       <Steps>
-        <Step number={1} {...appStep(app)} />
-        <Step number={2} {...openStep(app, access)} />
-        <Step number={3} {...pluginStep(app, access, status.serverUrl)} />
-        <Step number={4} {...keyStep(status, access)} />
+        <Step n={1} {...appStep(app)} />
+        <Step n={2} {...openStep(app, access)} />
+        <Step n={3} {...pluginStep(app, access, status.serverUrl)} />
+        <Step n={4} {...keyStep(status, access)} />
         <Step
-          number={5}
+          n={5}
           {...connectStep({ ...props, ready })}
           detail={
             connected

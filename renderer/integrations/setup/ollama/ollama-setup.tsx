@@ -39,10 +39,10 @@ export function OllamaSetup(props: McpPanelProps) {
   return (
     <>
       <Steps>
-        <Step number={1} {...serverStep(access, status.app)} />
-        <Step number={2} {...modelStep(access)} />
+        <Step n={1} {...serverStep(access, status.app)} />
+        <Step n={2} {...modelStep(access)} />
         <Step
-          number={3}
+          n={3}
           {...connectStep({ ...props, ready: reachable && effective !== null })}
           detail={
             connected

@@ -50,20 +50,21 @@ const STEP_ICON = {
 } as const
 
 export interface StepProps {
-  number: number
+  /** The step's number, from 1. */
+  n: number
   state: StepState
   title: ReactNode
   detail?: ReactNode
 }
 
-export type StepWords = Omit<StepProps, 'number'>
+export type StepWords = Omit<StepProps, 'n'>
 
-export function Step({ number, state, title, detail }: StepProps) {
+export function Step({ n, state, title, detail }: StepProps) {
   const { tone, icon } = STEP_ICON[state]
   return (
     <li data-state={state} className={styles.step}>
       <span data-tone={tone} className={styles.badge}>
-        {icon ? <Icon icon={icon} size={12} strokeWidth={2.25} /> : number}
+        {icon ? <Icon icon={icon} size={12} strokeWidth={2.25} /> : n}
       </span>
       <div className={styles.words}>
         <p className={styles.name}>{title}</p>

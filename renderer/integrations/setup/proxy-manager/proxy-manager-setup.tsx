@@ -31,9 +31,9 @@ export function ProxyManagerSetup(props: McpPanelProps) {
   return (
     <>
       <Steps>
-        <Step number={1} {...loginStep(manager)} />
-        {program && <Step number={2} {...programStep(program, status.server)} />}
-        <Step number={program ? 3 : 2} {...connectStep({ ...props, ready })} />
+        <Step n={1} {...loginStep(manager)} />
+        {program && <Step n={2} {...programStep(program, status.server)} />}
+        <Step n={program ? 3 : 2} {...connectStep({ ...props, ready })} />
       </Steps>
       {showsForm ? (
         <LoginForm

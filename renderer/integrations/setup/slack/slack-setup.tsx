@@ -40,11 +40,11 @@ export function SlackSetup(props: McpPanelProps) {
   return (
     <>
       <Steps>
-        <Step number={1} {...appStep(slack)} />
-        <Step number={2} {...tokenStep(slack)} />
-        <Step number={3} {...channelStep(slack)} />
+        <Step n={1} {...appStep(slack)} />
+        <Step n={2} {...tokenStep(slack)} />
+        <Step n={3} {...channelStep(slack)} />
         <Step
-          number={4}
+          n={4}
           {...connectStep({ ...props, ready })}
           detail={
             !connected &&

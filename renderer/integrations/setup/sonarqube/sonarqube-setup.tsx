@@ -42,9 +42,9 @@ export function SonarQubeSetup(props: McpPanelProps) {
   return (
     <>
       <Steps>
-        <Step number={1} {...tokenStep(status)} />
-        <Step number={2} {...serverStep(status)} />
-        <Step number={3} {...connectStep({ ...props, ready: isUsable(status) })} />
+        <Step n={1} {...tokenStep(status)} />
+        <Step n={2} {...serverStep(status)} />
+        <Step n={3} {...connectStep({ ...props, ready: isUsable(status) })} />
       </Steps>
       {!sonar || editing || isTokenRefused ? (
         <TokenForm

@@ -40,14 +40,14 @@ export function SshSetup(props: McpPanelProps) {
     <>
       <Steps>
         <Step
-          number={1}
+          n={1}
           state={client ? 'done' : 'warn'}
           title={client ? client.version || 'ssh' : `Install OpenSSH on ${OS.thisDevice}`}
           detail={client ? <BreakableText text={client.path} /> : <Note tone="warning">{error}</Note>}
         />
-        <Step number={2} {...serversStep(ssh)} />
+        <Step n={2} {...serversStep(ssh)} />
         <Step
-          number={3}
+          n={3}
           {...connectStep({ ...props, ready, proof: 'Plovin checks it by logging in to every server.' })}
         />
       </Steps>

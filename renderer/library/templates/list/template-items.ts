@@ -12,8 +12,8 @@ const itemOf = (template: PipelineTemplate, supported: boolean): TemplateItem =>
   stages: template.stages,
   loop: loopOf(template),
   isDefault: template.isDefault,
-  isDraft: template.status === 'draft',
-  isUnsaved: false,
+  draft: template.status === 'draft',
+  unsaved: false,
   usage: supported ? usageSummary(template) : 'Built in',
 })
 
@@ -32,8 +32,8 @@ const NEW_ITEM: TemplateItem = {
   stages: [],
   loop: null,
   isDefault: false,
-  isDraft: true,
-  isUnsaved: true,
+  draft: true,
+  unsaved: true,
   usage: 'Not used yet',
 }
 
@@ -58,7 +58,7 @@ export function useTemplateItems({ templates, supported, draft, dirty }: Templat
     if (!listedDraft) return storedItems
     if (listedDraft.id === null) return [withChanges(NEW_ITEM, listedDraft), ...storedItems]
     return storedItems.map(item =>
-      item.id === listedDraft.id ? { ...withChanges(item, listedDraft), isUnsaved: dirty } : item,
+      item.id === listedDraft.id ? { ...withChanges(item, listedDraft), unsaved: dirty } : item,
     )
   }, [storedItems, listedDraft, dirty])
 }

@@ -15,8 +15,8 @@ export interface TemplateItem {
   loop: TemplateLoop | null
   isDefault: boolean
   /** Whether it isn't published yet. */
-  isDraft: boolean
-  isUnsaved: boolean
+  draft: boolean
+  unsaved: boolean
   /** "Used by 4 projects" */
   usage: string
 }
@@ -114,8 +114,8 @@ const Entry = memo(function Entry({ item, selected, onSelect }: EntryProps) {
               Loop
             </Pill>
           )}
-          {item.isDraft && <Pill size="sm">Draft</Pill>}
-          {item.isUnsaved && (
+          {item.draft && <Pill size="sm">Draft</Pill>}
+          {item.unsaved && (
             <Pill size="sm" tone="warning">
               {item.id === null ? 'Not saved' : 'Unsaved'}
             </Pill>

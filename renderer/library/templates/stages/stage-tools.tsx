@@ -6,7 +6,7 @@ import type { TemplateStage } from '../../../../main/session/records'
 import { integrationPath, STATUS_META, TOOL_CATALOG } from '../../../integrations/catalog'
 import type { ToolStatuses } from '../../../projects/pipeline/stages/rules'
 import { chipsFor } from '../../../projects/pipeline/stages/tool-statuses'
-import { isUsable } from '../../../ui/format'
+import { usable } from '../../../ui/format'
 import { Icon, Menu, MenuItem, ToolChip, ToolChipAdd } from '../../../ui/kit'
 import styles from './stages.module.css'
 import { stageToolNotes } from './tool-notes'
@@ -73,7 +73,7 @@ function AddTool({ tools, toolStatus, onAdd }: AddToolProps) {
         <>
           {otherTools.map(({ id, name, purpose }) => {
             const status = toolStatus?.get(id)?.status
-            const canAdd = isUsable(status)
+            const canAdd = usable(status)
             return (
               <MenuItem
                 key={id}

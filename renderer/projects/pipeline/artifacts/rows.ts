@@ -142,7 +142,8 @@ function fileRow(
   }
 }
 
-const fileCount = ({ tasks }: BuildPhase) => new Set(tasks.flatMap(({ files }) => files)).size
+/** How many files the tasks of a phase have changed. */
+const phaseFiles = ({ tasks }: BuildPhase) => new Set(tasks.flatMap(({ files }) => files)).size
 
 function pullStatus({ status, pullRequest, iteration }: BuildPhase): ArtifactStatus {
   if (status === 'merged' || pullRequest?.state === 'merged') return 'approved'
@@ -165,7 +166,7 @@ export function pullRow<Phase extends BuildPhase>(
     ? `Iteration ${phase.iteration}, phase ${phase.number}`
     : `Phase ${phase.number}`
   const state = pull.state === 'open' && pull.draft ? 'draft' : pull.state
-  const files = fileCount(phase)
+  const files = phaseFiles(phase)
   const description = `${phase.name} · ${state}`
 
   return {

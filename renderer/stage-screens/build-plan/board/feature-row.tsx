@@ -14,18 +14,18 @@ interface FeatureRowProps extends Omit<ComponentProps<'li'>, 'id' | 'children' |
   menu: Moves | false
   dragged: boolean
   /** A line shows where the dragged feature would go. */
-  dropLine: 'above' | 'below' | null
+  line: 'above' | 'below' | null
   onKeyDown: (event: KeyboardEvent) => void
 }
 
-export function FeatureRow({ id, feature, menu, dragged, dropLine, onKeyDown, ...row }: FeatureRowProps) {
+export function FeatureRow({ id, feature, menu, dragged, line, onKeyDown, ...row }: FeatureRowProps) {
   const name = feature?.name ?? id
   const hint = [name, feature?.description].filter(Boolean).join(' — ')
   return (
     <li
       {...row}
       data-feature={id}
-      data-line={dropLine ?? undefined}
+      data-line={line ?? undefined}
       title={menu ? `${hint}\nDrag, or Alt+arrows, to move` : hint}
       className={cx(styles.row, menu && styles.movable, dragged && styles.dragged)}
     >

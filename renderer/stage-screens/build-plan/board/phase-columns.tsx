@@ -127,7 +127,7 @@ function PhaseColumn({ phase, begun, features, moves, editable, onEdit, onAsk }:
                 feature={features.get(id)}
                 menu={editable && !isFixed(id) && moves.menuOf(id)}
                 dragged={id === moves.draggedId}
-                dropLine={dropLine(index)}
+                line={dropLine(index)}
                 onKeyDown={event => moves.moveByKey(event, id)}
                 onDragOver={event => dragOverFeature(event, index)}
                 {...(editable && !isFixed(id) && moves.dragProps(id))}

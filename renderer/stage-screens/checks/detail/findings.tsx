@@ -68,9 +68,9 @@ export function Findings(props: FindingsProps) {
 
   /** What stands above the findings, or in their place when there are none. */
   function summary() {
-    if (status === 'queued') return <NoFindingsYet check={check} state={handle.state} />
+    if (status === 'queued') return <Waiting check={check} state={handle.state} />
     if (check.summary && !choice.open.length) return <Summary check={check} />
-    return !live && !working && !findings.length && <NoFindingsYet check={check} state={handle.state} />
+    return !live && !working && !findings.length && <Waiting check={check} state={handle.state} />
   }
 
   return (
@@ -166,7 +166,7 @@ function Summary({ check }: { check: CheckView }) {
 }
 
 /** Tells why there are no findings yet. */
-function NoFindingsYet({ check, state }: { check: CheckView; state: Stage07View }) {
+function Waiting({ check, state }: { check: CheckView; state: Stage07View }) {
   const { checks, phase } = state
   const { name, status, canceled } = check
   const hasToWait = checks

@@ -22,7 +22,7 @@ export function failedFeedback(
 }
 
 /** The ids of failed runs whose feedback has come back already: what the user then deletes stays deleted. */
-const restoredRunIds = new Set<string>()
+const givenBack = new Set<string>()
 
 export function useFeedbackDraft(key: string, run: Run | null, working: Working | null) {
   const [text, setText] = useDraft(`feedback:${key}`, '')
@@ -39,8 +39,8 @@ export function useFeedbackDraft(key: string, run: Run | null, working: Working 
   useEffect(() => clearWhenTaken(), [feedbackAtWork])
 
   const giveBack = useEffectEvent(() => {
-    if (!lostFeedback || !run || restoredRunIds.has(run.id)) return
-    restoredRunIds.add(run.id)
+    if (!lostFeedback || !run || givenBack.has(run.id)) return
+    givenBack.add(run.id)
     if (!text.trim()) setText(lostFeedback)
   })
   // biome-ignore lint/correctness/useExhaustiveDependencies: only a run that fails gives it back

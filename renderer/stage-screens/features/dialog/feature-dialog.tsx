@@ -23,7 +23,7 @@ import {
 } from '../../../ui/kit'
 import { dependencyNames, EFFORTS } from '../list/features'
 import styles from './feature-dialog.module.css'
-import { changedFields, type FeatureForm, fieldsOf, formOf, isInList } from './feature-form'
+import { changes, type FeatureForm, fieldsOf, formOf, isInList } from './feature-form'
 
 /** A list counts as having so many phases at least, though no feature may be in the later ones yet. */
 const FEWEST_PHASES = 3
@@ -55,7 +55,7 @@ export function FeatureDialog({ draftKey, row, rows, editable, onSave, onClose }
   const edit = (change: Partial<FeatureForm>) => editable && setDraft({ ...form, ...change })
 
   const fields = fieldsOf(form, rows, row?.id ?? null)
-  const changed = row && changedFields(fields, row)
+  const changed = row && changes(fields, row)
   const canSave = fields.name !== '' && (!changed || Object.keys(changed).length > 0)
   const [isSaving, setSaving] = useState(false)
   const [refusal, setRefusal] = useState<string | null>(null)

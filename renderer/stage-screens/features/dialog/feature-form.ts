@@ -112,11 +112,11 @@ export function isInList(
   const fields = fieldsOf(form, rows, row?.id ?? null)
   // What was typed into a blank dialog can only have become a feature that the user has added.
   const candidates = row ? [row] : rows.filter(({ added }) => added)
-  return candidates.some(candidate => !Object.keys(changedFields(fields, candidate)).length)
+  return candidates.some(candidate => !Object.keys(changes(fields, candidate)).length)
 }
 
 /** Only the fields whose values differ from the feature’s. */
-export function changedFields(fields: FeatureFields, row: DecidedFeature): Partial<FeatureFields> {
+export function changes(fields: FeatureFields, row: DecidedFeature): Partial<FeatureFields> {
   const changed = Object.entries(fields).filter(
     ([key, value]) => JSON.stringify(value) !== JSON.stringify(row[key as keyof FeatureFields]),
   )

@@ -66,7 +66,7 @@ export function FeatureTable({ rows, editable, handle, onOpen, empty }: FeatureT
           <Row
             key={row.id}
             row={row}
-            dependencies={dependencyNames(row, knownFeatures)}
+            deps={dependencyNames(row, knownFeatures)}
             editable={editable}
             onToggle={() => handle.decide({ kind: 'include', featureId: row.id, included: !row.included })}
             onOpen={() => onOpen(row)}
@@ -109,16 +109,16 @@ export function FeatureTable({ rows, editable, handle, onOpen, empty }: FeatureT
 interface RowProps {
   row: DecidedFeature
   /** Names of the features and services that this one depends on. */
-  dependencies: string[]
+  deps: string[]
   editable: boolean
   onToggle: () => void
   onOpen: () => void
   onRemove: () => void
 }
 
-function Row({ row, dependencies, editable, onToggle, onOpen, onRemove }: RowProps) {
+function Row({ row, deps, editable, onToggle, onOpen, onRemove }: RowProps) {
   const { name, description, priority, phase, effort, included, added, edited } = row
-  const hiddenCount = dependencies.length - 2
+  const hiddenCount = deps.length - 2
   return (
     <TR className={cx(styles.row, !included && styles.out)}>
       <TD>
@@ -159,12 +159,8 @@ function Row({ row, dependencies, editable, onToggle, onOpen, onRemove }: RowPro
       </TD>
       <TD>{phase === null ? '—' : `Phase ${phase}`}</TD>
       <TD>{effort ?? '—'}</TD>
-      <TD title={hiddenCount > 0 ? dependencies.join(', ') : undefined} className={styles.deps}>
-        {dependencies.length === 0 ? (
-          <span className={styles.muted}>—</span>
-        ) : (
-          dependencies.slice(0, 2).join(', ')
-        )}
+      <TD title={hiddenCount > 0 ? deps.join(', ') : undefined} className={styles.deps}>
+        {deps.length === 0 ? <span className={styles.muted}>—</span> : deps.slice(0, 2).join(', ')}
         {hiddenCount > 0 && <span className={styles.muted}> +{hiddenCount}</span>}
       </TD>
       <TD>{editable && <Actions row={row} onToggle={onToggle} onOpen={onOpen} onRemove={onRemove} />}</TD>

@@ -10,7 +10,7 @@ import type { LoadedStage02 } from '../use-stage02'
 import { FeatureTable } from './feature-table'
 import { byPriority, countIncluded } from './features'
 import styles from './features-panel.module.css'
-import { GenerationError, NoFeatures, Progress } from './generation'
+import { Empty, GenerationError, Progress } from './generation'
 
 type View = 'features' | 'preview' | 'backlog'
 
@@ -109,7 +109,7 @@ export function FeaturesPanel({
         </Freezable>
       ) : (
         <Middle>
-          <NoFeatures handle={handle} onGenerate={onGenerate} />
+          <Empty handle={handle} onGenerate={onGenerate} />
         </Middle>
       )}
     </Pane>

@@ -35,12 +35,13 @@ export function Progress({ handle }: { handle: LoadedStage02 }) {
   )
 }
 
-interface NoFeaturesProps {
+interface EmptyProps {
   handle: LoadedStage02
   onGenerate: () => void
 }
 
-export function NoFeatures({ handle, onGenerate }: NoFeaturesProps) {
+/** In the place of the list while there are no features. */
+export function Empty({ handle, onGenerate }: EmptyProps) {
   const { stage, working, phase, error } = handle.state
   const lacks = useLacks(stage)
   if (working) return <Progress handle={handle} />

@@ -31,7 +31,7 @@ function colorsIn(svg: string): string[] {
 }
 
 /** The color behind this version of a direction’s logo. A white logo of the user’s own needs the dark one in full color, too. */
-export function groundOf(
+export function stageOf(
   { svg, ink, tokens }: Pick<ShownDirection, 'svg' | 'ink' | 'tokens'>,
   variant: VariantId,
 ) {

@@ -38,15 +38,16 @@ export function BriefPanel({
 }: BriefPanelProps) {
   const { directions, log, phase, stage, mode, run, engineRun } = handle.state
   const { brief, kit, showKit } = inputs
-  const wasSent = directions.length > 0 || engineRun !== null
-  const hasForm = editing && editable
+  // Whether a run has had a brief already, whether it is open as a form, and whether it has changes that no run has had.
+  const sent = directions.length > 0 || engineRun !== null
+  const form = editing && editable
   // An approved identity has no next run: what was edited waits until there is one.
   const isSettled = phase === 'approved' && !stage.stale
-  const hasUnsentChanges = wasSent && !isSettled && (brief.isChanged || (showKit && kit.isChanged))
+  const changed = sent && !isSettled && (brief.changed || (showKit && kit.changed))
 
   const titleOf = () => {
     if (showKit) return 'Brief and brand'
-    if (wasSent && !hasForm) return `Brief sent to ${engineName(engines.current)}`
+    if (sent && !form) return `Brief sent to ${engineName(engines.current)}`
     return `Brief for ${engineName(engines.next)}`
   }
   const title = titleOf()
@@ -57,13 +58,13 @@ export function BriefPanel({
       handle={handle}
       inputs={inputs}
       engine={engineName(engines.next)}
-      hasForm={hasForm}
+      form={form}
       isSettled={isSettled}
     />
   )
   const briefPart = (
     <div key="brief" className={styles.part}>
-      {hasForm ? (
+      {form ? (
         <BriefForm draft={brief.value} onDraft={brief.edit} />
       ) : (
         <BriefSummary brief={isSettled ? handle.state.brief : brief.value} />
@@ -74,20 +75,16 @@ export function BriefPanel({
   return (
     <Pane aria-label="Brief">
       <PaneHead title={title}>
-        {editable && wasSent && phase !== 'not_started' && (
+        {editable && sent && phase !== 'not_started' && (
           <Button variant="link" onClick={() => onEditing(!editing)}>
             {editing ? 'Done' : 'Edit'}
           </Button>
         )}
       </PaneHead>
       {/* With a key of its own, each of the two begins at its top, however far the other was scrolled. */}
-      <PaneBody
-        key={hasForm ? 'form' : 'summary'}
-        label={hasForm ? undefined : title}
-        className={styles.body}
-      >
+      <PaneBody key={form ? 'form' : 'summary'} label={form ? undefined : title} className={styles.body}>
         {mode === 'brand_kit' ? [brandPart, briefPart] : [briefPart, brandPart]}
-        {hasUnsentChanges && (
+        {changed && (
           <p className={styles.note}>The edited brief is sent with the next run — use “{sendLabel}”.</p>
         )}
         {run && log.length > 0 && (
@@ -101,16 +98,16 @@ export function BriefPanel({
 interface BrandPartProps extends Pick<BriefPanelProps, 'handle' | 'inputs'> {
   /** The name of the agent that generates what the brand lacks. */
   engine: string
-  hasForm: boolean
+  form: boolean
   /** The identity is approved: what it was made from is shown, and not what was edited since. */
   isSettled: boolean
 }
 
 /** The user’s own brand, or the question whether they have one. */
-function BrandPart({ handle, inputs, engine, hasForm, isSettled }: BrandPartProps) {
+function BrandPart({ handle, inputs, engine, form, isSettled }: BrandPartProps) {
   const { kit, showKit, openKit } = inputs
   if (!showKit) {
-    if (!hasForm) return null
+    if (!form) return null
     return (
       <Button variant="link" className={styles.ask} onClick={openKit}>
         Already have a brand? Add your logo, colors and fonts
@@ -122,7 +119,7 @@ function BrandPart({ handle, inputs, engine, hasForm, isSettled }: BrandPartProp
       <h3 id={KIT_ID} className={styles.heading}>
         Your brand
       </h3>
-      {hasForm ? (
+      {form ? (
         <BrandKitForm handle={handle} draft={kit.value} onDraft={kit.edit} engine={engine} />
       ) : (
         <BrandKitSummary kit={isSettled ? kitDraftOf(handle.state.kit) : kit.value} />
@@ -131,7 +128,8 @@ function BrandPart({ handle, inputs, engine, hasForm, isSettled }: BrandPartProp
   )
 }
 
-const Fact = ({ label, children }: { label: string; children: ReactNode }) => (
+/** A row of the brief: a label (the key) and its value. */
+const Kv = ({ label, children }: { label: string; children: ReactNode }) => (
   <div>
     <dt className={styles.label}>{label}</dt>
     <dd>{children}</dd>
@@ -142,10 +140,10 @@ const INFERRED = <span className={styles.muted}>Inferred from SPEC.md</span>
 
 const BriefSummary = ({ brief }: { brief: Stage03View['brief'] }) => (
   <dl className={styles.facts}>
-    <Fact label="Brand name">{brief.brandName}</Fact>
-    <Fact label="Category">{brief.category.trim() || INFERRED}</Fact>
-    <Fact label="Audience">{brief.audience.trim() || INFERRED}</Fact>
-    <Fact label="Tone">
+    <Kv label="Brand name">{brief.brandName}</Kv>
+    <Kv label="Category">{brief.category.trim() || INFERRED}</Kv>
+    <Kv label="Audience">{brief.audience.trim() || INFERRED}</Kv>
+    <Kv label="Tone">
       {brief.tone.length ? (
         <span className={styles.words}>
           {brief.tone.map(word => (
@@ -155,8 +153,8 @@ const BriefSummary = ({ brief }: { brief: Stage03View['brief'] }) => (
       ) : (
         INFERRED
       )}
-    </Fact>
-    <Fact label="Constraints">
+    </Kv>
+    <Kv label="Constraints">
       {brief.constraints.some(constraint => constraint.trim()) ? (
         <ul className={styles.constraints}>
           {brief.constraints.map((constraint, index) => (
@@ -170,6 +168,6 @@ const BriefSummary = ({ brief }: { brief: Stage03View['brief'] }) => (
       ) : (
         <span className={styles.muted}>None</span>
       )}
-    </Fact>
+    </Kv>
   </dl>
 )

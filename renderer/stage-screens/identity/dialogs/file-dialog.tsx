@@ -6,7 +6,7 @@ import { type ChangeRequest, useComments } from '../../../library/comments'
 import { kb } from '../../../ui/format'
 import { Button, Dialog } from '../../../ui/kit'
 import { CommentableMarkdown } from '../../common'
-import { groundOf, type VariantId } from '../brand/grounds'
+import { stageOf, type VariantId } from '../brand/grounds'
 import { directionTitle } from '../output/direction-card'
 import { svgUrl } from '../svg-url'
 import styles from './dialogs.module.css'
@@ -45,7 +45,7 @@ export function FileDialog({ file, direction, artifact, changeRequest, onClose }
     }
     if (variant) {
       return (
-        <div style={{ background: groundOf(direction, variant) }} className={styles.picture}>
+        <div style={{ background: stageOf(direction, variant) }} className={styles.picture}>
           <img src={svgUrl(content)} alt={fileName} draggable={false} />
         </div>
       )

@@ -3,7 +3,7 @@ import { Check } from 'lucide-react'
 import { useMemo, useState } from 'react'
 import type { ShownDirection } from '../../../../main/stages/design/identity/records'
 import { Button, cx, PictureCard, Pill, Plate } from '../../../ui/kit'
-import { groundOf, VARIANTS, type VariantId } from '../brand/grounds'
+import { stageOf, VARIANTS, type VariantId } from '../brand/grounds'
 import { svgUrl } from '../svg-url'
 import styles from './directions.module.css'
 
@@ -30,7 +30,7 @@ export function DirectionCard({ direction, selected, locked, selectable, onSelec
         id: variantId,
         label,
         src: svgUrl(direction.svg[variantId]),
-        ground: groundOf(direction, variantId),
+        ground: stageOf(direction, variantId),
       })),
     [direction],
   )

@@ -94,7 +94,7 @@ function directionsPurpose(state: Stage03View, engine: Engines['next']): string 
 
 function Progress({ handle, engine }: { handle: LoadedStage03; engine: Engines['current'] }) {
   const { working, log } = handle.state
-  const { title, text } = progressWords(handle.state, working?.task ?? 'directions', engine)
+  const { title, text } = progressWords(handle.state, engine)[working?.task ?? 'directions']
   return (
     <div role="status">
       <AgentProgress
@@ -108,26 +108,24 @@ function Progress({ handle, engine }: { handle: LoadedStage03; engine: Engines['
   )
 }
 
-function progressWords({ featuresDoc }: Stage03View, task: IdentityTask, engine: Engines['current']) {
+function progressWords({ featuresDoc }: Stage03View, engine: Engines['current']) {
   const name = engineName(engine)
-  switch (task) {
-    case 'directions':
-      return {
-        title: `${name} is designing three logo directions`,
-        text:
-          engine === 'chatgpt'
-            ? `It reads the brief, SPEC.md and ${featuresDoc}, proposes the directions and draws each mark. Plovin vectorizes the marks into SVG. This takes a few minutes.`
-            : `It reads the brief, SPEC.md and ${featuresDoc} and proposes the directions; the Plovin Platform draws each mark and Plovin vectorizes it into SVG. This takes a few minutes.`,
-      }
-    case 'complete':
-      return {
-        title: `${name} is completing your brand`,
-        text: 'It keeps your logo and everything you gave, and fills in only the missing colors and fonts from the brief and SPEC.md.',
-      }
-    case 'as_is':
-      return {
-        title: 'Plovin is preparing your brand',
-        text: 'Your kit is complete: it becomes the logo files and styleguide.md as it is.',
-      }
+  const WORKING: Record<IdentityTask, { title: string; text: string }> = {
+    directions: {
+      title: `${name} is designing three logo directions`,
+      text:
+        engine === 'chatgpt'
+          ? `It reads the brief, SPEC.md and ${featuresDoc}, proposes the directions and draws each mark. Plovin vectorizes the marks into SVG. This takes a few minutes.`
+          : `It reads the brief, SPEC.md and ${featuresDoc} and proposes the directions; the Plovin Platform draws each mark and Plovin vectorizes it into SVG. This takes a few minutes.`,
+    },
+    complete: {
+      title: `${name} is completing your brand`,
+      text: 'It keeps your logo and everything you gave, and fills in only the missing colors and fonts from the brief and SPEC.md.',
+    },
+    as_is: {
+      title: 'Plovin is preparing your brand',
+      text: 'Your kit is complete: it becomes the logo files and styleguide.md as it is.',
+    },
   }
+  return WORKING
 }

@@ -33,8 +33,9 @@ export function OutputPane(props: OutputPaneProps) {
   const { directions, phase } = handle.state
   const isNew = directions.length === 0
 
-  const hasOwnLogo = isNew ? task !== 'directions' : isOwnLogo(directions)
-  const title = hasOwnLogo ? 'Your logo' : 'Logo directions'
+  // Whether it is the user’s own logo that is shown, or will be.
+  const own = isNew ? task !== 'directions' : isOwnLogo(directions)
+  const title = own ? 'Your logo' : 'Logo directions'
 
   const imagesNotice = lacksImages && phase !== 'locked' && (
     <NoImages handle={handle} isNew={isNew} leads={noticeLeads} onUpload={onUpload} />
@@ -48,7 +49,7 @@ export function OutputPane(props: OutputPaneProps) {
       <PaneHead title={title}>
         {!isNew && (
           <p className={styles.about}>
-            {hasOwnLogo
+            {own
               ? 'From your brand kit, delivered in full color, mono and inverse.'
               : `${editable ? 'Pick one. ' : ''}The mark is delivered in full color, mono and inverse.`}
           </p>

@@ -41,7 +41,7 @@ export function useTestingFixes({ projectId, fixes: round, phase, working }: Sta
   // While the stage is sent back, the build makes the fixes itself and knows best how they stand.
   const followsTesting = Boolean(round?.tasks.length) && phase !== 'returned' && !working
   const tasksAfter = (seenFixes: SeenFixes | null) =>
-    round?.tasks.map(task => withNewerStatus(task, seenFixes?.fixes[task.findingId ?? ''])) ?? []
+    round?.tasks.map(task => withLive(task, seenFixes?.fixes[task.findingId ?? ''])) ?? []
   const { data: seenFixes } = useGlance('stage07.fixes', () => window.plovin!.stage07, {
     projectId: followsTesting ? projectId : null,
     extract: fixesInView,
@@ -71,7 +71,8 @@ const TASK_STATUS: Record<FixStatus, TaskStatus> = {
   failed: 'failed',
 }
 
-function withNewerStatus(task: ReturnFixTask, fix: Fix | undefined): ReturnFixTask {
+/** The fix task with the status that the testing stage has for it now. */
+function withLive(task: ReturnFixTask, fix: Fix | undefined): ReturnFixTask {
   const isBeingFixed = fix?.status === 'queued' || fix?.status === 'running'
   // The testing stage may have given up on a finding that the build has mended since.
   const isSettled = task.status === 'done' || task.status === 'canceled'

@@ -8,7 +8,7 @@ import type { PhaseDeploys } from '../../test-deploy/use-phase-deploys'
 import { phaseTitle } from '../words'
 import styles from './phases.module.css'
 
-export interface DeployControls extends Pick<PhaseDeploys, 'deploys' | 'isBusy' | 'startingPhase'> {
+export interface DeployControls extends Pick<PhaseDeploys, 'deploys' | 'busy' | 'starting'> {
   onDeploy: (phase: number) => void
   /** Opens the stage of test deployments. */
   onOpen: () => void
@@ -69,9 +69,9 @@ export const DeployButton = ({ phase, column, controls }: DeployButtonProps) => 
 )
 
 function Control({ phase, controls }: { phase: number; controls: DeployControls }) {
-  const { deploys, isBusy, startingPhase, onDeploy, onOpen } = controls
+  const { deploys, busy, starting, onDeploy, onOpen } = controls
   const deploy = deploys.get(phase)
-  if (startingPhase === phase) {
+  if (starting === phase) {
     return (
       <Button size="sm" variant="ghost" disabled aria-label="Starting the deployment">
         <Icon icon={LoaderCircle} size={13} className={styles.spin} />
@@ -98,7 +98,7 @@ function Control({ phase, controls }: { phase: number; controls: DeployControls 
     )
   }
 
-  const isTaken = isBusy || startingPhase !== null
+  const isTaken = busy || starting !== null
   return (
     <OnlineButton
       size="sm"

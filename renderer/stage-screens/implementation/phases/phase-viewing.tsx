@@ -10,16 +10,16 @@ interface PhaseViewingProps {
   state: Stage06View
   phase: PhaseView
   /** The phase that the agent works on, or did last. */
-  homePhase: number | null
+  home: number | null
   onSelect: (phase: number) => void
   onBack: () => void
 }
 
-export function PhaseViewing({ state, phase, homePhase, onSelect, onBack }: PhaseViewingProps) {
+export function PhaseViewing({ state, phase, home, onSelect, onBack }: PhaseViewingProps) {
   const openPhases = state.phases.filter(canOpen)
   const index = openPhases.indexOf(phase)
   const words = `Viewing ${phaseTitle(phase)} · ${recordOf(phase)}`
-  const isHomePhaseMerged = phaseNumbered(state, homePhase)?.status === 'merged'
+  const isHomePhaseMerged = phaseNumbered(state, home)?.status === 'merged'
   return (
     <div role="status" className={styles.viewing}>
       <Icon icon={History} size={13} className={styles.past} />
@@ -28,9 +28,9 @@ export function PhaseViewing({ state, phase, homePhase, onSelect, onBack }: Phas
       </span>
       <Step icon={ChevronLeft} label="Previous phase" to={openPhases[index - 1]} onSelect={onSelect} />
       <Step icon={ChevronRight} label="Next phase" to={openPhases[index + 1]} onSelect={onSelect} />
-      {homePhase !== null && (
+      {home !== null && (
         <Button variant="link" onClick={onBack}>
-          Back to phase {homePhase}
+          Back to phase {home}
           {!isHomePhaseMerged && ' (current)'}
         </Button>
       )}

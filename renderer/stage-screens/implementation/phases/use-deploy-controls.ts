@@ -22,7 +22,7 @@ export function useDeployControls(projectId: string) {
       setError(null)
       const answer = await deploy(phase)
       // Where the environment has no setup yet, that stage asks for it, and deploys afterwards.
-      if (answer.ok || answer.needsSetup) onOpen()
+      if (answer.ok || answer.setup) onOpen()
       else setError(answer.error)
     },
   }

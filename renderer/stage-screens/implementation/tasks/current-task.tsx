@@ -13,12 +13,12 @@ interface CurrentTaskProps {
   /** Another computer works on the stage. */
   elsewhere: boolean
   /** The agent has finished the task, and waits for the user’s review before the next one. */
-  awaitsReview: boolean
+  review: boolean
   /** A notice over the panes says already why the task has stopped. */
   isReasonShown: boolean
 }
 
-export function CurrentTask({ phase, task, live, elsewhere, awaitsReview, isReasonShown }: CurrentTaskProps) {
+export function CurrentTask({ phase, task, live, elsewhere, review, isReasonShown }: CurrentTaskProps) {
   if (!task) return <PhasePlan phase={phase} live={live} />
   const { label, title, file, steps, reason, status, outside, area, priority, estimate } = task
   const facts = [area, priority, estimate && `estimate ${estimate}`, file].filter(Boolean).join(' · ')
@@ -27,7 +27,7 @@ export function CurrentTask({ phase, task, live, elsewhere, awaitsReview, isReas
     <WorkCard
       title={`${label} · ${title}`}
       hint={file ?? undefined}
-      time={<TaskTime task={task} live={live} elsewhere={elsewhere} awaitsReview={awaitsReview} />}
+      time={<TaskTime task={task} live={live} elsewhere={elsewhere} review={review} />}
     >
       {steps.length > 0 && <Steps steps={steps} live={live} />}
       {visibleReason && <Reason tone={status === 'failed' ? 'danger' : 'warning'}>{visibleReason}</Reason>}
@@ -37,13 +37,13 @@ export function CurrentTask({ phase, task, live, elsewhere, awaitsReview, isReas
   )
 }
 
-type TaskTimeProps = Pick<CurrentTaskProps, 'live' | 'elsewhere' | 'awaitsReview'> & { task: TaskView }
+type TaskTimeProps = Pick<CurrentTaskProps, 'live' | 'elsewhere' | 'review'> & { task: TaskView }
 
-function TaskTime({ task, live, elsewhere, awaitsReview }: TaskTimeProps) {
+function TaskTime({ task, live, elsewhere, review }: TaskTimeProps) {
   const { status, startedAt, finishedAt, question, dependsOn } = task
   if (live) return startedAt ? <Running since={startedAt} /> : 'starting'
   if (status === 'done' && finishedAt) {
-    return awaitsReview && startedAt
+    return review && startedAt
       ? `finished in ${formatElapsed(Date.parse(finishedAt) - Date.parse(startedAt))}`
       : `done ${relativeTime(finishedAt)}`
   }

@@ -24,7 +24,7 @@ interface TerminalProps {
   /** Why the lines couldn’t be had. */
   error?: string | null
   /** Shown below the last line. */
-  conversation?: ReactNode
+  after?: ReactNode
   /** The form to write to the agent. While the agent works, it opens only on request. */
   footer?: ReactNode
   /** The footer holds words that aren’t sent yet. */
@@ -42,7 +42,7 @@ export function Terminal({
   live,
   loading = false,
   error = null,
-  conversation,
+  after,
   footer,
   unsent = false,
   scrollKey,
@@ -109,7 +109,7 @@ export function Terminal({
       ) : (
         <NoLines live={live} loading={loading} error={error} />
       )}
-      {conversation}
+      {after}
     </KitTerminal>
   )
 }

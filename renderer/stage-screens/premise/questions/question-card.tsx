@@ -11,9 +11,9 @@ import { Chip } from './chip'
 import { useNumberKeys } from './number-keys'
 import styles from './question-card.module.css'
 import {
+  answered,
   emptyDraft,
   formatAnswer,
-  hasAnswer,
   moveItem,
   OTHER,
   picksAfter,
@@ -79,7 +79,7 @@ export function QuestionCard({ questions, draftKey, sending, onSubmit, onDismiss
   const advanceByKey = (event: KeyboardEvent) => {
     if (event.key !== 'Enter' || !(event.ctrlKey || event.metaKey)) return
     event.preventDefault()
-    if (hasAnswer(question, draft) && !sending) void advance()
+    if (answered(question, draft) && !sending) void advance()
   }
 
   const body = useFocusOnChange(current)
@@ -135,7 +135,7 @@ export function QuestionCard({ questions, draftKey, sending, onSubmit, onDismiss
             variant="primary"
             icon={ArrowRight}
             loading={sending}
-            disabled={!hasAnswer(question, draft)}
+            disabled={!answered(question, draft)}
             aria-label={advanceLabel}
             title={`${advanceLabel} (${OS.shortcut('⌘↩')})`}
             onClick={() => advance()}
@@ -216,7 +216,7 @@ function AnswerField({ question, draft, onEdit }: AnswerFieldProps) {
     case 'rank':
       return (
         <RankList
-          question={question}
+          q={question}
           order={draft.order}
           onMove={(from, to) => onEdit({ order: moveItem(draft.order, from, to) })}
         />

@@ -1,9 +1,9 @@
 import { describe, expect, test } from 'vitest'
 import { type Question, splitQuestions } from '../../../../common/question-cards'
 import {
+  answered,
   emptyDraft,
   formatAnswer,
-  hasAnswer,
   moveItem,
   OTHER,
   picksAfter,
@@ -86,7 +86,7 @@ test.each<[Question['kind'], Partial<QuestionDraft>, string | null]>([
 ])('a %s question with %j is answered by %j', (kind, draft, answer) => {
   const all = { ...emptyDraft(question(kind)), ...draft }
   expect(formatAnswer(question(kind), all)).toBe(answer)
-  expect(hasAnswer(question(kind), all)).toBe(answer !== null || all.skipped)
+  expect(answered(question(kind), all)).toBe(answer !== null || all.skipped)
 })
 
 test('one own answer takes the place of an option, several stand beside it', () => {

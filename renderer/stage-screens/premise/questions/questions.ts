@@ -33,14 +33,15 @@ function pickedTexts({ options }: Question, { picked, other }: QuestionDraft): s
   return picked.includes(OTHER) && other.trim() ? [...texts, `Other: ${other.trim()}`] : texts
 }
 
-export function hasAnswer(question: Question, draft: QuestionDraft): boolean {
+/** Whether the draft counts as an answer. */
+export function answered(question: Question, draft: QuestionDraft): boolean {
   if (question.kind === 'rank') return true
   return question.kind === 'text' ? draft.text.trim() !== '' : pickedTexts(question, draft).length > 0
 }
 
 /** The answer as the agent reads it. Null when the question was skipped or not answered. */
 export function formatAnswer(question: Question, draft: QuestionDraft): string | null {
-  if (draft.skipped || !hasAnswer(question, draft)) return null
+  if (draft.skipped || !answered(question, draft)) return null
   if (question.kind === 'text') return draft.text.trim()
   if (question.kind === 'rank') {
     return draft.order.map((option, place) => `${place + 1}. ${question.options[option]}`).join(' · ')

@@ -9,13 +9,14 @@ import styles from './question-card.module.css'
 const STEP_OF_KEY: Record<string, number> = { ArrowUp: -1, ArrowDown: 1 }
 
 interface RankListProps {
-  question: Question
+  /** The question whose options are put in order. */
+  q: Question
   order: readonly number[]
   /** The option at index `from` goes to index `to`. */
   onMove: (from: number, to: number) => void
 }
 
-export function RankList({ question, order, onMove }: RankListProps) {
+export function RankList({ q, order, onMove }: RankListProps) {
   const [draggedPlace, setDraggedPlace] = useState<number | null>(null)
   const [dropTarget, setDropTarget] = useState<number | null>(null)
   const endDrag = () => {
@@ -29,7 +30,7 @@ export function RankList({ question, order, onMove }: RankListProps) {
     onMove(place, place + step)
   }
   return (
-    <ol aria-label={question.question}>
+    <ol aria-label={q.question}>
       {order.map((option, place) => (
         <li
           key={option}
@@ -62,7 +63,7 @@ export function RankList({ question, order, onMove }: RankListProps) {
           onDragEnd={endDrag}
         >
           <Chip on={false}>{place + 1}</Chip>
-          <span className={styles.option}>{question.options[option]}</span>
+          <span className={styles.option}>{q.options[option]}</span>
           <Icon icon={GripVertical} className={styles.grip} />
         </li>
       ))}

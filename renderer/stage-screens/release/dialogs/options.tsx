@@ -23,10 +23,10 @@ interface OptionsProps {
   value: Options10
   onChange: (options: Options10) => void
   /** A redeploy brings nothing new, so it has no notes to post. */
-  withNotes?: boolean
+  notes?: boolean
 }
 
-export function Options({ state, value, onChange, withNotes = true }: OptionsProps) {
+export function Options({ state, value, onChange, notes = true }: OptionsProps) {
   const { channel, route, production, stopsFirst } = state
   const isLiveVersionKept = production.live !== null && !stopsFirst
   const checkboxProps = (name: keyof Options10) => ({
@@ -35,7 +35,7 @@ export function Options({ state, value, onChange, withNotes = true }: OptionsPro
   })
   return (
     <fieldset aria-label="Release options" className={styles.options}>
-      {withNotes &&
+      {notes &&
         (channel ? (
           <Checkbox label={`Post release notes to ${channel}`} {...checkboxProps('postReleaseNotes')} />
         ) : (

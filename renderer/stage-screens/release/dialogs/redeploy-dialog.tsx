@@ -50,7 +50,7 @@ export function RedeployDialog({ handle, onClose }: ReleaseDialogProps) {
       ))}
       {/* Only for its warning of the test environment’s data: the first alert tells already what has changed. */}
       <Changes changed={null} testStores={shown.testStores} live={null} />
-      <Options state={handle.state} value={options} onChange={setOptions} withNotes={false} />
+      <Options state={handle.state} value={options} onChange={setOptions} notes={false} />
       <ConfirmField {...field} />
     </ActionDialog>
   )

@@ -7,7 +7,7 @@ import { Button, Tabs } from '../../../ui/kit'
 import { Pane, PaneBody } from '../../common'
 import type { LoadedStage04 } from '../use-stage04'
 import type { Thumbnails } from '../use-thumbnails'
-import { designToolOf, isBeingRedrawn, unitOf } from '../words'
+import { designToolOf, redoing, unitOf } from '../words'
 import { DesignMd } from './design-md'
 import { Flows } from './flows'
 import styles from './panel.module.css'
@@ -68,7 +68,7 @@ export function ScreensPanel(props: ScreensPanelProps) {
                 selected={selected.includes(screen.id)}
                 // What no agent has listed as a screen can’t be drawn anew as one.
                 selectable={editable && mode !== 'import' && screen.doubt !== 'unlisted'}
-                busy={isBeingRedrawn(state, screen)}
+                busy={redoing(state, screen)}
                 onToggle={() => toggle(screen.id)}
                 onOpen={() => onOpenScreen(screen)}
               />

@@ -20,7 +20,8 @@ export function Composer({ handle, field, text, onChange, onSent }: ComposerProp
   const { working, agent, diagnosis } = handle.state
   const [error, setError] = useState<string | null>(null)
   const [sending, setSending] = useState(false)
-  const cannotSend = hasToWait(handle) || working !== null
+  // Nothing can be sent now.
+  const blocked = hasToWait(handle) || working !== null
   const isAgentAnswering = agent.working !== null
 
   let placeholder = 'Ask, or request a change…'
@@ -37,7 +38,7 @@ export function Composer({ handle, field, text, onChange, onSent }: ComposerProp
 
   async function send() {
     const request = text.trim()
-    if (!request || cannotSend) return
+    if (!request || blocked) return
     setError(null)
     setSending(true)
     const refusal = await handle.agentSend(request)
@@ -75,7 +76,7 @@ export function Composer({ handle, field, text, onChange, onSent }: ComposerProp
             icon={ArrowUp}
             aria-label="Send"
             loading={sending}
-            disabled={!sending && (cannotSend || !text.trim())}
+            disabled={!sending && (blocked || !text.trim())}
             onClick={send}
           />
         </div>

@@ -16,7 +16,8 @@ import { leadingAction } from '../words'
 import styles from './diagnosis.module.css'
 import { Fixes } from './fixes'
 
-const CONFIDENCE_TONE = { high: 'success', medium: 'warning', low: 'neutral' } as const
+/** The tone in which the agent’s confidence is shown. */
+const CONFIDENCE = { high: 'success', medium: 'warning', low: 'neutral' } as const
 
 const TITLE: Record<Exclude<DiagnosisRecord['status'], 'running'>, string> = {
   done: 'Agent diagnosis',
@@ -85,7 +86,7 @@ function Investigation({ handle, diagnosis }: InvestigationProps) {
             <h4 className={styles.title}>{TITLE[status]}</h4>
           </>
         )}
-        {confidence && <Pill tone={CONFIDENCE_TONE[confidence]}>{confidence} confidence</Pill>}
+        {confidence && <Pill tone={CONFIDENCE[confidence]}>{confidence} confidence</Pill>}
         <span title={isRunning ? undefined : facts} className={styles.facts}>
           {isRunning ? <Elapsed since={diagnosis.startedAt} /> : facts}
         </span>

@@ -9,10 +9,11 @@ import { StageActionsGuard } from '../../../ui/session'
 import { Code } from '../../common'
 import { hasToWait } from '../actions'
 import type { LoadedStage08 } from '../use-stage08'
-import { isInSetup, leadingAction, setupValueText, suggestedSetup } from '../words'
+import { isInSetup, leadingAction, shown, suggestedSetup } from '../words'
 import styles from './diagnosis.module.css'
 
-const PLACE_LABELS: Record<DiagnosisFix['where'], string> = {
+/** What the place is called that a fix changes. */
+const WHERE: Record<DiagnosisFix['where'], string> = {
   code: 'Code',
   setup: 'Setup',
   host: 'Test host',
@@ -76,7 +77,7 @@ function FixCard({ handle, fix, number, open, onPatch }: FixCardProps) {
       <div className={styles.fixHead}>
         <span className={styles.number}>{number}.</span>
         <strong className={styles.fixTitle}>{title}</strong>
-        <Pill>{PLACE_LABELS[where]}</Pill>
+        <Pill>{WHERE[where]}</Pill>
       </div>
       {detail && <p className={styles.detail}>{detail}</p>}
       {(files.length > 0 || patch) && (
@@ -116,8 +117,8 @@ export function SetupChange({ handle, setup, config }: SetupChangeProps) {
     <div className={styles.setup}>
       <dl className={styles.changes}>
         {keys.map(key => {
-          const oldText = setupValueText(initialConfig?.[key])
-          const newText = setupValueText(setup[key])
+          const oldText = shown(initialConfig?.[key])
+          const newText = shown(setup[key])
           return (
             <div key={key}>
               <dt>{SETUP_FIELDS[key].label}</dt>

@@ -8,7 +8,7 @@ import { Environment } from '../../common/deploy/environment'
 type TestEnvironment = Stage08View['environment']
 
 /** What the four facts about the environment are called, by where the product runs. */
-const FACT_LABELS: Record<DeployRoute, [host: string, container: string, proxy: string, dns: string]> = {
+const ROWS: Record<DeployRoute, [host: string, container: string, proxy: string, dns: string]> = {
   docker: ['Host', 'Container', 'Proxy host', 'DNS'],
   vercel: ['Runs on', 'Deployment', 'Test address', 'DNS'],
   github_actions: ['Runs on', 'Workflow', 'Test address', 'DNS'],
@@ -21,7 +21,7 @@ interface EnvironmentCardProps {
 
 export function EnvironmentCard({ env, route }: EnvironmentCardProps) {
   const { hostname, url, live, pending } = env
-  const [hostLabel, containerLabel, proxyLabel, dnsLabel] = FACT_LABELS[route]
+  const [hostLabel, containerLabel, proxyLabel, dnsLabel] = ROWS[route]
   const liveSince = live?.at ? ` · ${formatDate(live.at)}` : ''
   const pendingState = pending ? ` · ${pending.state}` : ''
   return (

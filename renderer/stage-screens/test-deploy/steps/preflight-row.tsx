@@ -9,7 +9,8 @@ import type { LoadedStage08 } from '../use-stage08'
 import { NeedsForm } from './needs-form'
 import styles from './preflight.module.css'
 
-const STATUS_SIGNS: Record<PreflightItem['status'], { icon: typeof Wrench; tone: string; word: string }> = {
+/** How a check is shown, by its status. */
+const CHECK_ICON: Record<PreflightItem['status'], { icon: typeof Wrench; tone: string; word: string }> = {
   ok: { icon: CircleCheck, tone: 'success', word: 'OK' },
   fixed: { icon: Wrench, tone: 'accent', word: 'Fixed' },
   warn: { icon: CircleAlert, tone: 'warning', word: 'To look at' },
@@ -22,12 +23,12 @@ const problemsOf = (preflight: PreflightResult | null) =>
 
 /** “7 checks · 1 fixed by Plovin · all clear” */
 export function summaryOf(preflight: PreflightResult): string {
-  const fixedCount = preflight.checks.filter(({ status }) => status === 'fixed').length
-  const problemCount = problemsOf(preflight).length
+  const fixed = preflight.checks.filter(({ status }) => status === 'fixed').length
+  const problems = problemsOf(preflight).length
   return [
     counted(preflight.checks.length, 'check'),
-    fixedCount && `${fixedCount} fixed by Plovin`,
-    problemCount ? `${problemCount} to look at` : 'all clear',
+    fixed && `${fixed} fixed by Plovin`,
+    problems ? `${problems} to look at` : 'all clear',
   ]
     .filter(Boolean)
     .join(' · ')
@@ -58,7 +59,7 @@ export function PreflightRow({ handle }: { handle: LoadedStage08 }) {
         <>
           <ul aria-label="Checks before step 1" className={styles.checks}>
             {preflight.checks.map(({ key, label, status, detail }) => {
-              const { icon, tone, word } = STATUS_SIGNS[status]
+              const { icon, tone, word } = CHECK_ICON[status]
               return (
                 <li key={key}>
                   <span role="img" aria-label={word} title={word} data-tone={tone} className={styles.sign}>

@@ -8,7 +8,7 @@ import type { LoadedStage09 } from '../use-stage09'
 import { hasProblems, leadingAction } from '../words'
 
 /** The questions that have opened their dialog already. Each does so only once while the window is open. */
-const presentedQuestions = new Set<string>()
+const presented = new Set<string>()
 
 export function FixBar({ handle }: { handle: LoadedStage09 }) {
   const { projectId, autoFix } = handle.state
@@ -21,8 +21,8 @@ export function FixBar({ handle }: { handle: LoadedStage09 }) {
 
   const questionKey = question && canRun && !handle.remembered ? `${projectId}:${question.at}` : null
   useEffect(() => {
-    if (!questionKey || presentedQuestions.has(questionKey)) return
-    presentedQuestions.add(questionKey)
+    if (!questionKey || presented.has(questionKey)) return
+    presented.add(questionKey)
     setAnswering(true)
   }, [questionKey])
 

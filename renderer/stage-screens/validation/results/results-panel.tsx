@@ -21,7 +21,7 @@ export function ResultsPanel({ handle, changeRequest, onIgnore }: ResultsPanelPr
   const [tab, setTab] = useState<'scenarios' | 'screenshots' | 'report'>('scenarios')
   /** The scenario whose screenshot is open. */
   const [viewedScenario, setViewedScenario] = useState<ScenarioView | null>(null)
-  const withPicture = scenarios.filter(hasPicture)
+  const shots = scenarios.filter(hasPicture)
   return (
     <Pane aria-label="Scenarios">
       <Tabs
@@ -29,7 +29,7 @@ export function ResultsPanel({ handle, changeRequest, onIgnore }: ResultsPanelPr
         className={styles.tabs}
         tabs={[
           { id: 'scenarios', label: 'Scenarios', count: scenarios.length },
-          { id: 'screenshots', label: 'Screenshots', count: withPicture.length },
+          { id: 'screenshots', label: 'Screenshots', count: shots.length },
           { id: 'report', label: 'Validation-report.md' },
         ]}
         value={tab}
@@ -42,9 +42,7 @@ export function ResultsPanel({ handle, changeRequest, onIgnore }: ResultsPanelPr
         {tab === 'scenarios' && (
           <ScenarioList key={run?.id} handle={handle} onView={setViewedScenario} onIgnore={onIgnore} />
         )}
-        {tab === 'screenshots' && (
-          <ShotGrid handle={handle} scenarios={withPicture} onView={setViewedScenario} />
-        )}
+        {tab === 'screenshots' && <ShotGrid handle={handle} shots={shots} onView={setViewedScenario} />}
         {tab === 'report' && <ReportTab state={handle.state} changeRequest={changeRequest} />}
       </PaneBody>
       <FixBar handle={handle} />

@@ -48,14 +48,14 @@ export function Shot({ handle, scenario, alt = '' }: ShotProps) {
 interface ShotGridProps {
   handle: LoadedStage09
   /** Those that have a screenshot. */
-  scenarios: readonly ScenarioView[]
+  shots: readonly ScenarioView[]
   onView: (scenario: ScenarioView) => void
 }
 
-export const ShotGrid = ({ handle, scenarios, onView }: ShotGridProps) =>
-  scenarios.length ? (
+export const ShotGrid = ({ handle, shots, onView }: ShotGridProps) =>
+  shots.length ? (
     <div className={styles.shots}>
-      {scenarios.map(scenario => (
+      {shots.map(scenario => (
         <ShotTile key={scenario.key} handle={handle} scenario={scenario} onOpen={() => onView(scenario)} />
       ))}
     </div>

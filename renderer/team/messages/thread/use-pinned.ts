@@ -5,7 +5,7 @@
 import { useLayoutEffect, useRef } from 'react'
 
 /** With less than this below the visible part, the user counts as being at the end. */
-const NEAR_END_PX = 120
+const STICK_PX = 120
 
 interface PinnedOptions {
   /** These ids change when messages are added at one end or the other. */
@@ -18,7 +18,8 @@ interface PinnedOptions {
 export function usePinned({ firstId, lastId, isLastOwn }: PinnedOptions) {
   const scroller = useRef<HTMLDivElement>(null)
   const content = useRef<HTMLDivElement>(null)
-  const isAtEnd = useRef(true)
+  /** Whether the user is at the end, so that the list follows new messages. */
+  const stick = useRef(true)
   /** From the top of the visible part to the end of the list, in pixels. */
   const distanceToEnd = useRef(0)
 
@@ -29,18 +30,18 @@ export function usePinned({ firstId, lastId, isLastOwn }: PinnedOptions) {
     return distanceToEnd.current - clientHeight
   }
   const stayAtEnd = () => {
-    if (isAtEnd.current) scroller.current!.scrollTop = scroller.current!.scrollHeight
+    if (stick.current) scroller.current!.scrollTop = scroller.current!.scrollHeight
     rememberPlace()
   }
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: it changes when an earlier page has come in
   useLayoutEffect(() => {
     const list = scroller.current!
-    if (!isAtEnd.current) list.scrollTop = list.scrollHeight - distanceToEnd.current
+    if (!stick.current) list.scrollTop = list.scrollHeight - distanceToEnd.current
   }, [firstId])
   // biome-ignore lint/correctness/useExhaustiveDependencies: each new message scrolls again
   useLayoutEffect(() => {
-    if (isLastOwn) isAtEnd.current = true
+    if (isLastOwn) stick.current = true
     stayAtEnd()
   }, [lastId])
   // Pictures, the typing row and the composer change the heights, too.
@@ -56,7 +57,7 @@ export function usePinned({ firstId, lastId, isLastOwn }: PinnedOptions) {
     scroller,
     content,
     onScroll: () => {
-      isAtEnd.current = rememberPlace() < NEAR_END_PX
+      stick.current = rememberPlace() < STICK_PX
     },
   }
 }

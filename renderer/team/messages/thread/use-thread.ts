@@ -39,7 +39,8 @@ const PAGE_SIZE = 50
 /** The same for new messages, while catching up with them. */
 const NEW_PAGE_SIZE = 100
 
-const cacheKey = (conversationId: string) => `team.thread.${conversationId}`
+/** Where the messages of a conversation are kept between two visits. */
+const threadKey = (conversationId: string) => `team.thread.${conversationId}`
 
 interface LoadedMessages {
   messages: TeamMessage[]
@@ -74,7 +75,7 @@ const EMPTY: ThreadState = {
 
 /** Shows the messages of the last visit until there is an answer. */
 function firstState(conversationId: string): ThreadState {
-  const cached = readApiCache<LoadedMessages>(cacheKey(conversationId))
+  const cached = readApiCache<LoadedMessages>(threadKey(conversationId))
   return { ...EMPTY, ...cached, loading: !cached }
 }
 
@@ -153,7 +154,7 @@ function useNewestPage(id: string, setState: SetThreadState): () => void {
   const [reloadCount, setReloadCount] = useState(0)
 
   const load = useEffectEvent(async (isCurrent: () => boolean) => {
-    const key = cacheKey(id)
+    const key = threadKey(id)
     const scope = apiCacheScope()
     const refreshed = trackCachedRefresh(key)
     const answer = await ask(

@@ -5,7 +5,7 @@
 import { useEffect, useEffectEvent, useState } from 'react'
 import { useNavigate } from 'react-router'
 import type { RunLink } from '../../../../main/session/links/parse'
-import { askWithErrorText, useLater } from '../../data'
+import { settle, useLater } from '../../data'
 import { sharedValue, useShared } from '../../data/shared-value'
 import { pad2, stagePath } from '../../format'
 import { Toast } from '../../kit'
@@ -59,10 +59,10 @@ export function RunDeepLink() {
     }
 
     const { pipeline } = window.plovin!
-    const run = await askWithErrorText(() => pipeline.getRun(runId))
+    const run = await settle(() => pipeline.getRun(runId))
     if (!isCurrent()) return
     if (!run.ok) return finish('danger', NO_RUN)
-    const opened = await askWithErrorText(() => pipeline.getProject(run.data.projectId))
+    const opened = await settle(() => pipeline.getProject(run.data.projectId))
     if (!isCurrent()) return
     if (!opened.ok) return finish('danger', NO_PROJECT)
 
