@@ -24,7 +24,7 @@ const PREFIX = 'plovin:git '
 const NAMES = new Set(['action', 'branch', 'base', 'sha', 'from'])
 
 /** Never fails: a log that can't be written is no reason to stop the work that it reports. */
-export async function logGitAction(runId: string | null | undefined, entry: GitActionEntry): Promise<void> {
+export async function record(runId: string | null | undefined, entry: GitActionEntry): Promise<void> {
   if (!runId) return
   const fields = Object.entries(entry).map(([field, value]) => [
     field,

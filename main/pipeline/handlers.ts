@@ -8,11 +8,11 @@ import { device } from '../core/device'
 import type { Result } from '../core/result'
 import { shell } from '../core/shell'
 import { guardWork } from '../core/work-guard'
-import { onBaseWork, onState, readStageState, retryStage, runningGitWork } from '../git'
+import { onBaseWork, onState, retry, runningGitWork, state } from '../git'
 import * as service from '../session'
 import type { Project, ProjectCard, Run } from '../session/records'
 import { download, downloadAll, downloadDiff, downloadPullRequestDiff } from './files/download'
-import { artifactProducers } from './files/producers'
+import { producers } from './files/producers'
 import { pickFile, uploadVersion } from './files/upload'
 import { cancelRun, createProject, deleteProject, kindOfRun, moveProject } from './operations'
 import { pipelineChanged } from './pipeline-changes'
@@ -89,10 +89,10 @@ export function registerPipelineHandlers(): void {
   handle(ProjectChannels.downloadPullRequestDiff, downloadPullRequestDiff)
   handle(ProjectChannels.pickArtifactFile, pickFile)
   answerWith(ProjectChannels.uploadArtifactVersion, uploadVersion)
-  answerWith(ProjectChannels.artifactProducers, artifactProducers)
+  answerWith(ProjectChannels.artifactProducers, producers)
 
-  answerWith(ProjectChannels.stageGit, (id, stage) => readStageState(id, Number(stage)))
-  answerWith(ProjectChannels.stageGitRetry, (id, stage) => retryStage(id, Number(stage)))
+  answerWith(ProjectChannels.stageGit, (id, stage) => state(id, Number(stage)))
+  answerWith(ProjectChannels.stageGitRetry, (id, stage) => retry(id, Number(stage)))
   answerWith(ProjectChannels.integrationsSummary, service.integrationsSummary)
   answerWith(ProjectChannels.listRepositories, service.listRepositories)
 

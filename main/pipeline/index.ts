@@ -6,7 +6,7 @@ export { saveAs } from './files/save'
 export { registerPipelineHandlers } from './handlers'
 export { registerMetricsHandlers } from './metrics/handlers'
 export { registerOnboardingHandlers } from './onboarding/handlers'
-export { readState as onboardingOf } from './onboarding/state'
+export { get as onboardingOf } from './onboarding/state'
 export { cancelRun, createProject, deleteProject } from './operations'
 export { registerPipelineFileHandlers } from './pipeline-file/handlers'
 export {

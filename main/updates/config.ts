@@ -76,11 +76,11 @@ const BUNDLE_NAMES = { windows: 'Plovin Arbenza.exe', mac: 'Plovin Arbenza.app',
 export function loadUpdateConfig(env: Env, runtime: UpdateRuntime): UpdateConfig {
   const { version, platform, arch, userDataDir, packaged, testMode, exePath } = runtime
   const family = osFamily(platform)
-  const releasesUrl = (readVariable(env, 'PLOVIN_RELEASES_URL') ?? DEFAULT_RELEASES_URL).replace(/\/+$/, '')
-  const source = readVariable(env, 'PLOVIN_UPDATE_SOURCE') === 'manifest-v1' ? 'manifest-v1' : 'version-json'
-  const endpointTemplate = readVariable(env, 'PLOVIN_UPDATE_ENDPOINT') ?? DEFAULT_ENDPOINTS[source]
-  const publicKey = readVariable(env, 'PLOVIN_UPDATE_PUBLIC_KEY')
-  const checkIntervalMs = positiveInt(readVariable(env, 'PLOVIN_UPDATE_INTERVAL_MS')) ?? DAY
+  const releasesUrl = (read(env, 'PLOVIN_RELEASES_URL') ?? DEFAULT_RELEASES_URL).replace(/\/+$/, '')
+  const source = read(env, 'PLOVIN_UPDATE_SOURCE') === 'manifest-v1' ? 'manifest-v1' : 'version-json'
+  const endpointTemplate = read(env, 'PLOVIN_UPDATE_ENDPOINT') ?? DEFAULT_ENDPOINTS[source]
+  const publicKey = read(env, 'PLOVIN_UPDATE_PUBLIC_KEY')
+  const checkIntervalMs = positiveInt(read(env, 'PLOVIN_UPDATE_INTERVAL_MS')) ?? DAY
   const reason = disabledReason(env, runtime, releasesUrl, endpointTemplate)
   const dir = join(userDataDir, 'updates')
 
@@ -99,7 +99,7 @@ export function loadUpdateConfig(env: Env, runtime: UpdateRuntime): UpdateConfig
     endpointTemplate,
     checkIntervalMs,
     failureRetryMs: Math.min(HOUR, checkIntervalMs),
-    requestTimeoutMs: positiveInt(readVariable(env, 'PLOVIN_UPDATE_TIMEOUT_MS')) ?? 15_000,
+    requestTimeoutMs: positiveInt(read(env, 'PLOVIN_UPDATE_TIMEOUT_MS')) ?? 15_000,
     maxAttempts: 3,
     retryBaseMs: 2000,
     downloadStallMs: 60_000,
@@ -124,7 +124,7 @@ function disabledReason(
   releasesUrl: string,
   endpointTemplate: string,
 ): string | null {
-  const setting = readVariable(env, 'PLOVIN_UPDATES')?.toLowerCase()
+  const setting = read(env, 'PLOVIN_UPDATES')?.toLowerCase()
   if (setting === 'off') return 'turned off by PLOVIN_UPDATES=off'
 
   // An endpoint can name a server of its own, which is then asked in place of that in PLOVIN_RELEASES_URL.
@@ -143,7 +143,7 @@ function disabledReason(
     return 'no release server is set (PLOVIN_RELEASES_URL)'
   }
   // An installed application must never be replaced by something that can't be verified.
-  if (packaged && !readVariable(env, 'PLOVIN_UPDATE_PUBLIC_KEY')) {
+  if (packaged && !read(env, 'PLOVIN_UPDATE_PUBLIC_KEY')) {
     return 'no update key is set (PLOVIN_UPDATE_PUBLIC_KEY)'
   }
   return null
@@ -215,7 +215,8 @@ function installedAppPath(exePath: string, platform: string): string | null {
 /** The folder of an installation on Linux. The program that the user starts lies in it. */
 export const installationFolder = (exePath: string): string => dirname(exePath)
 
-const readVariable = (env: Env, name: string): string | null => env[name]?.trim() || null
+/** A variable of the environment. Null when it is unset or blank. */
+const read = (env: Env, name: string): string | null => env[name]?.trim() || null
 
 function positiveInt(text: string | null): number | null {
   const number = Number(text)

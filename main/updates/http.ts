@@ -64,7 +64,7 @@ export function thrownFailure(thrown: unknown, signal: AbortSignal): UpdateFailu
 }
 
 /** A signal that fires after so many ms, or together with `userSignal`. Call `clear` after the attempt, however that ended. */
-function timeLimit(ms: number, label: string, userSignal?: AbortSignal) {
+function deadline(ms: number, label: string, userSignal?: AbortSignal) {
   const limit = new AbortController()
   const seconds = Math.round(ms / 1000)
   const timer = setTimeout(() => {
@@ -147,7 +147,7 @@ function request<T>(
 ): Promise<T> {
   const label = `${method} ${address}`
   return withRetry(label, options, http, async () => {
-    const { signal, clear } = timeLimit(options.timeoutMs, label, options.signal)
+    const { signal, clear } = deadline(options.timeoutMs, label, options.signal)
     try {
       const headers = { 'cache-control': 'no-cache', ...options.headers }
       const response = await http.fetch(address, { method, headers, redirect: 'follow', signal })
@@ -179,7 +179,7 @@ export const getJson = (
   })
 
 /** Asks only for the size of a file, and for its address after all redirects. */
-export const requestSize = (
+export const head = (
   address: string,
   options: RequestOptions,
   http: UpdateTransport,

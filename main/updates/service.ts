@@ -51,13 +51,13 @@ export class UpdateService {
   /** The same release as the screens get it, when it is newer than this version. */
   #available: AvailableUpdate | null = null
   #apply: ApplyState = { status: 'idle' }
-  #restoring: Promise<void> | null = null
-  #starting: Promise<void> | null = null
-  #isStopped = false
+  #restored: Promise<void> | null = null
+  #started: Promise<void> | null = null
+  #stopped = false
   #runningCheck: { done: Promise<void>; stop: AbortController } | null = null
   #timer: NodeJS.Timeout | undefined
   /** The version that listeners were told of last: they are told once of each. */
-  #announcedVersion: string | null = null
+  #announced: string | null = null
 
   constructor(services: UpdateServices) {
     this.#services = services
@@ -77,19 +77,19 @@ export class UpdateService {
 
   /** Checks for the first time. Later checks follow by themselves. */
   start(): Promise<void> {
-    this.#starting ??= this.restore().then(async () => void (await this.check('startup')))
-    return this.#starting
+    this.#started ??= this.restore().then(async () => void (await this.check('startup')))
+    return this.#started
   }
 
   /** Loads what the last run of the application has stored. */
   restore(): Promise<void> {
-    this.#restoring ??= this.#load()
-    return this.#restoring
+    this.#restored ??= this.#load()
+    return this.#restored
   }
 
   /** Ends everything. Answers that still arrive change nothing. */
   stop(): void {
-    this.#isStopped = true
+    this.#stopped = true
     clearTimeout(this.#timer)
     this.#runningCheck?.stop.abort()
     this.#downloads.cancel()
@@ -119,7 +119,7 @@ export class UpdateService {
   /** Asks the server for the newest release, if that is due. Never throws: the snapshot says what went wrong. */
   async check(reason: Reason = 'manual'): Promise<UpdateSnapshot> {
     await this.restore()
-    if (!this.#core.config.enabled || this.#isStopped) return this.snapshot()
+    if (!this.#core.config.enabled || this.#stopped) return this.snapshot()
     const isDue = reason === 'startup' || reason === 'manual' || this.#core.now() >= this.#nextCheckTime()
     if (this.#runningCheck || isDue) {
       this.#runningCheck ??= this.#startCheck(reason)
@@ -165,7 +165,7 @@ export class UpdateService {
     const { log } = this.#core
     const channel = this.#core.channel
     /** An answer doesn't count when the user has changed the channel meanwhile. */
-    const isWanted = () => channel === this.#core.channel && !this.#isStopped
+    const isWanted = () => channel === this.#core.channel && !this.#stopped
     const run = async () => {
       log.info(`checking ${channel} (${reason})`)
       this.#check = { ...this.#check, status: 'checking', lastAttemptAt: this.#core.currentTime() }
@@ -212,8 +212,8 @@ export class UpdateService {
     const installed = `(${installedVersion} installed${minimum})`
     log.info(`${release.version} available on ${this.#core.channel} ${installed}`)
 
-    if (this.#announcedVersion === release.version) return
-    this.#announcedVersion = release.version
+    if (this.#announced === release.version) return
+    this.#announced = release.version
     this.#core.emit('available', this.#available)
   }
 
@@ -262,7 +262,7 @@ export class UpdateService {
 
   #schedule(): void {
     clearTimeout(this.#timer)
-    if (!this.#core.config.enabled || this.#isStopped) return
+    if (!this.#core.config.enabled || this.#stopped) return
     const now = this.#core.now()
     const delay = Math.min(Math.max(this.#nextCheckTime() - now, MIN_TIMER_MS), MAX_TIMER_MS)
     this.#check = { ...this.#check, nextCheckAt: new Date(now + delay).toISOString() }
@@ -281,7 +281,7 @@ export class UpdateService {
     if (config.enabled) {
       this.#restoreCheck()
       this.#downloads.restore()
-      await this.#downloads.removeLeftovers()
+      await this.#downloads.sweep()
       const { currentVersion, releasesUrl } = config
       log.info(
         `on: ${currentVersion} on ${this.#core.channel}, ${this.#services.source.name} at ${releasesUrl}`,

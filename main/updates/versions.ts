@@ -39,7 +39,7 @@ export function compareVersions(firstText: unknown, secondText: unknown): Order 
   const second = parseVersion(secondText)
   if (!first || !second) return null
   const difference = first.major - second.major || first.minor - second.minor || first.patch - second.patch
-  return orderOf(difference) || comparePrerelease(first.prerelease, second.prerelease)
+  return sign(difference) || comparePrerelease(first.prerelease, second.prerelease)
 }
 
 export const isNewerVersion = (candidate: unknown, installed: unknown): boolean =>
@@ -49,20 +49,21 @@ export const isNewerVersion = (candidate: unknown, installed: unknown): boolean 
  * A release is newer than its prereleases. Otherwise the first part that differs decides: numbers come before words.
  */
 function comparePrerelease(first: PrereleasePart[], second: PrereleasePart[]): Order {
-  if (!first.length || !second.length) return orderOf(second.length - first.length)
+  if (!first.length || !second.length) return sign(second.length - first.length)
   for (const [index, part] of first.entries()) {
     const otherPart = second[index]
     if (otherPart === undefined) return 1
     if (part === otherPart) continue
-    if (typeof part === 'number' && typeof otherPart === 'number') return orderOf(part - otherPart)
+    if (typeof part === 'number' && typeof otherPart === 'number') return sign(part - otherPart)
     if (typeof part === 'number') return -1
     if (typeof otherPart === 'number') return 1
     return part < otherPart ? -1 : 1
   }
-  return orderOf(first.length - second.length)
+  return sign(first.length - second.length)
 }
 
-function orderOf(difference: number): Order {
+/** The sign of a difference: -1, 0 or 1. */
+function sign(difference: number): Order {
   if (difference > 0) return 1
   if (difference < 0) return -1
   return 0

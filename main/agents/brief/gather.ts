@@ -21,11 +21,7 @@ const COMPOSE_FILES = ['compose.yaml', 'compose.yml', 'docker-compose.yml', 'doc
 export type BriefProject = Pick<Project, 'id' | 'name' | 'facts' | 'stages'>
 
 /** Null when nothing of the pipeline comes after the code. */
-export async function gatherFacts(
-  project: BriefProject,
-  folder: string,
-  env: Env,
-): Promise<BriefFacts | null> {
+export async function gather(project: BriefProject, folder: string, env: Env): Promise<BriefFacts | null> {
   const stageOf = (kind: Stage['kind']) => project.stages.find(stage => stage.kind === kind)
   const testingStage = stageOf('testing')
   const deployStage = stageOf('deploy_test')

@@ -1,7 +1,7 @@
 // Tells an agent that writes code how the pipeline will test and deploy it.
 
 import type { Env } from '../../core/platform'
-import { type BriefProject, gatherFacts } from './gather'
+import { type BriefProject, gather } from './gather'
 import { type BriefPurpose, renderBrief } from './render'
 
 /** Null when the pipeline does nothing after the code, or when the brief couldn't be written: an agent can work without it. */
@@ -12,7 +12,7 @@ export async function pipelineBrief(
   env: Env,
 ): Promise<string | null> {
   try {
-    const facts = await gatherFacts(project, folder, env)
+    const facts = await gather(project, folder, env)
     return facts && renderBrief(facts, purpose)
   } catch (error) {
     console.error('[plovin] The brief on the pipeline couldn’t be written:', error)

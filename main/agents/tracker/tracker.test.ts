@@ -73,8 +73,8 @@ test('shows what the agent does as a small terminal', () => {
   ])
   expect([...tracker.files]).toEqual(['src/a.ts', '/other/n.ipynb'])
   expect(tracker.model).toBe('sonnet')
-  expect(tracker.takeNewLines()).toHaveLength(tracker.lines.length - 1)
-  expect(tracker.takeNewLines()).toEqual([])
+  expect(tracker.drain()).toHaveLength(tracker.lines.length - 1)
+  expect(tracker.drain()).toEqual([])
 })
 
 test('files in a checkout that a link leads to are in it', () => {
@@ -96,7 +96,7 @@ test('files that are read one after the other share a line, until it was handed 
   }
   read('a', 'b', 'c', 'd', 'e')
   expect(textsOf(tracker)).toEqual(['● Read a, b, c… (5 files)'])
-  expect(tracker.takeNewLines()).toHaveLength(1)
+  expect(tracker.drain()).toHaveLength(1)
   read('f', 'g')
   use(tracker, 'Grep', {})
   read('h')

@@ -42,7 +42,7 @@ export class TurnTracker {
   /** Steps that wait for the id that the agent's tool will give them, by the id of the call. */
   private readonly createdSteps = new Map<string, TurnStep>()
   /** The last line, when it names files that were read: the next one goes into the same line. */
-  private readGroup: { line: TrackerLine; paths: string[] } | null = null
+  private reads: { line: TrackerLine; paths: string[] } | null = null
   private unsent: TrackerLine[] = []
 
   /** `earlier` is the terminal of a conversation that this turn goes on with. */
@@ -80,7 +80,7 @@ export class TurnTracker {
   }
 
   /** The lines that are new since the last call. */
-  takeNewLines(): TrackerLine[] {
+  drain(): TrackerLine[] {
     const lines = this.unsent
     this.unsent = []
     return lines
@@ -100,7 +100,7 @@ export class TurnTracker {
 
   private push(kind: TrackerLine['kind'], text: string): TrackerLine {
     const line = { kind, text: shortened(text, LONGEST_LINE) }
-    this.readGroup = null
+    this.reads = null
     this.lines.push(line)
     this.unsent.push(line)
     if (this.lines.length > LINES_KEPT) this.lines.shift()
@@ -132,11 +132,12 @@ export class TurnTracker {
     const id = textOf(item.id) ?? ''
     const input = fieldsOf(item.input)
     this.runningTools.set(id, name)
-    if (isTaskTool(name)) this.applyTaskTool(name, id, input)
-    else this.showTool(name, input)
+    if (isTaskTool(name)) this.taskTool(name, id, input)
+    else this.toolLine(name, input)
   }
 
-  private showTool(name: string, input: Fields): void {
+  /** Shows the call of a tool in the terminal. */
+  private toolLine(name: string, input: Fields): void {
     const path = this.within(input.file_path) || this.within(input.notebook_path)
     if (name === 'Read') {
       if (path) this.filesRead.add(path)
@@ -159,19 +160,19 @@ export class TurnTracker {
 
   /** Files that are read one after the other share a line. A line that was sent to the screen already can't change any more. */
   private showRead(path: string): void {
-    const { readGroup } = this
-    if (!readGroup || this.lines.at(-1) !== readGroup.line || this.unsent.at(-1) !== readGroup.line) {
-      this.readGroup = { line: this.push('tool', `● Read ${path}`), paths: [path] }
+    const { reads } = this
+    if (!reads || this.lines.at(-1) !== reads.line || this.unsent.at(-1) !== reads.line) {
+      this.reads = { line: this.push('tool', `● Read ${path}`), paths: [path] }
       return
     }
-    readGroup.paths.push(path)
-    const { length } = readGroup.paths
-    const shownPaths = readGroup.paths.slice(0, LINES_SHOWN).join(', ') + (length > LINES_SHOWN ? '…' : '')
-    readGroup.line.text = shortened(`● Read ${shownPaths} (${length} files)`, LONGEST_LINE)
+    reads.paths.push(path)
+    const { length } = reads.paths
+    const shownPaths = reads.paths.slice(0, LINES_SHOWN).join(', ') + (length > LINES_SHOWN ? '…' : '')
+    reads.line.text = shortened(`● Read ${shownPaths} (${length} files)`, LONGEST_LINE)
   }
 
   /** The agent's list of its own steps. The screen shows it apart from the terminal. */
-  private applyTaskTool(name: string, id: string, input: Fields): void {
+  private taskTool(name: string, id: string, input: Fields): void {
     if (name === 'TodoWrite') this.steps = stepsOfTodos(input.todos)
     if (name === 'TaskCreate') {
       const step = newStep(input)

@@ -4,7 +4,7 @@ import { testGitHub } from '../../git/github/for-tests'
 import { connectorFor } from '../../integrations/connector'
 import { testConnection } from '../../integrations/service/connection-test'
 import { disconnect, mcpAuthorize } from '../../integrations/service/services'
-import { getRecord, putRecord } from '../../integrations/service/workspace-records'
+import { get, putRecord } from '../../integrations/service/workspace-records'
 import { must, testServices } from '../../session/for-tests'
 import { registerConnectors } from '..'
 
@@ -15,7 +15,7 @@ test('GitHub is connected by a code, for both tools that live on it', async () =
   setConfig({ ...hubConfig, pipelineApiUrl: config().pipelineApiUrl, accountsUrl: config().accountsUrl })
   registerConnectors()
   const standing = async (tool: string) => {
-    const known = await getRecord(tool)
+    const known = await get(tool)
     return known.ok ? known.data.status : known.error.code
   }
   const before = must(await testConnection('github_actions'))

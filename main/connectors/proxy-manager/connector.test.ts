@@ -5,7 +5,7 @@ import { connectorFor } from '../../integrations/connector'
 import { testTools } from '../../integrations/for-tests'
 import { testConnection } from '../../integrations/service/connection-test'
 import { disconnect, mcpConfigure } from '../../integrations/service/services'
-import { getRecord, putRecord } from '../../integrations/service/workspace-records'
+import { get, putRecord } from '../../integrations/service/workspace-records'
 import { must, testServices } from '../../session/for-tests'
 import { registerConnectors } from '..'
 import { loginFrom, readProxyLogin } from './login'
@@ -99,10 +99,10 @@ test('an instance that is away takes nothing from colleagues who use another', a
     await putRecord(known.toolId, { ...known, config: { ...known.config, instance: 'proxy.example.com' } }),
   )
   expect(must(await testConnection(known.toolId))).toMatchObject({ ok: false })
-  expect(must(await getRecord(known.toolId)).status).toBe('connected')
+  expect(must(await get(known.toolId)).status).toBe('connected')
   must(await putRecord(known.toolId, known))
   await testConnection(known.toolId)
-  expect(must(await getRecord(known.toolId)).status).toBe('unreachable')
+  expect(must(await get(known.toolId)).status).toBe('unreachable')
 })
 
 test('nothing is kept of a login that is still being checked when the tool is disconnected', async () => {

@@ -31,12 +31,12 @@ export function markdownToMrkdwn(markdown: string): string {
 
 function convertLine(line: string): string {
   const heading = /^ {0,3}#{1,6}\s+(\S.*?)(?:\s+#+)?\s*$/.exec(line)?.[1]
-  if (heading) return `*${convertInline(heading).replaceAll('*', '')}*`
+  if (heading) return `*${inline(heading).replaceAll('*', '')}*`
   const quote = /^\s*&gt; ?(.*)$/.exec(line)?.[1]
-  if (quote !== undefined) return `>${convertInline(quote)}`
+  if (quote !== undefined) return `>${inline(quote)}`
   const [, indent = '', item] = /^(\s*)[-*+]\s+(.*)$/.exec(line) ?? []
-  if (item !== undefined) return `${indent}• ${convertInline(item)}`
-  return /^\s*([-*_])(?:\s*\1){2,}\s*$/.test(line) ? '' : convertInline(line)
+  if (item !== undefined) return `${indent}• ${inline(item)}`
+  return /^\s*([-*_])(?:\s*\1){2,}\s*$/.test(line) ? '' : inline(line)
 }
 
 /** Characters that no text has. They stand in for what is converted already, since the later rules would convert it again. */
@@ -44,7 +44,7 @@ const STAR = '\ue000'
 const ADDRESS = '\ue001'
 
 /** Takes text that is escaped already. Code in backquotes stays as it is. */
-const convertInline = (line: string): string =>
+const inline = (line: string): string =>
   line
     .split(/(`[^`]+`)/)
     // Every second part is code.

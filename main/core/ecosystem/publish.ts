@@ -11,7 +11,8 @@ import { shell } from '../shell'
 import { type EcosystemPatch, type EcosystemStatus, patched, SLUG } from './status'
 
 const MAX_BYTES = 256 * 1024
-const WRITE_DELAY_MS = 1000
+/** Changes are collected for so long, and then written together. */
+const WRITE_MS = 1000
 
 /** What is written to the file, in the order of its fields. Null before the start and after the end. */
 let current: EcosystemStatus | null = null
@@ -50,7 +51,7 @@ export function setupEcosystemState(): void {
 /** Changes that come within a second are written together. */
 function updateEcosystem(patch: EcosystemPatch): void {
   apply(patch)
-  writeTimer ??= setTimeout(write, WRITE_DELAY_MS).unref()
+  writeTimer ??= setTimeout(write, WRITE_MS).unref()
 }
 
 /** Signing in or out never leaves the previous account's runs in the file. */

@@ -36,8 +36,8 @@ export function forHost(model: ComposeModel, repo: string, target: HostTarget): 
   const { uploads, reads, notes, usedVolumes } = rewriting
   const networks = { [NETWORK]: { name: target.network, external: true } } as const
   const files = {
-    secrets: filesOnHost(rewriting, 'secret'),
-    configs: filesOnHost(rewriting, 'config'),
+    secrets: fileDefs(rewriting, 'secret'),
+    configs: fileDefs(rewriting, 'config'),
   }
   const stackVolumes = byKey(usedVolumes.stack, key => volumeOnHost(rewriting, key))
   // They are made before the service starts, which only has to know their names.
@@ -72,7 +72,7 @@ const byKey = (
   keys.size ? Object.fromEntries([...keys].map(key => [key, define(key)])) : undefined
 
 /** The compose file's secrets or configs. Those that are read from files of the repository are sent along. */
-function filesOnHost(
+function fileDefs(
   rewriting: Rewriting,
   kind: 'secret' | 'config',
 ): Record<string, FileDefinition> | undefined {

@@ -39,7 +39,7 @@ const LONGEST_POINTER = 1024
 export async function sourceOf(checkout: Checkout, sha: string, mostBytes = MOST_BYTES): Promise<Source> {
   const { bin, env, commonDir, tree, subject, origin } = await lockedGit(checkout, async handle => {
     await plumbing.bringLargeFiles(handle, sha)
-    const ask = (...args: string[]) => plumbing.gitOrThrow(handle, args)
+    const ask = (...args: string[]) => plumbing.must(handle, args)
     return {
       bin: handle.bin,
       env: handle.env,

@@ -6,7 +6,7 @@ import { mkdir, readFile, rm } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import { flushFiles } from '../../../common/node/flush.mjs'
 import { replaceFile } from '../../../common/node/replace-file'
-import { type CheckoutHandle, git, gitOrThrow } from '../commands/git'
+import { type CheckoutHandle, git, must } from '../commands/git'
 import { sha } from '../commands/sha'
 import { makeEntry } from '../commands/stash'
 import { stashFilesAs } from './move-to-stash'
@@ -32,7 +32,7 @@ const LABEL = 'unfinished work as it was before an agent or a check'
 export async function saveFolderState(handle: CheckoutHandle, files: string): Promise<boolean> {
   if (guardedRepositories.has(handle.gitDir)) return false
   const entry = await makeEntry(handle, LABEL, files, 'HEAD^{tree}')
-  await gitOrThrow(handle, ['update-ref', GUARD_REF, entry])
+  await must(handle, ['update-ref', GUARD_REF, entry])
   await copyUnversioned(handle)
   await mkdir(dirname(markFile(handle)), { recursive: true })
   replaceFile(markFile(handle), entry)

@@ -4,12 +4,12 @@ import { OS } from '../../core/platform'
 import { aheadBehind } from '../commands/ahead-behind'
 import { tipsOf } from '../commands/branch-tips'
 import { currentBranch } from '../commands/current-branch'
-import { type CheckoutHandle, git, gitOrThrow, WORK_TREE_TIMEOUT_MS } from '../commands/git'
+import { type CheckoutHandle, git, must, WORK_TREE_TIMEOUT_MS } from '../commands/git'
 import { GitError } from '../commands/git-error'
 import { hasRef } from '../commands/has-ref'
 import { localRef, remoteRef } from '../commands/refs'
 import { validBranch } from '../commands/valid-branch'
-import { whyFailed } from '../commands/why'
+import { why } from '../commands/why'
 import { mergeHere } from './merge-here'
 import { ensureDiskSpace } from './must-fit'
 import { goTo } from './switch-to'
@@ -35,7 +35,7 @@ export async function syncBase(handle: CheckoutHandle, base: string): Promise<vo
 
   if (!difference) {
     const tips = await tipsOf(handle, base)
-    if (tips.remote && !tips.local) await gitOrThrow(handle, ['branch', '--quiet', '--track', base, remote])
+    if (tips.remote && !tips.local) await must(handle, ['branch', '--quiet', '--track', base, remote])
     return
   }
 
@@ -46,7 +46,7 @@ export async function syncBase(handle: CheckoutHandle, base: string): Promise<vo
   ])
   if (merged.code === 0) return
   throw new GitError(
-    `${base} changed on the remote and doesn’t merge cleanly with ${OS.thisDevice}’s: ${whyFailed(merged)}`,
+    `${base} changed on the remote and doesn’t merge cleanly with ${OS.thisDevice}’s: ${why(merged)}`,
   )
 }
 
@@ -75,17 +75,11 @@ export async function fastForward(handle: CheckoutHandle, branch: string): Promi
     const moved = await withLocalChanges(handle, wording, () =>
       git(handle, args, { timeoutMs: WORK_TREE_TIMEOUT_MS }),
     )
-    if (moved.code !== 0) throw new GitError(whyFailed(moved))
+    if (moved.code !== 0) throw new GitError(why(moved))
     return
   }
   // Unlike a plain move of the branch, this refuses one that is checked out in another work tree.
-  await gitOrThrow(handle, [
-    'fetch',
-    '--quiet',
-    '--no-recurse-submodules',
-    '.',
-    `${remote}:${localRef(branch)}`,
-  ])
+  await must(handle, ['fetch', '--quiet', '--no-recurse-submodules', '.', `${remote}:${localRef(branch)}`])
 }
 
 /** What the remote calls its default branch; null when it doesn't say, or names one that is gone. */

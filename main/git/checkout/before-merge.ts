@@ -3,7 +3,7 @@
 import { selfAndParents } from '../commands/add-ignored'
 import { changedFiles } from '../commands/changed-files'
 import { differing } from '../commands/differing'
-import { type CheckoutHandle, git, gitOrThrow } from '../commands/git'
+import { type CheckoutHandle, git, must } from '../commands/git'
 import { GitError } from '../commands/git-error'
 import { someOf } from '../commands/some-of'
 import { tryMerge } from '../commands/try-merge'
@@ -54,9 +54,7 @@ export async function ensureChangesAreSafe(handle: CheckoutHandle, revision: str
 }
 
 const changedNames = async (handle: CheckoutHandle, ...diffArgs: string[]): Promise<string[]> =>
-  (await gitOrThrow(handle, ['diff', '--name-only', '-z', '--no-renames', ...diffArgs]))
-    .split('\0')
-    .filter(Boolean)
+  (await must(handle, ['diff', '--name-only', '-z', '--no-renames', ...diffArgs])).split('\0').filter(Boolean)
 
 /** The files that a merge writes. A change to a file that was renamed here counts for its new name. */
 async function filesMergeWrites(handle: CheckoutHandle, revision: string): Promise<string[]> {

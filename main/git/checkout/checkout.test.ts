@@ -9,8 +9,8 @@ import { expect, test } from 'vitest'
 import { add } from '../commands/add'
 import { commit } from '../commands/commit'
 import { fetch } from '../commands/fetch'
-import { gitOrThrow } from '../commands/git'
-import { whyFailed } from '../commands/why'
+import { must } from '../commands/git'
+import { why } from '../commands/why'
 import { gitProject } from '../for-tests'
 import { resolveBase } from './base-branch'
 import { lockedGit, serialized } from './queue'
@@ -70,7 +70,7 @@ test.each([
   [`fatal: ${'x'.repeat(400)}`, 'x'.repeat(300)],
   ['\n \n', 'git failed.'],
 ])('%j is told as “%s”', (stderr, reason) =>
-  expect(whyFailed({ code: 1, stdout: '', stderr, timedOut: false, aborted: false })).toBe(reason),
+  expect(why({ code: 1, stdout: '', stderr, timedOut: false, aborted: false })).toBe(reason),
 )
 
 test('jobs on one checkout wait for each other, whatever becomes of them', async () => {
@@ -116,11 +116,11 @@ test('the user’s own settings for git neither mislead nor ask', async () => {
   await lockedGit(
     shop.checkout,
     async handle => {
-      await gitOrThrow(handle, ['switch', '--create', 'work'])
+      await must(handle, ['switch', '--create', 'work'])
       shop.write('list.txt', LINES)
       await add(handle)
       await commit(handle, 'A list\n\n# heading')
-      await gitOrThrow(handle, ['branch', 'later'])
+      await must(handle, ['branch', 'later'])
       shop.write('list.txt', LINES.replace('five', 'FIVE'))
       await add(handle)
       await commit(handle, 'Louder')
@@ -154,8 +154,7 @@ test('a checkout on a disk that knows no owners says what lets git work there', 
   const shop = gitProject()
   const settings = join(shop.folder, 'settings')
   const env = { ...process.env, GIT_CONFIG_GLOBAL: settings, GIT_TEST_ASSUME_DIFFERENT_OWNER: '1' }
-  const readStatus = () =>
-    lockedGit(shop.checkout, handle => gitOrThrow(handle, ['status', '--short']), { env })
+  const readStatus = () => lockedGit(shop.checkout, handle => must(handle, ['status', '--short']), { env })
 
   const { message } = await readStatus().then(
     () => new Error('It works.'),

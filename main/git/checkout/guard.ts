@@ -5,7 +5,7 @@ import type { Env } from '../../core/platform'
 import { secretsGiven } from '../../session'
 import { currentBranch } from '../commands/current-branch'
 import { differing } from '../commands/differing'
-import { type CheckoutHandle, gitOrThrow } from '../commands/git'
+import { type CheckoutHandle, must } from '../commands/git'
 import { GitError } from '../commands/git-error'
 import { isAncestor } from '../commands/is-ancestor'
 import { keepCommits } from '../commands/keep-commits'
@@ -130,7 +130,7 @@ async function stashUnexpected(
     stateNow.head === stateBefore.head ? [] : await differing(handle, stateBefore.head, stateNow.head)
   if (committed.some(path => unexpected.includes(path))) {
     await keepCommits(handle, 'HEAD', branch)
-    await gitOrThrow(handle, ['reset', '--soft', stateBefore.head])
+    await must(handle, ['reset', '--soft', stateBefore.head])
   }
   return moveToStash(handle, label, unexpected, stateBefore.files)
 }

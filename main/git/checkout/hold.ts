@@ -7,7 +7,7 @@ import { changedFiles } from '../commands/changed-files'
 import { currentBranch } from '../commands/current-branch'
 import { differing } from '../commands/differing'
 import { fetch } from '../commands/fetch'
-import { type CheckoutHandle, gitOrThrow } from '../commands/git'
+import { type CheckoutHandle, must } from '../commands/git'
 import { secretToHoldBack } from '../commands/held-back'
 import { isAncestor } from '../commands/is-ancestor'
 import { keepCommits } from '../commands/keep-commits'
@@ -202,7 +202,7 @@ async function uncommit(handle: CheckoutHandle, branch: string, commit: string):
   const tip = secret ? secret.lastClean : 'HEAD'
   if (own.length && tip && !(await isAncestor(handle, tip, commit))) await keepCommits(handle, tip, branch)
   noteWritten(handle, await differing(handle, commit, 'HEAD'), await filesOfTree(handle, 'HEAD'))
-  await gitOrThrow(handle, ['reset', '--soft', commit])
+  await must(handle, ['reset', '--soft', commit])
 }
 
 async function changedSince(handle: CheckoutHandle, commit?: string | null): Promise<string[]> {

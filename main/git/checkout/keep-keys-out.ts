@@ -2,7 +2,7 @@
 
 import { redact } from '../../core/process'
 import { isUnwanted } from '../commands/add'
-import { type CheckoutHandle, gitOrThrow } from '../commands/git'
+import { type CheckoutHandle, must } from '../commands/git'
 import { hasAnyLine } from '../commands/held-back'
 import { identity } from '../commands/identity'
 import { sha } from '../commands/sha'
@@ -21,8 +21,7 @@ export async function keepKeysOut(
   secrets: readonly string[] = [],
 ): Promise<void> {
   if (!since || (await sha(handle, 'HEAD')) === since) return
-  const log = (...args: string[]) =>
-    gitOrThrow(handle, ['log', '--first-parent', ...args, `${since}..HEAD`, '--'])
+  const log = (...args: string[]) => must(handle, ['log', '--first-parent', ...args, `${since}..HEAD`, '--'])
   const added = await log('-m', '--no-renames', '--diff-filter=A', '--name-only', '--format=', '-z')
   const keyFiles = [...new Set(added.split('\0'))].filter(isUnwanted)
 
@@ -43,23 +42,23 @@ export async function keepKeysOut(
   }
   // A key file that came with a merge stays: others have published it already.
   const mergedFiles = await Promise.all(
-    merged.map(commit => gitOrThrow(handle, ['ls-tree', '-r', '-z', '--name-only', commit])),
+    merged.map(commit => must(handle, ['ls-tree', '-r', '-z', '--name-only', commit])),
   )
   const newKeyFiles = keyFiles.filter(path => !mergedFiles.some(files => files.split('\0').includes(path)))
   if (!newKeyFiles.length && !hasSecretLine) return
 
   // The last of the commits, without the key files and with the messages of all, takes the place of them.
   const messages = redact(await log('--reverse', '--format=%B'))
-  await gitOrThrow(handle, ['reset', '--quiet'])
+  await must(handle, ['reset', '--quiet'])
   await removeFromIndex(handle, newKeyFiles)
-  const tree = (await gitOrThrow(handle, ['write-tree'])).trim()
+  const tree = (await must(handle, ['write-tree'])).trim()
   const parents = [since, ...merged].flatMap(commit => ['-p', commit])
   const args = [...(await identity(handle)), 'commit-tree', tree, ...parents, '-F', '-']
   // With commits of a person among them, the new one counts as that person's: an approval has to name it.
   const isAgents = (await hasAgentsCommits(handle, since)) && !(await ownCommits(handle, [range])).length
   const env = isAgents ? MARKS_AGENT : {}
-  const commit = (await gitOrThrow(handle, args, { input: messages, env })).trim()
-  await gitOrThrow(handle, ['reset', '--soft', commit])
+  const commit = (await must(handle, args, { input: messages, env })).trim()
+  await must(handle, ['reset', '--soft', commit])
 }
 
 /** In characters. Shorter lines of a secret stand in too many files by chance. */
@@ -88,7 +87,7 @@ async function isAnyLineIn(
   lines: readonly string[],
 ): Promise<boolean> {
   if (!lines.length) return false
-  const log = await gitOrThrow(handle, ['log', '--format=%H%x00%B%x00', range, '--not', '--remotes', '--'])
+  const log = await must(handle, ['log', '--format=%H%x00%B%x00', range, '--not', '--remotes', '--'])
   if (lines.some(line => log.includes(line))) return true
   // Commit ids and messages take turns.
   const commits = log.split('\0').flatMap((text, index) => (index % 2 ? [] : text.trim() || []))

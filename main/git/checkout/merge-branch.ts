@@ -7,7 +7,7 @@ import { secretToHoldBack } from '../commands/held-back'
 import { localRef } from '../commands/refs'
 import { sha } from '../commands/sha'
 import { someOf } from '../commands/some-of'
-import { whyFailed } from '../commands/why'
+import { why } from '../commands/why'
 import { mergeHere } from './merge-here'
 import { inSpareWorkTree, isSpareWorkTree } from './spare-work-tree'
 import { goTo } from './switch-to'
@@ -48,7 +48,7 @@ export async function mergeBranch(
   throw new GitError(
     conflicts.length
       ? `${branch} conflicts with ${base} in ${someOf(conflicts)}. Resolve it in ${handle.display}, then ${again}.`
-      : `Couldn’t merge ${branch} into ${base}: ${whyFailed(merged)}`,
+      : `Couldn’t merge ${branch} into ${base}: ${why(merged)}`,
     conflicts.length > 0,
   )
 }

@@ -3,7 +3,7 @@
 
 import type { ChildRunResult } from '../../core/process'
 import { currentBranch } from '../commands/current-branch'
-import { type CheckoutHandle, git, gitOrThrow, WORK_TREE_TIMEOUT_MS } from '../commands/git'
+import { type CheckoutHandle, git, must, WORK_TREE_TIMEOUT_MS } from '../commands/git'
 import { GitError } from '../commands/git-error'
 import { identity } from '../commands/identity'
 import { sha } from '../commands/sha'
@@ -107,7 +107,7 @@ async function combine(handle: CheckoutHandle, [command = '', ...options]: strin
 
   const conflicts = command === 'merge' ? await mixedDesignFiles(handle, commitBefore) : []
   if (!conflicts.length) return { ...result, conflicts }
-  await gitOrThrow(handle, ['reset', '--keep', '--quiet', commitBefore])
+  await must(handle, ['reset', '--keep', '--quiet', commitBefore])
   return { ...result, code: 1, conflicts }
 }
 
@@ -119,7 +119,7 @@ async function mixedDesignFiles(handle: CheckoutHandle, commitBefore: string): P
   const after = await sha(handle, 'HEAD')
   if (!after || after === commitBefore) return []
   const args = ['diff-tree', '-r', '-c', '--no-commit-id', '--name-only', '-z', after]
-  return (await gitOrThrow(handle, args)).split('\0').filter(path => path.endsWith('.pen'))
+  return (await must(handle, args)).split('\0').filter(path => path.endsWith('.pen'))
 }
 
 /**

@@ -4,7 +4,7 @@
 import { access, constants, mkdir, symlink, writeFile } from 'node:fs/promises'
 import { join, resolve, sep } from 'node:path'
 import { shellQuoted } from '../../core/process'
-import { type CheckoutHandle, git, gitOrThrow } from '../commands/git'
+import { type CheckoutHandle, git, must } from '../commands/git'
 import { exists } from '../exists'
 import { withSettings } from '../token-env'
 
@@ -20,7 +20,7 @@ const excludesFile = ({ gitDir }: CheckoutHandle) => join(gitDir, 'excludes')
 export async function lendMergeHooks(folder: CheckoutHandle, place: CheckoutHandle): Promise<void> {
   const repositoryHooks = resolve(
     folder.dir,
-    (await gitOrThrow(folder, ['rev-parse', '--git-path', 'hooks'])).trim(),
+    (await must(folder, ['rev-parse', '--git-path', 'hooks'])).trim(),
   )
   for (const name of HOOKS) {
     const hook = join(repositoryHooks, name)

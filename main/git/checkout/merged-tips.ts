@@ -1,7 +1,7 @@
 // Writes into a pull request which branches it brings, by the last commit of each. GitHub may squash them into one new
 // commit, and then only these lines tell that they were merged.
 
-import { type CheckoutHandle, gitOrThrow } from '../commands/git'
+import { type CheckoutHandle, must } from '../commands/git'
 import { identity } from '../commands/identity'
 import { localRef, remoteRef } from '../commands/refs'
 
@@ -22,7 +22,7 @@ export const mergedTips = (text: string): string[] =>
 export async function recordMerged(handle: CheckoutHandle, base: string): Promise<string> {
   const ours = localRef(base)
   const range = `${remoteRef(base)}..${ours}`
-  const log = (...args: string[]) => gitOrThrow(handle, ['log', '--reverse', ...args, range])
+  const log = (...args: string[]) => must(handle, ['log', '--reverse', ...args, range])
   const recordedTips = mergedTips(await log('--fixed-strings', `--grep=${MERGED_TRAILER}`, '--format=%B'))
   const merges = await log(
     '-z',
@@ -44,8 +44,8 @@ export async function recordMerged(handle: CheckoutHandle, base: string): Promis
   if (newRecords.length) {
     const text = `${RECORD_SUBJECT}\n\n${textOf(newRecords)}`
     const args = [...(await identity(handle)), 'commit-tree', `${ours}^{tree}`, '-p', ours, '-m', text]
-    const commit = (await gitOrThrow(handle, args)).trim()
-    await gitOrThrow(handle, ['update-ref', '-m', `commit: ${RECORD_SUBJECT}`, ours, commit, `${ours}^0`])
+    const commit = (await must(handle, args)).trim()
+    await must(handle, ['update-ref', '-m', `commit: ${RECORD_SUBJECT}`, ours, commit, `${ours}^0`])
   }
   return textOf(records)
 }

@@ -4,7 +4,7 @@ import { basename } from 'node:path'
 import { addUnfinished } from '../commands/add'
 import { addIgnored, selfAndParents } from '../commands/add-ignored'
 import { differing } from '../commands/differing'
-import { type CheckoutHandle, git, gitOrThrow } from '../commands/git'
+import { type CheckoutHandle, git, must } from '../commands/git'
 import { dropEntry, makeEntry, storeEntry } from '../commands/stash'
 import { unstage } from '../commands/unstage'
 import { writeMissing } from '../commands/write-missing'
@@ -61,10 +61,10 @@ export async function stashFilesAs(
   const files = await filesOfTree(handle, source)
   const lines = paths.map(path => indexLine(files, path, source.length))
   const tree = await inOwnIndex(handle, async own => {
-    await gitOrThrow(own, ['read-tree', 'HEAD'])
+    await must(own, ['read-tree', 'HEAD'])
     // Sorted, deletions come first: a folder may have taken the place of a file.
     const input = `${lines.toSorted().join('\0')}\0`
-    await gitOrThrow(own, ['update-index', '-z', '--index-info'], { input })
+    await must(own, ['update-index', '-z', '--index-info'], { input })
     return writeTree(own)
   })
   const entry = await makeEntry(handle, label, tree, 'HEAD^{tree}')
@@ -136,7 +136,7 @@ async function ignoredAmong(handle: CheckoutHandle, paths: string[]): Promise<st
 async function writeBack(handle: CheckoutHandle, tree: string, paths: string[]): Promise<boolean> {
   if (!paths.length) return true
   return inOwnIndex(handle, async own => {
-    await gitOrThrow(own, ['read-tree', '--no-sparse-checkout', tree])
+    await must(own, ['read-tree', '--no-sparse-checkout', tree])
     return writeMissing(own, paths)
   })
 }

@@ -4,12 +4,12 @@
 
 import type { OwnCommit } from '../../../common/repositories'
 import { tipsOf } from '../commands/branch-tips'
-import { type CheckoutHandle, gitOrThrow } from '../commands/git'
+import { type CheckoutHandle, must } from '../commands/git'
 import { GitError } from '../commands/git-error'
 import { hasRef } from '../commands/has-ref'
 import { APPROVED, localRef, PROPOSALS, remoteRef } from '../commands/refs'
 import { type Commit, ownCommits } from '../commands/whose-commits'
-import { isApproved } from '../stage-branches/approved'
+import { approved } from '../stage-branches/approved'
 import type { GitProject, GitStage, StageTarget } from '../stage-branches/records'
 import { RECORD_SUBJECT } from './merged-tips'
 
@@ -21,7 +21,7 @@ const approvedCommits = (stages: readonly GitStage[]): string[] => [
   '--ignore-missing',
   `--glob=${APPROVED}*`,
   `--glob=${remoteRef(PROPOSALS)}*`,
-  ...stages.flatMap(stage => (isApproved(stage) && stage.gate.commits) || []),
+  ...stages.flatMap(stage => (approved(stage) && stage.gate.commits) || []),
 ]
 
 /**
@@ -29,7 +29,7 @@ const approvedCommits = (stages: readonly GitStage[]): string[] => [
  * `RECORD_SUBJECT` only notes what was merged, and is no stage's work.
  */
 export function isDraftOf({ id, stages }: Pick<GitProject, 'id' | 'stages'>): (commit: Commit) => boolean {
-  const unapproved = stages.filter(stage => !isApproved(stage)).map(({ number }) => number)
+  const unapproved = stages.filter(stage => !approved(stage)).map(({ number }) => number)
   return ({ project, stage, subject }) =>
     stage > 0 && (project !== id || unapproved.includes(stage)) && subject !== RECORD_SUBJECT
 }
@@ -53,13 +53,11 @@ export async function unapprovedCommits(
   // What an approved stage's branch has brought was shown with the approval. It is what a merge has from its other parents, and not
   // from the first, which is the base branch as it was before.
   const merges = ['--first-parent', '--merges', '--grep=^Plovin-Project: ']
-  const parentLines = (await gitOrThrow(handle, ['log', ...merges, '--format=%P', ...range, '--'])).split(
-    '\n',
-  )
+  const parentLines = (await must(handle, ['log', ...merges, '--format=%P', ...range, '--'])).split('\n')
   const broughtLists = parentLines
     .filter(Boolean)
     .map(parents => parents.split(' '))
-    .map(([before = '', ...branches]) => gitOrThrow(handle, ['rev-list', ...branches, '--not', before, '--']))
+    .map(([before = '', ...branches]) => must(handle, ['rev-list', ...branches, '--not', before, '--']))
   const shownCommits = new Set((await Promise.all(broughtLists)).join('\n').split('\n'))
   return own.filter(({ sha }) => !shownCommits.has(sha))
 }
@@ -102,7 +100,7 @@ async function coversAll(
   range: readonly string[],
 ): Promise<boolean> {
   const shas = new Set(commits.map(({ sha }) => sha))
-  const all = (await gitOrThrow(handle, ['rev-list', '--no-merges', ...range, '--'])).split('\n')
+  const all = (await must(handle, ['rev-list', '--no-merges', ...range, '--'])).split('\n')
   return all.every(commit => !commit || shas.has(commit))
 }
 
@@ -125,7 +123,7 @@ async function lastCommitWithout(
   commits: readonly OwnCommit[],
   range: readonly string[],
 ): Promise<string | null> {
-  const list = await gitOrThrow(handle, ['rev-list', '--topo-order', '--parents', ...range, '--'])
+  const list = await must(handle, ['rev-list', '--topo-order', '--parents', ...range, '--'])
   const parentsOf = new Map(
     list.split('\n').map(line => {
       const [commit = '', ...parents] = line.split(' ')

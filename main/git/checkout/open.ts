@@ -60,7 +60,7 @@ const SETTINGS = {
 }
 
 /** `callerEnv` is used in place of the environment of the user's shell. */
-export async function openCheckout({ path, display }: Checkout, callerEnv?: Env): Promise<CheckoutHandle> {
+export async function open({ path, display }: Checkout, callerEnv?: Env): Promise<CheckoutHandle> {
   const userEnv = callerEnv ?? (await getShellEnv())
   const program = await gitProgram(userEnv)
   if (!program.ok) throw new GitError(program.error.message)
@@ -98,8 +98,7 @@ export async function openCheckout({ path, display }: Checkout, callerEnv?: Env)
 }
 
 /** "owner/name" of a repository on GitHub. */
-export const githubOf = async (checkout: Checkout): Promise<string | null> =>
-  (await openCheckout(checkout)).github
+export const githubOf = async (checkout: Checkout): Promise<string | null> => (await open(checkout)).github
 
 /**
  * An environment in which git works in the repository at this path and no other, asks nothing, and has the

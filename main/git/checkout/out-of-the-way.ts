@@ -6,7 +6,7 @@ import { dirname, join, relative, sep } from 'node:path'
 import { move as rename } from '../../../common/node/move.mjs'
 import { selfAndParents } from '../commands/add-ignored'
 import { type ChangedFile, changedFiles } from '../commands/changed-files'
-import { type CheckoutHandle, gitOrThrow, WORK_TREE_TIMEOUT_MS } from '../commands/git'
+import { type CheckoutHandle, must, WORK_TREE_TIMEOUT_MS } from '../commands/git'
 import { GitError, messageOf } from '../commands/git-error'
 import { asInput, PATHS_FROM_INPUT } from '../commands/pathspec'
 import { someOf } from '../commands/some-of'
@@ -70,7 +70,7 @@ export async function moveOutOfTheWay(
 async function restoreCommitted(handle: CheckoutHandle, paths: string[]): Promise<void> {
   if (!paths.length) return
   const options = { input: asInput(paths), timeoutMs: WORK_TREE_TIMEOUT_MS }
-  await gitOrThrow(handle, ['restore', '--source=HEAD', '--staged', ...PATHS_FROM_INPUT], options)
+  await must(handle, ['restore', '--source=HEAD', '--staged', ...PATHS_FROM_INPUT], options)
   await writeMissing(handle, paths)
 }
 

@@ -3,7 +3,7 @@
 import { cp, mkdir, rm, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { addUnfinished, isUnwanted, leaveOut, SUBMODULE_MODE, stageChanges } from '../commands/add'
-import { type CheckoutHandle, gitOrThrow } from '../commands/git'
+import { type CheckoutHandle, must } from '../commands/git'
 
 /** Runs `work` with a handle whose git commands use a copy of the index. */
 export async function inOwnIndex<T>(
@@ -31,7 +31,7 @@ export const treeOfFolder = (handle: CheckoutHandle): Promise<string> =>
 
 /** Saves what is staged as a tree, and gives its id. */
 export const writeTree = async (handle: CheckoutHandle): Promise<string> =>
-  (await gitOrThrow(handle, ['write-tree'])).trim()
+  (await must(handle, ['write-tree'])).trim()
 
 /** Mode and blob id of files, by their paths: "100644 1a2b…" */
 export type Files = ReadonlyMap<string, string>
@@ -48,7 +48,7 @@ export const filesInFolder = (handle: CheckoutHandle): Promise<Files> =>
     await writeFile(join(objects, 'info', 'alternates'), `${join(handle.commonDir, 'objects')}\n`)
     const withOwnObjects = { ...own, env: { ...own.env, GIT_OBJECT_DIRECTORY: objects } }
     try {
-      const list = async () => readList(await gitOrThrow(withOwnObjects, ['ls-files', '--stage', '-z']))
+      const list = async () => readList(await must(withOwnObjects, ['ls-files', '--stage', '-z']))
       await stageChanges(withOwnObjects)
       const files = await list()
       if (
@@ -65,7 +65,7 @@ export const filesInFolder = (handle: CheckoutHandle): Promise<Files> =>
 
 /** The files of a commit or tree. */
 export const filesOfTree = async (handle: CheckoutHandle, commit: string): Promise<Files> =>
-  readList(await gitOrThrow(handle, ['ls-tree', '-r', '-z', commit]))
+  readList(await must(handle, ['ls-tree', '-r', '-z', commit]))
 
 /** "100644 blob 1a2b…\tREADME.md", or "100644 1a2b… 0\tREADME.md" */
 function readList(entries: string): Files {

@@ -57,7 +57,7 @@ test.runIf(disk)(
     const shop = gitProject({}, disk!.path)
     await startAnew(shop)
     const { clone } = await import('../repositories/clone')
-    const { openCheckout } = await import('./open')
+    const { open } = await import('./open')
     const { fetch } = await import('../commands/fetch')
     const { hold } = await import('./hold')
     const { setShell } = await import('../../core/shell')
@@ -71,7 +71,7 @@ test.runIf(disk)(
     await hold(shop.stage(1), {}, tree => tree.guard('a turn', turn, ['.vask']))
     await disk!.cut()
 
-    expect(await fetch(await openCheckout({ path, display: path }, env))).toBeNull()
+    expect(await fetch(await open({ path, display: path }, env))).toBeNull()
     expect(shop.read('.vask/specs/SPEC.md')).toBe('A spec')
   },
 )

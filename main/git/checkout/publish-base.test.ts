@@ -19,7 +19,7 @@ import { landCommitOnBase } from '../stage-branches/land'
 import { mergeStage } from '../stage-branches/merge'
 import { noteOf } from '../stage-branches/notes'
 import type { GitStage } from '../stage-branches/records'
-import { describeStage } from '../stage-branches/state'
+import { describe } from '../stage-branches/state'
 import { newestOfBase } from './newest-base'
 import { lockedGit } from './queue'
 
@@ -84,7 +84,7 @@ test('what is approved waits in one pull request where the base branch is protec
   const [pull] = repository.pullRequests
   expect(pull).toMatchObject({ base: 'main', draft: false, title: 'Merge stage 01 · premise into main' })
 
-  expect(await describeStage(project, stages[0]!)).toMatchObject({
+  expect(await describe(project, stages[0]!)).toMatchObject({
     merged: true,
     unpushed: 0,
     waitsAt: `https://github.com/acme/shop/pulls?q=is%3Apr+head%3A${encodeURIComponent(pull!.head)}`,
@@ -234,7 +234,7 @@ test.each(['merge', 'squash'] as const)('after a %s there is nothing left to wai
   expect(await merge()).toMatchObject({ ok: true })
   expect(await repository.git('show', `main:${SPEC}`)).toBe('A spec')
   await ana.write(2, FEATURES, '[]')
-  expect(await describeStage(project, stages[0]!)).toMatchObject({ merged: true, unpushed: 0, waitsAt: null })
+  expect(await describe(project, stages[0]!)).toMatchObject({ merged: true, unpushed: 0, waitsAt: null })
   expect(repository.pullRequests).toHaveLength(1)
 
   await ana.approve(2)
@@ -268,7 +268,7 @@ test.each([
   expect(noteOf('p1', 3).error).toBeNull()
   expect(bruno.git('rev-parse', 'main')).toBe(onMain)
   expect(bruno.git('show', 'HEAD:page.html')).toBe('By stage 2')
-  expect(await describeStage(project, stages[0]!)).toMatchObject({ merged: true, unpushed: 0 })
+  expect(await describe(project, stages[0]!)).toMatchObject({ merged: true, unpushed: 0 })
 
   // What came to the branch since then is new.
   const second = 'plovin/stage-02-features'

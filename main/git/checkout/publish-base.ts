@@ -4,7 +4,7 @@
 import { redact } from '../../core/process'
 import { aheadBehind } from '../commands/ahead-behind'
 import { fetch } from '../commands/fetch'
-import { type CheckoutHandle, gitOrThrow } from '../commands/git'
+import { type CheckoutHandle, must } from '../commands/git'
 import { GitError } from '../commands/git-error'
 import { isAncestor } from '../commands/is-ancestor'
 import { isWorkBranch } from '../commands/is-work-branch'
@@ -69,7 +69,7 @@ export async function pushBase(
  */
 async function isMissing(handle: CheckoutHandle, base: string): Promise<boolean> {
   const args = ['for-each-ref', '--format=%(upstream:track)%(refname)', localRef(base), remoteRef('')]
-  const [localBranch, ...remoteRefs] = (await gitOrThrow(handle, args)).trim().split('\n')
+  const [localBranch, ...remoteRefs] = (await must(handle, args)).trim().split('\n')
   if (!localBranch?.startsWith('[gone]')) return false
   for (const ref of remoteRefs) {
     if (ref !== remoteRef('HEAD') && !(await isWorkBranch(ref.slice(remoteRef('').length)))) return true
@@ -91,7 +91,7 @@ export async function pushUpTo(
 
   // Somebody has pushed meanwhile: both are merged apart from the local branch.
   const mergeAndPush = async (place: CheckoutHandle) => {
-    await gitOrThrow(place, ['switch', '--quiet', '--detach', approved])
+    await must(place, ['switch', '--quiet', '--detach', approved])
     const theirs = `origin/${base}`
     const subject = `Merge remote-tracking branch '${theirs}'`
     const { code } = await mergeHere(place, remoteRef(base), theirs, [subject])
@@ -120,7 +120,7 @@ export async function publicationOf(handle: CheckoutHandle, base: string): Promi
   const theirs = remoteRef(base)
   const proposals = remoteRef(proposalBranch(base))
   const args = ['for-each-ref', '--format=%(tree) %(refname)', ours, theirs, proposals, `${proposals}-*`]
-  const refs = (await gitOrThrow(handle, args)).split('\n').map(line => line.split(' '))
+  const refs = (await must(handle, args)).split('\n').map(line => line.split(' '))
   const tree = refs.find(([, ref]) => ref === ours)?.[0]
   const same = refs.flatMap(([otherTree, ref = '']) =>
     tree && otherTree === tree && ref !== ours ? ref : [],
@@ -196,7 +196,7 @@ const JOINING = /^Merge (?:remote-tracking )?branch /
 /** Title and text of the pull request. Also adds the commit to the branch that names what was merged (`recordMerged`). */
 async function wordingOf(handle: CheckoutHandle, base: string): Promise<{ title: string; body: string }> {
   const log = ['log', '--first-parent', '--reverse', '--format=%s', `${remoteRef(base)}..${localRef(base)}`]
-  const subjects = (await gitOrThrow(handle, log))
+  const subjects = (await must(handle, log))
     .split('\n')
     .filter(line => line && line !== RECORD_SUBJECT && !JOINING.test(line))
   const [first, ...others] = subjects

@@ -8,13 +8,13 @@ import type { Env } from '../../core/platform'
 import { getShellEnv } from '../../core/process'
 import { type Checkout, repositories } from '../checkout-types'
 import { takeDamageNote } from '../commands/damage'
-import { askGit, type CheckoutHandle, gitOrThrow, WORK_TREE_TIMEOUT_MS } from '../commands/git'
+import { askGit, type CheckoutHandle, must, WORK_TREE_TIMEOUT_MS } from '../commands/git'
 import { GitError } from '../commands/git-error'
 import type { PhaseTarget } from '../phase-branches/records'
 import type { StageTarget } from '../stage-branches/records'
 import { recoverFolderState } from './as-before'
 import { recoverFromPowerCut } from './cut-off'
-import { openCheckout } from './open'
+import { open } from './open'
 import { recoverFiles } from './out-of-the-way'
 import { recoverMerge } from './own-merge'
 import { clearSpareWorkTree, inSpareWorkTree } from './spare-work-tree'
@@ -63,7 +63,7 @@ export const lockedGit = <T>(
       await repositories().cloneAnew(checkout, env ?? (await getShellEnv()))
     }
 
-    const handle = await openCheckout(checkout, env)
+    const handle = await open(checkout, env)
     await recover(handle)
 
     const holder = holders.get(checkout.path)
@@ -115,5 +115,5 @@ async function showDocuments(handle: CheckoutHandle): Promise<void> {
     (await askGit(handle, ['config', '--type=bool', setting]))?.trim() === 'true'
   if (!(await isOn('core.sparseCheckout'))) return
   const folder = (await isOn('core.sparseCheckoutCone')) ? DOCUMENTS : `/${DOCUMENTS}/`
-  await gitOrThrow(handle, ['sparse-checkout', 'add', folder], { timeoutMs: WORK_TREE_TIMEOUT_MS })
+  await must(handle, ['sparse-checkout', 'add', folder], { timeoutMs: WORK_TREE_TIMEOUT_MS })
 }

@@ -3,13 +3,13 @@
 
 import { changedFiles } from '../commands/changed-files'
 import { fetch } from '../commands/fetch'
-import { type CheckoutHandle, git, gitOrThrow, WORK_TREE_TIMEOUT_MS } from '../commands/git'
+import { type CheckoutHandle, git, must, WORK_TREE_TIMEOUT_MS } from '../commands/git'
 import { PRODUCT } from '../commands/identity'
 import { keepCommits } from '../commands/keep-commits'
 import { literalPaths } from '../commands/pathspec'
 import { localRef, remoteRef } from '../commands/refs'
 import { sha } from '../commands/sha'
-import { landingOf } from '../stage-branches/landed'
+import { landed } from '../stage-branches/landed'
 import type { StageTarget } from '../stage-branches/records'
 
 export interface RivalVersion {
@@ -28,7 +28,7 @@ export async function rivalVersion(
   const ours = localRef(branch)
   const theirs = remoteRef(branch)
   // What an earlier round left on the remote is nobody's new work.
-  if (!(await sha(handle, theirs)) || (await landingOf(handle, target, theirs, branch))) return null
+  if (!(await sha(handle, theirs)) || (await landed(handle, target, theirs, branch))) return null
   const author = await lastAuthor(handle, `${ours}..${theirs}`, path)
   if (!author) return null
   const isChangedHere =
@@ -40,7 +40,7 @@ export async function rivalVersion(
 
 /** Null: no commit of the range has changed the file. */
 async function lastAuthor(handle: CheckoutHandle, range: string, path: string): Promise<string | null> {
-  const author = await gitOrThrow(handle, ['log', '-1', '--format=%an', range, ...literalPaths([path])])
+  const author = await must(handle, ['log', '-1', '--format=%an', range, ...literalPaths([path])])
   return author.trim() || null
 }
 
@@ -49,7 +49,7 @@ export async function resetToRemote(handle: CheckoutHandle, branch: string): Pro
   await keepCommits(handle, 'HEAD', branch)
   // Else git takes a file for changed that was just put back, until it has read it again.
   await git(handle, ['update-index', '-q', '--refresh'])
-  await gitOrThrow(handle, ['reset', '--quiet', '--keep', remoteRef(branch)], {
+  await must(handle, ['reset', '--quiet', '--keep', remoteRef(branch)], {
     timeoutMs: WORK_TREE_TIMEOUT_MS,
   })
 }

@@ -4,7 +4,7 @@
 
 import { mkdir, readdir, readFile, realpath, rm, writeFile } from 'node:fs/promises'
 import { isAbsolute, join, resolve, sep } from 'node:path'
-import { type CheckoutHandle, git, gitOrThrow, WORK_TREE_TIMEOUT_MS } from '../commands/git'
+import { type CheckoutHandle, git, must, WORK_TREE_TIMEOUT_MS } from '../commands/git'
 import { exists } from '../exists'
 import { withSettings } from '../token-env'
 import { lendMergeHooks } from './merge-hooks'
@@ -45,15 +45,7 @@ async function makeSpareWorkTree(handle: CheckoutHandle): Promise<CheckoutHandle
 
   const env = withSettings(handle.env, settings)
   const handleWithSettings = { ...handle, env }
-  await gitOrThrow(handleWithSettings, [
-    'worktree',
-    'add',
-    '--quiet',
-    '--detach',
-    '--no-checkout',
-    dir,
-    'HEAD',
-  ])
+  await must(handleWithSettings, ['worktree', 'add', '--quiet', '--detach', '--no-checkout', dir, 'HEAD'])
   const gitDir = resolve(dir, (await readFile(join(dir, '.git'), 'utf8')).replace(/^gitdir: /, '').trim())
   await mkdir(join(gitDir, 'info'), { recursive: true })
   await lendSubmodules(join(handle.gitDir, 'modules'), join(gitDir, 'modules'))
@@ -68,7 +60,7 @@ const ATTRIBUTES = '.gitattributes'
 /** Has only these files in the work tree, by a pattern as in a .gitignore. */
 async function showOnly(spareTree: CheckoutHandle, files: string): Promise<void> {
   await writeFile(join(spareTree.gitDir, 'info', 'sparse-checkout'), `${files}\n`)
-  await gitOrThrow(spareTree, ['read-tree', '-mu', 'HEAD'], { timeoutMs: WORK_TREE_TIMEOUT_MS })
+  await must(spareTree, ['read-tree', '-mu', 'HEAD'], { timeoutMs: WORK_TREE_TIMEOUT_MS })
 }
 
 /** Runs `work` with all of the repository's files in the work tree, for programs and hooks that read them. */

@@ -4,7 +4,7 @@ import { currentBranch } from '../commands/current-branch'
 import { type CheckoutHandle, git, WORK_TREE_TIMEOUT_MS } from '../commands/git'
 import { GitError } from '../commands/git-error'
 import { keepCommits } from '../commands/keep-commits'
-import { whyFailed } from '../commands/why'
+import { why } from '../commands/why'
 import { ensureNoConflicts } from './must-be-idle'
 import { ensureDiskSpace } from './must-fit'
 import { withLocalChanges } from './with-local-changes'
@@ -22,7 +22,7 @@ export async function switchTo(handle: CheckoutHandle, args: string[], label: st
   const result = await withLocalChanges(handle, wording, runSwitch)
   if (result.code === 0) return
   await ensureNoConflicts(handle)
-  throw new GitError(`Couldn’t switch to ${label}: ${whyFailed(result)}`)
+  throw new GitError(`Couldn’t switch to ${label}: ${why(result)}`)
 }
 
 /** Goes to an existing branch, unless it is checked out already. */

@@ -4,7 +4,7 @@
 import { constants, copyFile, cp, lstat, readdir, readFile, rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import { isSecret } from '../commands/add'
-import { type CheckoutHandle, gitOrThrow } from '../commands/git'
+import { type CheckoutHandle, must } from '../commands/git'
 import { IN_GENERATED_FOLDER } from '../commands/masses'
 import { exists } from '../exists'
 import { filesBelow, placeNextTo, versionsNextTo } from './out-of-the-way'
@@ -33,7 +33,7 @@ const copiesFolder = ({ gitDir }: CheckoutHandle) => join(gitDir, 'plovin', 'unv
 /** Copies the files into git's own folder. */
 export async function copyUnversioned(handle: CheckoutHandle): Promise<void> {
   const listUntracked = async (...options: string[]) =>
-    (await gitOrThrow(handle, ['ls-files', '--others', '--exclude-standard', '-z', ...options])).split('\0')
+    (await must(handle, ['ls-files', '--others', '--exclude-standard', '-z', ...options])).split('\0')
   // A folder that is ignored as a whole comes as one entry, which ends with "/".
   const ignored = (await listUntracked('--ignored', '--directory')).filter(Boolean)
   const keyFiles = [...(await listUntracked()), ...ignored].filter(isSecret)

@@ -7,7 +7,7 @@ import { replaceFile } from '../../../common/node/replace-file'
 import type { ChildRunResult } from '../../core/process'
 import { changedFiles } from '../commands/changed-files'
 import { differing } from '../commands/differing'
-import { type CheckoutHandle, git, gitOrThrow } from '../commands/git'
+import { type CheckoutHandle, git, must } from '../commands/git'
 import { GitError } from '../commands/git-error'
 import { identity } from '../commands/identity'
 import { sha } from '../commands/sha'
@@ -15,7 +15,7 @@ import { someOf } from '../commands/some-of'
 import { dropEntry, entryName, stash, storeEntry, unstageNew, unstash } from '../commands/stash'
 import { tryMerge } from '../commands/try-merge'
 import { unmergedPaths } from '../commands/unmerged-paths'
-import { whyFailed } from '../commands/why'
+import { why } from '../commands/why'
 import { placeNextTo } from './out-of-the-way'
 import { filesOfTree, indexLine, inOwnIndex, writeTree } from './own-index'
 
@@ -56,7 +56,7 @@ export async function withLocalChanges<T extends ChildRunResult>(
   const placedBeside = isBack ? [] : await bringBackWhatFits(handle, entry).catch(() => null)
   await markEntry(handle, null)
 
-  const outcome = second.code === 0 ? done : `Git failed at ${doing} (${whyFailed(second)})`
+  const outcome = second.code === 0 ? done : `Git failed at ${doing} (${why(second)})`
   if (placedBeside?.length) {
     handle.notices.push(
       `${outcome}. ${someOf(placedBeside)} has changed there, too: yours is beside it in ${handle.display}, with “.recovered” in its name.`,
@@ -81,7 +81,7 @@ async function bringBackWhatFits(handle: CheckoutHandle, entry: string): Promise
   const makeCommit = async (tree: string, ...parents: string[]) => {
     const parentArgs = parents.flatMap(parent => ['-p', parent])
     const args = [...author, 'commit-tree', tree, ...parentArgs, '-m', 'what fits']
-    return (await gitOrThrow(handle, args)).trim()
+    return (await must(handle, args)).trim()
   }
 
   // Which files would conflict? The commit that is checked out now is taken as a child of `base`, so that git compares both
@@ -100,9 +100,9 @@ async function bringBackWhatFits(handle: CheckoutHandle, entry: string): Promise
   const baseFiles = await filesOfTree(handle, base)
   const entryFiles = await filesOfTree(handle, entry)
   const fittingTree = await inOwnIndex(handle, async index => {
-    await gitOrThrow(index, ['read-tree', entry])
+    await must(index, ['read-tree', entry])
     const lines = unfitting.map(path => indexLine(baseFiles, path, entry.length))
-    await gitOrThrow(index, ['update-index', '-z', '--index-info'], { input: `${lines.join('\0')}\0` })
+    await must(index, ['update-index', '-z', '--index-info'], { input: `${lines.join('\0')}\0` })
     return writeTree(index)
   })
   if (unfitting.length < changedPaths.length) {
@@ -120,9 +120,9 @@ async function bringBackWhatFits(handle: CheckoutHandle, entry: string): Promise
   const versions = unfitting.filter(path => entryFiles.has(path))
   const copies = join(handle.gitDir, 'plovin', 'beside-changed')
   await inOwnIndex(handle, async index => {
-    await gitOrThrow(index, ['read-tree', entry])
+    await must(index, ['read-tree', entry])
     const args = ['checkout-index', `--prefix=${copies}/`, '-z', '--stdin']
-    await gitOrThrow(index, args, { input: versions.join('\0') })
+    await must(index, args, { input: versions.join('\0') })
   })
   for (const path of versions) {
     if (!(await placeNextTo(handle, join(copies, path), path))) return null
@@ -164,9 +164,9 @@ async function clearHalfway(handle: CheckoutHandle, entry: string): Promise<bool
   const changed = (await changedFiles(handle)).filter(file => !file.untracked)
   if (!changed.length) return true
   if ((await unmergedPaths(handle)).length) return false
-  const list = await gitOrThrow(handle, ['diff', '--name-only', '--no-renames', '-z', entry])
+  const list = await must(handle, ['diff', '--name-only', '--no-renames', '-z', entry])
   const differentFromEntry = new Set(list.split('\0'))
   if (changed.some(file => differentFromEntry.has(file.path))) return false
-  await gitOrThrow(handle, ['add', '--update'])
+  await must(handle, ['add', '--update'])
   return (await git(handle, ['reset', '--merge', '--quiet'])).code === 0
 }

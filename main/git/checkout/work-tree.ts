@@ -3,7 +3,7 @@
 import { mkdir, readdir, readlink, rm, writeFile } from 'node:fs/promises'
 import { basename, dirname, join } from 'node:path'
 import type { Checkout } from '../checkout-types'
-import { type CheckoutHandle, git, gitOrThrow, WORK_TREE_TIMEOUT_MS } from '../commands/git'
+import { type CheckoutHandle, git, must, WORK_TREE_TIMEOUT_MS } from '../commands/git'
 import { GitError } from '../commands/git-error'
 import { bringLargeFiles } from '../commands/remote'
 import { sha } from '../commands/sha'
@@ -49,13 +49,9 @@ async function makeCopy(handle: CheckoutHandle, commit: string, place: string): 
   const longTimeout = { timeoutMs: WORK_TREE_TIMEOUT_MS }
   // A sparse checkout has only some files, but the copy needs all.
   const allFiles = ['-c', 'core.sparseCheckout=false']
-  await gitOrThrow(
-    handle,
-    [...allFiles, 'worktree', 'add', '--quiet', '--detach', place, fullCommit],
-    longTimeout,
-  )
+  await must(handle, [...allFiles, 'worktree', 'add', '--quiet', '--detach', place, fullCommit], longTimeout)
   if (await exists(join(place, '.gitmodules'))) {
-    await gitOrThrow(
+    await must(
       { ...handle, dir: place },
       ['submodule', 'update', '--quiet', '--init', '--recursive'],
       longTimeout,

@@ -3,8 +3,8 @@
 
 import { createHash } from 'node:crypto'
 import { join } from 'node:path'
-import { isDirty } from '../commands/dirty'
-import { openCheckout } from './open'
+import { dirty } from '../commands/dirty'
+import { open } from './open'
 import { readBytesInside } from './read-inside'
 
 const writtenByRepository = new Map<string, Map<string, string>>()
@@ -29,7 +29,7 @@ export async function isUnfinished(checkout: string, path: string): Promise<bool
   const content = await readBytesInside(checkout, path)
   if (!content || writtenFilesOf(join(checkout, '.git')).get(path) === nameOf(content)) return false
   try {
-    return await isDirty(await openCheckout({ path: checkout, display: checkout }), [path])
+    return await dirty(await open({ path: checkout, display: checkout }), [path])
   } catch {
     return false
   }

@@ -1,6 +1,6 @@
 import { lstat } from 'node:fs/promises'
 import { dirname, join } from 'node:path/posix'
-import { type CheckoutHandle, gitOrThrow, WORK_TREE_TIMEOUT_MS } from './git'
+import { type CheckoutHandle, must, WORK_TREE_TIMEOUT_MS } from './git'
 
 /**
  * Stages the untracked files in the places where git is about to write these paths, and gives what it has staged. Git
@@ -9,7 +9,7 @@ import { type CheckoutHandle, gitOrThrow, WORK_TREE_TIMEOUT_MS } from './git'
 export async function addIgnored(handle: CheckoutHandle, paths: readonly string[]): Promise<string[]> {
   const takenPaths = await takenPlaces(handle.dir, paths)
   if (!takenPaths.size) return []
-  const list = await gitOrThrow(handle, ['ls-files', '--others', '-z'], { timeoutMs: WORK_TREE_TIMEOUT_MS })
+  const list = await must(handle, ['ls-files', '--others', '-z'], { timeoutMs: WORK_TREE_TIMEOUT_MS })
   const untracked = list.split('\0')
   // Another repository in this folder is listed as "name/". Its files can't be staged here.
   const inTheWay = untracked.filter(
@@ -18,7 +18,7 @@ export async function addIgnored(handle: CheckoutHandle, paths: readonly string[
   if (!inTheWay.length) return []
 
   // "git add" compares each path with each file: for a "node_modules" that takes minutes.
-  await gitOrThrow(handle, ['update-index', '--add', '--remove', '--replace', '-z', '--stdin'], {
+  await must(handle, ['update-index', '--add', '--remove', '--replace', '-z', '--stdin'], {
     input: inTheWay.join('\0'),
     timeoutMs: WORK_TREE_TIMEOUT_MS,
   })

@@ -4,12 +4,12 @@ import { join } from 'node:path'
 import { NOT_WHOLE } from '../../../common/node/replace-file'
 import { existingPaths, exists } from '../exists'
 import { selfAndParents } from './add-ignored'
-import { type CheckoutHandle, git, gitOrThrow, WORK_TREE_TIMEOUT_MS } from './git'
+import { type CheckoutHandle, git, must, WORK_TREE_TIMEOUT_MS } from './git'
 import { GitError } from './git-error'
 import { asInput, literalPathsIfFew, PATHS_FROM_INPUT } from './pathspec'
 import { someOf } from './some-of'
 import { unstage } from './unstage'
-import { whyFailed } from './why'
+import { why } from './why'
 
 /** `git add` fails at a folder that is a repository without commits. */
 const EMPTY_REPOSITORY = /'(.+)\/' does not have a commit checked out/
@@ -108,7 +108,7 @@ export async function stageChanges(handle: CheckoutHandle, paths?: readonly stri
     } else if (paths && REFUSED_AS_IGNORED.test(result.stderr) && !options.includes('--force')) {
       options.push('--force')
     } else {
-      throw new GitError(whyFailed(result))
+      throw new GitError(why(result))
     }
   }
   return emptyRepositories
@@ -119,7 +119,7 @@ async function presentOrTracked(handle: CheckoutHandle, paths: readonly string[]
   const present = await existingPaths(handle.dir, paths)
   const missing = paths.filter(path => !present.includes(path))
   if (!missing.length) return [...paths]
-  const files = (await gitOrThrow(handle, ['ls-files', '-z', ...literalPathsIfFew(missing)])).split('\0')
+  const files = (await must(handle, ['ls-files', '-z', ...literalPathsIfFew(missing)])).split('\0')
   const tracked = new Set(files.flatMap(selfAndParents))
   return [...present, ...missing.filter(path => tracked.has(path))]
 }
@@ -132,7 +132,7 @@ interface StagedFile {
 }
 
 async function stagedFiles(handle: CheckoutHandle): Promise<StagedFile[]> {
-  const raw = await gitOrThrow(handle, ['diff', '--cached', '--raw', '--no-renames', '-z'])
+  const raw = await must(handle, ['diff', '--cached', '--raw', '--no-renames', '-z'])
   const entries = [...raw.matchAll(/:(\d+) (\d+) \S+ \S+ (\w)\0([^\0]+)\0/g)]
   return entries.map(([, oldMode, mode, change, path = '']) => ({
     path,

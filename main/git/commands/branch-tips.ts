@@ -1,5 +1,5 @@
 import { currentBranch } from './current-branch'
-import { type CheckoutHandle, gitOrThrow } from './git'
+import { type CheckoutHandle, must } from './git'
 import { localRef, remoteRef } from './refs'
 import { tipInFile } from './tip-in-file'
 
@@ -30,7 +30,7 @@ async function tipsOfRefs(
   if (!tips.includes(undefined)) return new Map(refs.map((ref, index) => [ref, tips[index]]))
 
   // Some can't be read from git's files, so git is asked.
-  const list = await gitOrThrow(handle, ['for-each-ref', '--format=%(refname) %(objectname)', ...refs])
+  const list = await must(handle, ['for-each-ref', '--format=%(refname) %(objectname)', ...refs])
   return new Map(list.split('\n').map(line => [line.split(' ')[0], line.split(' ')[1]]))
 }
 

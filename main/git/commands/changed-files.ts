@@ -1,5 +1,5 @@
 import { selfAndParents } from './add-ignored'
-import { type CheckoutHandle, gitOrThrow } from './git'
+import { type CheckoutHandle, must } from './git'
 import { literalPathsIfFew } from './pathspec'
 
 export interface ChangedFile {
@@ -25,7 +25,7 @@ export async function changedFiles(
     ...pathArgs,
   ]
   // Without a lock: the user may be at work in the same repository.
-  const list = await gitOrThrow(handle, args, { env: { GIT_OPTIONAL_LOCKS: '0' } })
+  const list = await must(handle, args, { env: { GIT_OPTIONAL_LOCKS: '0' } })
   const entries = list.split('\0').filter(Boolean)
   const files = entries.map(entry => ({ path: entry.slice(3), untracked: entry.startsWith('??') }))
 

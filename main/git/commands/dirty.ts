@@ -1,5 +1,6 @@
 import { changedFiles } from './changed-files'
 import type { CheckoutHandle } from './git'
 
-export const isDirty = async (handle: CheckoutHandle, paths?: readonly string[]): Promise<boolean> =>
+/** Whether the checkout has changes that aren't committed, at these paths or anywhere. */
+export const dirty = async (handle: CheckoutHandle, paths?: readonly string[]): Promise<boolean> =>
   (await changedFiles(handle, paths)).length > 0

@@ -1,11 +1,11 @@
-import { type CheckoutHandle, git, gitOrThrow } from './git'
+import { type CheckoutHandle, git, must } from './git'
 import { hasRef } from './has-ref'
 import { isAncestor } from './is-ancestor'
 import { isWorkBranch } from './is-work-branch'
 import { keptBranch } from './keep-commits'
 import { localRef, remoteRef } from './refs'
 import { sha } from './sha'
-import { whyFailed } from './why'
+import { why } from './why'
 
 export const FETCH_TIMEOUT_MS = 90_000
 
@@ -14,7 +14,7 @@ export async function fetch(handle: CheckoutHandle, timeoutMs = FETCH_TIMEOUT_MS
   const defaultTip = await sha(handle, remoteRef('HEAD'))
   const args = ['fetch', '--prune', '--quiet', '--no-recurse-submodules', 'origin']
   const result = await git(handle, args, { timeoutMs })
-  if (result.code !== 0) return whyFailed(result)
+  if (result.code !== 0) return why(result)
   await followRenamed(handle, defaultTip, timeoutMs)
   return null
 }
@@ -52,5 +52,5 @@ async function followRenamed(
   if (localName === newName) {
     await git(handle, ['branch', '--quiet', `--set-upstream-to=origin/${newName}`, newName])
   }
-  await gitOrThrow(handle, ['symbolic-ref', head, remoteRef(newName)])
+  await must(handle, ['symbolic-ref', head, remoteRef(newName)])
 }

@@ -4,7 +4,7 @@ import type { ChildRunResult } from '../../core/process'
 import { type CheckoutHandle, execute, type GitOptions } from './execute'
 import { GitError } from './git-error'
 import { executeWithRemote, talksToRemote } from './remote'
-import { whyFailed } from './why'
+import { why } from './why'
 
 export type { CheckoutHandle } from './execute'
 
@@ -32,16 +32,12 @@ export async function askGit(
   const result = await git(handle, args, options)
   if (result.code === 0) return result.stdout
   if (result.code === 1 || no?.test(result.stderr)) return null
-  throw new GitError(whyFailed(result))
+  throw new GitError(why(result))
 }
 
 /** Runs a git command that has to succeed, and gives its output. */
-export async function gitOrThrow(
-  handle: CheckoutHandle,
-  args: string[],
-  options?: GitOptions,
-): Promise<string> {
+export async function must(handle: CheckoutHandle, args: string[], options?: GitOptions): Promise<string> {
   const result = await git(handle, args, options)
-  if (result.code !== 0) throw new GitError(whyFailed(result))
+  if (result.code !== 0) throw new GitError(why(result))
   return result.stdout
 }

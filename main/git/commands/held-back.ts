@@ -1,7 +1,7 @@
 // Searches commits for the values of secrets before they are pushed, since nobody can call back what was pushed once.
 // An agent may have committed such a value, and the application may have ended before it could look.
 
-import { askGit, type CheckoutHandle, gitOrThrow, WORK_TREE_TIMEOUT_MS } from './git'
+import { askGit, type CheckoutHandle, must, WORK_TREE_TIMEOUT_MS } from './git'
 import { isAncestor } from './is-ancestor'
 import { literalPaths } from './pathspec'
 import { sha } from './sha'
@@ -43,11 +43,11 @@ export async function secretToHoldBack(
   if (!occurrences.length) return null
 
   // The commits that the range follows on: the remote has them, or the branch `beside`. Git lists them with a "-" in front.
-  const edge = await gitOrThrow(handle, ['rev-list', '--boundary', ...range])
+  const edge = await must(handle, ['rev-list', '--boundary', ...range])
   const commitsBefore = edge.split('\n').flatMap(line => (line.startsWith('-') ? line.slice(1) : []))
 
   const newestFirst = ['--sort=-committerdate', `--count=${MOST_BRANCHES}`, '--format=%(objectname)']
-  const tips = await gitOrThrow(handle, ['for-each-ref', ...newestFirst, 'refs/remotes/origin'])
+  const tips = await must(handle, ['for-each-ref', ...newestFirst, 'refs/remotes/origin'])
   const remoteBranches = tips.split('\n').filter(Boolean)
 
   for (const { name, value, commit, path } of occurrences) {
@@ -109,7 +109,7 @@ async function findSecrets(
   const plain = ['--no-color', '--no-ext-diff', '--no-textconv', '--no-renames']
   // Paths with accents come as they are: they are looked up on other branches.
   const log = ['-c', 'core.quotePath=false', 'log']
-  await gitOrThrow(handle, [...log, ...all, ...plain, ...range], {
+  await must(handle, [...log, ...all, ...plain, ...range], {
     onLine: readLine,
     timeoutMs: WORK_TREE_TIMEOUT_MS,
   })
@@ -125,7 +125,7 @@ async function lastWithout(
   range: readonly string[],
   commit: string,
 ): Promise<string | null> {
-  const ownLine = await gitOrThrow(handle, ['rev-list', '--first-parent', '--reverse', ...range])
+  const ownLine = await must(handle, ['rev-list', '--first-parent', '--reverse', ...range])
   for (const candidate of ownLine.split('\n').filter(Boolean)) {
     if (await isAncestor(handle, commit, candidate)) return sha(handle, `${candidate}^`)
   }

@@ -3,7 +3,7 @@
 import { mkdirSync, renameSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
-import { openCheckout } from '../checkout/open'
+import { open } from '../checkout/open'
 import { gitProject } from '../for-tests'
 import { branchTips } from './branch-tips'
 import { commitInFile } from './commit-in-file'
@@ -26,7 +26,7 @@ test('a branch stands where git says, wherever git keeps it', async () => {
   shop.git('worktree', 'add', '--quiet', '-b', 'beside', place)
 
   /** One for each folder that the repository is checked out in. */
-  const handles = [await openCheckout(shop.checkout), await openCheckout({ ...shop.checkout, path: place })]
+  const handles = [await open(shop.checkout), await open({ ...shop.checkout, path: place })]
 
   const heads = ['main', 'old', 'moved', 'gone', 'folder', 'folder/below', 'alias', 'beside', 'none']
   const refs = ['HEAD', ...heads.map(name => `refs/heads/${name}`), 'refs/remotes/origin/HEAD']
@@ -50,7 +50,7 @@ test('a branch stands where git says, wherever git keeps it', async () => {
 
 test('git itself is asked where its files don’t say it plainly', async () => {
   const shop = gitProject()
-  const handle = await openCheckout(shop.checkout)
+  const handle = await open(shop.checkout)
   const tip = shop.git('rev-parse', 'HEAD')
   for (const revision of [tip, 'main', 'refs/heads/main~0', 'refs/heads/../heads/main', 'refs/tags/v1']) {
     expect(await tipInFile(handle, revision)).toBeUndefined()
@@ -68,7 +68,7 @@ test('git itself is asked where its files don’t say it plainly', async () => {
 
 test('a new commit is read without git, and a packed one isn’t', async () => {
   const shop = gitProject()
-  const handle = await openCheckout(shop.checkout)
+  const handle = await open(shop.checkout)
   shop.git('commit', '--quiet', '--allow-empty', '--message', 'One\n\nWith: more')
   const commit = shop.git('rev-parse', 'HEAD')
   expect(await commitInFile(handle, commit)).toEqual(expect.arrayContaining(['One', 'With: more']))
@@ -78,7 +78,7 @@ test('a new commit is read without git, and a packed one isn’t', async () => {
 
 test('a setting of the repository counts at once, and of files that it includes too', async () => {
   const shop = gitProject()
-  const handle = await openCheckout(shop.checkout)
+  const handle = await open(shop.checkout)
   const origin = async () => (await handle.settings()).origin
   expect(await identity(handle)).toEqual([])
 

@@ -1,4 +1,4 @@
-import { type CheckoutHandle, gitOrThrow } from './git'
+import { type CheckoutHandle, must } from './git'
 import { sha } from './sha'
 
 /**
@@ -12,11 +12,11 @@ export async function keepCommits(
 ): Promise<string | null> {
   const exclusion = losing ? [`--exclude=${losing}`] : []
   const elsewhere = ['--not', ...exclusion, '--branches', '--remotes', '--tags']
-  const lost = await gitOrThrow(handle, ['rev-list', '--max-count=1', revision, ...elsewhere])
+  const lost = await must(handle, ['rev-list', '--max-count=1', revision, ...elsewhere])
   const tip = lost.trim() ? await sha(handle, revision) : null
   if (!tip) return null
   const branch = keptBranch(tip)
-  await gitOrThrow(handle, ['branch', '--force', branch, tip])
+  await must(handle, ['branch', '--force', branch, tip])
   return branch
 }
 

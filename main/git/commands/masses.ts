@@ -1,6 +1,6 @@
 import { basename } from 'node:path/posix'
 import { changedFiles } from './changed-files'
-import { askGit, type CheckoutHandle, gitOrThrow } from './git'
+import { askGit, type CheckoutHandle, must } from './git'
 import { literalPaths } from './pathspec'
 
 /** Matches a path in a folder where tools put what they install or build; the match is the folder's path. */
@@ -26,7 +26,7 @@ export async function generatedFolders(handle: CheckoutHandle): Promise<Generate
   }
   const generated: GeneratedFolder[] = []
   for (const [folder, files] of folders) {
-    if (files.length < FEWEST_FILES || (await gitOrThrow(handle, ['ls-files', ...literalPaths([folder])]))) {
+    if (files.length < FEWEST_FILES || (await must(handle, ['ls-files', ...literalPaths([folder])]))) {
       continue
     }
     if (!(await isWanted(handle, folder, files[0]!))) generated.push({ folder, files: files.length })

@@ -1,7 +1,7 @@
 import type { Env } from '../../core/platform'
 import { firstLine, run, which } from '../../core/process'
 import { GitError } from './git-error'
-import { whyFailed } from './why'
+import { why } from './why'
 
 const TIMEOUT_MS = 10_000
 
@@ -11,6 +11,6 @@ export async function originOf(dir: string, env: Env): Promise<string | null> {
   if (!bin) return null
   const args = ['-C', dir, 'remote', 'get-url', 'origin']
   const result = await run(bin, args, { env, timeoutMs: TIMEOUT_MS, windowsHide: true })
-  if (result.code === 128 && !/no such remote/i.test(result.stderr)) throw new GitError(whyFailed(result))
+  if (result.code === 128 && !/no such remote/i.test(result.stderr)) throw new GitError(why(result))
   return (result.code === 0 && firstLine(result.stdout)) || null
 }

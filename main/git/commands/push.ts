@@ -2,7 +2,7 @@ import { type CheckoutHandle, git } from './git'
 import { secretToHoldBack } from './held-back'
 import { localRef } from './refs'
 import { isProtected } from './refusals'
-import { whyFailed } from './why'
+import { why } from './why'
 
 export const PUSH_TIMEOUT_MS = 180_000
 
@@ -36,7 +36,7 @@ export async function tryPush(
   const args = ['push', ...(name ? [] : ['--set-upstream'])]
   const refs = `${tip}:${localRef(name ?? branch)}`
   const result = await git(handle, [...args, 'origin', refs], { timeoutMs: PUSH_TIMEOUT_MS })
-  if (result.code !== 0) return { reason: whyFailed(result), isProtected: isProtected(result.stderr) }
+  if (result.code !== 0) return { reason: why(result), isProtected: isProtected(result.stderr) }
   const reason = takenElsewhere(result.stderr, name ?? branch)
   return reason === null ? null : { reason, isProtected: false }
 }

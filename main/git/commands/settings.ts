@@ -6,7 +6,7 @@ import type { Env } from '../../core/platform'
 import { run } from '../../core/process'
 import { GitError } from './git-error'
 import { originOf } from './origin-of'
-import { whyFailed } from './why'
+import { why } from './why'
 
 export interface Settings {
   /** All values of a setting, by its name as git lists it. The last one counts. */
@@ -68,7 +68,7 @@ async function readSettings({ bin, dir, env }: Place): Promise<Settings> {
     listed = await listSettings()
     listed.stdout = listed.stdout.replace(/[^\0]+\0/g, '\0$&')
   }
-  if (listed.code !== 0) throw new GitError(whyFailed(listed))
+  if (listed.code !== 0) throw new GitError(why(listed))
   const values = new Map<string, string[]>()
   const ownNames: string[] = []
   for (const [, scope = '', name = '', value = ''] of listed.stdout.matchAll(

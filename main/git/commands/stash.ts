@@ -3,12 +3,12 @@
 
 import { addPossible } from './add'
 import { addIgnored } from './add-ignored'
-import { type CheckoutHandle, git, gitOrThrow, WORK_TREE_TIMEOUT_MS } from './git'
+import { type CheckoutHandle, git, must, WORK_TREE_TIMEOUT_MS } from './git'
 import { GitError } from './git-error'
 import { identity } from './identity'
 import { asInput, PATHS_FROM_INPUT } from './pathspec'
 import { removeFromIndex, unstage } from './unstage'
-import { whyFailed } from './why'
+import { why } from './why'
 
 const LONG_TIMEOUT = { timeoutMs: WORK_TREE_TIMEOUT_MS }
 
@@ -45,8 +45,8 @@ export async function stash(
     let entry: string | null = null
     if (staged.length > stayingPaths.length) {
       // Clearing the folder brings deleted files back. What lies in their places now would be overwritten.
-      await addIgnored(handle, splitPaths(await gitOrThrow(handle, LIST_DELETED)))
-      const all = (await gitOrThrow(handle, ['write-tree'])).trim()
+      await addIgnored(handle, splitPaths(await must(handle, LIST_DELETED)))
+      const all = (await must(handle, ['write-tree'])).trim()
       entry = await makeEntry(handle, label, all, stagedBefore ?? all)
       await onEntry(entry)
       await storeEntry(handle, label, entry)
@@ -58,7 +58,7 @@ export async function stash(
 
     // The folder couldn't be cleared. Everything goes back, and it is tried again where that may help.
     if (tries >= TRIES_WITH_ALL) {
-      busy.push(...splitPaths(await gitOrThrow(handle, ['diff', '--name-only', '--no-renames', '-z'])))
+      busy.push(...splitPaths(await must(handle, ['diff', '--name-only', '--no-renames', '-z'])))
     }
     const isUntouched = NOTHING_CHANGED.test(cleared.stderr)
     const isWhole = isUntouched || (await undoHalf(handle))
@@ -66,7 +66,7 @@ export async function stash(
     const isLastTry = tries === MOST_TRIES
     // Also tried again when a new file is in the way, as a deleted one that somebody has made again.
     if (!SAVED_SINCE.test(cleared.stderr) && (!isUntouched || isLastTry)) {
-      throw new GitError(immovable(handle, whyFailed(cleared), isWhole))
+      throw new GitError(immovable(handle, why(cleared), isWhole))
     }
     if (isLastTry) {
       throw new GitError(
@@ -84,7 +84,7 @@ const splitPaths = (paths: string): string[] => paths.split('\0').filter(Boolean
  */
 async function undoHalf(handle: CheckoutHandle): Promise<boolean> {
   const changed = async (...since: string[]) =>
-    splitPaths(await gitOrThrow(handle, ['diff', '--name-only', '--no-renames', '-z', ...since]))
+    splitPaths(await must(handle, ['diff', '--name-only', '--no-renames', '-z', ...since]))
   // The index has the changes that were to be moved. Where the folder differs from it, git has cleared the file, or
   // somebody has saved it meanwhile: then it also differs from the last commit, and stays as it is.
   const stillChanged = new Set(await changed('--diff-filter=d', 'HEAD'))
@@ -113,7 +113,7 @@ function immovable({ display }: CheckoutHandle, reason: string, isWhole: boolean
 /** Drops the entry, unless it has files that the folder lacks now, and stages again what was staged before. */
 async function undoEntry(handle: CheckoutHandle, entry: string, isWhole: boolean): Promise<void> {
   if (isWhole) await dropEntry(handle, entry)
-  await gitOrThrow(handle, ['reset', '--quiet', `${entry}^2`, '--', '.'])
+  await must(handle, ['reset', '--quiet', `${entry}^2`, '--', '.'])
 }
 
 /** The message of an entry, by which users find it in their stash. */
@@ -132,18 +132,18 @@ export async function makeEntry(
   const author = await identity(handle)
   const record = async (tree: string, ...parents: string[]) => {
     const from = ['HEAD', ...parents].flatMap(parent => ['-p', parent])
-    return (await gitOrThrow(handle, [...author, 'commit-tree', tree, ...from, '-m', textOf(label)])).trim()
+    return (await must(handle, [...author, 'commit-tree', tree, ...from, '-m', textOf(label)])).trim()
   }
   return record(files, await record(staged))
 }
 
 export async function storeEntry(handle: CheckoutHandle, label: string, entry: string): Promise<void> {
-  await gitOrThrow(handle, [...(await identity(handle)), 'stash', 'store', '--message', textOf(label), entry])
+  await must(handle, [...(await identity(handle)), 'stash', 'store', '--message', textOf(label), entry])
 }
 
 /** The entries of the stash, the newest first, each as its commit and its label: "1a2b… On main: …" */
 export const stashEntries = async (handle: CheckoutHandle): Promise<string[]> =>
-  (await gitOrThrow(handle, ['stash', 'list', '--format=%H %gs'])).split('\n').filter(Boolean)
+  (await must(handle, ['stash', 'list', '--format=%H %gs'])).split('\n').filter(Boolean)
 
 /** Stores entries again that are gone. An agent may drop the newest one as its own, when the user has made it. */
 export async function restoreLostEntries(
@@ -159,7 +159,7 @@ export async function restoreLostEntries(
 
 export async function dropEntry(handle: CheckoutHandle, entry: string): Promise<void> {
   const name = await entryName(handle, entry)
-  if (name) await gitOrThrow(handle, ['stash', 'drop', '--quiet', name])
+  if (name) await must(handle, ['stash', 'drop', '--quiet', name])
 }
 
 /**
@@ -184,7 +184,7 @@ export async function unstash(handle: CheckoutHandle, entry: string): Promise<bo
 /** Whether the entry applies without conflicts. Tried without touching the folder, where somebody may be saving files. */
 async function applies(handle: CheckoutHandle, entry: string): Promise<boolean> {
   const commit = ['commit-tree', 'HEAD^{tree}', '-p', `${entry}^1`, '-m', 'now']
-  const currentCommit = (await gitOrThrow(handle, [...(await identity(handle)), ...commit])).trim()
+  const currentCommit = (await must(handle, [...(await identity(handle)), ...commit])).trim()
   const { code } = await git(handle, ['merge-tree', '--write-tree', '--no-messages', currentCommit, entry])
   // 1 stands for conflicts, everything above for a git that can't try merges.
   return code !== 1
@@ -197,7 +197,7 @@ async function applies(handle: CheckoutHandle, entry: string): Promise<boolean> 
 export async function unstageNew(handle: CheckoutHandle, entry: string): Promise<void> {
   const addedSince = async (from: string) => {
     const args = ['diff-tree', '-r', '--name-only', '--no-renames', '--diff-filter=A', '-z', from, entry]
-    return splitPaths(await gitOrThrow(handle, args))
+    return splitPaths(await must(handle, args))
   }
   const newSinceStaging = await addedSince(`${entry}^2`)
   if (!newSinceStaging.length) return
@@ -214,7 +214,7 @@ export async function unstageNew(handle: CheckoutHandle, entry: string): Promise
 
 /** What git calls the entry now, as "stash@{0}". Null: it isn't in the stash anymore. */
 export async function entryName(handle: CheckoutHandle, entry: string): Promise<string | null> {
-  const commits = (await gitOrThrow(handle, ['stash', 'list', '--format=%H'])).split('\n')
+  const commits = (await must(handle, ['stash', 'list', '--format=%H'])).split('\n')
   const position = commits.indexOf(entry)
   return position < 0 ? null : `stash@{${position}}`
 }

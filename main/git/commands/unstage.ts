@@ -1,4 +1,4 @@
-import { type CheckoutHandle, gitOrThrow, WORK_TREE_TIMEOUT_MS } from './git'
+import { type CheckoutHandle, must, WORK_TREE_TIMEOUT_MS } from './git'
 import { asInput, PATHS_FROM_INPUT } from './pathspec'
 
 const LIST_ADDED = ['diff', '--cached', '--name-only', '--no-renames', '--diff-filter=A', '-z']
@@ -7,7 +7,7 @@ const LIST_ADDED = ['diff', '--cached', '--name-only', '--no-renames', '--diff-f
 export async function unstage(handle: CheckoutHandle, paths: readonly string[]): Promise<void> {
   if (!paths.length) return
   // `git reset` compares each path with each file, which takes minutes for a new "node_modules": new files go another way.
-  const added = new Set((await gitOrThrow(handle, LIST_ADDED)).split('\0'))
+  const added = new Set((await must(handle, LIST_ADDED)).split('\0'))
   await removeFromIndex(
     handle,
     paths.filter(path => added.has(path)),
@@ -16,12 +16,12 @@ export async function unstage(handle: CheckoutHandle, paths: readonly string[]):
   const input = asInput(paths.filter(path => !added.has(path)))
   if (!input) return
   const args = ['reset', '--quiet', ...PATHS_FROM_INPUT]
-  await gitOrThrow(handle, args, { input, timeoutMs: WORK_TREE_TIMEOUT_MS })
+  await must(handle, args, { input, timeoutMs: WORK_TREE_TIMEOUT_MS })
 }
 
 /** Takes these files out of the next commit. They stay in the folder. */
 export async function removeFromIndex(handle: CheckoutHandle, paths: readonly string[]): Promise<void> {
   if (!paths.length) return
   const args = ['update-index', '--force-remove', '-z', '--stdin']
-  await gitOrThrow(handle, args, { input: paths.join('\0'), timeoutMs: WORK_TREE_TIMEOUT_MS })
+  await must(handle, args, { input: paths.join('\0'), timeoutMs: WORK_TREE_TIMEOUT_MS })
 }

@@ -2,7 +2,7 @@
 // address of their own as committer. All others were made by people themselves: these are "own" commits.
 
 import type { OwnCommit } from '../../../common/repositories'
-import { type CheckoutHandle, gitOrThrow } from './git'
+import { type CheckoutHandle, must } from './git'
 import { PRODUCT } from './identity'
 import { APPROVED } from './refs'
 
@@ -13,9 +13,7 @@ export const MARKS_AGENT = { GIT_COMMITTER_NAME: PRODUCT, GIT_COMMITTER_EMAIL: A
 
 /** Whether an agent has made any of the commits since `since`. */
 export const hasAgentsCommits = async (handle: CheckoutHandle, since: string): Promise<boolean> =>
-  (await gitOrThrow(handle, ['log', '--format=%ce', `${since}..HEAD`, '--']))
-    .split('\n')
-    .includes(AGENT_EMAIL)
+  (await must(handle, ['log', '--format=%ce', `${since}..HEAD`, '--'])).split('\n').includes(AGENT_EMAIL)
 
 /**
  * The commits that people have made themselves, the newest first. One of the application's that somebody has amended
@@ -38,7 +36,7 @@ export async function ownCommits(
 
 /** Merges that somebody has amended. An approval leaves its merge checked out, so `git commit --amend` changes that. */
 async function amendedMerges(handle: CheckoutHandle, range: readonly string[]): Promise<OwnCommit[]> {
-  const log = await gitOrThrow(handle, ['log', '--merges', '--format=%H %at %ct %ce %s', ...range, '--'])
+  const log = await must(handle, ['log', '--merges', '--format=%H %at %ct %ce %s', ...range, '--'])
   const merges = log.split('\n').flatMap(line => {
     const [sha = '', written, committed, committer, ...subject] = line.split(' ')
     return written === committed || committer === AGENT_EMAIL ? [] : { sha, subject: subject.join(' ') }
@@ -47,7 +45,7 @@ async function amendedMerges(handle: CheckoutHandle, range: readonly string[]): 
 
   // A rebase rewrites merges as well. Only an amended one has content that none of its parents has, which `--cc` shows.
   const input = merges.map(({ sha }) => `${sha}\n`).join('')
-  const changes = await gitOrThrow(handle, ['diff-tree', '--stdin', '--cc', '--no-ext-diff'], { input })
+  const changes = await must(handle, ['diff-tree', '--stdin', '--cc', '--no-ext-diff'], { input })
   return merges.filter(({ sha }) => changes.includes(`${sha}\ndiff --cc `))
 }
 
@@ -77,7 +75,7 @@ export interface Commit extends OwnCommit {
 async function commitsIn(handle: CheckoutHandle, range: readonly string[]): Promise<Commit[]> {
   const format =
     '--format=%H%x00%s%x00%ce%x00%ae%x00%at%x00%ct%x00%(trailers:key=Plovin-Project,valueonly,separator=%x20)%x00%(trailers:key=Plovin-Stage,valueonly,separator=%x20)'
-  const log = await gitOrThrow(handle, ['log', '--no-merges', format, ...range, '--'])
+  const log = await must(handle, ['log', '--no-merges', format, ...range, '--'])
   return log.split('\n').flatMap(line => {
     const [sha = '', subject = '', committer, author, written = '', committed, project = '', stage = ''] =
       line.split('\0')
@@ -116,7 +114,7 @@ async function copiesOfOurs(
     '--format=%H',
   ]
   const searched = onBase
-    ? (await gitOrThrow(handle, [...merges, ...everywhere, '--'])).split('\n').filter(Boolean)
+    ? (await must(handle, [...merges, ...everywhere, '--'])).split('\n').filter(Boolean)
     : everywhere
   const earlier = searched.length ? await commitsIn(handle, [...searched, `--since=${since}`]) : []
   // People's own commits that an approval has named stay approved when they are copied.
@@ -134,8 +132,8 @@ async function copiesOfOurs(
   // Git gives the same id to commits with the same change.
   const input = pairs.map(({ copy, original }) => `${copy}\n${original}\n`).join('')
   const diff = ['diff-tree', '--stdin', '--root', '--patch', '--binary', '--no-ext-diff', '--no-textconv']
-  const changes = await gitOrThrow(handle, diff, { input })
-  const ids = await gitOrThrow(handle, ['patch-id', '--stable'], { input: changes })
+  const changes = await must(handle, diff, { input })
+  const ids = await must(handle, ['patch-id', '--stable'], { input: changes })
   const changeOf = new Map(
     ids.split('\n').map(line => {
       const [change, commit] = line.split(' ')

@@ -41,7 +41,7 @@ const ADDRESS_FAILURE =
 export const isAboutAddress = (reason: string): boolean => ADDRESS_FAILURE.test(reason)
 
 /** The cause of a failed git command, as half a sentence or a whole one that says what helps. */
-export function whyFailed({ timedOut, stdout, stderr }: ChildRunResult): string {
+export function why({ timedOut, stdout, stderr }: ChildRunResult): string {
   if (timedOut) return 'git timed out.'
   const output = redact(`${stderr}\n${stdout}`)
   const lock = lockIn(output)

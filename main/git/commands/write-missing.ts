@@ -2,7 +2,7 @@ import { lstat, readdir, rmdir } from 'node:fs/promises'
 import { join } from 'node:path'
 import { type CheckoutHandle, git, WORK_TREE_TIMEOUT_MS } from './git'
 import { GitError } from './git-error'
-import { whyFailed } from './why'
+import { why } from './why'
 
 /**
  * Writes files as they are in git's index, but never over an existing one: `git restore` would overwrite what somebody is
@@ -16,7 +16,7 @@ export async function writeMissing(handle: CheckoutHandle, paths: readonly strin
     timeoutMs: WORK_TREE_TIMEOUT_MS,
   })
   // Git fails without a message where a file exists already, or isn't in the index.
-  if (result.code !== 0 && (result.timedOut || result.stderr.trim())) throw new GitError(whyFailed(result))
+  if (result.code !== 0 && (result.timedOut || result.stderr.trim())) throw new GitError(why(result))
   return result.code === 0
 }
 

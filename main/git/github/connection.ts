@@ -6,8 +6,8 @@ import { shell } from '../../core/shell'
 import { type DeviceAuthorization, pollForToken, requestDeviceCode } from './device-flow'
 import { GitHubError, operation } from './github-error'
 import { manageUrl, REMOTE } from './providers'
-import { explainRefusal, type GitHubAnswer, lastPage, requestWithToken } from './request'
-import { clearToken, type GitHubToken, readToken, setToken } from './token-store'
+import { explain, type GitHubAnswer, gh, lastPage } from './request'
+import { clear, type GitHubToken, readToken, setToken } from './token-store'
 
 /**
  * The code that the user types on GitHub, and the page for it. Both are empty when the stored token still works
@@ -46,10 +46,10 @@ async function checkToken(token: GitHubToken | null): Promise<{ status: GitHubSt
     manageUrl: manageUrl(),
   }
   if (!token) return { status: unknown, refused: false }
-  const get = (path: string) => requestWithToken(token.accessToken, 'GET', path)
+  const get = (path: string) => gh(token.accessToken, 'GET', path)
   try {
     const user = await get('/user')
-    if (!user.ok) return { status: { ...unknown, error: explainRefusal(user) }, refused: user.status === 401 }
+    if (!user.ok) return { status: { ...unknown, error: explain(user) }, refused: user.status === 401 }
     const [organizations, repositories] = await Promise.all([
       get('/user/orgs?per_page=100'),
       get(`/user/repos?per_page=1&${EVERY_REPOSITORY}`),
@@ -100,7 +100,7 @@ const countOf = ({ headers, body }: { headers: Headers; body: unknown }) => {
 /** Begins to connect: opens GitHub's page in the browser, unless the stored token still works for everything. */
 export const startConnect = operation(async (): Promise<StartedConnection> => {
   const token = await readToken('github')
-  const user = token && (await requestWithToken(token.accessToken, 'GET', '/user'))
+  const user = token && (await gh(token.accessToken, 'GET', '/user'))
   if (user?.ok && !lacksWorkflows(scopesIn(user))) {
     return { reused: true, userCode: '', verificationUri: '', expiresInSec: 0 }
   }
@@ -125,7 +125,7 @@ export const finishConnect = operation(async (): Promise<GitHubStatus> => {
     const saved = await setToken('github', issued)
     if (!saved.ok) throw new GitHubError(saved.error.code, saved.error.message)
     const { status, refused } = await checkToken(await readToken('github'))
-    if (refused) await clearToken('github')
+    if (refused) await clear('github')
     if (!status.valid) {
       throw new GitHubError('not_accepted', status.error ?? 'GitHub didn’t accept the new token.')
     }
@@ -138,7 +138,7 @@ export const finishConnect = operation(async (): Promise<GitHubStatus> => {
 export const cancelConnect = (): void => pendingConnection?.stop.abort()
 
 /** Deletes the token here. On GitHub, the application stays allowed until the user revokes that. */
-export const disconnect = (): Promise<void> => clearToken('github')
+export const disconnect = (): Promise<void> => clear('github')
 
 /** The user's OAuth app, which signing in needs. */
 function appSettings(): { clientId: string; scope: string } {

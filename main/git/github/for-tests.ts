@@ -9,7 +9,7 @@ import { readCalls } from '../../../test/doubles/log'
 import { loadConfig, setConfig } from '../../core/config'
 import { fakeShell } from '../../core/for-tests/fake-shell'
 import { setShell } from '../../core/shell'
-import { clearToken, setToken } from './token-store'
+import { clear, setToken } from './token-store'
 
 /** Ana is connected. Everything is gone when the test ends. */
 export async function testGitHub() {
@@ -40,7 +40,7 @@ export async function testGitHub() {
     folder,
     shell,
     connect,
-    disconnect: () => clearToken('github'),
+    disconnect: () => clear('github'),
     /** "GET /user", in their order. */
     calls: () => readCalls(log).map(({ call }) => call),
     log: () => readCalls(log),

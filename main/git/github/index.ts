@@ -37,7 +37,7 @@ export {
   type NewRepository,
   readRepositoryFile,
 } from './repositories'
-export { clearToken, getToken, hasToken, setToken } from './token-store'
+export { clear, getToken, hasToken, setToken } from './token-store'
 export {
   dispatchWorkflow,
   ensureTag,

@@ -5,7 +5,7 @@ import { count, listOf, maybeText, readAs, text } from './fields'
 import { GitHubError, operation } from './github-error'
 import { allPages } from './pages'
 import { repoPath } from './repo-path'
-import { explainRefusal, type GitHubAnswer, refusal, request, requestOrThrow } from './request'
+import { explain, type GitHubAnswer, refusal, request, requestOrThrow } from './request'
 
 export interface PullRequestInfo {
   number: number
@@ -127,12 +127,12 @@ export const openPullRequest = operation(
     const { repo, owner } = repoPath(repository)
     const open = (draft: boolean) => request('POST', `${repo}/pulls`, { body: { ...pull, draft } })
     let answer = await open(pull.draft)
-    if (answer.status === 422 && pull.draft && /draft/i.test(explainRefusal(answer))) {
+    if (answer.status === 422 && pull.draft && /draft/i.test(explain(answer))) {
       answer = await open(false)
     }
     if (answer.ok) return readAs(PullRequest, answer.body)
 
-    const alreadyExists = answer.status === 422 && /already exists/i.test(explainRefusal(answer))
+    const alreadyExists = answer.status === 422 && /already exists/i.test(explain(answer))
     const existing = alreadyExists && (await find(repository, pull.head, pull.base))
     if (existing) return existing
     throw refusal(answer, owner)
@@ -156,7 +156,7 @@ export const markReadyForReview = operation(async (nodeId: string): Promise<void
 /** Whether the repository doesn't allow this way to merge. */
 const isMethodRefused = (answer: GitHubAnswer): boolean =>
   answer.status === 405 &&
-  /(?:merge commits|squash merges|rebase merges) are not allowed/i.test(explainRefusal(answer))
+  /(?:merge commits|squash merges|rebase merges) are not allowed/i.test(explain(answer))
 
 /** Merges, and gives the new commit. With `sha`, GitHub refuses when that isn't the branch's last commit anymore. */
 export const mergePullRequest = operation(
@@ -178,10 +178,7 @@ export const mergePullRequest = operation(
     const merged = Merged.safeParse(answer.body).data
     if (answer.ok && merged?.merged !== false) return merged?.sha ?? null
     if (answer.status !== 405 && answer.status !== 409) throw refusal(answer, owner)
-    throw new GitHubError(
-      'github_refused',
-      `GitHub won’t merge PR #${number}: ${explainRefusal(answer, owner)}`,
-    )
+    throw new GitHubError('github_refused', `GitHub won’t merge PR #${number}: ${explain(answer, owner)}`)
   },
 )
 

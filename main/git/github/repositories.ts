@@ -7,7 +7,7 @@ import { listOf, maybeText, readAs, text } from './fields'
 import { operation } from './github-error'
 import { allPages } from './pages'
 import { repoPath } from './repo-path'
-import { explainRefusal, refusal, request, requestOrThrow } from './request'
+import { explain, refusal, request, requestOrThrow } from './request'
 import { hasToken } from './token-store'
 
 /** What GitHub takes as a repository's name. */
@@ -109,7 +109,7 @@ const lookUpName = operation(async (owner: string, name: string): Promise<NameCh
   if (answer.status === 404) return { available: true, reason: null }
   if (answer.status >= 500) throw refusal(answer)
   const exists = `A repository with this name already exists in ${owner}. Choose another name or import it instead.`
-  return { available: false, reason: answer.ok ? exists : explainRefusal(answer, owner) }
+  return { available: false, reason: answer.ok ? exists : explain(answer, owner) }
 })
 
 const isName = (name: string) => NAME.test(name) && !['.', '..'].includes(name)

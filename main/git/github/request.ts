@@ -4,7 +4,7 @@
 import { config } from '../../core/config'
 import { GitHubError, unreachable } from './github-error'
 import { manageUrl } from './providers'
-import { getToken, renewToken } from './token-store'
+import { getToken, renew } from './token-store'
 
 export interface GitHubAnswer {
   status: number
@@ -28,7 +28,7 @@ interface GitHubRequest {
 const JSON_TYPE = 'application/vnd.github+json'
 
 /** Sends a request with this token, and gives the answer, also when it is a refusal. Throws when GitHub can't be reached. */
-export async function requestWithToken(
+export async function gh(
   token: string,
   method: string,
   path: string,
@@ -50,7 +50,7 @@ export async function requestWithToken(
   }
   const exchange = async () => {
     let sent = await send(token)
-    const renewed = sent.response.status === 401 ? await renewToken('github', token) : null
+    const renewed = sent.response.status === 401 ? await renew('github', token) : null
     if (renewed && renewed.accessToken !== token) sent = await send(renewed.accessToken)
 
     const { response, text } = sent
@@ -75,7 +75,7 @@ export async function request(method: string, path: string, options?: GitHubRequ
   if (!token) {
     throw new GitHubError('not_connected', 'Connect GitHub in Settings → Repository providers first.')
   }
-  return requestWithToken(token, method, path, options)
+  return gh(token, method, path, options)
 }
 
 /** Sends a request that has to succeed: a refusal is thrown. */
@@ -91,7 +91,7 @@ export async function requestOrThrow(
 
 /** The error for an answer that is a refusal. */
 export const refusal = (answer: GitHubAnswer, owner?: string): GitHubError =>
-  new GitHubError(codeOf(answer), explainRefusal(answer, owner), waitOf(answer))
+  new GitHubError(codeOf(answer), explain(answer, owner), waitOf(answer))
 
 function codeOf({ status, headers }: GitHubAnswer): string {
   if (status === 401) return 'unauthorized'
@@ -114,10 +114,7 @@ function waitOf(answer: GitHubAnswer): number | undefined {
 }
 
 /** The reason for a refusal, as a sentence. Usually it is GitHub's own. */
-export function explainRefusal(
-  { status, body }: Pick<GitHubAnswer, 'status' | 'body'>,
-  owner?: string,
-): string {
+export function explain({ status, body }: Pick<GitHubAnswer, 'status' | 'body'>, owner?: string): string {
   if (status === 401) return 'GitHub rejected the stored token (revoked or expired). Connect GitHub again.'
   const { errors, message } = (body ?? {}) as { errors?: { message?: unknown }[]; message?: unknown }
   const reason = String(errors?.[0]?.message || message || `GitHub answered ${status}.`)

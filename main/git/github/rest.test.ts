@@ -21,7 +21,7 @@ import {
   listRepositories,
   readRepositoryFile,
 } from './repositories'
-import { explainRefusal } from './request'
+import { explain } from './request'
 import {
   dispatchWorkflow,
   ensureTag,
@@ -278,5 +278,5 @@ test.each([
     'The acme organization restricts third-party apps. An owner must approve Plovin at https://github.com/settings/',
   ],
 ])('explains a refusal with status %i and %j', (status, body, message) => {
-  expect(explainRefusal({ status, body }, 'acme')).toContain(message)
+  expect(explain({ status, body }, 'acme')).toContain(message)
 })

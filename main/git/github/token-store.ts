@@ -47,7 +47,7 @@ const fileOf = (provider: ProviderId, whose: string) => `mcp-${provider}-token${
 /** The stored token, renewed first when it is about to expire. */
 export async function readToken(provider: ProviderId): Promise<GitHubToken | null> {
   const token = await readStoredToken(provider)
-  return token && isExpiring(token) ? renewToken(provider, token.accessToken) : token
+  return token && expiring(token) ? renew(provider, token.accessToken) : token
 }
 
 export const getToken = async (provider: ProviderId): Promise<string | null> =>
@@ -61,13 +61,14 @@ export async function setToken(provider: ProviderId, issued: IssuedToken): Promi
   return keepSignIn(file, { ...recordOf(issued), owner: account ?? undefined })
 }
 
-export async function clearToken(provider: ProviderId): Promise<void> {
+/** Forgets the token. */
+export async function clear(provider: ProviderId): Promise<void> {
   const { file } = await ownPlace(provider)
   removeSealedFile(file)
 }
 
 /** Renews the token `stale`, which no longer works or soon won't. Gives the one that is valid afterwards. */
-export async function renewToken(provider: ProviderId, stale: string): Promise<GitHubToken | null> {
+export async function renew(provider: ProviderId, stale: string): Promise<GitHubToken | null> {
   const { file } = await ownPlace(provider)
   const running = renewals.get(file)
   if (running) return running
@@ -83,7 +84,7 @@ async function renewLocked(provider: ProviderId, stale: string): Promise<GitHubT
   const clientId = REMOTE[provider]?.clientId
   if (!token?.refreshToken || !clientId) return token
   // Another process has renewed it meanwhile.
-  if (token.accessToken !== stale && !isExpiring(token)) return token
+  if (token.accessToken !== stale && !expiring(token)) return token
   const renewed = await refreshed(clientId, token, token.refreshToken)
   // Meanwhile the user may have disconnected, or connected another account.
   const current = await readStoredToken(provider)
@@ -107,7 +108,8 @@ async function refreshed(clientId: string, token: GitHubToken, refreshToken: str
   }
 }
 
-const isExpiring = ({ refreshToken, expiresAt }: GitHubToken): boolean =>
+/** Whether the token has to be renewed, as it ends soon. */
+const expiring = ({ refreshToken, expiresAt }: GitHubToken): boolean =>
   Boolean(refreshToken && expiresAt && Date.parse(expiresAt) - Date.now() < RENEW_BEFORE_MS)
 
 const readStoredToken = async (provider: ProviderId): Promise<GitHubToken | null> =>

@@ -6,7 +6,7 @@ import { path } from '../../session'
 import { count, listOf, maybeText, readAs, text } from './fields'
 import { operation } from './github-error'
 import { repoPath } from './repo-path'
-import { explainRefusal, refusal, request, requestOrThrow } from './request'
+import { explain, refusal, request, requestOrThrow } from './request'
 
 export interface Workflow {
   id: number
@@ -149,7 +149,7 @@ export const ensureTag = operation(async (repository: string, name: string, sha:
   const options = { body: { ref: `refs/tags/${name}`, sha }, owner }
   const answer = await request('POST', `${repo}/git/refs`, options)
   // The text decides, since GitHub answers 422 also when it doesn't have the commit.
-  const alreadyExists = answer.status === 422 && /already exists/i.test(explainRefusal(answer))
+  const alreadyExists = answer.status === 422 && /already exists/i.test(explain(answer))
   if (!answer.ok && !alreadyExists) throw refusal(answer, owner)
   return name
 })

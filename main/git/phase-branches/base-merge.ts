@@ -17,7 +17,7 @@ import { lockedGit } from '../checkout/queue'
 import { goTo } from '../checkout/switch-to'
 import { add } from '../commands/add'
 import { commit } from '../commands/commit'
-import { isDirty } from '../commands/dirty'
+import { dirty } from '../commands/dirty'
 import { fetch } from '../commands/fetch'
 import { type CheckoutHandle, git, WORK_TREE_TIMEOUT_MS } from '../commands/git'
 import { ApartError, GitError } from '../commands/git-error'
@@ -27,7 +27,7 @@ import { remoteRef } from '../commands/refs'
 import { sha } from '../commands/sha'
 import { stash } from '../commands/stash'
 import { unmergedPaths } from '../commands/unmerged-paths'
-import { whyFailed } from '../commands/why'
+import { why } from '../commands/why'
 import { mergeRemoteBranch } from '../stage-branches/join-remote'
 import { joinParagraphs, oneLine, trailers } from '../stage-branches/names'
 import type { CommitMessage, StageTarget } from '../stage-branches/records'
@@ -91,7 +91,7 @@ async function beginMerge(
   if (merged.code !== 0 && !conflicts.length) {
     await git(handle, ['merge', '--abort'])
     await endOwnMerge(handle)
-    throw new GitError(`Couldn’t merge ${from} into ${branch}: ${whyFailed(merged)}`)
+    throw new GitError(`Couldn’t merge ${from} into ${branch}: ${why(merged)}`)
   }
   // Until these files are resolved, the merge can't be concluded.
   begunMerge.conflicts = conflicts
@@ -112,7 +112,7 @@ export const stashPhaseWork = (
     async handle => {
       const merge = await ownMerge(handle)
       if (!merge) await mustBeIdle(handle)
-      const entry = merge || (await isDirty(handle)) ? await stash(handle, label) : null
+      const entry = merge || (await dirty(handle)) ? await stash(handle, label) : null
       await endOwnMerge(handle)
       return entry && `plovin: ${label}`
     },

@@ -12,7 +12,7 @@ import { GitError } from '../commands/git-error'
 import { hasRef } from '../commands/has-ref'
 import { localRef, remoteRef } from '../commands/refs'
 import { sha } from '../commands/sha'
-import { logGitAction } from '../run-log'
+import { record } from '../run-log'
 import { commitTree } from '../stage-branches/commit-tree'
 import { oneLine } from '../stage-branches/names'
 import { scopeOf } from '../stage-branches/paths'
@@ -43,10 +43,10 @@ export const commitPhase = (
       const pushed = !error
       if (!sha) {
         // An earlier commit was still to be pushed.
-        await logGitAction(wording.run?.id, { action: 'push', branch, error })
+        await record(wording.run?.id, { action: 'push', branch, error })
         return { commit: null, pushError: error }
       }
-      await logGitAction(wording.run?.id, { action: 'commit', branch, sha, subject, pushed, error })
+      await record(wording.run?.id, { action: 'commit', branch, sha, subject, pushed, error })
       return { commit: { sha, subject, ...(await commitStats(handle, sha)), pushed }, pushError: error }
     },
     { env, by: target },

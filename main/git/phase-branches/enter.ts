@@ -8,7 +8,7 @@ import { switchTo } from '../checkout/switch-to'
 import { aheadBehind } from '../commands/ahead-behind'
 import { type BranchTips, branchTips } from '../commands/branch-tips'
 import { currentBranch } from '../commands/current-branch'
-import { isDirty } from '../commands/dirty'
+import { dirty } from '../commands/dirty'
 import { fetch } from '../commands/fetch'
 import type { CheckoutHandle } from '../commands/git'
 import { ApartError, GitError } from '../commands/git-error'
@@ -18,7 +18,7 @@ import { push } from '../commands/push'
 import { localRef, remoteRef } from '../commands/refs'
 import { sha } from '../commands/sha'
 import { stash } from '../commands/stash'
-import { logGitAction } from '../run-log'
+import { record } from '../run-log'
 import { withNewestProject } from '../stage-branches/as-it-is-now'
 import { isUserBranch } from '../stage-branches/enter'
 import { absorbRemoteHistory, mergeRemoteBranch } from '../stage-branches/join-remote'
@@ -81,7 +81,7 @@ export const enterPhase = (
       }
 
       if (current && (await isUserBranch(target, current))) onLeaving?.(current)
-      await logGitAction(runId, { action: 'branch', branch, base, sha: await sha(handle, 'HEAD') })
+      await record(runId, { action: 'branch', branch, base, sha: await sha(handle, 'HEAD') })
 
       // The user reads one warning: the most important one.
       const warning = missingWork ?? stashed ?? handle.notices.splice(0)[0] ?? baseWarning
@@ -109,7 +109,7 @@ async function stashOutdatedWork(
   await mustBeIdle(handle)
   await fetch(handle)
   const label = `begun before another computer went on with ${branch}`
-  const entry = (await isDirty(handle)) ? await stash(handle, label) : null
+  const entry = (await dirty(handle)) ? await stash(handle, label) : null
   return entry && `Kept in git stash: what was begun on this computer (“plovin: ${label}”).`
 }
 

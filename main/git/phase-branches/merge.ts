@@ -17,7 +17,7 @@ import { isAncestor } from '../commands/is-ancestor'
 import { push } from '../commands/push'
 import { localRef, remoteRef } from '../commands/refs'
 import { sha } from '../commands/sha'
-import { logGitAction } from '../run-log'
+import { record } from '../run-log'
 import { mergeRemoteBranch } from '../stage-branches/join-remote'
 import { revertsOf } from '../stage-branches/landed'
 import { stageLabel, trailers } from '../stage-branches/names'
@@ -78,11 +78,11 @@ export const mergePhaseLocally = (
     } else {
       const paragraphs = mergeMessage(target, branch, base)
       const merged = await mergeBranch(handle, { branch, base, paragraphs, again: 'approve again' })
-      await logGitAction(runId, { action: 'merge', branch, base, sha: merged })
+      await record(runId, { action: 'merge', branch, base, sha: merged })
     }
 
     const pushed = await pushBase(handle, base, target.project)
-    if (pushed) await logGitAction(runId, { action: 'push', branch: pushed })
+    if (pushed) await record(runId, { action: 'push', branch: pushed })
     await tidyUp(handle, branch, base)
     return (await sha(handle, 'HEAD')) ?? ''
   })

@@ -6,10 +6,10 @@ import type { OwnCommit } from '../../../common/repositories'
 import { makes } from '../../../common/stage-kinds'
 import { resolveBase } from '../checkout/base-branch'
 import { isDraftOf, unapprovedCommits } from '../checkout/not-approved'
-import { openCheckout } from '../checkout/open'
+import { open } from '../checkout/open'
 import { tipsOf } from '../commands/branch-tips'
 import { fetch } from '../commands/fetch'
-import { gitOrThrow } from '../commands/git'
+import { must } from '../commands/git'
 import { APPROVED } from '../commands/refs'
 import { ownCommits } from '../commands/whose-commits'
 import type { StageTarget } from '../stage-branches/records'
@@ -31,7 +31,7 @@ export async function ownWork(
   { shouldFetch = false } = {},
 ): Promise<OwnCommit[]> {
   if (hasNoMerge(target)) return []
-  const handle = await openCheckout(target.checkout)
+  const handle = await open(target.checkout)
   if (shouldFetch) await fetch(handle, FETCH_TIMEOUT_MS)
   const base = await resolveBase(handle, target.project.facts.branch)
   const baseTips = await tipsOf(handle, base)
@@ -61,14 +61,14 @@ export async function noteApproved(
   areApproved = true,
 ): Promise<string[]> {
   if (hasNoMerge(target)) return []
-  const handle = await openCheckout(target.checkout)
+  const handle = await open(target.checkout)
   const { local, remote } = await tipsOf(handle, await branchOfWork(handle, target))
   const tips = [...new Set([local, remote])].filter(tip => tip !== null)
   const approvedShas = [...commits.map(({ sha }) => sha), ...tips]
   if (!approvedShas.length) return tips
 
   const list = ['rev-list', '--stdin', '--no-walk=unsorted', '--parents']
-  const all = await gitOrThrow(handle, list, { input: approvedShas.map(sha => `${sha}\n`).join('') })
+  const all = await must(handle, list, { input: approvedShas.map(sha => `${sha}\n`).join('') })
   const lines = all
     .trim()
     .split('\n')
@@ -79,6 +79,6 @@ export async function noteApproved(
   const input = lines.flatMap(([sha = '']) =>
     parentShas.has(sha) ? [] : `${change} ${APPROVED}${sha} ${sha}\n`,
   )
-  await gitOrThrow(handle, ['update-ref', '--stdin'], { input: input.join('') })
+  await must(handle, ['update-ref', '--stdin'], { input: input.join('') })
   return tips
 }

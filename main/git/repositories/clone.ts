@@ -7,13 +7,13 @@ import { flush } from '../../../common/node/flush.mjs'
 import { move } from '../../../common/node/move.mjs'
 import type { Env } from '../../core/platform'
 import { redact, run, tildify } from '../../core/process'
-import { openCheckout, safeEnv } from '../checkout/open'
+import { open, safeEnv } from '../checkout/open'
 import type { EnsureCheckoutOptions, EnsuredCheckout } from '../checkout-types'
 import { currentBranch } from '../commands/current-branch'
 import { git, WORK_TREE_TIMEOUT_MS } from '../commands/git'
 import { WITHOUT_PROGRAMS } from '../commands/remote'
-import { GITHUB_LOGIN_MISSING, whyFailed } from '../commands/why'
-import { renewToken } from '../github/token-store'
+import { GITHUB_LOGIN_MISSING, why } from '../commands/why'
+import { renew } from '../github/token-store'
 import { withSettings } from '../token-env'
 import { markAsOwn } from './checkouts'
 import { gitToken, remoteEnv, remoteSettings } from './remote-env'
@@ -62,7 +62,7 @@ export async function clone(folder: string, request: CloneRequest): Promise<Fail
   if (
     token &&
     GITHUB_LOGIN_MISSING.test(result.stderr) &&
-    (await renewToken('github', token))?.accessToken !== token
+    (await renew('github', token))?.accessToken !== token
   ) {
     result = await attempt()
   }
@@ -81,7 +81,7 @@ export async function clone(folder: string, request: CloneRequest): Promise<Fail
 /** Git's words for a repository that doesn't exist. "Not found" alone may be about a missing program. */
 const MISSING = /repository (?:'.*' )?(?:not found|does not exist)/i
 
-function explainFailure(result: Parameters<typeof whyFailed>[0], { github, url }: CloneRequest): Failure {
+function explainFailure(result: Parameters<typeof why>[0], { github, url }: CloneRequest): Failure {
   const output = result.stderr + result.stdout
   if (github && MISSING.test(output)) {
     return {
@@ -92,13 +92,13 @@ function explainFailure(result: Parameters<typeof whyFailed>[0], { github, url }
   const stderr = result.stderr.replace(/^Cloning into .*\n/, '')
   return {
     way: { open: 'address' },
-    ...failureOf(`Couldn’t clone ${github ?? url}: ${whyFailed({ ...result, stderr })}`),
+    ...failureOf(`Couldn’t clone ${github ?? url}: ${why({ ...result, stderr })}`),
   }
 }
 
 /** Checks the branch out. When the remote has none of this name, the default branch stays checked out. */
 async function switchBranch(path: string, branch: string, { env, onLine }: CloneRequest): Promise<void> {
-  const handle = await openCheckout({ path, display: tildify(path) }, env)
+  const handle = await open({ path, display: tildify(path) }, env)
   const current = await currentBranch(handle)
   if (current === branch || branch.startsWith('-')) return
   onLine?.(`git switch ${branch}`)

@@ -4,7 +4,7 @@ import { existsSync, rmdirSync } from 'node:fs'
 import { join } from 'node:path'
 import type { Env } from '../../core/platform'
 import { getShellEnv, tildify } from '../../core/process'
-import { openCheckout } from '../checkout/open'
+import { open } from '../checkout/open'
 import { serialized } from '../checkout/queue'
 import {
   type Checkout,
@@ -170,7 +170,7 @@ const hasKnownAddress = (projectId: string): boolean => knownAddress(projectId) 
 async function isCloneOf(folder: string, { url, env }: CloneRequest): Promise<boolean> {
   if (!existsSync(join(folder, '.git')) || !isOwn(folder)) return false
   try {
-    const handle = await openCheckout({ path: folder, display: tildify(folder) }, env)
+    const handle = await open({ path: folder, display: tildify(folder) }, env)
     const { origin } = await handle.settings()
     return origin !== null && sameRemote(origin, url) && (await sha(handle, 'HEAD')) !== null
   } catch {

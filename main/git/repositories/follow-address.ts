@@ -6,9 +6,9 @@ import { type Env, OS } from '../../core/platform'
 import { lockedGit } from '../checkout/queue'
 import type { Checkout } from '../checkout-types'
 import { FETCH_TIMEOUT_MS, fetch } from '../commands/fetch'
-import { type CheckoutHandle, git, gitOrThrow } from '../commands/git'
+import { type CheckoutHandle, git, must } from '../commands/git'
 import { GitError } from '../commands/git-error'
-import { whyFailed } from '../commands/why'
+import { why } from '../commands/why'
 import { sameRemote } from './addresses'
 import { isShared, rememberAddress } from './checkouts'
 import { remoteEnv, remoteSettings } from './remote-env'
@@ -42,7 +42,7 @@ export async function followAddress(moved: MovedRepository): Promise<boolean> {
       const isOtherPlace = !origin || !sameRemote(origin, url)
       // Another project may still use the old address with this clone.
       if (isOtherPlace && isShared(projectId, checkout)) return false
-      await gitOrThrow(handle, ['remote', origin ? 'set-url' : 'add', 'origin', url])
+      await must(handle, ['remote', origin ? 'set-url' : 'add', 'origin', url])
       // Else commits that only the old place has would count as pushed.
       const reason = await fetch(atNewAddress, timeoutMs)
       if (reason) throw unreachable(reason)
@@ -63,7 +63,7 @@ async function hasSameHistory(handle: CheckoutHandle, url: string, timeoutMs: nu
   const fetched = await git(handle, args, { timeoutMs })
   if (fetched.code !== 0) {
     if (/couldn't find remote ref HEAD/i.test(fetched.stderr)) return true
-    throw unreachable(whyFailed(fetched))
+    throw unreachable(why(fetched))
   }
   return (await git(handle, ['merge-base', 'HEAD', 'FETCH_HEAD'])).code === 0
 }

@@ -7,7 +7,7 @@ import type { Env } from '../../core/platform'
 import { setShell } from '../../core/shell'
 import { lockedGit } from '../checkout/queue'
 import { type EnsuredCheckout, ensureCheckout, findCheckout } from '../checkout-types'
-import { gitOrThrow } from '../commands/git'
+import { must } from '../commands/git'
 import { testGitHub } from '../github/for-tests'
 import { registerReposHandlers } from './handlers'
 import { setCloneRoot } from './settings'
@@ -76,13 +76,9 @@ test('the token reaches git, also a renewed one, and is written down nowhere', a
   const cloned = await clone('acme/shop')
   if (!cloned.ok) throw new Error(cloned.message)
 
-  await lockedGit(
-    cloned.checkout,
-    handle => gitOrThrow(handle, ['push', 'origin', 'HEAD:refs/heads/phase']),
-    {
-      env: github.env,
-    },
-  )
+  await lockedGit(cloned.checkout, handle => must(handle, ['push', 'origin', 'HEAD:refs/heads/phase']), {
+    env: github.env,
+  })
   expect(await repository.sha('phase')).toBe(await repository.sha('main'))
 
   const tokens = log().flatMap(({ double, token }) => (double === 'github-git' && token ? String(token) : []))
@@ -248,8 +244,7 @@ test('a clone that a power cut has damaged is made anew, and everything that was
   rmSync(object)
   writeFileSync(object, '')
 
-  const readTip = () =>
-    lockedGit(checkout, handle => gitOrThrow(handle, ['log', '-1', '--format=%H']), { env })
+  const readTip = () => lockedGit(checkout, handle => must(handle, ['log', '-1', '--format=%H']), { env })
   await expect(readTip()).rejects.toThrow('Try again: Plovin then clones the repository anew')
   expect((await readTip()).trim()).toBe(await repository.sha('main'))
   expect(folders()).toEqual(['shop', 'shop-damaged'])

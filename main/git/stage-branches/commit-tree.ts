@@ -1,7 +1,7 @@
 import { PIPELINE_FILE_PATH } from '../../../common/pipelines'
 import { add } from '../commands/add'
 import { commit } from '../commands/commit'
-import { type CheckoutHandle, git, gitOrThrow } from '../commands/git'
+import { type CheckoutHandle, git, must } from '../commands/git'
 import { unstage } from '../commands/unstage'
 
 export interface TreeOptions {
@@ -47,10 +47,10 @@ export const isBelow = (folders: readonly string[]) => (file: string) =>
 
 /** Stages a content for a path without writing the file. */
 async function stageOverride(handle: CheckoutHandle, path: string, content: string): Promise<void> {
-  const blob = await gitOrThrow(handle, ['hash-object', '-w', '--stdin', `--path=${path}`], {
+  const blob = await must(handle, ['hash-object', '-w', '--stdin', `--path=${path}`], {
     input: content,
   })
-  await gitOrThrow(handle, ['update-index', '--add', '--cacheinfo', `100644,${blob.trim()},${path}`])
+  await must(handle, ['update-index', '--add', '--cacheinfo', `100644,${blob.trim()},${path}`])
 }
 
 const isCommitted = async (handle: CheckoutHandle, path: string): Promise<boolean> =>

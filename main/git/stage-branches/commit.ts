@@ -16,8 +16,8 @@ import type { CheckoutHandle } from '../commands/git'
 import { GitError } from '../commands/git-error'
 import { localRef, remoteRef } from '../commands/refs'
 import { someOf } from '../commands/some-of'
-import { logGitAction } from '../run-log'
-import { isApproved, isReadOnly } from './approved'
+import { record } from '../run-log'
+import { approved, isReadOnly } from './approved'
 import { commitTree, type TreeOptions } from './commit-tree'
 import { enterLocked } from './enter'
 import { branchOf, joinParagraphs, oneLine, trailers } from './names'
@@ -41,7 +41,7 @@ export async function commitStage(
     const branch = await branchOf(handle, target)
     if ((await currentBranch(handle)) !== branch) {
       // The work of an approved stage is on the base branch already.
-      if (isApproved(target.stage)) return
+      if (approved(target.stage)) return
       await enterLocked(handle, target)
     }
     await mustBeIdle(handle)
@@ -84,7 +84,7 @@ export function commitFiles(
   const work = async (handle: CheckoutHandle) => {
     const branch = await branchOf(handle, target)
     if ((await currentBranch(handle)) !== branch) {
-      if (isApproved(stage)) {
+      if (approved(stage)) {
         throw new GitError(
           `Stage ${pad2(stage.number)} is approved and merged: ${someOf(paths)} isn’t committed on its branch.`,
         )
@@ -160,9 +160,9 @@ async function publish(
   const error = mustNotPush ? null : await pushBranch(handle, target, branch, generatedPaths)
   if (sha) {
     const commit = { action: 'commit', branch, sha, subject: oneLine(subject) } as const
-    await logGitAction(run?.id, { ...commit, pushed: !mustNotPush && !error, error })
+    await record(run?.id, { ...commit, pushed: !mustNotPush && !error, error })
   } else if (!mustNotPush) {
-    await logGitAction(run?.id, { action: 'push', branch, error })
+    await record(run?.id, { action: 'push', branch, error })
   }
   note(target, { busy: null, error: error && `Couldn’t push ${branch}: ${error}` })
 }

@@ -13,11 +13,11 @@ import { messageOf } from '../commands/git-error'
 import { keepCommits } from '../commands/keep-commits'
 import { localRef, remoteRef } from '../commands/refs'
 import { sha } from '../commands/sha'
-import { logGitAction } from '../run-log'
-import { isApproved } from './approved'
+import { record } from '../run-log'
+import { approved } from './approved'
 import { withNewestProject } from './as-it-is-now'
 import { mergeRemoteBranch } from './join-remote'
-import { hasOnlyLateWork, landingOf, remoteLandingOf, revertsOf } from './landed'
+import { hasOnlyLateWork, landed, remoteLandingOf, revertsOf } from './landed'
 import { keepDocuments } from './leave'
 import { afterBaseWork } from './listeners'
 import { branchOf, isStageBranch } from './names'
@@ -50,7 +50,7 @@ export async function enterStage(
       if (previous && previous !== entered && (await isUserBranch(target, previous))) onLeaving?.(previous)
       if (runId && previous !== entered) {
         const base = target.project.facts.branch
-        await logGitAction(runId, { action: 'branch', branch: entered, base, sha: await sha(handle, 'HEAD') })
+        await record(runId, { action: 'branch', branch: entered, base, sha: await sha(handle, 'HEAD') })
       }
       return entered
     },
@@ -73,7 +73,7 @@ export async function enterLocked(
   const target = await withNewestProject(requested)
   const { stage, project } = target
   const [branch, current] = await Promise.all([branchOf(handle, target), currentBranch(handle)])
-  if (branch === current && !isApproved(stage)) return branch
+  if (branch === current && !approved(stage)) return branch
 
   await ensureNothingUnfinished(handle)
   const keptBranch = current ? null : await keepCommits(handle, 'HEAD')
@@ -156,7 +156,7 @@ async function switchToStage(
    * How the work stands that ends with this commit. "open": it is still to be merged. "merged", "replaced": it has
    * reached the base branch, or later work has in its place.
    */
-  const stateOfWork = async (tip?: string | null, findLanding = landingOf) =>
+  const stateOfWork = async (tip?: string | null, findLanding = landed) =>
     tip ? ((await findLanding(handle, target, tip, base)) ?? 'open') : 'absent'
   const isSame = tips?.local === tips?.remote
   const local = await stateOfWork(tips?.local)

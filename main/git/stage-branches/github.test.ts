@@ -13,7 +13,7 @@ import { enterStage } from './enter'
 import { mergeStage } from './merge'
 import { noteOf } from './notes'
 import type { GitStage } from './records'
-import { describeStage } from './state'
+import { describe } from './state'
 
 /** Puts a git on the PATH that writes down how it is called: everybody on the computer can read that in the list of processes. */
 function watchGit(folder: string, env: Env): Env {
@@ -77,7 +77,7 @@ test('a stage reaches GitHub with a token that is to be seen nowhere', async () 
   expect(noteOf('p1', 1).error).toBeNull()
   expect(await repository.git('show', `${branch}:.vask/specs/SPEC.md`)).toBe('A spec')
 
-  const state = await describeStage(target.project, stage)
+  const state = await describe(target.project, stage)
   expect(state.branchUrl).toBe(`https://github.com/acme/shop/commits/${branch}`)
   expect(state.commitUrl).toBe(`https://github.com/acme/shop/commit/${await repository.sha(branch)}`)
 

@@ -4,13 +4,13 @@ import { fastForward, resolveBase } from '../checkout/base-branch'
 import { mergeHere } from '../checkout/merge-here'
 import { goTo } from '../checkout/switch-to'
 import { aheadBehind } from '../commands/ahead-behind'
-import { type CheckoutHandle, gitOrThrow } from '../commands/git'
+import { type CheckoutHandle, must } from '../commands/git'
 import { ApartError, GitError } from '../commands/git-error'
 import { identity } from '../commands/identity'
 import { isAncestor } from '../commands/is-ancestor'
 import { localRef, remoteRef } from '../commands/refs'
 import { someOf } from '../commands/some-of'
-import { whyFailed } from '../commands/why'
+import { why } from '../commands/why'
 import type { PhaseTarget } from '../phase-branches/records'
 import { isSettled, remoteLandingOf } from './landed'
 import { conflictRef } from './names'
@@ -62,7 +62,7 @@ export async function mergeRemoteBranch(
 
   const { conflicts } = merged
   if (!conflicts.length) {
-    throw new GitError(`Couldn’t merge what others have pushed to ${branch}: ${whyFailed(merged)}`)
+    throw new GitError(`Couldn’t merge what others have pushed to ${branch}: ${why(merged)}`)
   }
   throw new ApartError(
     `What others have pushed to ${branch} conflicts with the work here in ${someOf(conflicts)}.`,
@@ -79,6 +79,6 @@ export async function absorbRemoteHistory(handle: CheckoutHandle, branch: string
   const theirs = remoteRef(branch)
   const parents = ['-p', ours, '-p', theirs]
   const args = [...(await identity(handle)), 'commit-tree', `${ours}^{tree}`, ...parents, '-m', message]
-  const commit = (await gitOrThrow(handle, args)).trim()
-  await gitOrThrow(handle, ['update-ref', '-m', message, ours, commit, `${ours}^0`])
+  const commit = (await must(handle, args)).trim()
+  await must(handle, ['update-ref', '-m', message, ours, commit, `${ours}^0`])
 }

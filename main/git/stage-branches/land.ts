@@ -11,7 +11,7 @@ import { inSpareWorkTree, isSpareWorkTree } from '../checkout/spare-work-tree'
 import { goTo } from '../checkout/switch-to'
 import { currentBranch } from '../commands/current-branch'
 import { fetch } from '../commands/fetch'
-import { type CheckoutHandle, gitOrThrow } from '../commands/git'
+import { type CheckoutHandle, must } from '../commands/git'
 import { GitError } from '../commands/git-error'
 import { hasRef } from '../commands/has-ref'
 import { isAncestor } from '../commands/is-ancestor'
@@ -19,8 +19,8 @@ import { type RefusedPush, tryPush } from '../commands/push'
 import { localRef, remoteRef } from '../commands/refs'
 import { sha } from '../commands/sha'
 import { someOf } from '../commands/some-of'
-import { whyFailed } from '../commands/why'
-import { logGitAction } from '../run-log'
+import { why } from '../commands/why'
+import { record } from '../run-log'
 import { note } from './notes'
 import type { GitProject, RunRef, StageTarget } from './records'
 import { stageJob } from './stage-job'
@@ -75,8 +75,8 @@ async function landIn(
   const unapproved = await unapprovedCommits(handle, base, project)
   if (unapproved.length && (await hasRef(handle, remoteRef(base)))) {
     const tip = await landWithoutUnapproved(handle, unapproved, fix, base, project)
-    await logGitAction(run?.id, { action: 'push', branch: base })
-    await logGitAction(run?.id, { action: 'land', branch: base, sha: tip, from: fix })
+    await record(run?.id, { action: 'push', branch: base })
+    await record(run?.id, { action: 'land', branch: base, sha: tip, from: fix })
     // The fix has landed. If the user's own commits conflict with it here, they merge that themselves.
     await syncBase(handle, base).catch(() => {})
     return tip
@@ -92,12 +92,12 @@ async function landIn(
 
   // Pushed in any case: an earlier attempt may have copied the fix without being able to push it.
   const pushed = await pushBase(handle, base, project)
-  if (pushed) await logGitAction(run?.id, { action: 'push', branch: pushed })
+  if (pushed) await record(run?.id, { action: 'push', branch: pushed })
   if ((await publicationOf(handle, base)).waitsOn) {
     onWaiting?.(`${base} is protected on GitHub: it waits in a pull request until somebody merges that.`)
   }
   if (isCopied) {
-    await logGitAction(run?.id, { action: 'land', branch: base, sha: await headOfBase(), from: fix })
+    await record(run?.id, { action: 'land', branch: base, sha: await headOfBase(), from: fix })
   }
   return headOfBase()
 }
@@ -126,7 +126,7 @@ async function landWithoutUnapproved(
   }
 
   const land = async (place: CheckoutHandle) => {
-    await gitOrThrow(place, ['switch', '--quiet', '--detach', remoteRef(base)])
+    await must(place, ['switch', '--quiet', '--detach', remoteRef(base)])
     if (!(await isAncestor(place, fix, 'HEAD'))) await copyToBase(place, fix, base)
     const tip = (await sha(place, 'HEAD')) ?? fix
     await throwIfRefused(await tryPush(place, base, { tip }))
@@ -151,5 +151,5 @@ async function copyToBase(handle: CheckoutHandle, fix: string, base: string): Pr
     throw new GitError(`The fix conflicts with ${base} in ${someOf(conflicts)}.`, isConflict)
   }
   if (/now empty|nothing to commit/i.test(result.stderr + result.stdout)) return false
-  throw new GitError(`Couldn’t land the fix on ${base}: ${whyFailed(result)}`)
+  throw new GitError(`Couldn’t land the fix on ${base}: ${why(result)}`)
 }

@@ -4,13 +4,13 @@
 import { mergedTips } from '../checkout/merged-tips'
 import { isOnlyOwnWork } from '../checkout/not-approved'
 import type { BranchTips } from '../commands/branch-tips'
-import { askGit, type CheckoutHandle, git, gitOrThrow } from '../commands/git'
+import { askGit, type CheckoutHandle, git, must } from '../commands/git'
 import { isAncestor } from '../commands/is-ancestor'
 import { localRef } from '../commands/refs'
 import { sha } from '../commands/sha'
 import { MARKS_AGENT } from '../commands/whose-commits'
 import type { PhaseTarget } from '../phase-branches/records'
-import { isApproved } from './approved'
+import { approved } from './approved'
 import { stageMarks } from './names'
 import type { StageTarget } from './records'
 
@@ -21,7 +21,7 @@ type Landing = 'merged' | 'replaced'
  * them. "replaced": a later merge of the same stage took its place. Null: neither. `side` chooses the local or the
  * remote base branch.
  */
-export async function landingOf(
+export async function landed(
   handle: CheckoutHandle,
   { project, stage }: Pick<StageTarget, 'project' | 'stage'>,
   ref: string,
@@ -70,7 +70,7 @@ async function isContinuation(
 }
 
 /**
- * Like `landingOf`, for the branch on the remote. When it has nothing but people's own commits, they are never
+ * Like `landed`, for the branch on the remote. When it has nothing but people's own commits, they are never
  * "replaced": somebody may have pushed them long after they had made them.
  */
 export async function remoteLandingOf(
@@ -79,7 +79,7 @@ export async function remoteLandingOf(
   ref: string,
   base: string,
 ): Promise<Landing | null> {
-  const landing = await landingOf(handle, target, ref, base)
+  const landing = await landed(handle, target, ref, base)
   if (landing === 'replaced' && (await isOnlyOwnWork(handle, target, [ref], base))) return null
   return landing
 }
@@ -111,7 +111,7 @@ export async function isSettled(
   { local, remote }: Pick<BranchTips, 'local' | 'remote'>,
   base: string,
 ): Promise<boolean> {
-  if (local && !(await landingOf(handle, target, local, base))) return false
+  if (local && !(await landed(handle, target, local, base))) return false
   return !remote || remote === local || !!(await remoteLandingOf(handle, target, remote, base))
 }
 
@@ -137,14 +137,14 @@ export async function revertsOf(
   base: string,
 ): Promise<string[]> {
   const target = localRef(base)
-  const approvedAt = isApproved(owner.stage) && owner.stage.gate.approvedAt
+  const approvedAt = approved(owner.stage) && owner.stage.gate.approvedAt
   const search = [
     'log',
     '-z',
     '--grep=^This reverts commit ',
     ...(approvedAt ? [`--before=${approvedAt}`] : []),
   ]
-  const log = await gitOrThrow(handle, [...search, '--format=%H%n%b', `${tip}..${target}`, '--'])
+  const log = await must(handle, [...search, '--format=%H%n%b', `${tip}..${target}`, '--'])
   const matches = log.matchAll(/(?:^|\0)(\w+)\n[^\0]*?^This reverts commit (\w+)/gm)
   /** The reverted commit of each revert. */
   const revertedBy = new Map([...matches].map(([, revert = '', reverted = '']) => [revert, reverted]))
@@ -184,7 +184,7 @@ async function isWorkOfStage(
   if (!common || (await isAncestor(handle, common.trim(), `${commit}^`))) return false
   // A fix that was copied to the base branch comes to the stage's branch from there. Copies are made in the agents' name.
   const search = ['rev-list', '--no-walk', '--no-merges', `--committer=${MARKS_AGENT.GIT_COMMITTER_EMAIL}`]
-  if (await gitOrThrow(handle, [...search, commit, '--'])) return false
+  if (await must(handle, [...search, commit, '--'])) return false
   if (!(await markedCommits(handle, owner, `${commit}^..${commit}`)).length) return false
   const commitsSince = await markedCommits(handle, owner, `${commit}^..${target}`)
   return !commitsSince.some(isApproval)

@@ -5,7 +5,7 @@ import { ensureNoConflicts } from '../checkout/must-be-idle'
 import { changedFiles } from '../commands/changed-files'
 import { type CheckoutHandle, git } from '../commands/git'
 import { literalPaths } from '../commands/pathspec'
-import { isApproved } from './approved'
+import { approved } from './approved'
 import { commitTree } from './commit-tree'
 import { filesThatMustWait } from './listeners'
 import { branchName, branchOf, joinParagraphs, patternOf, trailers } from './names'
@@ -30,7 +30,7 @@ export async function keepDocuments(
   // go on with the end of the project's id.
   const candidates = project.stages.filter(stage => currentBranch?.startsWith(branchName(pattern, stage)))
   for (const stage of candidates) {
-    if (isApproved(stage) || (await branchOf(handle, { project, stage })) !== currentBranch) continue
+    if (approved(stage) || (await branchOf(handle, { project, stage })) !== currentBranch) continue
 
     const paths = await pathsOf(handle, stage)
     const changed = paths.length ? await changedFiles(handle, paths) : []

@@ -9,7 +9,7 @@ import { repositories } from '../checkout-types'
 import { tipsOf } from '../commands/branch-tips'
 import { currentBranch } from '../commands/current-branch'
 import { deleteMerged } from '../commands/delete-merged'
-import { askGit, type CheckoutHandle, git, gitOrThrow } from '../commands/git'
+import { askGit, type CheckoutHandle, git, must } from '../commands/git'
 import { GitError } from '../commands/git-error'
 import { hasRef } from '../commands/has-ref'
 import { isAncestor } from '../commands/is-ancestor'
@@ -17,8 +17,8 @@ import { keepCommits } from '../commands/keep-commits'
 import { literalPaths } from '../commands/pathspec'
 import { APPROVED, localRef, remoteRef } from '../commands/refs'
 import { sha } from '../commands/sha'
-import { logGitAction } from '../run-log'
-import { landingOf } from './landed'
+import { record } from '../run-log'
+import { landed } from './landed'
 import { conflictRef, stageLabel, trailers } from './names'
 import { pathsOf } from './paths'
 import type { StageTarget } from './records'
@@ -66,7 +66,7 @@ export async function leaveOwnWork(
       approvedOnRemote,
       workOnRemote.before ?? localRef(base),
     )
-    await gitOrThrow(handle, ['update-ref', remoteRef(branch), newTip])
+    await must(handle, ['update-ref', remoteRef(branch), newTip])
   }
 
   const workHere = local ? await ownWorkSince(handle, local, approvedTips, base) : null
@@ -78,7 +78,7 @@ export async function leaveOwnWork(
     const keptBranch = await keepCommits(handle, localRef(branch), branch)
     if ((await currentBranch(handle)) === branch) await goTo(handle, keptBranch ?? base)
     const newTip = await tipWithoutOwnWork(handle, local, approvedHere, workHere.before ?? localRef(base))
-    await gitOrThrow(handle, ['branch', '--force', branch, newTip])
+    await must(handle, ['branch', '--force', branch, newTip])
     if (keptBranch) place = `It’s on ${keptBranch} in ${handle.display} now`
   }
   return `“${newest.subject}” on ${branch} wasn’t approved. ${place}.`
@@ -103,12 +103,7 @@ async function tipWithoutOwnWork(
  * approved.
  */
 const wasApprovedHere = async (handle: CheckoutHandle, tip: string, base: string) =>
-  (await gitOrThrow(handle, [
-    'for-each-ref',
-    `--merged=${tip}`,
-    `--no-merged=${localRef(base)}`,
-    APPROVED,
-  ])) !== ''
+  (await must(handle, ['for-each-ref', `--merged=${tip}`, `--no-merged=${localRef(base)}`, APPROVED])) !== ''
 
 /**
  * Whether merging the approved branch had a conflict that nobody has resolved on the base branch since, here or on the
@@ -123,7 +118,7 @@ async function hasUnresolvedConflict(
   const conflict = conflictRef(target, branch)
   if (!(await hasRef(handle, conflict))) return false
   for (const side of [localRef, remoteRef]) {
-    if ((await landingOf(handle, target, conflict, base, side)) === 'merged') return false
+    if ((await landed(handle, target, conflict, base, side)) === 'merged') return false
   }
   return true
 }
@@ -140,7 +135,7 @@ export async function mergeInto(
   { runId, onlyHere = false, isApproved = false }: MergeOptions = {},
 ): Promise<void> {
   await syncBase(handle, base)
-  let landing = await landingOf(handle, target, localRef(branch), base)
+  let landing = await landed(handle, target, localRef(branch), base)
   // "replaced" may be wrong when the computers' clocks differ. The approved documents tell.
   if (landing === 'replaced' && isApproved && (await hasOtherDocuments(handle, target, branch, base))) {
     landing = null
@@ -152,17 +147,17 @@ export async function mergeInto(
     const sha = await mergeBranch(handle, { branch, base, paragraphs, again: 'retry' }).catch(async error => {
       // Remembers where the branch was: commits after that resolve the conflict.
       if (error instanceof GitError && error.isConflict) {
-        await gitOrThrow(handle, ['update-ref', conflict, localRef(branch)])
+        await must(handle, ['update-ref', conflict, localRef(branch)])
       }
       throw error
     })
     await git(handle, ['update-ref', '-d', conflict])
-    await logGitAction(runId, { action: 'merge', branch, base, sha })
+    await record(runId, { action: 'merge', branch, base, sha })
   }
   if (onlyHere) return
 
   const pushed = await pushBase(handle, base, target.project)
-  if (pushed) await logGitAction(runId, { action: 'push', branch: pushed })
+  if (pushed) await record(runId, { action: 'push', branch: pushed })
   if (landing !== 'replaced' && (await repositories().getDefaults()).deleteBranchAfterMerge) {
     await deleteMerged(handle, branch, base)
   }

@@ -9,7 +9,7 @@ import { goTo } from '../checkout/switch-to'
 import { type BranchTips, tipsOf } from '../commands/branch-tips'
 import { currentBranch } from '../commands/current-branch'
 import { fetch } from '../commands/fetch'
-import { type CheckoutHandle, git, gitOrThrow } from '../commands/git'
+import { type CheckoutHandle, git, must } from '../commands/git'
 import { GitError, messageOf } from '../commands/git-error'
 import { remoteMoved } from '../commands/push'
 import { localRef, remoteRef } from '../commands/refs'
@@ -80,7 +80,7 @@ export async function mergeStage(
       const start = isMergedAlready
         ? ['--no-track', branch, localRef(base)]
         : ['--track', branch, remoteRef(branch)]
-      await gitOrThrow(handle, ['branch', '--quiet', ...start])
+      await must(handle, ['branch', '--quiet', ...start])
     }
 
     const merge: ApprovedMerge = { target, branch, base, tips, files, code, textOf }

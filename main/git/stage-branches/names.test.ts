@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import type { StageKind } from '../../session/records'
-import { isApproved } from './approved'
+import { approved } from './approved'
 import { branchName, FALLBACK_PATTERN, joinParagraphs, slugOf, stageLabel, trailers } from './names'
 import { pathsOf } from './paths'
 
@@ -37,7 +37,7 @@ test.each([
   ['running', '2026-03-04T10:00:00Z', false],
   ['not_started', null, false],
 ] as const)('a stage that is %s, approved at %s: %s', (status, approvedAt, expected) =>
-  expect(isApproved({ status, gate: { approvedAt } })).toBe(expected),
+  expect(approved({ status, gate: { approvedAt } })).toBe(expected),
 )
 
 test.each<[StageKind, string, string[]]>([

@@ -7,7 +7,7 @@ import { resolveBase } from '../checkout/base-branch'
 import { repositories } from '../checkout-types'
 import { type BranchTips, branchTips, tipsOf } from '../commands/branch-tips'
 import { commitInFile } from '../commands/commit-in-file'
-import { type CheckoutHandle, gitOrThrow } from '../commands/git'
+import { type CheckoutHandle, must } from '../commands/git'
 import { CONTACT_EMAIL } from '../commands/identity'
 import { validBranch } from '../commands/valid-branch'
 import type { GitProject, StageTarget } from './records'
@@ -122,7 +122,7 @@ async function ownBranch(
     `--grep=^${PROJECT_KEY}: `,
     `--format=%(trailers:key=${PROJECT_KEY},valueonly)`,
   ]
-  const newest = (await gitOrThrow(handle, [...search, tip, '--not', ...merged])).trim().split('\n').at(-1)
+  const newest = (await must(handle, [...search, tip, '--not', ...merged])).trim().split('\n').at(-1)
   return newest && newest !== id ? ownName : name
 }
 

@@ -4,12 +4,12 @@
 import { resolveBase } from '../checkout/base-branch'
 import { lockedGit } from '../checkout/queue'
 import { fetch } from '../commands/fetch'
-import { type CheckoutHandle, gitOrThrow } from '../commands/git'
+import { type CheckoutHandle, must } from '../commands/git'
 import { sha } from '../commands/sha'
 import { newestRef } from '../phase-branches/conflicts'
 import { phaseLabel } from '../phase-branches/names'
 import type { MergedPhase } from '../phase-branches/records'
-import { isApproved } from './approved'
+import { approved } from './approved'
 import { stageLabel, stageMarks } from './names'
 import type { StageTarget } from './records'
 
@@ -31,7 +31,7 @@ export async function describeMissingWork(target: StageTarget, phases: readonly 
 
   // An approval names the last commit that the stage's branch had on the approving computer. When the remote's branch
   // ended with another one, that is named as well, and the first still had to be pushed.
-  const [commit, commitOnRemote] = (isApproved(stage) && stage.gate.commits) || []
+  const [commit, commitOnRemote] = (approved(stage) && stage.gate.commits) || []
   const searchArgs = ['--no-merges', `--since=${stage.gate.approvedAt}`]
   if (commit && commitOnRemote) {
     works.push({ label: `The last of stage ${stageLabel(stage)}`, commit, searchArgs })
@@ -62,7 +62,7 @@ export async function findMissingWork(
   for (const { label, commit, searchArgs } of works) {
     if (await sha(handle, commit)) continue
     const search = ['log', '-1', '--format=%H', '--fixed-strings', '--all-match', ...marks, ...searchArgs]
-    if (!(await gitOrThrow(handle, [...search, await newestRef(handle, base), '--']))) {
+    if (!(await must(handle, [...search, await newestRef(handle, base), '--']))) {
       return `${label} isn’t on ${base} yet: it was approved on another computer, which hasn’t pushed it. What is done now goes on without it.`
     }
   }

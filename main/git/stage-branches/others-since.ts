@@ -1,4 +1,4 @@
-import { type CheckoutHandle, git, gitOrThrow } from '../commands/git'
+import { type CheckoutHandle, git, must } from '../commands/git'
 import { stageMarks } from './names'
 import type { StageTarget } from './records'
 
@@ -30,13 +30,6 @@ export async function othersSince(
   // Without the application's own commits: people see those in the stages that have made them.
   const others = ['--no-merges', '--fixed-strings', '--invert-grep', `--grep=Plovin-Project: ${project.id}`]
   const range = `${stageTip}..${commit}`
-  const log = await gitOrThrow(handle, [
-    'log',
-    ...others,
-    '--format=%an: %s',
-    range,
-    '--',
-    ':(top,exclude).vask',
-  ])
+  const log = await must(handle, ['log', ...others, '--format=%an: %s', range, '--', ':(top,exclude).vask'])
   return log.split('\n').filter(Boolean)
 }

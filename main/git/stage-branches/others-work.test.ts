@@ -16,7 +16,7 @@ import { describeMissingWork } from './not-here'
 import { noteOf } from './notes'
 import { followBase } from './prepare-base'
 import { readStageFile } from './read-file'
-import { describeStage } from './state'
+import { describe } from './state'
 
 const PREMISE_BRANCH = 'plovin/stage-01-premise'
 const SPEC = '.vask/specs/SPEC.md'
@@ -516,7 +516,7 @@ test.each([
   expect([noteOf('p1', 1).error, noteOf('p1', 2).error].join()).toContain(
     `“Change wip.txt” on ${PREMISE_BRANCH} wasn’t approved. It’s on ${own} in ~/Plovin/shop now.`,
   )
-  expect((await describeStage(shop.project, shop.stage(1).stage)).merged).toBe(true)
+  expect((await describe(shop.project, shop.stage(1).stage)).merged).toBe(true)
 })
 
 test.each([
@@ -535,7 +535,7 @@ test.each([
     clone.git('push', '--quiet')
 
     await mergeStage(shop.stage(1))
-    expect(await describeStage(shop.project, shop.stage(1).stage)).toMatchObject({
+    expect(await describe(shop.project, shop.stage(1).stage)).toMatchObject({
       merged: true,
       error: null,
     })
@@ -866,7 +866,7 @@ test('a protected base branch keeps the merge here until it may be pushed', asyn
 
   await mergeStage(shop.stage(1))
   expect(noteOf('p1', 1).error).toBe('Couldn’t push main: main is protected: open a pull request')
-  expect(await describeStage(shop.project, shop.stage(1).stage)).toMatchObject({ merged: true, unpushed: 2 })
+  expect(await describe(shop.project, shop.stage(1).stage)).toMatchObject({ merged: true, unpushed: 2 })
   expect(shop.at('main', SPEC)).toBe('a spec')
 
   onPush(shop, 'pre-receive', ':')
@@ -1039,7 +1039,7 @@ test('a new project doesn’t go on with the draft of an older one on the same r
 
   // The new project's branch keeps its name, also when the one of the older project is gone.
   shop.git('branch', '--quiet', '-D', PREMISE_BRANCH)
-  expect((await describeStage(target.project, target.stage)).branch).toBe(`${PREMISE_BRANCH}-23456789`)
+  expect((await describe(target.project, target.stage)).branch).toBe(`${PREMISE_BRANCH}-23456789`)
 })
 
 test('nor does it publish that draft where somebody has merged it to try it out, but what was approved of it', async () => {
@@ -1071,7 +1071,7 @@ test('a merged branch is deleted when the user wants that, unless somebody has g
   shop.approve(1)
   await mergeStage(shop.stage(1))
   expect(shop.git('branch', '--all', '--list', `*${PREMISE_BRANCH}`)).toBe('')
-  expect(await describeStage(shop.project, shop.stage(1).stage)).toMatchObject({
+  expect(await describe(shop.project, shop.stage(1).stage)).toMatchObject({
     merged: true,
     exists: false,
   })

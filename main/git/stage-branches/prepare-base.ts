@@ -9,7 +9,7 @@ import { goTo, switchTo } from '../checkout/switch-to'
 import { type BranchTips, branchTips } from '../commands/branch-tips'
 import { changedFiles } from '../commands/changed-files'
 import { currentBranch } from '../commands/current-branch'
-import { type CheckoutHandle, gitOrThrow } from '../commands/git'
+import { type CheckoutHandle, must } from '../commands/git'
 import { GitError, messageOf } from '../commands/git-error'
 import { hasRef } from '../commands/has-ref'
 import { identity } from '../commands/identity'
@@ -19,8 +19,8 @@ import { localRef, remoteRef } from '../commands/refs'
 import { sha } from '../commands/sha'
 import { someOf } from '../commands/some-of'
 import { validBranch } from '../commands/valid-branch'
-import { whyFailed } from '../commands/why'
-import { isApproved, isReadOnly } from './approved'
+import { why } from '../commands/why'
+import { approved, isReadOnly } from './approved'
 import { withNewestProject } from './as-it-is-now'
 import { commitTree, isBelow } from './commit-tree'
 import { mergeRemoteBranch } from './join-remote'
@@ -55,7 +55,7 @@ export async function prepareBase(
   }
 
   const earlier = project.stages
-    .filter(other => other.number < stage.number && isApproved(other))
+    .filter(other => other.number < stage.number && approved(other))
     .map(other => ({ project, stage: other, checkout }))
   const unmerged = await findUnmerged(handle, earlier, base)
   let warning = base === wantedBase ? null : await adoptBaseName(handle, project.id, wantedBase, base)
@@ -85,11 +85,7 @@ async function adoptBaseName(
   newName: string,
 ): Promise<string | null> {
   const search = ['log', '--walk-reflogs', '--branches', '--max-count=1', '--fixed-strings', '--format=%gd']
-  const renaming = await gitOrThrow(handle, [
-    ...search,
-    `--grep-reflog=renamed ${localRef(oldName)} to `,
-    '--',
-  ])
+  const renaming = await must(handle, [...search, `--grep-reflog=renamed ${localRef(oldName)} to `, '--'])
   const [, localName] = /^(.+)@/.exec(renaming) ?? []
   if (!localName) return null
   await updateProject(projectId, { branch: newName })
@@ -103,11 +99,11 @@ async function adoptBaseName(
 /** Makes the base branch in a new repository, with an empty first commit: a branch needs one. */
 async function beginBase(handle: CheckoutHandle, base: string, projectId: string): Promise<void> {
   if (await sha(handle, 'HEAD')) throw new GitError(`${base} has no commits yet.`)
-  const tree = (await gitOrThrow(handle, ['mktree'], { input: '' })).trim()
+  const tree = (await must(handle, ['mktree'], { input: '' })).trim()
   const text = joinParagraphs('chore: begin', `Plovin-Project: ${projectId}`)
   const args = [...(await identity(handle)), 'commit-tree', tree, '-m', text]
-  const commit = (await gitOrThrow(handle, args)).trim()
-  await gitOrThrow(handle, ['update-ref', localRef(base), commit, ''])
+  const commit = (await must(handle, args)).trim()
+  await must(handle, ['update-ref', localRef(base), commit, ''])
 }
 
 /** Of these approved stages, those whose work isn't on the base branch yet. */
@@ -156,7 +152,7 @@ async function mergeEarlierStage(
   // Commits that people have made themselves, and that the approval hasn't seen, aren't merged.
   const ownWorkNotice = await leaveOwnWork(handle, target, branch, base)
   if (workIs === 'remote') {
-    await gitOrThrow(handle, ['branch', '--quiet', '--track', branch, remoteRef(branch)])
+    await must(handle, ['branch', '--quiet', '--track', branch, remoteRef(branch)])
   }
   note(target, { busy: `Merging into ${base}…` })
   try {
@@ -217,7 +213,7 @@ export async function mergeBase(handle: CheckoutHandle, base: string, branch: st
   throw new GitError(
     conflicts.length
       ? `What has reached ${base} since conflicts with the work on ${branch} in ${someOf(conflicts)}. Merge ${base} into it in ${handle.display}, then retry.`
-      : `Couldn’t merge ${base} into ${branch}: ${whyFailed(merged)}`,
+      : `Couldn’t merge ${base} into ${branch}: ${why(merged)}`,
     conflicts.length > 0,
   )
 }

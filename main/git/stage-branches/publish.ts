@@ -4,7 +4,7 @@
 import { join } from 'node:path'
 import { getProject } from '../../session'
 import { catchUp, resolveBase } from '../checkout/base-branch'
-import { openCheckout } from '../checkout/open'
+import { open } from '../checkout/open'
 import { publicationOf, pushBase } from '../checkout/publish-base'
 import { lockedGit } from '../checkout/queue'
 import { inSpareWorkTree } from '../checkout/spare-work-tree'
@@ -16,7 +16,7 @@ import { fetch } from '../commands/fetch'
 import type { CheckoutHandle } from '../commands/git'
 import { localRef, remoteRef } from '../commands/refs'
 import { tipInFile } from '../commands/tip-in-file'
-import { isApproved } from './approved'
+import { approved } from './approved'
 import { hasMarkedCommits } from './landed'
 import { note, noteOf } from './notes'
 import { findUnmerged } from './prepare-base'
@@ -55,7 +55,7 @@ export async function publishProject(projectId: string, takeUp: TakeUp): Promise
 /** Approved stages that aren't merged: the application may have ended between the approval and the merge. */
 const unmergedStages = (project: GitProject, checkout: Checkout): Promise<GitStage[]> =>
   lockedGit(checkout, async handle => {
-    const targets = project.stages.filter(isApproved).map(stage => ({ project, stage, checkout }))
+    const targets = project.stages.filter(approved).map(stage => ({ project, stage, checkout }))
     const find = async () => findUnmerged(handle, targets, await resolveBase(handle, project.facts.branch))
     if (!(await find()).length) return []
     // Somebody else may have merged them, so it is looked up again after a fetch.
@@ -75,11 +75,11 @@ export const publishApproved = (project: GitProject): Promise<boolean> =>
 async function publishAll(project: GitProject): Promise<boolean> {
   const checkout = await findCheckout(project.id)
   if (!checkout) return true
-  const handle = await openCheckout(checkout)
+  const handle = await open(checkout)
   const base = await resolveBase(handle, project.facts.branch)
   const { local } = await tipsOf(handle, base)
 
-  for (const stage of await stagesToPublish(handle, project, project.stages.filter(isApproved), base)) {
+  for (const stage of await stagesToPublish(handle, project, project.stages.filter(approved), base)) {
     const target = { project, stage, checkout }
     // A merge is under way. It pushes at its end, and reports its failures itself.
     if (noteOf(project.id, stage.number).busy) return false

@@ -7,7 +7,7 @@ import { readInside } from '../checkout/read-inside'
 import { aheadBehind } from '../commands/ahead-behind'
 import { tipsOf } from '../commands/branch-tips'
 import { fetch } from '../commands/fetch'
-import { type CheckoutHandle, gitOrThrow } from '../commands/git'
+import { type CheckoutHandle, must } from '../commands/git'
 import { literalPaths } from '../commands/pathspec'
 import { localRef, remoteRef } from '../commands/refs'
 import { branchOf } from './names'
@@ -49,9 +49,9 @@ export const readBaseFile = (target: StageTarget, path: string): Promise<string 
 
 /** A file's text in a commit. Null: it isn't there. */
 export async function fileIn(handle: CheckoutHandle, tip: string, path: string): Promise<string | null> {
-  const entry = await gitOrThrow(handle, ['ls-tree', '-z', tip, ...literalPaths([path])])
+  const entry = await must(handle, ['ls-tree', '-z', tip, ...literalPaths([path])])
   const blob = /^100\d+ blob (\w+)/.exec(entry)?.[1]
-  return blob ? gitOrThrow(handle, ['cat-file', 'blob', blob]) : null
+  return blob ? must(handle, ['cat-file', 'blob', blob]) : null
 }
 
 /**
@@ -72,13 +72,7 @@ export const copyStageFiles = (target: StageTarget, path: string, into: string):
       const tip = newest ?? local ?? localRef(await resolveBase(handle, target.project.facts.branch))
       await mkdir(into, { recursive: true })
       const options = ['-c', 'core.symlinks=false', '-c', 'core.sparseCheckout=false', `--work-tree=${into}`]
-      await gitOrThrow(handle, [
-        ...options,
-        'restore',
-        `--source=${tip}`,
-        '--worktree',
-        ...literalPaths([path]),
-      ])
+      await must(handle, [...options, 'restore', `--source=${tip}`, '--worktree', ...literalPaths([path])])
     },
     { by: target },
   )

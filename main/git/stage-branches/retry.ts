@@ -2,17 +2,17 @@ import { OS } from '../../core/platform'
 import { fail, type Result } from '../../core/result'
 import { isHeld } from '../checkout/queue'
 import { findCheckout } from '../checkout-types'
-import { isApproved } from './approved'
+import { approved } from './approved'
 import { commitStage } from './commit'
 import { mergeStage } from './merge'
 import { stageSubject } from './names'
 import { note } from './notes'
 import { isNamedOnly } from './paths'
 import type { StageGitState } from './records'
-import { readStageState, stageFor } from './state'
+import { stageFor, state } from './state'
 
 /** Tries again what has failed: the merge of an approved stage, else its commit and push. Gives the state afterwards. */
-export async function retryStage(projectId: string, stageNumber: number): Promise<Result<StageGitState>> {
+export async function retry(projectId: string, stageNumber: number): Promise<Result<StageGitState>> {
   const projectAndStage = await stageFor(projectId, stageNumber)
   if (!projectAndStage.ok) return projectAndStage
   const { repositoryUrl, repository } = projectAndStage.data.project.facts
@@ -20,12 +20,12 @@ export async function retryStage(projectId: string, stageNumber: number): Promis
   if (!checkout) return fail('invalid_state', `This project has no checkout on ${OS.thisDevice} yet.`)
   const target = { ...projectAndStage.data, checkout }
   note(target, { error: null })
-  if (isApproved(target.stage)) {
+  if (approved(target.stage)) {
     await mergeStage(target)
   } else {
     // Where the folder may have unfinished files, only earlier commits are pushed.
     const files = isNamedOnly(target.stage) || isHeld(checkout) ? { paths: [] } : {}
     await commitStage(target, { subject: stageSubject(target.stage) }, files)
   }
-  return readStageState(projectId, stageNumber)
+  return state(projectId, stageNumber)
 }

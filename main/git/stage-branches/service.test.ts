@@ -15,8 +15,8 @@ import { onBaseWork, onState } from './listeners'
 import { mergeStage } from './merge'
 import { runningGitWork } from './notes'
 import type { StageGitState } from './records'
-import { retryStage } from './retry'
-import { readStageState } from './state'
+import { retry } from './retry'
+import { state } from './state'
 
 const PRODUCT = {
   name: 'Shop',
@@ -63,7 +63,7 @@ test('the run’s log, the screens and the work guard follow what git does, what
   ])
   expect([...activities]).toEqual(expect.arrayContaining(['Committing…', 'Pushing…', 'Merging into main…']))
   expect(runningGitWork()).toEqual([])
-  expect(states.at(-1)).toEqual(must(await readStageState(project.id, 1)))
+  expect(states.at(-1)).toEqual(must(await state(project.id, 1)))
   expect(onBaseMoved.mock.calls).toEqual([[project.id], [project.id]])
 })
 
@@ -75,27 +75,27 @@ test('the user can have git try again', async () => {
   renameSync(shop.remote.path, away)
   shop.write('.vask/specs/SPEC.md', 'A spec')
 
-  expect(must(await retryStage(id, 1))).toMatchObject({
+  expect(must(await retry(id, 1))).toMatchObject({
     error: expect.stringMatching(/^Couldn’t push plovin\/stage-01-/),
     atAddress: true,
   })
   renameSync(away, shop.remote.path)
-  expect(must(await retryStage(id, 1))).toMatchObject({ error: null, busy: null, unpushed: 0, commits: 1 })
+  expect(must(await retry(id, 1))).toMatchObject({ error: null, busy: null, unpushed: 0, commits: 1 })
 
   // While an agent works on the stage, nothing of it is committed.
   const project = must(await getProject(id))
   await hold({ project, stage: project.stages[0]!, checkout: shop.checkout }, {}, async () => {
     shop.write('.vask/specs/SPEC.md', 'Half')
-    expect(must(await retryStage(id, 1))).toMatchObject({ error: null, busy: null, commits: 1 })
+    expect(must(await retry(id, 1))).toMatchObject({ error: null, busy: null, commits: 1 })
   })
   expect(shop.status()).toBe(' M .vask/specs/SPEC.md')
 
-  expect(await retryStage(id, 99)).toMatchObject({
+  expect(await retry(id, 99)).toMatchObject({
     error: { code: 'not_found', message: 'This project has no such stage.' },
   })
   setRepositories({ ...shop.repositories, findCheckout: async () => null })
-  expect(await retryStage(id, 1)).toMatchObject({ error: { code: 'invalid_state' } })
-  expect(must(await readStageState(id, 1))).toMatchObject({ checkout: null, exists: false })
+  expect(await retry(id, 1)).toMatchObject({ error: { code: 'invalid_state' } })
+  expect(must(await state(id, 1))).toMatchObject({ checkout: null, exists: false })
 })
 
 test('quick edits make one commit, in the workspace in which they were made', async () => {

@@ -9,7 +9,7 @@ import { enterStage } from './enter'
 import { mergeStage } from './merge'
 import { noteOf } from './notes'
 import { othersSince } from './others-since'
-import { describeStage } from './state'
+import { describe } from './state'
 
 const PREMISE_BRANCH = 'plovin/stage-01-premise'
 
@@ -24,7 +24,7 @@ test('a repository that was there before its project gets nothing until the firs
   expect(shop.subjects(PREMISE_BRANCH)[0]).toBe('docs: the spec')
   expect(shop.remote.git('branch', '--list', '--format=%(refname:short)')).toBe('main')
   expect(noteOf('p1', 1)).toEqual({ error: null, busy: null })
-  expect(await describeStage(premise.project, premise.stage)).toMatchObject({ held: true, commits: 1 })
+  expect(await describe(premise.project, premise.stage)).toMatchObject({ held: true, commits: 1 })
 
   shop.approve(1)
   await mergeStage(premise)
@@ -36,13 +36,13 @@ test('what was approved on a computer that hasn’t pushed it isn’t said to be
   const { project, stage } = shop.stage(1)
   shop.approve(1)
 
-  expect(await describeStage(project, stage)).toMatchObject({ lacks: true })
+  expect(await describe(project, stage)).toMatchObject({ lacks: true })
   const colleague = shop.colleague()
   colleague.commit('.vask/specs/SPEC.md', '# Spec\n')
   colleague.git('push', '--quiet')
   shop.git('fetch', '--quiet')
 
-  expect(await describeStage(project, stage)).toMatchObject({ lacks: false, merged: true })
+  expect(await describe(project, stage)).toMatchObject({ lacks: false, merged: true })
   // Somebody may take the documents out of the repository later. They had arrived.
   colleague.git('rm', '--quiet', '.vask/specs/SPEC.md')
   colleague.git('commit', '--quiet', '--message', 'Keep the specs elsewhere')
@@ -50,7 +50,7 @@ test('what was approved on a computer that hasn’t pushed it isn’t said to be
   shop.git('fetch', '--quiet')
   shop.git('merge', '--quiet', 'origin/main')
 
-  expect(await describeStage(project, stage)).toMatchObject({ lacks: false, merged: true })
+  expect(await describe(project, stage)).toMatchObject({ lacks: false, merged: true })
 })
 
 test('what others have committed to the product since a stage was merged can be told', async () => {
@@ -110,7 +110,7 @@ Plovin-Project: p1
 Plovin-Stage: 01 · premise
 Plovin-Run: 3
 Co-authored-by: Plovin <hello@plovin.invalid>`)
-  expect(await describeStage(shop.project, premise.stage)).toMatchObject({
+  expect(await describe(shop.project, premise.stage)).toMatchObject({
     branch: PREMISE_BRANCH,
     current: true,
     head: { subject: 'docs: the spec' },
@@ -132,7 +132,7 @@ Plovin-Project: p1
 Plovin-Stage: 01 · premise
 Co-authored-by: Plovin <hello@plovin.invalid>`)
   expect(shop.status()).toBe('?? .vask/pipeline.yaml')
-  expect(await describeStage(shop.project, premise.stage)).toMatchObject({
+  expect(await describe(shop.project, premise.stage)).toMatchObject({
     merged: true,
     unpushed: 0,
     commits: 0,

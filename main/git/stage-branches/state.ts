@@ -5,7 +5,7 @@ import { fail, ok, type Result } from '../../core/result'
 import { getProject } from '../../session'
 import type { Project, Stage } from '../../session/records'
 import { resolveBase } from '../checkout/base-branch'
-import { openCheckout } from '../checkout/open'
+import { open } from '../checkout/open'
 import { publicationOf } from '../checkout/publish-base'
 import { findCheckout, GITHUB_HOST } from '../checkout-types'
 import { aheadBehind } from '../commands/ahead-behind'
@@ -15,17 +15,18 @@ import { messageOf } from '../commands/git-error'
 import { literalPaths } from '../commands/pathspec'
 import { localRef, remoteRef } from '../commands/refs'
 import { isAboutAddress } from '../commands/why'
-import { isApproved, isReadOnly } from './approved'
-import { hasOnlyLateWork, landingOf } from './landed'
+import { approved, isReadOnly } from './approved'
+import { hasOnlyLateWork, landed } from './landed'
 import { isListening, pushState } from './listeners'
 import { branchName, branchOf, patternOf } from './names'
 import { noteOf } from './notes'
 import { pathsOf } from './paths'
 import type { GitProject, GitStage, StageGitState, StageTarget } from './records'
 
-export async function describeStage(project: GitProject, stage: GitStage): Promise<StageGitState> {
+/** How the branch of a stage stands. */
+export async function describe(project: GitProject, stage: GitStage): Promise<StageGitState> {
   const checkout = await findCheckout(project.id)
-  return checkout ? readState(await openCheckout(checkout), project, stage) : unknownState(project, stage)
+  return checkout ? readState(await open(checkout), project, stage) : unknownState(project, stage)
 }
 
 /** The state when the project has no checkout on this computer. */
@@ -63,9 +64,9 @@ async function readState(
   const target = { project, stage }
   const isMerged = async () =>
     !tip ||
-    (await landingOf(handle, target, tip, base)) !== null ||
+    (await landed(handle, target, tip, base)) !== null ||
     (await hasOnlyLateWork(handle, target, tips, base))
-  const merged = isApproved(stage) && (await isMerged())
+  const merged = approved(stage) && (await isMerged())
   const lacks = merged && !tip && (await lacksDocuments(handle, stage, base))
 
   // The work of a merged stage is on the base branch.
@@ -142,11 +143,12 @@ export async function stageFor(
   return stage ? ok({ project: project.data, stage }) : fail('not_found', 'This project has no such stage.')
 }
 
-export async function readStageState(projectId: string, stageNumber: number): Promise<Result<StageGitState>> {
+/** The same for the screens, which only have the ids. */
+export async function state(projectId: string, stageNumber: number): Promise<Result<StageGitState>> {
   const projectAndStage = await stageFor(projectId, stageNumber)
   if (!projectAndStage.ok) return projectAndStage
   try {
-    return ok(await describeStage(projectAndStage.data.project, projectAndStage.data.stage))
+    return ok(await describe(projectAndStage.data.project, projectAndStage.data.stage))
   } catch (error) {
     return fail('git_failed', messageOf(error))
   }

@@ -1,8 +1,8 @@
 import { resolveBase } from '../checkout/base-branch'
 import { lockedGit } from '../checkout/queue'
 import { tipsOf } from '../commands/branch-tips'
-import { isApproved } from './approved'
-import { landingOf } from './landed'
+import { approved } from './approved'
+import { landed } from './landed'
 import { branchOf } from './names'
 import type { StageTarget } from './records'
 
@@ -16,7 +16,7 @@ export const stageTip = (target: StageTarget): Promise<string> =>
       const baseTips = await tipsOf(handle, base)
       const tip = stageTips.local ?? stageTips.remote
       if (tip) {
-        const isMerged = isApproved(target.stage) && (await landingOf(handle, target, tip, base)) !== null
+        const isMerged = approved(target.stage) && (await landed(handle, target, tip, base)) !== null
         if (!isMerged) return tip
       }
       return baseTips.local ?? baseTips.remote ?? 'HEAD'

@@ -52,7 +52,7 @@ export const cancelConnect = (id: ProviderId): void => {
 }
 
 export async function disconnect(id: ProviderId, mirror: GitHubMirror): Promise<CodeHostState> {
-  await github.clearToken(id)
+  await github.clear(id)
   if (id === 'github') await mirror.mirrorDisconnected()
   return stateOf(id)
 }

@@ -5,7 +5,7 @@ import { testGitHub } from '../../git/github/for-tests'
 import { call } from '../../session'
 import { must, testServices } from '../../session/for-tests'
 import type { IntegrationRecord } from '../records'
-import { listIntegrations } from '../service/list'
+import { list } from '../service/list'
 import { assertToolsReady } from '../service/readiness'
 import { gitHubMirror } from './mirror'
 
@@ -19,7 +19,7 @@ test('the workspace knows of GitHub as long as it is connected', async () => {
   // GitHub may take long to answer, and no stage is held back by what it says here.
   expect(await assertToolsReady({ number: 1, tools: ['claude_code'] })).toBeNull()
   expect(hub.calls()).toEqual([])
-  const known = async () => must(await listIntegrations()).find(({ toolId }) => toolId === 'github')
+  const known = async () => must(await list()).find(({ toolId }) => toolId === 'github')
   // Connected before this workspace was there.
   expect(await known()).toMatchObject({
     status: 'connected',

@@ -6,7 +6,7 @@ import { config } from '../../core/config'
 import { OS } from '../../core/platform'
 import { type GitHubMirror, github } from '../../git'
 import { activeWorkspaceId, call } from '../../session'
-import { getRecord, recordCheck, recordPath } from '../service/workspace-records'
+import { get, recordCheck, recordPath } from '../service/workspace-records'
 
 /** The list of tools is asked for often, but the connection is only copied again after this time. */
 const SYNC_AGAIN_AFTER_MS = 60_000
@@ -23,7 +23,7 @@ export const gitHubMirror: GitHubMirror = {
 
   async mirrorDisconnected() {
     for (const tool of ['github', 'github_actions']) {
-      const storedRecord = await getRecord(tool)
+      const storedRecord = await get(tool)
       if (storedRecord.ok && storedRecord.data.status !== 'disconnected') {
         await call('DELETE', recordPath(tool))
       }
@@ -49,18 +49,19 @@ export function syncGitHub(): Promise<void> {
   const workspace = activeWorkspaceId()
   const lastSync = lastSyncs.get(workspace)
   if (lastSync && Date.now() - lastSync.at < SYNC_AGAIN_AFTER_MS) return lastSync.syncing
-  const syncing = tellWorkspaceIfConnected().catch(() => {})
+  const syncing = sync().catch(() => {})
   lastSyncs.set(workspace, { at: Date.now(), syncing })
   return syncing
 }
 
-async function tellWorkspaceIfConnected(): Promise<void> {
+/** Tells the workspace of a GitHub connection that it doesn't know yet. */
+async function sync(): Promise<void> {
   if (await github.hasToken('github')) await gitHubMirror.catchUp()
 }
 
 /** True as well when the workspace can't be asked: then it couldn't be told anything either. */
 async function isKnownToWorkspace(): Promise<boolean> {
-  const record = await getRecord('github')
+  const record = await get('github')
   return record.ok ? record.data.status !== 'disconnected' : record.error.code !== 'not_found'
 }
 

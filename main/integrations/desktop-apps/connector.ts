@@ -8,7 +8,7 @@ import { blankStatus, type Connector } from '../connector'
 import type { Outcome } from '../tool-adapter'
 import type { LocalApp, McpApp } from './apps'
 import { checkServer } from './check'
-import { findApp, inspectApp, isListening, serverPath } from './find'
+import { findApp, inspectApp, listening, serverPath } from './find'
 import { launchApp } from './launch'
 
 const OPEN_MS = 15_000
@@ -54,7 +54,7 @@ export async function appStatus(app: McpApp): Promise<ConnectorStatus> {
     return { ...status, error }
   }
   if (!appState.running) return status
-  if (server.transport === 'http' && !(await isListening(endpoint))) return status
+  if (server.transport === 'http' && !(await listening(endpoint))) return status
 
   try {
     const { document, ...answer } = await checkServer(app, endpoint)

@@ -71,7 +71,7 @@ export async function serverPath(
 }
 
 /** Whether something accepts connections at the address. */
-export function isListening(address: string): Promise<boolean> {
+export function listening(address: string): Promise<boolean> {
   const { hostname, port, protocol } = new URL(address)
   const host = hostname.replace(/^\[|\]$/g, '')
   return answersAt({ host, port: Number(port) || (protocol === 'https:' ? 443 : 80) })

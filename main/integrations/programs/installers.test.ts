@@ -3,7 +3,7 @@ import { testContext, testTools } from '../for-tests'
 import { adapterFor } from '../tools'
 import { claudeCode } from '../tools/claude-code'
 import { codex } from '../tools/codex'
-import { type InstallSpec, installerCommand, offeredMethods } from './installers'
+import { type InstallSpec, installerCommand, offered } from './installers'
 
 const SPEC: InstallSpec = {
   script: { address: 'https://acme.example/install.sh', shell: 'bash' },
@@ -12,11 +12,11 @@ const SPEC: InstallSpec = {
 }
 
 test('offers what the system can do', () => {
-  expect(offeredMethods(SPEC, 'mac')).toEqual(['script', 'npm', 'brew'])
-  expect(offeredMethods(SPEC, 'windows')).toEqual(['npm'])
+  expect(offered(SPEC, 'mac')).toEqual(['script', 'npm', 'brew'])
+  expect(offered(SPEC, 'windows')).toEqual(['npm'])
   const windows = 'https://acme.example/install.ps1'
   const both = { ...SPEC, script: { ...SPEC.script!, windows } }
-  expect(offeredMethods(both, 'windows')).toEqual(['script', 'npm'])
+  expect(offered(both, 'windows')).toEqual(['script', 'npm'])
   expect(installerCommand(both, 'script', 'windows')).toBe(`irm ${windows} | iex`)
 })
 

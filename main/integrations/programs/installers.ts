@@ -47,7 +47,7 @@ const installerProgram = (method: InstallMethod, family: Family) => {
 }
 
 /** The methods that a tool can be installed with on this system, the best one first. */
-export const offeredMethods = (spec: InstallSpec, family: Family): InstallMethod[] =>
+export const offered = (spec: InstallSpec, family: Family): InstallMethod[] =>
   INSTALL_METHODS.filter(method => {
     if (family === 'windows' && method === 'script') return spec.script?.windows
     if (family === 'windows' && method === 'brew') return false
@@ -92,7 +92,7 @@ export function installerCommand(
 
 export const listInstallers = (spec: InstallSpec, env: Env): Promise<InstallerOffer[]> =>
   Promise.all(
-    offeredMethods(spec, OS.family).map(async (method, index) => {
+    offered(spec, OS.family).map(async (method, index) => {
       const program = installerProgram(method, OS.family)
       const available = Boolean(await which(program, env))
       return {
@@ -113,7 +113,7 @@ export async function runInstaller(
   context: ToolContext,
 ): Promise<Outcome> {
   const failed = (message: string) => ({ ok: false, message })
-  if (!offeredMethods(spec, OS.family).includes(method)) {
+  if (!offered(spec, OS.family).includes(method)) {
     return failed('This install method isn’t offered for this tool.')
   }
   const program = installerProgram(method, OS.family)

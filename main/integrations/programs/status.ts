@@ -5,7 +5,7 @@ import type { Env } from '../../core/platform'
 import type { Binary, BinarySource, ToolAdapter, ToolAuth, ToolStatus } from '../tool-adapter'
 import type { FoundBinaries } from './binaries'
 import { type InstallSpec, listInstallers } from './installers'
-import { isNewer } from './versions'
+import { newer } from './versions'
 
 const SOURCE_LABEL: Record<BinarySource, string> = {
   standalone: 'Official installer',
@@ -44,7 +44,7 @@ export async function toolStatus(
     installers: await listInstallers(install, env),
     step2,
     signInModes,
-    update: latest && version && isNewer(latest, version) ? { latest } : null,
+    update: latest && version && newer(latest, version) ? { latest } : null,
     probeLabel,
     checkedAt: new Date().toISOString(),
   }

@@ -12,7 +12,8 @@ const REMEMBERED_MS = 10 * 60_000
 
 const lookUps = new Map<string, { at: number; latest: Promise<string | null> }>()
 
-export function isNewer(first: string, second: string): boolean {
+/** Whether the first version is newer than the second. */
+export function newer(first: string, second: string): boolean {
   const firstNumbers = threeNumbers(first)
   const secondNumbers = threeNumbers(second)
   const firstDifference = firstNumbers.findIndex((number, place) => number !== secondNumbers[place])

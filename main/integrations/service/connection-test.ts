@@ -12,9 +12,9 @@ import { type Connector, connectorFor } from '../connector'
 import type { IntegrationRecord } from '../records'
 import type { Outcome, ToolAdapter, ToolStatus } from '../tool-adapter'
 import { adapterFor } from '../tools'
-import { describeProgram } from './describe'
+import { describe } from './describe'
 import { unsupported } from './unsupported'
-import { getRecord, patchRecord, putRecord, recordCheck } from './workspace-records'
+import { get, patchRecord, putRecord, recordCheck } from './workspace-records'
 
 const EXPIRING_DAYS = 7
 const DAY_MS = 86_400_000
@@ -35,17 +35,18 @@ interface LocalTest extends Outcome {
 
 /** Answers a test that has failed as well, with `ok` false in its data. */
 export async function testConnection(toolId: string): Promise<Result<ConnectionTestResult>> {
-  const [recordBefore, localTest] = await Promise.all([getRecord(toolId), runLocalTest(toolId)])
+  const [recordBefore, localTest] = await Promise.all([get(toolId), runLocalTest(toolId)])
   if (!localTest) return unsupported()
   const { ok: passed, message, latencyMs, local, mcp } = localTest
-  const record = await getRecord(toolId)
+  const record = await get(toolId)
 
   const problems = record.ok || record.error.code === 'not_found' ? [] : [record.error.message]
   let integration = record.ok ? record.data : null
-  const isStillInUse = isInUse(record)
+  // Whether the workspace still uses the tool, now that the test is over.
+  const registered = isInUse(record)
 
   // A tool that somebody has disconnected during the test stays disconnected.
-  if (isInUse(recordBefore) && record.ok && !isStillInUse) {
+  if (isInUse(recordBefore) && record.ok && !registered) {
     const notice = `${toolName(toolId)} was disconnected meanwhile.`
     return ok({ ok: false, message: notice, latencyMs, local, mcp, integration, mirrorError: null })
   }
@@ -57,7 +58,7 @@ export async function testConnection(toolId: string): Promise<Result<ConnectionT
   // A tool that is noted down as "unreachable" holds back the stages of the whole workspace, so the failure has to be everybody's.
   const isOnlyOurProblem =
     localTest.onlyHere || usesAnotherServer(localTest.config, integration?.config ?? {})
-  if (passed || (isStillInUse && !isOnlyOurProblem)) {
+  if (passed || (registered && !isOnlyOurProblem)) {
     noteProblem(await recordCheck(toolId, { ok: passed, latencyMs, message }))
     const written = passed
       ? await writeRecord(toolId, localTest)
@@ -93,7 +94,7 @@ async function runLocalTest(toolId: string): Promise<LocalTest | null> {
 async function testProgram(adapter: ToolAdapter): Promise<LocalTest> {
   const env = await getShellEnv()
   const { latencyMs, ...local } = await timed(() => adapter.detect(env))
-  const described = describeProgram(local)
+  const described = describe(local)
   // Where a tool has a further test of its own, that has the last word.
   const verified = described.ok ? await adapter.verify?.(local, env) : undefined
   const { mcp = null, config, ...outcome } = { ...described, latencyMs, ...verified }

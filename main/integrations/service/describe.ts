@@ -5,7 +5,8 @@ import type { Outcome, Step2, ToolStatus } from '../tool-adapter'
 
 // The second step is what a program needs after its installation, such as a sign-in.
 
-const SECOND_STEP_NOUN: Record<Step2, string> = {
+/** What messages call the second step. */
+const STEP2_NOUN: Record<Step2, string> = {
   sign_in: 'sign-in',
   agents: 'install',
   browser: 'browser',
@@ -21,7 +22,8 @@ const SECOND_STEP_DONE: Record<Step2, (label: string | null) => string> = {
   provider: label => `runs on ${label ?? 'its provider'}`,
 }
 
-export function describeProgram({ product, state, binary, step2, auth }: ToolStatus): Outcome {
+/** Says in a line how a program stands. */
+export function describe({ product, state, binary, step2, auth }: ToolStatus): Outcome {
   const notReady = (message: string): Outcome => ({ ok: false, message })
   const ready = (message: string): Outcome => ({ ok: true, message })
   if (state === 'not_installed') return notReady(`${product} is not installed on ${OS.thisDevice}.`)
@@ -32,7 +34,7 @@ export function describeProgram({ product, state, binary, step2, auth }: ToolSta
   if (step2 === 'account') return ready(`${program} · not signed in (optional)`)
   if (auth.state === 'unknown') {
     const detail = auth.detail ?? 'no output'
-    return notReady(`${program}: couldn’t read the ${SECOND_STEP_NOUN[step2]} status (${detail}).`)
+    return notReady(`${program}: couldn’t read the ${STEP2_NOUN[step2]} status (${detail}).`)
   }
   if (step2 === 'sign_in') return notReady(`${program} is not signed in.`)
   const missing = step2 === 'agents' ? 'commands not installed.' : 'no browser found.'

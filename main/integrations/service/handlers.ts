@@ -24,7 +24,7 @@ import {
   slackChannels,
   slackSendTest,
 } from './services'
-import { getRecord, listChecks } from './workspace-records'
+import { get, listChecks } from './workspace-records'
 
 export function registerIntegrationsHandlers(): void {
   const { terminalEvent, ...channels } = IntegrationsChannels
@@ -34,7 +34,7 @@ export function registerIntegrationsHandlers(): void {
       pushTo(from, terminalEvent, event)
 
   handle(channels.list, () => listHere())
-  handle(channels.get, (_, tool) => getRecord(text(tool)))
+  handle(channels.get, (_, tool) => get(text(tool)))
   handle(channels.listChecks, (_, tool) => listChecks(text(tool)))
   handle(channels.disconnect, (_, tool, onlyHere) => disconnect(text(tool), onlyHere === true))
   handle(channels.testConnection, (_, tool) => testConnection(text(tool)))

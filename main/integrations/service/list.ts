@@ -12,7 +12,8 @@ import type { IntegrationRecord, ListedIntegration } from '../records'
 /** How long the list waits until GitHub's connection is copied into it. */
 const GITHUB_SYNC_WAIT_MS = 3000
 
-export async function listIntegrations(): Promise<Result<IntegrationRecord[]>> {
+/** The workspace's records of its tools. */
+export async function list(): Promise<Result<IntegrationRecord[]>> {
   // When this takes longer, it goes on in the background, and the next list has the result.
   await Promise.race([syncGitHub(), wait(GITHUB_SYNC_WAIT_MS, undefined, { ref: false })])
   return call('GET', '/integrations')
@@ -20,10 +21,7 @@ export async function listIntegrations(): Promise<Result<IntegrationRecord[]>> {
 
 /** For the screens: every tool with its state on this computer, even if the workspace has no record of it. */
 export async function listHere(): Promise<Result<ListedIntegration[]>> {
-  const [listed, toolsHere] = await Promise.all([
-    listIntegrations(),
-    getShellEnv().then(laterAreas().toolsHere),
-  ])
+  const [listed, toolsHere] = await Promise.all([list(), getShellEnv().then(laterAreas().toolsHere)])
   if (!listed.ok) return listed
   const knownToolIds = new Set(listed.data.map(({ toolId }) => toolId))
   const otherToolIds = [...toolsHere.keys()].filter(isTool).filter(toolId => !knownToolIds.has(toolId))

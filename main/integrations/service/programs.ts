@@ -17,7 +17,7 @@ import type {
 } from '../tool-adapter'
 import { adapterFor } from '../tools'
 import { isTrustedAuthUrl } from '../trusted-hosts'
-import { describeProgram } from './describe'
+import { describe } from './describe'
 import { exclusive } from './lock'
 import { unsupported } from './unsupported'
 import { recordProbe } from './workspace-records'
@@ -80,7 +80,7 @@ export const signIn = (toolId: string, mode: string, emit: Emit): Promise<Result
 export const runProbe = (toolId: string, emit: Emit): Promise<Result<ProbeResult>> =>
   runOperation(toolId, 'probe', emit, async (adapter, context) => {
     const current = await adapter.detect(context.env)
-    const described = describeProgram(current)
+    const described = describe(current)
     if (!described.ok) return fail('not_ready', described.message)
     const result = await adapter.probe(current, context)
     if (context.signal.aborted) return fail('canceled', result.message)

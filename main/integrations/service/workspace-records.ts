@@ -6,20 +6,21 @@ import type { Result } from '../../core/result'
 import { activeWorkspaceId, call, inWorkspace, path } from '../../session'
 import type { ConnectionCheck, IntegrationRecord } from '../records'
 
-const RECORD_AGAIN_AFTER_MS = 10 * 60_000
+/** For so long, the same use of a tool isn't noted down again. */
+const MIRROR_MS = 10 * 60_000
 const LONGEST_MESSAGE = 500
 
 export const recordPath = (toolId: string): string => path`/integrations/${toolId}`
 
-export const getRecord = (toolId: string): Promise<Result<IntegrationRecord>> =>
-  call('GET', recordPath(toolId))
+/** The record that the workspace has of a tool. */
+export const get = (toolId: string): Promise<Result<IntegrationRecord>> => call('GET', recordPath(toolId))
 
 export const listChecks = (toolId: string, limit = 5): Promise<Result<ConnectionCheck[]>> =>
   call('GET', `${recordPath(toolId)}/connection-checks?limit=${limit}`)
 
 /** The record of a tool that is connected. Null when it isn't, or when the services don't answer. */
 async function recordInUse(toolId: string): Promise<IntegrationRecord | null> {
-  const record = await getRecord(toolId)
+  const record = await get(toolId)
   return record.ok && record.data.status !== 'disconnected' ? record.data : null
 }
 
@@ -63,7 +64,7 @@ const lastRecordedAt = new Map<string, number>()
 export async function recordUse(toolId: string, { ok, message = '', lasting }: Use, { force = false } = {}) {
   if (!ok && !lasting) return
   const key = [activeWorkspaceId(), toolId, ok].join()
-  if (!force && Date.now() - (lastRecordedAt.get(key) ?? 0) < RECORD_AGAIN_AFTER_MS) return
+  if (!force && Date.now() - (lastRecordedAt.get(key) ?? 0) < MIRROR_MS) return
   lastRecordedAt.set(key, Date.now())
   if (!(await recordInUse(toolId))) return
   if (ok) await patchRecord(toolId, { lastUsedAt: new Date().toISOString() })

@@ -55,8 +55,8 @@ export const claudeCode: ToolAdapter = {
   async signIn(mode, current, context, onPrompt) {
     const args = ['auth', 'login', ...(mode === 'console' ? ['--console'] : [])]
     const acceptUrl = (url: string) => isTrustedAuthUrl(claudeCode, url)
-    const format = { acceptUrl, acceptsInput: true }
-    return signInOutcome(await runSignIn(binaryPath(current), args, withCleanEnv(context), format, onPrompt))
+    const scrape = { acceptUrl, acceptsInput: true }
+    return signInOutcome(await runSignIn(binaryPath(current), args, withCleanEnv(context), scrape, onPrompt))
   },
 
   probe: (current, context) =>

@@ -64,8 +64,8 @@ export const codex: ToolAdapter = {
   async signIn(mode, current, context, onPrompt) {
     const withOneTimeCode = mode === 'device'
     const args = ['login', ...(withOneTimeCode ? ['--device-auth'] : [])]
-    const format = { codePattern: /^[A-Z\d]{4,5}-[A-Z\d]{4,6}$/, requireCode: withOneTimeCode }
-    const result = await runSignIn(binaryPath(current), args, context, format, onPrompt)
+    const scrape = { codePattern: /^[A-Z\d]{4,5}-[A-Z\d]{4,6}$/, requireCode: withOneTimeCode }
+    const result = await runSignIn(binaryPath(current), args, context, scrape, onPrompt)
     return signInOutcome(result, output => !withOneTimeCode && portIsBusy(output) && PORT_BUSY)
   },
 

@@ -6,7 +6,7 @@ import { askVersion, binaryPath, detectBinaries } from '../programs/binaries'
 import { type InstallSpec, runInstaller } from '../programs/installers'
 import { runShown } from '../programs/run-shown'
 import { accountRow, programRows, toolStatus } from '../programs/status'
-import { isNewer, latestOnNpm } from '../programs/versions'
+import { latestOnNpm, newer } from '../programs/versions'
 import type { Outcome, ToolAdapter, ToolContext, ToolStatus } from '../tool-adapter'
 import { onDomains } from '../trusted-hosts'
 import { geminiAuthStatus, readGeminiAuth } from './gemini-auth'
@@ -50,7 +50,7 @@ export const gemini: ToolAdapter = {
 
   async verify({ binary, auth }) {
     const version = binary?.version ?? null
-    if (version && isNewer(MIN_VERSION, version)) {
+    if (version && newer(MIN_VERSION, version)) {
       const message = `Gemini CLI ${version} is too old for Plovin — update it to ${MIN_VERSION} or newer.`
       return { ok: false, latencyMs: 0, message }
     }

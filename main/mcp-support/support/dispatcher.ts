@@ -50,7 +50,8 @@ interface Job {
   summary?: string
   controller: AbortController
   timer?: NodeJS.Timeout
-  isSettled: boolean
+  /** Whether the call was answered. */
+  done: boolean
 }
 
 const UNKNOWN_TOOL: Refusal = {
@@ -78,10 +79,11 @@ const GROUP_OFF: Record<SupportGroup, Refusal> = {
 export function createDispatcher(session: Dependencies) {
   let queue: Job[] = []
   const runningJobs = new Map<string, Job>()
-  let isClosed = false
+  /** Set at the end of the session: nothing more is started or sent then. */
+  let closed = false
 
   function handle({ id, tool: name, args }: CallFrame): void {
-    if (isClosed || runningJobs.has(id) || queue.some(job => job.id === id)) return
+    if (closed || runningJobs.has(id) || queue.some(job => job.id === id)) return
     const isName = TOOL_NAME.test(name)
     const tool = isName && session.catalog().find(each => each.name === name)
     if (!tool) {
@@ -89,7 +91,7 @@ export function createDispatcher(session: Dependencies) {
       answer(refusalFrame(id, UNKNOWN_TOOL))
       return
     }
-    const job: Job = { id, tool, args, controller: new AbortController(), isSettled: false }
+    const job: Job = { id, tool, args, controller: new AbortController(), done: false }
     const refusal = checkRequest(job)
     if (refusal) {
       refuse(job, refusal)
@@ -119,7 +121,7 @@ export function createDispatcher(session: Dependencies) {
 
   /** Starts waiting calls, until as many run as may at the same time. */
   function startNext(): void {
-    while (!isClosed && runningJobs.size < MAX_CONCURRENT_CALLS) {
+    while (!closed && runningJobs.size < MAX_CONCURRENT_CALLS) {
       const job = queue.shift()
       if (!job) return
       const refusal = refusalOf(job)
@@ -139,13 +141,13 @@ export function createDispatcher(session: Dependencies) {
     const { signal } = job.controller
     try {
       const toolAnswer = await job.tool.run(job.args, { signal, isProjectAllowed, allowedProjects })
-      if (job.isSettled) return
+      if (job.done) return
       const result = resultOf(job, toolAnswer)
       // Only a frame has a `t`, which names its type.
       if ('t' in result) settle(job, result, 'ok')
       else refuse(job, result)
     } catch (error) {
-      if (!job.isSettled) refuse(job, error instanceof SupportToolError ? error : logUnexpected(error))
+      if (!job.done) refuse(job, error instanceof SupportToolError ? error : logUnexpected(error))
     }
   }
 
@@ -169,7 +171,7 @@ export function createDispatcher(session: Dependencies) {
 
   /** Answers the call at once, even if its tool doesn't stop. What the tool says later is ignored. */
   function stop(job: Job, reason: Refusal): void {
-    if (job.isSettled) return
+    if (job.done) return
     job.controller.abort()
     refuse(job, reason)
   }
@@ -184,8 +186,8 @@ export function createDispatcher(session: Dependencies) {
 
   /** Answers a call, once, and notes it down for the user. */
   function settle(job: Job, frame: ResultFrame, outcome: SupportActivity['outcome'], error?: string): void {
-    if (job.isSettled) return
-    job.isSettled = true
+    if (job.done) return
+    job.done = true
     clearTimeout(job.timer)
     runningJobs.delete(job.id)
     queue = queue.filter(other => other !== job)
@@ -203,7 +205,7 @@ export function createDispatcher(session: Dependencies) {
   }
 
   function answer(frame: ResultFrame): void {
-    if (!isClosed) session.send(frame)
+    if (!closed) session.send(frame)
   }
 
   function stopWhere(matches: (job: Job) => boolean, reason: Refusal): void {
@@ -219,7 +221,7 @@ export function createDispatcher(session: Dependencies) {
     projectsChanged: () => stopWhere(job => refusalOf(job) === NOT_SHARED, NOT_SHARED),
     /** Stops all calls. From now on, nothing is answered. */
     abortAll() {
-      isClosed = true
+      closed = true
       stopWhere(() => true, CANCELLED)
     },
     get pending() {

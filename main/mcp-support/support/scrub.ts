@@ -8,23 +8,25 @@ import { hideInCommands } from './scrub-commands'
 import { hideKeyBlocks } from './scrub-key-blocks'
 import type { SupportBlock } from './tool'
 
-const sessionSecrets = new Map<string, string[]>()
-const secretSources = new Map<string, () => unknown>()
+/** Secrets of this session, by what they are. */
+const values = new Map<string, string[]>()
+/** Functions that give other secrets as they are now, by what those are. */
+const sources = new Map<string, () => unknown>()
 
 /** Secrets that are known during this session. Short texts are left out, because ordinary words would be hidden with them. */
 export function setScrubValue(label: string, value: string | readonly string[] | null | undefined): void {
   const texts = [value ?? []].flat().filter(isSecret)
-  if (texts.length) sessionSecrets.set(label, texts)
-  else sessionSecrets.delete(label)
+  if (texts.length) values.set(label, texts)
+  else values.delete(label)
 }
 
-export const clearScrubValues = (): void => sessionSecrets.clear()
+export const clearScrubValues = (): void => values.clear()
 
 /** For a secret that can change, so that it is read anew for each text. The answered function removes it again. */
 export function registerScrubSource(label: string, read: () => unknown): () => void {
-  secretSources.set(label, read)
+  sources.set(label, read)
   return () => {
-    if (secretSources.get(label) === read) secretSources.delete(label)
+    if (sources.get(label) === read) sources.delete(label)
   }
 }
 
@@ -60,10 +62,10 @@ export const scrubContent = (content: readonly SupportBlock[]): SupportBlock[] =
 
 function hideKnownSecrets(text: string): string {
   const labels = new Map<string, string>()
-  for (const [label, texts] of sessionSecrets) {
+  for (const [label, texts] of values) {
     for (const each of texts) labels.set(each.toLowerCase(), label)
   }
-  for (const [label, read] of secretSources) {
+  for (const [label, read] of sources) {
     const secret = readSafely(read)
     if (isSecret(secret)) labels.set(secret.toLowerCase(), label)
   }

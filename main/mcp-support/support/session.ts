@@ -53,7 +53,8 @@ interface Session {
   releaseResources(): void
 }
 
-let liveSession: Session | null = null
+/** The session that runs now: there is one at most. */
+let live: Session | null = null
 /** How often a session was stopped. With this, the start notices that the user has stopped it again while it was preparing. */
 let stopRequests = 0
 
@@ -62,7 +63,7 @@ const statusResult = (): Result<RemoteSupportStatus> => ok(supportStatus())
 // ── Beginning ────────────────────────────────────────────────────────────────────────────────────────────────────
 
 export const startRemoteSupport = onceAtATime(async (): Promise<Result<RemoteSupportStatus>> => {
-  if (liveSession) return statusResult()
+  if (live) return statusResult()
   const url = tunnelUrl(config().accountsUrl)
   const earlierStops = stopRequests
   let token: string | null
@@ -83,7 +84,7 @@ export const startRemoteSupport = onceAtATime(async (): Promise<Result<RemoteSup
   const code = generateCode()
   clearSupportActivity()
   const session = createSession(url, hashCode(code) ?? '')
-  liveSession = session
+  live = session
   const body = normalizeCode(code) ?? ''
   setScrubValue('support code', [code, `${body.slice(0, 4)}-${body.slice(4)}`, body])
   hideToken(session, token)
@@ -98,7 +99,7 @@ export const startRemoteSupport = onceAtATime(async (): Promise<Result<RemoteSup
 
 async function hideAgentKeys(session: Session, keys: Promise<string[]>): Promise<void> {
   const foundKeys = await keys.catch(() => null)
-  if (foundKeys && session === liveSession) setScrubValue('agent key', foundKeys)
+  if (foundKeys && session === live) setScrubValue('agent key', foundKeys)
 }
 
 /** Offers the tools that weren't prepared in time when the session began. */
@@ -108,7 +109,7 @@ async function offerLateTools(session: Session, prepared: Promise<void>): Promis
   } catch {
     return
   }
-  if (session === liveSession && namesOf(offeredTools()) !== namesOf(session.catalog)) sendCaps(session)
+  if (session === live && namesOf(offeredTools()) !== namesOf(session.catalog)) sendCaps(session)
 }
 
 function createSession(url: string, codeHash: string): Session {
@@ -126,9 +127,9 @@ function createSession(url: string, codeHash: string): Session {
       url,
       getIdToken,
       hello: idToken => helloOf(session, idToken, capabilities(session)),
-      mayReconnect: () => session === liveSession && Date.now() < endOf(session),
+      mayReconnect: () => session === live && Date.now() < endOf(session),
       onEvent: event => {
-        if (session === liveSession) onTunnelEvent(session, event)
+        if (session === live) onTunnelEvent(session, event)
       },
     }),
     openQuestion: null,
@@ -143,7 +144,7 @@ function createSession(url: string, codeHash: string): Session {
 const endOf = ({ endsAt, startedAt }: Session) => endsAt ?? startedAt + REMOTE_SUPPORT_TTL_MIN * MINUTE_MS
 
 function newDispatcher(sessionOf: () => Session): Dispatcher {
-  const isLive = () => sessionOf() === liveSession
+  const isLive = () => sessionOf() === live
   const sharedProjects = () => {
     const { groups, codeProjects } = supportStatus()
     return isLive() && groups.code ? codeProjects : []
@@ -267,7 +268,7 @@ const textOf = (value: unknown) => (typeof value === 'string' ? value : '')
 /** Ends the session when its time is over. It looks at the clock, because timers stand still while the computer sleeps. */
 function scheduleEnd(session: Session): void {
   clearTimeout(session.endTimer)
-  if (session !== liveSession || session.endsAt === null) return
+  if (session !== live || session.endsAt === null) return
   const remainingMs = session.endsAt - Date.now()
   if (remainingMs > 0) session.endTimer = callAfter(remainingMs, () => scheduleEnd(session))
   else stopRemoteSupport('expired')
@@ -276,8 +277,8 @@ function scheduleEnd(session: Session): void {
 // ── The end ──────────────────────────────────────────────────────────────────────────────────────────────────────
 
 function end(session: Session, outcome: Outcome, bye?: ByeReason): void {
-  if (session !== liveSession) return
-  liveSession = null
+  if (session !== live) return
+  live = null
   session.tunnel.stop(bye)
   session.dispatcher.abortAll()
   session.openQuestion?.abort()
@@ -293,8 +294,8 @@ function end(session: Session, outcome: Outcome, bye?: ByeReason): void {
 /** Ends the session. When there is none, the user has closed what the screen still shows of the last one. */
 export function stopRemoteSupport(reason: ByeReason = 'user_ended'): RemoteSupportStatus {
   stopRequests++
-  if (liveSession) {
-    end(liveSession, endedOutcome(reason === 'quit' ? 'user_ended' : reason), reason)
+  if (live) {
+    end(live, endedOutcome(reason === 'quit' ? 'user_ended' : reason), reason)
   } else if (reason === 'user_ended' && supportStatus().phase !== 'off') {
     clearSupportActivity()
     resetStatus({ phase: 'off' })
@@ -310,9 +311,9 @@ export function setRemoteSupportScreenshot(enabled: boolean): Result<RemoteSuppo
   const { groups } = supportStatus()
   if (groups.screenshot === enabled) return statusResult()
   changeStatus({ groups: { ...groups, screenshot: enabled } })
-  if (liveSession) {
-    if (!enabled) liveSession.dispatcher.groupOff('screenshot')
-    sendCaps(liveSession)
+  if (live) {
+    if (!enabled) live.dispatcher.groupOff('screenshot')
+    sendCaps(live)
     logSupport(`screenshots ${enabled ? 'on' : 'off'}`)
   }
   tellStatus()
@@ -323,7 +324,7 @@ export function setRemoteSupportScreenshot(enabled: boolean): Result<RemoteSuppo
 export async function allowRemoteSupportCode(
   projectIds: readonly string[] | null,
 ): Promise<Result<RemoteSupportStatus>> {
-  const session = liveSession
+  const session = live
   if (!session) return fail('no_session', 'Start remote support first.')
   // Only the newest question stays open.
   session.openQuestion?.abort()
@@ -331,7 +332,7 @@ export async function allowRemoteSupportCode(
   const chosen = await askToAllowCode(projectIds, session.openQuestion.signal)
   if (!chosen.ok) return chosen
   const codeProjects = chosen.data
-  if (!codeProjects || session !== liveSession) return statusResult()
+  if (!codeProjects || session !== live) return statusResult()
   changeStatus({ codeProjects, groups: { ...supportStatus().groups, code: true } })
   session.dispatcher.projectsChanged()
   sendCaps(session)
@@ -342,13 +343,13 @@ export async function allowRemoteSupportCode(
 
 export function revokeRemoteSupportCode(): Result<RemoteSupportStatus> {
   // A question that is still open would share them again.
-  liveSession?.openQuestion?.abort()
+  live?.openQuestion?.abort()
   const { groups } = supportStatus()
   changeStatus({ codeProjects: [], groups: { ...groups, code: false } })
   if (!groups.code) return statusResult()
-  if (liveSession) {
-    liveSession.dispatcher.groupOff('code')
-    sendCaps(liveSession)
+  if (live) {
+    live.dispatcher.groupOff('code')
+    sendCaps(live)
     logSupport('project files no longer shared')
   }
   tellStatus()

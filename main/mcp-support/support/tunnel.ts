@@ -55,25 +55,29 @@ export interface TunnelOptions {
 }
 
 export class Tunnel {
-  private readonly options: TunnelOptions
+  private readonly opts: TunnelOptions
   private socket: WebSocket | null = null
   /** Whether the current socket has opened. */
-  private hasOpened = false
-  private wasEverReady = false
-  /** Before the first "ready". */
-  private failuresBeforeReady = 0
-  /** Since the last "ready". */
-  private attemptsSinceReady = 0
-  private hasStopped = false
+  private opened = false
+  /** Whether the server has accepted the session at any time. */
+  private everReady = false
+  /** Failed attempts to connect before the first "ready". */
+  private failures = 0
+  /** Attempts to connect since the last "ready". */
+  private attempt = 0
+  /** Whether the tunnel has ended for good. */
+  private stopped = false
   private token: string | null = null
-  private lastPing = 0
+  /** The number of the last ping on this socket. */
+  private pingN = 0
   private pingTimer?: NodeJS.Timeout
-  private silenceTimer?: NodeJS.Timeout
+  /** Gives up on the connection when nothing comes for too long. */
+  private watchdog?: NodeJS.Timeout
   private retryTimer?: NodeJS.Timeout
   private authTimer?: NodeJS.Timeout
 
   constructor(options: TunnelOptions) {
-    this.options = options
+    this.opts = options
   }
 
   start(): void {
@@ -81,7 +85,7 @@ export class Tunnel {
   }
 
   get isOpen(): boolean {
-    return this.hasOpened && this.socket?.readyState === WebSocket.OPEN
+    return this.opened && this.socket?.readyState === WebSocket.OPEN
   }
 
   /** False when there is no connection. The frame isn't sent later, either. */
@@ -97,28 +101,28 @@ export class Tunnel {
 
   /** Ends the tunnel for good, and tells the server why. */
   stop(reason?: ByeReason): void {
-    if (this.hasStopped) return
+    if (this.stopped) return
     if (reason) this.send({ t: 'bye', reason })
     this.end(reason ?? 'bye')
   }
 
   /** Stops everything, and tells nobody in the application. */
   private end(reason: string): void {
-    this.hasStopped = true
+    this.stopped = true
     clearTimeout(this.retryTimer)
     this.detach()?.close(1000, reason)
   }
 
   /** Ends the tunnel for a reason that the application doesn't know yet, and tells it. */
   private finish(end: TunnelEnd): void {
-    if (this.hasStopped) return
+    if (this.stopped) return
     this.end('ended')
     this.tell({ type: 'ended', end })
   }
 
   private tell(event: TunnelEvent): void {
     try {
-      this.options.onEvent(event)
+      this.opts.onEvent(event)
     } catch (error) {
       console.error('[plovin] Remote support:', error)
     }
@@ -126,8 +130,8 @@ export class Tunnel {
 
   private async connect(): Promise<void> {
     try {
-      const token = await this.options.getIdToken()
-      if (this.hasStopped) return
+      const token = await this.opts.getIdToken()
+      if (this.stopped) return
       if (token) {
         this.useToken(token)
         this.listen(this.open(token), token)
@@ -140,7 +144,7 @@ export class Tunnel {
   }
 
   private open(token: string): WebSocket {
-    return new WebSocket(this.options.url, SUBPROTOCOL, {
+    return new WebSocket(this.opts.url, SUBPROTOCOL, {
       headers: { authorization: `Bearer ${token}` },
       maxPayload: LIMITS.MAX_FRAME_BYTES,
       // Compression takes a moment, and the last frame before the application quits has to be sent at once.
@@ -151,7 +155,7 @@ export class Tunnel {
   private listen(socket: WebSocket, token: string): void {
     this.socket = socket
     this.restartWatchdog(HANDSHAKE_TIMEOUT_MS)
-    const isCurrent = () => socket === this.socket && !this.hasStopped
+    const isCurrent = () => socket === this.socket && !this.stopped
     socket.on('open', () => {
       if (isCurrent()) this.onOpen(token)
     })
@@ -166,15 +170,15 @@ export class Tunnel {
   }
 
   private onOpen(token: string): void {
-    this.hasOpened = true
+    this.opened = true
     try {
-      this.send(this.options.hello(token))
+      this.send(this.opts.hello(token))
     } catch {
       this.giveUp('hello failed')
       return
     }
-    this.lastPing = 0
-    this.pingTimer = setInterval(() => this.send({ t: 'ping', n: ++this.lastPing }), PING_EVERY_MS)
+    this.pingN = 0
+    this.pingTimer = setInterval(() => this.send({ t: 'ping', n: ++this.pingN }), PING_EVERY_MS)
     this.restartWatchdog()
     this.scheduleAuth(token)
     this.tell({ type: 'open' })
@@ -182,8 +186,8 @@ export class Tunnel {
 
   /** To call whenever something comes. When nothing comes for too long, the connection is given up. */
   private restartWatchdog(patience = PONG_TIMEOUT_MS): void {
-    clearTimeout(this.silenceTimer)
-    this.silenceTimer = setTimeout(() => this.giveUp('no answer'), patience)
+    clearTimeout(this.watchdog)
+    this.watchdog = setTimeout(() => this.giveUp('no answer'), patience)
   }
 
   private onMessage(text: string | null): void {
@@ -191,9 +195,9 @@ export class Tunnel {
     const frame = text === null ? null : parseServerFrame(text)
     if (!frame || frame.t === 'pong') return
     if (frame.t === 'ready') {
-      this.wasEverReady = true
-      this.attemptsSinceReady = 0
-      this.failuresBeforeReady = 0
+      this.everReady = true
+      this.attempt = 0
+      this.failures = 0
     }
     this.tell({ type: 'frame', frame })
     if (frame.t === 'end' && frame.reason !== 'server_shutdown') {
@@ -209,7 +213,7 @@ export class Tunnel {
   }
 
   private lose(code: number, token: string | null): void {
-    const wasOpen = this.hasOpened
+    const wasOpen = this.opened
     this.detach()
     void this.afterClose(code, wasOpen, token)
   }
@@ -217,9 +221,9 @@ export class Tunnel {
   private detach(): WebSocket | null {
     const { socket } = this
     this.socket = null
-    this.hasOpened = false
+    this.opened = false
     clearInterval(this.pingTimer)
-    clearTimeout(this.silenceTimer)
+    clearTimeout(this.watchdog)
     clearTimeout(this.authTimer)
     return socket
   }
@@ -236,20 +240,20 @@ export class Tunnel {
 
   private async askWhy(token: string): Promise<UpgradeVerdict> {
     const headers = { authorization: `Bearer ${token}`, 'sec-websocket-protocol': SUBPROTOCOL }
-    return verdictOf(await probeUpgrade(this.options.url, headers))
+    return verdictOf(await probeUpgrade(this.opts.url, headers))
   }
 
   private retry(): void {
-    if (this.hasStopped) return
-    const isHopeless = !this.wasEverReady && ++this.failuresBeforeReady >= FIRST_CONNECT_ATTEMPTS
-    if (isHopeless || this.options.mayReconnect?.() === false) {
+    if (this.stopped) return
+    const isHopeless = !this.everReady && ++this.failures >= FIRST_CONNECT_ATTEMPTS
+    if (isHopeless || this.opts.mayReconnect?.() === false) {
       this.finish({ kind: isHopeless ? 'offline' : 'expired' })
       return
     }
-    const retryInMs = Math.min(RECONNECT_MAX_MS, RECONNECT_BASE_MS * 2 ** this.attemptsSinceReady++)
+    const retryInMs = Math.min(RECONNECT_MAX_MS, RECONNECT_BASE_MS * 2 ** this.attempt++)
     clearTimeout(this.retryTimer)
     this.retryTimer = setTimeout(() => void this.connect(), retryInMs)
-    this.tell({ type: 'down', retryInMs, ready: this.wasEverReady })
+    this.tell({ type: 'down', retryInMs, ready: this.everReady })
   }
 
   private useToken(token: string): void {
@@ -269,7 +273,7 @@ export class Tunnel {
     const { socket } = this
     const isStillOpen = () => this.isOpen && socket === this.socket
     if (!isStillOpen()) return
-    const token = await this.options.getIdToken().catch(() => this.token)
+    const token = await this.opts.getIdToken().catch(() => this.token)
     // When the user has signed out, the session is ended elsewhere.
     if (!isStillOpen() || !token) return
     if (token !== this.token) {

@@ -35,7 +35,8 @@ export function registerCommentsHandlers(): void {
   handle(CommentsChannels.markSent, (_, id, link) => markSent(id, link))
 }
 
-const pushChange = (artifactId: string) => push(CommentsChannels.event, artifactId)
+/** Tells the screens that the comments on an artifact have changed. */
+const changed = (artifactId: string) => push(CommentsChannels.event, artifactId)
 
 /** The comments on an artifact, oldest first. */
 async function list(artifactId: string): Promise<Result<Comment[]>> {
@@ -102,7 +103,7 @@ async function create(artifactId: string, input: NewComment): Promise<Result<Com
   if (!comment.ok) return comment
   const created = await callOnce<Comment>('POST', path`/artifacts/${artifactId}/comments`, comment.data)
   if (!created.ok) return created
-  pushChange(artifactId)
+  changed(artifactId)
   return ok(withAllFields(created.data))
 }
 
@@ -116,7 +117,7 @@ async function changeComment(
 ): Promise<Result<Comment>> {
   const comment = await call<Comment>('PATCH', path`/comments/${id}`, fields)
   if (!comment.ok) return comment
-  pushChange(comment.data.artifactId)
+  changed(comment.data.artifactId)
   return ok(withAllFields(comment.data))
 }
 
@@ -124,7 +125,7 @@ async function remove(id: string, artifactId: string): Promise<Result<null>> {
   if (!isId(id)) return refused('Unknown comment.')
   const removed = await orGone(call<null>('DELETE', path`/comments/${id}`))
   if (!removed.ok) return removed
-  if (isId(artifactId)) pushChange(artifactId)
+  if (isId(artifactId)) changed(artifactId)
   return ok(null)
 }
 

@@ -26,7 +26,7 @@ const producersByVersion = new Map<string, ArtifactProducer>()
  * Answers the producers by artifact id. Those that can't be read now are left out, and are asked for again the next
  * time.
  */
-export async function artifactProducers(
+export async function producers(
   projectId: string,
   artifactIds: string[],
 ): Promise<Result<Record<string, ArtifactProducer>>> {
@@ -38,7 +38,7 @@ export async function artifactProducers(
   // Several artifacts may come from the same run: its log is read once.
   const engines = new Map<string, Promise<Result<ProducingEngine | null>>>()
   const engineOf = (runId: string) => {
-    const engine = engines.get(runId) ?? engineOfRun(runId)
+    const engine = engines.get(runId) ?? runEngine(runId)
     engines.set(runId, engine)
     return engine
   }
@@ -52,10 +52,7 @@ export async function artifactProducers(
   return ok(producers)
 }
 
-async function producerOf(
-  artifact: Artifact,
-  engineOf: typeof engineOfRun,
-): Promise<ArtifactProducer | null> {
+async function producerOf(artifact: Artifact, engineOf: typeof runEngine): Promise<ArtifactProducer | null> {
   const key = `${artifact.id}:${artifact.currentVersion}`
   const cached = producersByVersion.get(key)
   if (cached) return cached
@@ -84,7 +81,7 @@ async function producingRunOf({
 }
 
 /** The agent that the run's log names last: within a run, one agent may take over from another. */
-async function engineOfRun(runId: string): Promise<Result<ProducingEngine | null>> {
+async function runEngine(runId: string): Promise<Result<ProducingEngine | null>> {
   const lines = await getRunLogsWhere(runId, { stream: 'system' })
   return lines.ok ? ok(lines.data.reduce(engineAfter, null)) : lines
 }

@@ -19,7 +19,7 @@ export function metricsCsv(metrics: AgentMetrics, projectName: string): string {
     [],
     ['Metric', 'Value', 'Previous period'],
     kpiRow('Tasks completed', kpis.tasksCompleted, asItIs),
-    kpiRow('Success rate (%)', kpis.successRate, percent),
+    kpiRow('Success rate (%)', kpis.successRate, pct),
     kpiRow('Avg. task duration (s)', kpis.avgTaskDurationMs, seconds),
     kpiRow('Tokens used', kpis.tokens, asItIs),
     kpiRow('Agent cost (USD)', kpis.costUsd, round),
@@ -29,7 +29,7 @@ export function metricsCsv(metrics: AgentMetrics, projectName: string): string {
     ...runs.buckets.map(bucket => [bucket.start, bucket.succeeded, bucket.failed]),
     [],
     ['Stage', 'Name', 'Runs', 'First-attempt success (%)'],
-    ...stages.map(stage => [stage.stageNumber, stage.name, stage.runs, percent(stage.firstAttemptRate)]),
+    ...stages.map(stage => [stage.stageNumber, stage.name, stage.runs, pct(stage.firstAttemptRate)]),
     [],
     [
       'Stage',
@@ -57,7 +57,7 @@ export function metricsCsv(metrics: AgentMetrics, projectName: string): string {
       figures.stages.join(' '),
       figures.model,
       figures.runs,
-      percent(figures.successRate),
+      pct(figures.successRate),
       seconds(figures.avgDurationMs),
       figures.tokens,
       round(figures.costUsd),
@@ -74,6 +74,7 @@ function round(figure: number | null, digits = 2): number | null {
   return typeof figure === 'number' && Number.isFinite(figure) ? Math.round(figure * factor) / factor : null
 }
 
-const percent = (share: number | null) => round(share === null ? null : share * 100, 1)
+/** A share as a percentage. */
+const pct = (share: number | null) => round(share === null ? null : share * 100, 1)
 const seconds = (ms: number | null) => round(ms === null ? null : ms / 1000, 0)
 const hours = (figure: number | null) => round(figure, 1)

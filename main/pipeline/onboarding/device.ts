@@ -37,7 +37,7 @@ const READERS: Readers = {
 let facts: Promise<DeviceFacts> | null = null
 
 /** The facts are found out once, and stay until the application ends. */
-export function deviceFacts(): Promise<DeviceFacts> {
+export function device(): Promise<DeviceFacts> {
   facts ??= describeDevice(OS.family, release(), READERS)
   return facts
 }

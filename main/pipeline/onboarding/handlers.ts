@@ -2,11 +2,11 @@
 
 import { handle } from '../../core/bridge/handlers'
 import { OnboardingChannels } from '../../core/bridge/onboarding'
-import { deviceFacts } from './device'
-import { readState, saveState } from './state'
+import { device } from './device'
+import { get, save } from './state'
 
 export function registerOnboardingHandlers(): void {
-  handle(OnboardingChannels.get, (_, userId) => readState(userId))
-  handle(OnboardingChannels.save, (_, userId, state) => saveState(userId, state))
-  handle(OnboardingChannels.device, deviceFacts)
+  handle(OnboardingChannels.get, (_, userId) => get(userId))
+  handle(OnboardingChannels.save, (_, userId, state) => save(userId, state))
+  handle(OnboardingChannels.device, device)
 }

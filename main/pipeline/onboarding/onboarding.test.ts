@@ -5,16 +5,16 @@ import { testShell } from '../for-tests'
 import { describeDevice, type Readers } from './device'
 import { registerOnboardingHandlers } from './handlers'
 import { modelName } from './model-name'
-import { cleanState } from './state'
+import { clean } from './state'
 
 test('each user goes on in the wizard where they stopped', async () => {
   const { ask, userData } = testShell(registerOnboardingHandlers)
   const file = join(userData, 'onboarding.json')
   writeFileSync(file, 'broken')
   expect(await ask('onboarding:get', 'ines')).toBeNull()
-  const state = cleanState({ step: 'template', steps: { repository: 'done' } })
+  const state = clean({ step: 'template', steps: { repository: 'done' } })
   expect(await ask('onboarding:save', 'ines', state)).toEqual(state)
-  await ask('onboarding:save', 'ben', cleanState({}))
+  await ask('onboarding:save', 'ben', clean({}))
   expect(await ask('onboarding:get', 'ines')).toEqual(state)
   expect(Object.keys(JSON.parse(readFileSync(file, 'utf8')))).toEqual(['ines', 'ben'])
   expect(statSync(file).mode & 0o777).toBe(0o600)
@@ -36,14 +36,14 @@ test('a state is kept in its proper form only', () => {
     startedAt: '2025-03-01T10:00:00Z',
     finishedAt: 'soon',
   }
-  expect(cleanState(given)).toEqual({
+  expect(clean(given)).toEqual({
     step: 'repository',
     steps: { repository: 'done' },
     templateId: 'x'.repeat(120),
     startedAt: '2025-03-01T10:00:00Z',
     finishedAt: null,
   })
-  expect(cleanState({ templateId: '' }).templateId).toBeNull()
+  expect(clean({ templateId: '' }).templateId).toBeNull()
 })
 
 test.each([

@@ -21,20 +21,21 @@ export interface OnboardingState {
 /** The states by user id. A damaged file counts as empty, and the next save replaces it. */
 const file = settingsFile<Record<string, unknown>>('onboarding.json')
 
-export function readState(userId: string): OnboardingState | null {
+/** How far a user has come. Null: they haven't begun. */
+export function get(userId: string): OnboardingState | null {
   const states = file.read()
-  return isText(userId) && Object.hasOwn(states, userId) ? cleanState(states[userId]) : null
+  return isText(userId) && Object.hasOwn(states, userId) ? clean(states[userId]) : null
 }
 
-export function saveState(userId: string, state: unknown): OnboardingState {
+export function save(userId: string, state: unknown): OnboardingState {
   if (!isText(userId)) throw new Error('No user to save the wizard progress for.')
-  const cleaned = cleanState(state)
+  const cleaned = clean(state)
   file.change({ [userId]: cleaned })
   return cleaned
 }
 
 /** Reads a state as a screen or the file has it. What is missing or can't be read gets the value of a new state. */
-export function cleanState(value: unknown): OnboardingState {
+export function clean(value: unknown): OnboardingState {
   const state = fieldsOf(value)
   const outcomes = fieldsOf(state.steps)
   return {

@@ -20,7 +20,7 @@ import type { Project } from '../../session/records'
 import { blobAt } from './blob-at'
 import { findProposal, type Proposal, propose } from './proposal'
 
-const { aheadBehind, git, localRef, gitOrThrow, remoteRef, tipsOf } = plumbing
+const { aheadBehind, git, localRef, must, remoteRef, tipsOf } = plumbing
 
 const LARGEST_BYTES = 2 ** 20
 const MAX_PUSHES = 2
@@ -120,7 +120,7 @@ export const writeBaseFile = (
 /** Stores the content in the repository, and answers git's id of it. */
 async function storeBlob(handle: CheckoutHandle, content: string): Promise<string> {
   const args = ['hash-object', '-w', '--stdin', `--path=${PIPELINE_FILE_PATH}`]
-  const id = await gitOrThrow(handle, args, { input: content })
+  const id = await must(handle, args, { input: content })
   return id.trim()
 }
 
@@ -195,7 +195,7 @@ async function commitToBuildOn(handle: CheckoutHandle, base: string, project: Gi
  */
 async function isEdited(handle: CheckoutHandle): Promise<boolean> {
   const args = ['status', '--porcelain', '--ignored', '--untracked-files=all', '--', PIPELINE_FILE_PATH]
-  return (await gitOrThrow(handle, args, { env: { GIT_OPTIONAL_LOCKS: '0' } })) !== ''
+  return (await must(handle, args, { env: { GIT_OPTIONAL_LOCKS: '0' } })) !== ''
 }
 
 /**
@@ -211,12 +211,12 @@ async function commitOn(
   const index = join(handle.gitDir, `plovin-pipeline-file-${process.pid}-${Date.now()}.index`)
   const env = { GIT_INDEX_FILE: index }
   try {
-    await gitOrThrow(handle, ['read-tree', parent], { env })
+    await must(handle, ['read-tree', parent], { env })
     const entry = `100644,${blob},${PIPELINE_FILE_PATH}`
-    await gitOrThrow(handle, ['update-index', '--add', '--cacheinfo', entry], { env })
-    const tree = (await gitOrThrow(handle, ['write-tree'], { env })).trim()
+    await must(handle, ['update-index', '--add', '--cacheinfo', entry], { env })
+    const tree = (await must(handle, ['write-tree'], { env })).trim()
     const args = [...(await plumbing.identity(handle)), 'commit-tree', tree, '-p', parent, '-F', '-']
-    return (await gitOrThrow(handle, args, { input: message })).trim()
+    return (await must(handle, args, { input: message })).trim()
   } finally {
     await rm(index, { force: true })
   }
@@ -244,16 +244,16 @@ async function pushCommit(
   if (handle.github && plumbing.isProtected(pushed.stderr)) return 'protected'
   const offline = await plumbing.fetch(handle)
   if (offline || (await tipsOf(handle, base)).remote === remote) {
-    throw new GitError(`Couldn’t push ${base}: ${plumbing.whyFailed(pushed)}`)
+    throw new GitError(`Couldn’t push ${base}: ${plumbing.why(pushed)}`)
   }
   return 'late'
 }
 
 async function contentOf(handle: CheckoutHandle, blob: string): Promise<string> {
   try {
-    const size = Number(await gitOrThrow(handle, ['cat-file', '-s', blob]))
+    const size = Number(await must(handle, ['cat-file', '-s', blob]))
     if (size > LARGEST_BYTES) throw new Error('it is larger than 1 MB.')
-    return await gitOrThrow(handle, ['cat-file', 'blob', blob])
+    return await must(handle, ['cat-file', 'blob', blob])
   } catch (error) {
     throw new GitError(`Couldn’t read ${PIPELINE_FILE_PATH}: ${(error as Error).message}`)
   }

@@ -11,7 +11,7 @@ import { applyPipelineFile, getProject } from '../../session'
 import type { Project } from '../../session/records'
 import { onPipelineChange } from '../pipeline-changes'
 import { readBaseFile } from './base-file'
-import { scheduleSync, syncNow } from './jobs'
+import { schedule, syncNow } from './jobs'
 import type { PipelineFileState } from './records'
 import { repositoryFile } from './repository-file'
 import { lastState } from './states'
@@ -20,21 +20,22 @@ import { lastState } from './states'
 const FRESH_MS = 15_000
 
 export function registerPipelineFileHandlers(): void {
-  handle(ProjectChannels.pipelineFileState, (_, id, refresh) => fileState(givenText(id), refresh === true))
-  handle(ProjectChannels.applyPipelineFile, (_, id, digest) => applyFile(givenText(id), givenText(digest)))
+  handle(ProjectChannels.pipelineFileState, (_, id, refresh) => state(givenText(id), refresh === true))
+  handle(ProjectChannels.applyPipelineFile, (_, id, digest) => apply(givenText(id), givenText(digest)))
   handle(ProjectChannels.keepPlovinPipeline, (_, id, blob) =>
     keepPlovin(givenText(id), givenText(blob) || null),
   )
   handle(ProjectChannels.repositoryPipelineFile, (_, repository, branch) =>
     repositoryFile(givenText(repository), givenText(branch)),
   )
-  onPipelineChange(scheduleSync)
+  onPipelineChange(schedule)
 }
 
 const missingProject = () => fail('validation_failed', 'Which project?')
 const noCheckout = () => fail('invalid_state', `This project has no checkout on ${OS.thisDevice} yet.`)
 
-async function fileState(projectId: string, refresh: boolean): Promise<Result<PipelineFileState>> {
+/** How the project and its pipeline file compare. An answer that is a little old is good enough, unless `refresh` is set. */
+async function state(projectId: string, refresh: boolean): Promise<Result<PipelineFileState>> {
   if (!projectId) return missingProject()
   const last = lastState(projectId)
   const isFresh = last.checkedAt !== null && Date.now() - Date.parse(last.checkedAt) < FRESH_MS
@@ -47,7 +48,7 @@ async function fileState(projectId: string, refresh: boolean): Promise<Result<Pi
  * Changes the project's pipeline to what the file says. `digest` stands for the file that the user has reviewed: no
  * other is applied.
  */
-async function applyFile(projectId: string, digest: string): Promise<Result<Project>> {
+async function apply(projectId: string, digest: string): Promise<Result<Project>> {
   if (!projectId || !digest) return fail('validation_failed', 'Review the pipeline file first.')
   const checkout = await findCheckout(projectId)
   if (!checkout) return noCheckout()
@@ -61,7 +62,7 @@ async function applyFile(projectId: string, digest: string): Promise<Result<Proj
     content === null
       ? fail('pipeline_file_changed', `${PIPELINE_FILE_PATH} isn’t on ${base} anymore.`)
       : await applyPipelineFile(projectId, { content, digest, commit })
-  scheduleSync(projectId, 0)
+  schedule(projectId, 0)
   return applied
 }
 

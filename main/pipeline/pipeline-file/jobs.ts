@@ -18,7 +18,8 @@ interface Comparison {
 const newestComparisons = new Map<string, Comparison>()
 const timers = new Map<string, NodeJS.Timeout>()
 
-export function scheduleSync(projectId: string, delay = DELAY_MS): void {
+/** Compares the project with its file after a delay. */
+export function schedule(projectId: string, delay = DELAY_MS): void {
   if (!projectId) return
   const workspaceId = activeWorkspaceId()
   clearTimeout(timers.get(projectId))

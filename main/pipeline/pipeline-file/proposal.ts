@@ -6,7 +6,7 @@ import type { Result } from '../../core/result'
 import { type CheckoutHandle, GitError, github, plumbing } from '../../git'
 import { blobAt } from './blob-at'
 
-const { git, localRef, gitOrThrow, remoteRef, sha } = plumbing
+const { git, localRef, must, remoteRef, sha } = plumbing
 
 const MAX_PUSHES = 3
 
@@ -30,7 +30,7 @@ const firstBranch = (base: string) => `${plumbing.PROPOSALS}${base}-pipeline`
 async function proposalBranches(handle: CheckoutHandle, base: string): Promise<ProposalBranch[]> {
   const first = remoteRef(firstBranch(base))
   const args = ['for-each-ref', '--format=%(objectname) %(refname)', first, `${first}-*`]
-  const refs = (await gitOrThrow(handle, args)).split('\n').filter(Boolean)
+  const refs = (await must(handle, args)).split('\n').filter(Boolean)
   return refs.map(line => {
     const [tip = '', ref = ''] = line.split(' ')
     return { tip, branch: ref.slice(remoteRef('').length) }
@@ -85,7 +85,7 @@ export async function propose(
     const args = ['push', '--quiet', 'origin', `${commit}:${localRef(branch)}`]
     const pushed = await git(handle, args, { timeoutMs: plumbing.PUSH_TIMEOUT_MS })
     if (pushed.code !== 0) {
-      const reason = plumbing.whyFailed(pushed)
+      const reason = plumbing.why(pushed)
       const mayTryAgain =
         plumbing.remoteMoved(reason) && pushes < MAX_PUSHES && !(await plumbing.fetch(handle))
       if (mayTryAgain) continue

@@ -21,7 +21,8 @@ type Sent<T> = { [K in keyof T]?: unknown } | null | undefined
 /** From the ids that the editor uses for stages to those that they are stored with. */
 type Ids = Map<unknown, string>
 
-export function cleanTemplate(input: Sent<TemplateInput>): Result<TemplateInput> {
+/** Makes a template of what the editor has sent. */
+export function clean(input: Sent<TemplateInput>): Result<TemplateInput> {
   const name = text(input?.name)
   if (!name) return fail('validation_failed', 'Give the template a name.')
   const ids: Ids = new Map()

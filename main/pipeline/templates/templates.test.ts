@@ -5,7 +5,7 @@ import { shell } from '../../core/shell'
 import { must, strangeService } from '../../session/for-tests'
 import type { TemplateInput, TemplateStage } from '../../session/records'
 import { testScreens, testShell } from '../for-tests'
-import { cleanTemplate } from './clean'
+import { clean } from './clean'
 import { registerTemplatesHandlers } from './templates'
 
 const stage = (kind: TemplateStage['kind'], name: string, more: Partial<TemplateStage> = {}) => ({
@@ -129,7 +129,7 @@ test('a service that can’t do this yet is named as the reason', async () => {
   expect(await ask('templates:exportYaml', 'tpl_1', '')).toMatchObject(unsupported)
 })
 
-const cleaned = (input: object) => must(cleanTemplate({ name: 'T', ...input }))
+const cleaned = (input: object) => must(clean({ name: 'T', ...input }))
 
 test('choices that a stage can’t have become the nearest possible ones', () => {
   const attempts = [7, '7', 0, 'many', 2.4, 2.5, null].map(maxAttempts => ({ kind: 'features', maxAttempts }))

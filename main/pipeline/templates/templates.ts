@@ -19,7 +19,7 @@ import {
 import type { PipelineTemplate, TemplateChange, TemplateInput } from '../../session/records'
 import type { ShellWindow } from '../../shell/types'
 import { saveAs } from '../files/save'
-import { cleanTemplate } from './clean'
+import { clean } from './clean'
 import { importYaml } from './import'
 
 const MAX_PAGES = 20
@@ -57,25 +57,25 @@ async function list(): Promise<Result<PipelineTemplate[]>> {
 /** Publishes a template. Without a version, the newest one is published, whoever has made it. */
 function publish(id: string, version?: number): Promise<Result<PipelineTemplate>> {
   const headers = { ...idempotent(), ...(version !== undefined && ifUnchanged(id, version)) }
-  return rememberAnswer(call('POST', `${templatePath(id)}/publish`, undefined, headers))
+  return received(call('POST', `${templatePath(id)}/publish`, undefined, headers))
 }
 
 async function create(input: TemplateInput): Promise<Result<PipelineTemplate>> {
-  const template = cleanTemplate(input)
-  return template.ok ? rememberAnswer(callOnce('POST', '/templates', template.data)) : template
+  const template = clean(input)
+  return template.ok ? received(callOnce('POST', '/templates', template.data)) : template
 }
 
 /** Refused when the template has a newer version than the one that was edited. */
 async function update(id: string, version: number, input: TemplateChange): Promise<Result<PipelineTemplate>> {
-  const template = cleanTemplate(input)
+  const template = clean(input)
   if (!template.ok) return template
   // When the user has left `isDefault` as it was, it isn't changed: another template may have become the default since.
   const change = { ...template.data, changesDefault: input.changesDefault !== false }
-  return rememberAnswer(callOnce('PUT', templatePath(id), change, ifUnchanged(id, version)))
+  return received(callOnce('PUT', templatePath(id), change, ifUnchanged(id, version)))
 }
 
 /** Remembers the template that the service answers a request with. */
-async function rememberAnswer(request: Promise<Result<PipelineTemplate>>): Promise<Result<PipelineTemplate>> {
+async function received(request: Promise<Result<PipelineTemplate>>): Promise<Result<PipelineTemplate>> {
   const template = await request
   return template.ok ? ok(rememberWithModes(template.data)) : template
 }

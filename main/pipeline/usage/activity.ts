@@ -4,7 +4,7 @@
 import { MOST_STAGES } from '../../../common/pipelines'
 import { device } from '../../core/device'
 import { activeWorkspaceId, inWorkspace, isWorkspaceId, path } from '../../session'
-import { sendUsage } from './send'
+import { send } from './send'
 
 const FLUSH_MS = 60_000
 /** One report can't count for more seconds than this. */
@@ -58,7 +58,7 @@ export async function flushActivity(): Promise<void> {
 }
 
 const sendActivity = ({ projectId, stageNumber, seconds, from, to }: StageActivity) =>
-  sendUsage('activity', 'POST', path`/projects/${projectId}/stages/${stageNumber}/activity`, {
+  send('activity', 'POST', path`/projects/${projectId}/stages/${stageNumber}/activity`, {
     activeSeconds: seconds,
     from: new Date(from).toISOString(),
     to: new Date(to).toISOString(),

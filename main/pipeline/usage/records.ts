@@ -5,7 +5,7 @@ import type { Result } from '../../core/result'
 import { inTime } from '../../core/time-limit'
 import { path } from '../../session'
 import type { AgentTurnRecord, InterventionKind } from '../records'
-import { sendUsage } from './send'
+import { send } from './send'
 
 /** In characters. */
 const LONGEST_ERROR = 300
@@ -42,12 +42,7 @@ export interface FinishedTurn {
 }
 
 export function recordTurn(context: TurnContext, turn: FinishedTurn): void {
-  void sendUsage(
-    'turns',
-    'POST',
-    path`/runs/${context.runId}/agent-turns`,
-    turnRecord(context, turn, Date.now()),
-  )
+  void send('turns', 'POST', path`/runs/${context.runId}/agent-turns`, turnRecord(context, turn, Date.now()))
 }
 
 function turnRecord(context: TurnContext, turn: FinishedTurn, finishedAt: number): AgentTurnRecord {
@@ -86,7 +81,7 @@ interface InterventionRecord {
 }
 
 export function recordIntervention(projectId: string, { note, ...intervention }: InterventionRecord): void {
-  void sendUsage('interventions', 'POST', path`/projects/${projectId}/interventions`, {
+  void send('interventions', 'POST', path`/projects/${projectId}/interventions`, {
     ...intervention,
     note: note?.slice(0, LONGEST_NOTE) ?? null,
     at: new Date().toISOString(),
@@ -110,8 +105,5 @@ export async function putEstimates(
   estimates: EstimatesRecord,
 ): Promise<Result<unknown> | null> {
   if (!estimates.stages.length) return null
-  return inTime(
-    ESTIMATES_MS,
-    sendUsage('estimates', 'PUT', path`/projects/${projectId}/estimates`, estimates),
-  )
+  return inTime(ESTIMATES_MS, send('estimates', 'PUT', path`/projects/${projectId}/estimates`, estimates))
 }

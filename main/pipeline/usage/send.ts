@@ -12,7 +12,7 @@ type RecordKind = 'turns' | 'interventions' | 'estimates' | 'activity'
 const unsupportedUntil = new Map<RecordKind, number>()
 
 /** Never throws. Null: the record wasn't sent, or the service doesn't know such records. */
-export async function sendUsage(
+export async function send(
   kind: RecordKind,
   method: 'POST' | 'PUT',
   path: string,

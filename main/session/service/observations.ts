@@ -27,7 +27,7 @@ export function tell(observation: StageObservation): void {
 }
 
 /** Shows the observer what was read, and hands it on. */
-export async function withObservation<T>(
+export async function seen<T>(
   pending: Promise<Result<T>>,
   observation: (data: T) => StageObservation,
 ): Promise<Result<T>> {

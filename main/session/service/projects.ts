@@ -15,14 +15,14 @@ import type {
   TemplatePlan,
 } from '../records'
 import { call, callOnce, path } from './client'
-import { withObservation } from './observations'
+import { seen } from './observations'
 import { isMissingRoute, orGone, orNoTemplateSwitch, orNoVersions } from './older-service'
 import { projectResult } from './project-results'
 
 // ── Projects ─────────────────────────────────────────────────────────────────────────────────────────────────────
 
 export const listProjects = () =>
-  withObservation(call<ProjectCard[]>('GET', '/projects'), cards => ({ kind: 'cards', cards }))
+  seen(call<ProjectCard[]>('GET', '/projects'), cards => ({ kind: 'cards', cards }))
 
 /**
  * Whatever equals a secret is replaced in requests, unless it is marked as `exact`. That would break the repository's name and
@@ -82,7 +82,7 @@ export const integrationsSummary = () => call<IntegrationsSummary>('GET', '/inte
 // ── Stages ───────────────────────────────────────────────────────────────────────────────────────────────────────
 
 export const getStages = (projectId: string) =>
-  withObservation(call<Stage[]>('GET', path`/projects/${projectId}/stages`), stages => ({
+  seen(call<Stage[]>('GET', path`/projects/${projectId}/stages`), stages => ({
     kind: 'stages',
     projectId,
     stages,
@@ -90,7 +90,7 @@ export const getStages = (projectId: string) =>
 
 export function approveStage(projectId: string, stageNumber: number, approval: Approval) {
   const answer = call<Stage>('POST', path`/projects/${projectId}/stages/${stageNumber}/approve`, approval)
-  return withObservation(answer, stage => ({ kind: 'approved', projectId, stage }))
+  return seen(answer, stage => ({ kind: 'approved', projectId, stage }))
 }
 
 // ── Template and pipeline file ───────────────────────────────────────────────────────────────────────────────────

@@ -32,7 +32,7 @@ const HANDLERS: Handlers = {
     record.testedWith = effective
   },
   carry(record, { reasons }) {
-    record.carriedDismissals = new Map(Object.entries(reasons))
+    record.carry = new Map(Object.entries(reasons))
   },
   review_carry(record, { meta, previous }) {
     record.reviewCarry = { meta, previous }

@@ -62,7 +62,7 @@ export interface Stage07Memory extends StageRecord {
   /** Ends when a new run's checks have their records, and the decisions of earlier runs have been read. It never rejects. */
   runPreparation: Promise<unknown> | null
   /** Why findings were dismissed in earlier runs, by fingerprint. The same findings stay dismissed in this run. */
-  carriedDismissals: Map<string, string>
+  carry: Map<string, string>
   /** The last review of an earlier run, which the next one goes on from. */
   reviewCarry: ReviewCarry | null
   /** Which files a merge would leave out, in a sentence for people. Null: none. */

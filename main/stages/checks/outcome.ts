@@ -8,7 +8,7 @@ import type { CheckConfig, CheckOutcome, CheckOutput, Verdict } from './records'
 export const REPORTS_DIR = '.vask/testing/reports'
 
 /** The path of a report in the checkout: ".vask/testing/reports/eslint.json" */
-export const reportPath = (name: string): string => `${REPORTS_DIR}/${name}`
+export const report = (name: string): string => `${REPORTS_DIR}/${name}`
 
 /** The check's output, with empty lists for what it has left out. */
 export const fullOutput = ({ output }: Pick<CheckOutcome, 'output'>): CheckOutput => ({

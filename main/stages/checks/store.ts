@@ -80,7 +80,7 @@ function blank(): Omit<Stage07Memory, keyof StageRecord> {
     jobController: null,
     buildResult: null,
     runPreparation: null,
-    carriedDismissals: new Map(),
+    carry: new Map(),
     reviewCarry: null,
     gitError: null,
     policy: testingPolicy(null),

@@ -5,7 +5,7 @@ import type { Work } from '../../core/bridge/stage-view'
 import type { StageViews } from '../../core/bridge/stage-views'
 import { fail, ok, type Result } from '../../core/result'
 import {
-  readStageState as branchState,
+  state as branchState,
   findCheckout,
   mergeStage,
   noteApproved,

@@ -74,7 +74,7 @@ export interface Stage10Memory extends DeployingRecord {
   /** What the pipeline service wants to be true before a release. Null: it can't be read. */
   checklist: PreflightChecklist | null
   /** What this computer has checked before a release, the last time that it looked: that may be some time ago. */
-  localChecks: Partial<Record<CheckKey, LocalCheck>>
+  local: Partial<Record<CheckKey, LocalCheck>>
   /**
    * The questions of the checklist (`asks` of a check) that were confirmed on this computer. What others have confirmed is among the
    * events.

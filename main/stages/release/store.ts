@@ -45,13 +45,13 @@ export const store: StageStore<'deploy_production', Stage10Memory> = stageStore<
   // A release's log may be that of an earlier iteration: `load` finds out which ones tell of those that matter.
   logs: () => ({ runs: [], only: 'system' }),
   activityOf: stagesMark('deploy_production'),
-  keepOnReload: (old, { deployments, localChecks: local, postValidation, notes, error }) => ({
+  keepOnReload: (old, { deployments, local, postValidation, notes, error }) => ({
     live: stillSeen(old, { deployments }),
     runningVariables: old.runningVariables,
     goneTarget: old.goneTarget,
     summary: old.summary,
     lastRollback: old.lastRollback,
-    localChecks: Object.keys(local).length ? local : old.localChecks,
+    local: Object.keys(local).length ? local : old.local,
     checking: old.checking,
     notesError: old.notesError,
     notesTried: old.notesTried,

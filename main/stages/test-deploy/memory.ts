@@ -18,7 +18,7 @@ export interface Stage08Memory extends DeployingRecord {
   index: Record<string, DeploymentIndexEntry>
   integrations: IntegrationRecord[]
   /** When tools stopped answering, by their ids. Tools that answer aren't in it. */
-  unreachableSince: Record<string, string>
+  since: Record<string, string>
   /** The events of the newest deployment, the oldest first. */
   events: LoggedEvent[]
   setup: DeploySetup | null

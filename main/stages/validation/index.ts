@@ -17,7 +17,7 @@ export async function latestValidation(projectId: string): Promise<LatestValidat
   const latest = await store.use(projectId, ({ plan, scenarios, locale }) => {
     if (!plan) return ok(null)
     const passed = scenarios.filter(({ status }) => status === 'passed' || status === 'flaky').length
-    return ok({ scenarios, passed, locale, userScenarioKeys: userScenarios(plan) })
+    return ok({ scenarios, passed, locale, signedIn: userScenarios(plan) })
   })
   return latest.ok ? latest.data : null
 }

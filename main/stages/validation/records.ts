@@ -262,5 +262,5 @@ export interface LatestValidation {
   passed: number
   locale: string | null
   /** Keys of the scenarios that need a signed-in user. */
-  userScenarioKeys: string[]
+  signedIn: string[]
 }

@@ -12,7 +12,7 @@ import type { InboxItem, NotificationPref } from '../records'
 import { prefers } from './preferences'
 
 /** Older entries are dropped. */
-const MAX_ITEMS = 200
+const MAX = 200
 
 const textOrNull = z.string().nullable().catch(null)
 const Target = z.discriminatedUnion('type', [
@@ -50,7 +50,7 @@ const Item = z.object({
 /** Reads the inbox's file. Entries that can't be understood are left out. */
 export function cleanInbox(content: unknown): InboxItem[] {
   const entries = Array.isArray(content) ? content : []
-  return entries.flatMap(entry => Item.safeParse(entry).data ?? []).slice(0, MAX_ITEMS)
+  return entries.flatMap(entry => Item.safeParse(entry).data ?? []).slice(0, MAX)
 }
 
 const file = heldSetting('notification-inbox.json', cleanInbox)
@@ -58,7 +58,7 @@ const file = heldSetting('notification-inbox.json', cleanInbox)
 export const listInbox = (): InboxItem[] => file.get()
 
 function save(items: InboxItem[]): InboxItem[] {
-  const saved = file.set(items.slice(0, MAX_ITEMS))
+  const saved = file.set(items.slice(0, MAX))
   push(NotificationsChannels.inboxChanged, saved)
   return saved
 }

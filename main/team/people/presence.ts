@@ -34,7 +34,7 @@ export async function report(shownInWindow: unknown): Promise<void> {
   }
   if (currentReport || heartbeat) {
     stop()
-    await putPresence('offline', null)
+    await put('offline', null)
   }
 }
 
@@ -43,7 +43,7 @@ export function goOffline(): void {
   if (!heartbeat) return
   clearInterval(heartbeat)
   heartbeat = null
-  void putPresence('offline', currentReport)
+  void put('offline', currentReport)
 }
 
 /** Tells the workspace that the user has left it. The answer is a function that takes this back, for when the change doesn't work. */
@@ -51,7 +51,7 @@ export async function leaveWorkspace(): Promise<() => void> {
   const reportToRestore = currentReport
   if (!reportToRestore && !heartbeat) return () => {}
   stop()
-  await inTime(LONGEST_WAIT_MS, putPresence('offline', reportToRestore))
+  await inTime(LONGEST_WAIT_MS, put('offline', reportToRestore))
   return () => void report(reportToRestore)
 }
 
@@ -67,7 +67,7 @@ export function watchPower(): void {
   power.on('suspend', () => {
     if (!heartbeat) return
     lastSent = null
-    void putPresence('offline', currentReport)
+    void put('offline', currentReport)
   })
   power.on('resume', () => {
     if (heartbeat) void sendState({ always: true })
@@ -87,10 +87,11 @@ async function sendState({ always = false } = {}): Promise<void> {
   const message = JSON.stringify([state, currentReport])
   if (!always && message === lastSent) return
   lastSent = message
-  await putPresence(state, currentReport)
+  await put(state, currentReport)
 }
 
-async function putPresence(state: PresenceStatus, report: PresenceReport | null): Promise<void> {
+/** Tells the service where the user is. */
+async function put(state: PresenceStatus, report: PresenceReport | null): Promise<void> {
   if (Date.now() < mutedUntil) return
   const answer = await call('PUT', '/team/presence', { state, ...(report ?? NOWHERE) })
   if (isMissingRoute(answer)) mutedUntil = Date.now() + UNSUPPORTED_BACKOFF_MS

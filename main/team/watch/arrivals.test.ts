@@ -1,7 +1,7 @@
 import { renameSync } from 'node:fs'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { shell } from '../../core/shell'
-import { commitFiles, mergeStage, readStageState } from '../../git'
+import { commitFiles, mergeStage, state } from '../../git'
 import { gitProject } from '../../git/for-tests'
 import {
   approveStage,
@@ -53,7 +53,7 @@ async function start(id: string) {
   startBeat()
   return async () => {
     await vi.advanceTimersByTimeAsync(10_000)
-    return must(await readStageState(id, 1)).unpushed
+    return must(await state(id, 1)).unpushed
   }
 }
 
@@ -68,7 +68,7 @@ test('what was approved without a network is pushed as soon as the line is back'
   expect(await pass()).toBeGreaterThan(0)
   isOnline.mockReturnValue(true)
   await expect.poll(pass, { timeout: 10_000 }).toBe(0)
-  expect(must(await readStageState(id, 1))).toMatchObject({ merged: true, error: null })
+  expect(must(await state(id, 1))).toMatchObject({ merged: true, error: null })
   expect(shop.remote.at('main', SPEC)).toBe('a spec')
 })
 
@@ -76,10 +76,10 @@ test('what the application had no time to merge arrives after the next start, th
   const { shop, id } = await approvedShop()
   registerStages()
   const pass = await start(id)
-  expect(must(await readStageState(id, 1)).merged).toBe(false)
+  expect(must(await state(id, 1)).merged).toBe(false)
   const arrived = async () => {
     await pass()
-    return must(await readStageState(id, 1)).merged
+    return must(await state(id, 1)).merged
   }
   await expect.poll(arrived, { timeout: 10_000 }).toBe(true)
   await expect.poll(pass, { timeout: 10_000 }).toBe(0)

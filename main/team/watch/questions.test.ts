@@ -15,7 +15,7 @@ import { stage01 } from '../../stages/definition/premise/operations'
 import { stage03 } from '../../stages/design/identity/operations'
 import { testStages } from '../../stages/for-tests'
 import { onHeldUp } from '../../stages/starters'
-import { startAutopilot } from '../../stages/test-deploy/autopilot/autopilot'
+import { autopilot } from '../../stages/test-deploy/autopilot/autopilot'
 import { failedShop } from '../../stages/test-deploy/diagnosis/for-tests'
 import { stage08 } from '../../stages/test-deploy/operations'
 import { store } from '../../stages/test-deploy/store'
@@ -84,7 +84,7 @@ test('a deployment that has failed is told of once its agent couldn’t mend it,
       await closeFailedRun(store, record, run, newFailure('deploy_failed', 'It crashed.'))
     },
     failed: async () => {},
-    ended: () => startAutopilot(record),
+    ended: () => autopilot(record),
   }
   must(start(store, record, { ...workNow('Deploying…'), step: null }, task))
   await vi.waitFor(() => expect(record.diagnosis?.trail).toContain('Hm.'))

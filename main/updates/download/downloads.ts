@@ -48,7 +48,7 @@ export class Downloads {
     }
     const { currentVersion: fromVersion, install } = this.#core.config
     // The installer may have been downloaded by another installation on the same data.
-    this.#advance({ type: 'restore', install: { ...plan, fromVersion, targetAppPath: install.appPath } })
+    this.#dispatch({ type: 'restore', install: { ...plan, fromVersion, targetAppPath: install.appPath } })
     log.info(`restored: ${plan.version} installer ready at ${plan.artifactPath}`)
   }
 
@@ -62,7 +62,7 @@ export class Downloads {
   }
 
   /** Removes all but the installer that is ready, such as downloads that were interrupted. */
-  async removeLeftovers(): Promise<void> {
+  async sweep(): Promise<void> {
     const { config, log } = this.#core
     const readyVersion = this.state.status === 'ready' ? this.state.version : null
     for (const name of await readdir(config.dir).catch(() => [])) {
@@ -96,7 +96,7 @@ export class Downloads {
     await this.#runningDownload?.done
     if (this.state.status !== 'ready' && this.state.status !== 'failed') return
     await this.#remove(this.state.version)
-    this.#advance({ type: 'reset' })
+    this.#dispatch({ type: 'reset' })
   }
 
   /** Discards the download, unless it is of this version, which is on offer now. Without one, nothing is on offer. */
@@ -121,8 +121,8 @@ export class Downloads {
     const folder = join(config.dir, version)
     this.#reported = { at: 0, quarter: -1 }
     if (this.state.status === 'ready') await this.#remove(this.state.version)
-    if (this.state.status !== 'idle') this.#advance({ type: 'reset' })
-    this.#advance({ type: 'start', version, totalBytes: size, at: this.#core.currentTime() })
+    if (this.state.status !== 'idle') this.#dispatch({ type: 'reset' })
+    this.#dispatch({ type: 'start', version, totalBytes: size, at: this.#core.currentTime() })
     this.#core.announceChange()
 
     try {
@@ -134,7 +134,7 @@ export class Downloads {
       const install = await this.#fetchInto(folder, release, signal)
       // Stored first: what the screens show as ready must outlast a restart.
       this.#core.persist({ download: install })
-      this.#advance({ type: 'verified', install })
+      this.#dispatch({ type: 'verified', install })
       log.info(`${version} ready at ${install.artifactPath} (verified: ${verifiedBy(install, artifact)})`)
       this.#core.announceChange()
       this.#core.emit('ready', install)
@@ -142,13 +142,13 @@ export class Downloads {
       await rm(folder, { recursive: true, force: true }).catch(() => {})
       const failure = asFailure(thrown, 'storage')
       if (failure.code === 'cancelled') {
-        this.#advance({ type: 'cancel' })
+        this.#dispatch({ type: 'cancel' })
         log.info(`download of ${version} cancelled`)
         this.#core.announceChange()
         return
       }
       const error = this.#core.errorOf(failure)
-      this.#advance({ type: 'fail', error })
+      this.#dispatch({ type: 'fail', error })
       log.error(`download of ${version} failed (${error.code}): ${error.message}`)
       this.#core.announceChange()
       this.#core.emit('error', { phase: 'download', error })
@@ -177,7 +177,7 @@ export class Downloads {
         http,
       ),
     )
-    this.#advance({ type: 'downloaded', receivedBytes: fetched.size })
+    this.#dispatch({ type: 'downloaded', receivedBytes: fetched.size })
     this.#core.announceChange()
 
     const { product, publicKey, install } = config
@@ -220,7 +220,7 @@ export class Downloads {
 
   /** Tells the log of each quarter, and the screens a few times a second. */
   #onProgress(receivedBytes: number, totalBytes: number | null): void {
-    this.#advance({ type: 'progress', receivedBytes, totalBytes })
+    this.#dispatch({ type: 'progress', receivedBytes, totalBytes })
     const quarter = totalBytes ? Math.floor((receivedBytes / totalBytes) * 4) : -1
     if (quarter > this.#reported.quarter) {
       this.#reported.quarter = quarter
@@ -252,7 +252,7 @@ export class Downloads {
       const failure = asFailure(thrown, 'storage')
       const error = this.#core.errorOf(failure)
       await this.#remove(plan.version)
-      this.#advance({ type: 'fail', error })
+      this.#dispatch({ type: 'fail', error })
       log.error(`install of ${plan.version} not prepared (${error.code}): ${error.message}`)
       this.#core.announceChange()
       this.#core.emit('error', { phase: 'install', error })
@@ -277,7 +277,7 @@ export class Downloads {
   }
 
   /** Changes `state` by an event. */
-  #advance(event: DownloadEvent): void {
+  #dispatch(event: DownloadEvent): void {
     const next = nextDownloadState(this.state, event)
     if (next === this.state && event.type !== 'progress') {
       this.#core.log.warn(`download: ${event.type} ignored while ${this.state.status}`)

@@ -95,8 +95,8 @@ function artifactOf(entry: Record<string, unknown>, context: ReleaseContext): Re
     size: size as number | null,
     signature,
     fileName: fileNameOf(entry.fileName, url, kind),
-    sha256: readHex(entry.sha256, 'sha256', { length: 64, isRequired: true }),
-    sha512: readHex(entry.sha512, 'sha512', { length: 128, isRequired: false }),
+    sha256: hex(entry.sha256, 'sha256', { length: 64, isRequired: true }),
+    sha512: hex(entry.sha512, 'sha512', { length: 128, isRequired: false }),
   }
 }
 
@@ -145,7 +145,8 @@ function optionalDate(value: unknown, field: string): string | null {
   return new Date(time).toISOString()
 }
 
-function readHex(
+/** Reads a field with hexadecimal digits. */
+function hex(
   value: unknown,
   field: string,
   { length, isRequired }: { length: number; isRequired: boolean },

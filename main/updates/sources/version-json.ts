@@ -4,7 +4,7 @@
 import { isObject } from '../../../common/texts'
 import type { UpdateConfig } from '../config'
 import { UpdateFailure } from '../failures'
-import { requestSize, type UpdateTransport } from '../http'
+import { head, type UpdateTransport } from '../http'
 import type { UpdateChannel } from '../records'
 import type { ArtifactKind, Release, ReleaseSource } from '../releases'
 import { isNewerVersion, isVersion } from '../versions'
@@ -47,7 +47,7 @@ export const versionJsonSource = (config: UpdateConfig, http: UpdateTransport): 
 
     const { artifact, version } = release
     const options = requestOptions(config, channel, signal)
-    const { size, url } = await requestSize(artifact.url, options, http).catch((failure: UpdateFailure) => {
+    const { size, url } = await head(artifact.url, options, http).catch((failure: UpdateFailure) => {
       if (!NOT_THERE.has(failure.status ?? 0)) throw failure
       const message = `version.json announces ${version}, but ${artifact.fileName} isn't on the server yet.`
       throw new UpdateFailure('no_artifact', message, { retryable: true, status: failure.status })
@@ -68,7 +68,7 @@ const invalidVersionJson = (reason: string) => invalidResponse(`version.json ${r
 export function parseVersionJson(body: unknown, context: ReleaseContext): Release {
   if (!isObject(body)) throw invalidVersionJson("isn't a JSON object")
   const { product, channel, platform, arch, kinds } = context
-  const section = sectionFor(platform, body)
+  const section = channelBody(platform, body)
   const entry = newestEntry(section, context)
   const { version, kind, fileName, url } = entry
 
@@ -106,7 +106,7 @@ function newestEntry(section: Section, context: ReleaseContext): Entry {
 }
 
 /** The section for a system. A file without sections is one itself, for all systems. */
-function sectionFor(platform: string, body: Section): Section {
+function channelBody(platform: string, body: Section): Section {
   const sections = Object.entries(body).filter((member): member is [string, Section] => isSection(member[1]))
   if (!sections.length) return body
   const names = SECTION_NAMES[platform] ?? ['linux', platform]

@@ -33,13 +33,13 @@ export const playwright: ToolAdapter = {
       isReady ? latestOnNpm(PACKAGE, env) : undefined,
       isReady ? readBrowsers(binaryPath({ ...binaries, product }), env) : undefined,
     ])
-    const label = `Install ${browsers?.chromeForTesting?.label ?? 'Chrome for Testing'}`
+    const label = `Install ${browsers?.cft?.label ?? 'Chrome for Testing'}`
     return toolStatus(playwright, INSTALL, env, {
       binaries,
       latest,
       auth: browsers ? browserAuth(browsers) : undefined,
       step2: 'browser',
-      signInModes: browsers && !browsers.usable ? [{ mode: 'chrome_for_testing', label }] : [],
+      signInModes: browsers && !browsers.use ? [{ mode: 'chrome_for_testing', label }] : [],
       probeLabel: 'Open a test page',
     })
   },
@@ -54,15 +54,15 @@ export const playwright: ToolAdapter = {
 
   async verify(status, env) {
     const bin = binaryPath(status)
-    const { usable } = await readBrowsers(bin, env)
-    if (!usable) return { ok: false, latencyMs: 0, message: status.auth.detail ?? 'No browser.' }
+    const { use } = await readBrowsers(bin, env)
+    if (!use) return { ok: false, latencyMs: 0, message: status.auth.detail ?? 'No browser.' }
 
-    const browserTest = await roundTrip(bin, usable.channel, env)
+    const browserTest = await roundTrip(bin, use.channel, env)
     const { ok, latencyMs, server, tools } = browserTest
     const program = `Playwright MCP ${status.binary?.version ?? ''}`.trim()
     const facts = [
       program,
-      `${usable.label} (headless)`,
+      `${use.label} (headless)`,
       `${tools.length} tools`,
       `test page in ${seconds(browserTest.pageMs)}`,
     ]
@@ -73,7 +73,7 @@ export const playwright: ToolAdapter = {
       mcp: serverStatus(status, browserTest),
       config: ok
         ? {
-            browser: usable.label,
+            browser: use.label,
             ...(server && { server: `${server.name} ${server.version}`.trim() }),
             tools: String(tools.length),
           }
@@ -83,18 +83,18 @@ export const playwright: ToolAdapter = {
 
   async probe(current, { env, signal, emit }) {
     const bin = binaryPath(current)
-    const { usable } = await readBrowsers(bin, env)
-    if (!usable) return { ...NO_ANSWER, durationMs: 0, message: current.auth.detail ?? 'No browser.' }
-    const command = `playwright-mcp --headless --isolated --browser ${browserOption(usable.channel)}`
+    const { use } = await readBrowsers(bin, env)
+    if (!use) return { ...NO_ANSWER, durationMs: 0, message: current.auth.detail ?? 'No browser.' }
+    const command = `playwright-mcp --headless --isolated --browser ${browserOption(use.channel)}`
     emit({ type: 'command', command })
     const step = (text: string) => emit({ type: 'line', stream: 'stdout', text })
-    const { ok, title, latencyMs, pageMs, message } = await roundTrip(bin, usable.channel, env, {
+    const { ok, title, latencyMs, pageMs, message } = await roundTrip(bin, use.channel, env, {
       signal,
       step,
     })
     if (!ok) emit({ type: 'line', stream: 'stderr', text: message })
     emit({ type: 'exit', code: ok ? 0 : 1, ok })
-    const rendered = `Rendered a test page in ${usable.label} (headless) in ${seconds(pageMs)}`
+    const rendered = `Rendered a test page in ${use.label} (headless) in ${seconds(pageMs)}`
     return {
       ...NO_ANSWER,
       ok,

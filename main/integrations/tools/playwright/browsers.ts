@@ -29,22 +29,23 @@ interface ChromeForTesting {
 }
 
 interface Browsers {
-  usable: UsableBrowser | null
-  /** Null when Google Chrome is there, so that this one isn't needed, and when the server can't tell which it needs. */
-  chromeForTesting: ChromeForTesting | null
+  /** The browser that tests are run in. */
+  use: UsableBrowser | null
+  /** Chrome for Testing. Null when Google Chrome is there, so that this one isn't needed, and when the server can't tell which it needs. */
+  cft: ChromeForTesting | null
 }
 
 export async function readBrowsers(bin: string, env: Env): Promise<Browsers> {
   const chrome = chromeForPlaywright()
   if (chrome) {
     const label = `Google Chrome ${await chromeVersion(chrome)}`.trim()
-    return { usable: { channel: 'chrome', label, path: chrome.app }, chromeForTesting: null }
+    return { use: { channel: 'chrome', label, path: chrome.app }, cft: null }
   }
-  const chromeForTesting = await readChromeForTesting(bin, env)
-  const usable = chromeForTesting?.installed
-    ? { channel: 'chrome-for-testing' as const, label: chromeForTesting.label, path: chromeForTesting.dir }
+  const cft = await readChromeForTesting(bin, env)
+  const use = cft?.installed
+    ? { channel: 'chrome-for-testing' as const, label: cft.label, path: cft.dir }
     : null
-  return { usable, chromeForTesting }
+  return { use, cft }
 }
 
 /** Google Chrome, if it is where Playwright looks for it: on Linux that is a single folder. */
@@ -78,7 +79,7 @@ export async function readChromeForTesting(bin: string, env: Env): Promise<Chrom
   return { label, dir, installed: existsSync(join(dir, 'INSTALLATION_COMPLETE')) }
 }
 
-export function browserAuth({ usable: browser }: Browsers): ToolAuth {
+export function browserAuth({ use: browser }: Browsers): ToolAuth {
   if (!browser) {
     const detail = 'Playwright needs Google Chrome or its own Chrome for Testing build.'
     return { state: 'signed_out', label: null, detail }

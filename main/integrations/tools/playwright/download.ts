@@ -32,8 +32,8 @@ export async function ensureBrowser(
   if (force) {
     onLine('Playwright MCP can’t find its browser: Plovin downloads Chrome for Testing again…')
   } else {
-    const { usable, chromeForTesting: missingBuild } = await readBrowsers(bin, env)
-    if (usable) return { ok: true, channel: usable.channel, label: usable.label, downloaded: false }
+    const { use, cft: missingBuild } = await readBrowsers(bin, env)
+    if (use) return { ok: true, channel: use.channel, label: use.label, downloaded: false }
     // Playwright doesn't tell which build it needs. It may be there all the same: whoever starts it will see.
     if (!missingBuild) {
       return { ok: true, channel: 'chrome-for-testing', label: 'Chrome for Testing', downloaded: false }
@@ -42,21 +42,22 @@ export async function ensureBrowser(
     onLine(`${missing}: Plovin downloads it (once, no admin rights)…`)
   }
 
-  const download = await waitFor(downloadChromeForTesting(bin, env, onLine), onLine, signal)
+  const download = await waitFor(downloadCft(bin, env, onLine), onLine, signal)
   if (!download) return { ok: false, message: 'Canceled.' }
   if (!download.ok) {
     return { ok: false, message: `Plovin couldn’t download Chrome for Testing: ${download.message}` }
   }
-  const chromeForTesting = await readChromeForTesting(bin, env)
-  if (!chromeForTesting?.installed) {
+  const cft = await readChromeForTesting(bin, env)
+  if (!cft?.installed) {
     const message = 'The download finished, but Chrome for Testing still isn’t in Playwright’s cache.'
     return { ok: false, message }
   }
-  onLine(`${chromeForTesting.label} is ready.`)
-  return { ok: true, channel: 'chrome-for-testing', label: chromeForTesting.label, downloaded: true }
+  onLine(`${cft.label} is ready.`)
+  return { ok: true, channel: 'chrome-for-testing', label: cft.label, downloaded: true }
 }
 
-function downloadChromeForTesting(bin: string, env: Env, onLine: Listener): Promise<Outcome> {
+/** Downloads Chrome for Testing. Whoever comes while it is being downloaded waits for that download. */
+function downloadCft(bin: string, env: Env, onLine: Listener): Promise<Outcome> {
   if (!runningDownload) {
     const listeners = new Set<Listener>()
     const show = progressFilter(line => {

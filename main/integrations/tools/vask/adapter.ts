@@ -15,7 +15,7 @@ import {
 import { type InstallSpec, runInstaller } from '../../programs/installers'
 import { runShown } from '../../programs/run-shown'
 import { programRows, toolStatus, UNKNOWN_AUTH } from '../../programs/status'
-import { isNewer } from '../../programs/versions'
+import { newer } from '../../programs/versions'
 import type { ProbeResult, ToolAdapter, ToolContext, ToolStatus } from '../../tool-adapter'
 import { cleanEnv } from '../claude-env'
 import { NO_ANSWER, seconds } from '../test-prompt'
@@ -107,7 +107,7 @@ function agentModes(install: VaskInstall, cliVersion: string | null): ToolStatus
       { mode: 'codex', label: 'Install for Claude Code, OpenCode and Codex' },
     ]
   }
-  if (cliVersion && version && isNewer(version, cliVersion)) {
+  if (cliVersion && version && newer(version, cliVersion)) {
     const label = `Replace with v${cliVersion} from the CLI (older than v${version})`
     return [{ mode: 'claude_code', label }]
   }

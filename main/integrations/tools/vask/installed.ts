@@ -9,7 +9,7 @@ import { z } from 'zod'
 import { objectIn } from '../../../../common/json'
 import { formatDate } from '../../../../common/times'
 import { tildify } from '../../../core/process'
-import { isNewer } from '../../programs/versions'
+import { newer } from '../../programs/versions'
 
 export interface VaskInstall {
   state: 'signed_in' | 'signed_out'
@@ -85,7 +85,7 @@ function describe({ version, installedAt, pkgRoot }: VaskManifest, files: number
   // Installed packages lie in a folder of npm's. Elsewhere, it is a developer's own copy.
   const localFolder = pkgRoot?.replaceAll('\\', '/').includes('/node_modules/') ? '' : pkgRoot
   const origin = localFolder ? ` from a local checkout (${tildify(localFolder)})` : ''
-  const isOutdated = cliVersion && version && isNewer(cliVersion, version)
+  const isOutdated = cliVersion && version && newer(cliVersion, version)
   const advice = isOutdated ? ` Older than the CLI (${cliVersion}) — reinstall to update.` : ''
   return `Commands v${version ?? '?'} · ${files} files · installed${date}${origin}.${advice}`
 }

@@ -8,7 +8,7 @@ import { onceAtATime } from '../../../core/once-at-a-time'
 import type { Env } from '../../../core/platform'
 import { explainFailure, run, which } from '../../../core/process'
 import { fail, inIntegrations, ok, type Result } from '../../../core/result'
-import { isNewer } from '../../programs/versions'
+import { newer } from '../../programs/versions'
 import { readInstall } from './installed'
 import { cliVersionOf } from './package'
 
@@ -41,7 +41,7 @@ const installForOpenCode = onceAtATime(async (env: Env): Promise<Installed> => {
   }
   const cliVersion = await cliVersionOf(await realpath(bin).catch(() => bin))
   const { version } = await readInstall(cliVersion)
-  if (version && cliVersion && isNewer(version, cliVersion)) {
+  if (version && cliVersion && newer(version, cliVersion)) {
     const message = `This stage runs on OpenCode, which doesn’t have the VASK commands. Installing them would replace Claude Code’s v${version} with the CLI’s older v${cliVersion} — update VASK in Integrations first.`
     return fail('vask_outdated', message, { way: inIntegrations('vask') })
   }

@@ -5,7 +5,7 @@ import { realpath } from 'node:fs/promises'
 import { isAbsolute, join, posix, relative, sep, win32 } from 'node:path'
 import { OS } from '../../../core/platform'
 import { SupportToolError } from '../tool'
-import { invalidArgs } from '../tools/arguments'
+import { bad } from '../tools/arguments'
 import { blockedReason, EXCLUDE_PATHSPECS } from './never-shared'
 import { isWithin } from './root'
 
@@ -26,15 +26,15 @@ const blocked = (path: string, reason: string) =>
 /** Checks a relative path and takes "." and ".." out of it. Empty for the checkout's root. Throws when it leaves the checkout. */
 export function cleanRelative(input: unknown, windows = OS.family === 'windows'): string {
   if (input === undefined || input === null || input === '') return ''
-  if (typeof input !== 'string') throw invalidArgs('path must be a string.')
-  if (input.length > LONGEST_PATH) throw invalidArgs('path is too long.')
-  if (input.includes('\0')) throw invalidArgs('path can’t contain NUL.')
+  if (typeof input !== 'string') throw bad('path must be a string.')
+  if (input.length > LONGEST_PATH) throw bad('path is too long.')
+  if (input.includes('\0')) throw bad('path can’t contain NUL.')
   const path = windows ? input.replaceAll('\\', '/') : input
   // Absolute paths are refused in the form of every system, whichever this computer has.
   if (posix.isAbsolute(path) || win32.isAbsolute(path) || /^[a-z]:/i.test(path) || isAbsolute(path)) {
     throw outside('Use a path relative to the checkout.')
   }
-  if (windows && path.includes(':')) throw invalidArgs('path can’t contain “:” on Windows.')
+  if (windows && path.includes(':')) throw bad('path can’t contain “:” on Windows.')
   const normal = posix.normalize(path).replace(/\/+$/, '')
   if (normal === '..' || normal.startsWith('../')) throw outside('That path leaves the checkout.')
   return normal === '.' ? '' : normal

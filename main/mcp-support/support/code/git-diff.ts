@@ -2,7 +2,7 @@
 // aren't shown.
 
 import type { SupportArgs, SupportCall, TextBlock } from '../tool'
-import { givenArgs, invalidArgs } from '../tools/arguments'
+import { bad, givenArgs } from '../tools/arguments'
 import { textBlocks } from '../tools/results'
 import { gitPathOf, isInside, pathspecs } from './confine'
 import { keyFilesInFolder, storedKeyFiles } from './diff-keys'
@@ -58,9 +58,9 @@ interface DiffArgs {
 export async function gitDiff(args: SupportArgs, call: SupportCall): Promise<TextBlock[]> {
   const { root } = await rootOf(args, call)
   const { base, head, staged = false, path: askedPath, stat = false } = givenArgs<DiffArgs>(args)
-  if (head && !base) throw invalidArgs('head needs base (diff base..head).')
+  if (head && !base) throw bad('head needs base (diff base..head).')
   if (staged && head) {
-    throw invalidArgs('staged compares the index with a commit: pass base only, or no head.')
+    throw bad('staged compares the index with a commit: pass base only, or no head.')
   }
   const path = gitPathOf(askedPath)
   for (const ref of [base, head]) {

@@ -4,7 +4,7 @@ import type { Dirent } from 'node:fs'
 import { lstat, readdir } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { SupportArgs, SupportCall, TextBlock } from '../tool'
-import { checkAborted, givenArgs, invalidArgs } from '../tools/arguments'
+import { bad, checkAborted, givenArgs } from '../tools/arguments'
 import { jsonBlocks } from '../tools/results'
 import { confine } from './confine'
 import { blockedReason } from './never-shared'
@@ -27,7 +27,7 @@ export async function listDir(args: SupportArgs, call: SupportCall): Promise<Tex
   const { depth = 1, path } = givenArgs<{ depth?: number; path?: string }>(args)
   const { abs, rel } = await confine(root, path)
   const shownPath = rel || '.'
-  if (!(await lstat(abs)).isDirectory()) throw invalidArgs(`${shownPath} is a file: use code_read_file.`)
+  if (!(await lstat(abs)).isDirectory()) throw bad(`${shownPath} is a file: use code_read_file.`)
 
   const entries: ListingEntry[] = []
 

@@ -2,7 +2,8 @@
 
 /** Folders that are never entered. */
 const BLOCKED_DIRS = ['.git', '.ssh', '.aws', '.azure', '.kube']
-const BLOCKED_NAMES = ['.npmrc', '.pypirc', '.netrc', '.htpasswd', '.pgpass', '.envrc', '.git-credentials']
+/** File names that hold credentials. */
+const EXACT = ['.npmrc', '.pypirc', '.netrc', '.htpasswd', '.pgpass', '.envrc', '.git-credentials']
 const EXTENSIONS = ['.pem', '.key', '.p12', '.pfx', '.p8', '.jks', '.keystore', '.ppk', '.tfvars']
 const KEY_PREFIXES = ['id_rsa', 'id_dsa', 'id_ecdsa', 'id_ed25519', '.yarnrc']
 /** Endings of environment files that are only examples, so that they may be shown: ".env.example". */
@@ -90,7 +91,7 @@ type Rule = [applies: (base: string, folder?: string) => boolean, reason: (base:
 const RULES: Rule[] = [
   [base => BLOCKED_DIRS.includes(base), base => `${base} is never shared`],
   [(base, folder) => folder === '.docker' && base === 'config.json', () => 'Docker credentials'],
-  [base => BLOCKED_NAMES.includes(base), base => `${base} holds credentials`],
+  [base => EXACT.includes(base), base => `${base} holds credentials`],
   [isEnvironment, () => 'environment file'],
   [base => EXTENSIONS.some(end => base.endsWith(end)), () => 'key or secrets file'],
   [base => KEY_PREFIXES.some(start => base.startsWith(start)), () => 'key or credentials file'],

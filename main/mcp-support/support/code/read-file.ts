@@ -9,12 +9,12 @@ import {
   SupportToolError,
   type TextBlock,
 } from '../tool'
-import { checkAborted, givenArgs, invalidArgs } from '../tools/arguments'
+import { bad, checkAborted, givenArgs } from '../tools/arguments'
 import { openPlain } from '../tools/open-plain'
 import { cut, TOTAL_CHARS, textBlocks } from '../tools/results'
 import { type ConfinedPath, confine } from './confine'
 import { hasPrivateKey } from './private-key'
-import { realPathOf, rootOf } from './root'
+import { real, rootOf } from './root'
 import { hideSettings } from './settings-files'
 
 const MAX_FILE_BYTES = 5 * 1024 * 1024
@@ -27,7 +27,7 @@ export async function readCodeFile(args: SupportArgs, call: SupportCall): Promis
   const query = givenArgs<{ path: string; startLine?: number; maxLines?: number }>(args)
   const { path, startLine = 1, maxLines = 400 } = query
   const place = await confine(root, path)
-  if (!place.rel) throw invalidArgs('path names the checkout itself: use code_list_dir.')
+  if (!place.rel) throw bad('path names the checkout itself: use code_list_dir.')
   const { text, bytes } = await readText(place)
   checkAborted(call.signal)
   const { first, last, total, next, body } = sliceLines(text, startLine, maxLines)
@@ -45,9 +45,9 @@ export async function readText(place: ConfinedPath): Promise<{ text: string; byt
   })
   try {
     // Since the path was checked, a folder on the way may have been replaced by a link.
-    if ((await realPathOf(abs)) !== abs) throw refuse('outside_checkout', 'is a symlink.')
+    if ((await real(abs)) !== abs) throw refuse('outside_checkout', 'is a symlink.')
     const stats = await file.stat()
-    if (stats.isDirectory()) throw invalidArgs(`${rel} is a folder: use code_list_dir.`)
+    if (stats.isDirectory()) throw bad(`${rel} is a folder: use code_list_dir.`)
     if (!stats.isFile()) throw refuse('blocked_path', 'isn’t a regular file.')
     if (stats.size > MAX_FILE_BYTES) throw refuse('too_large', `is ${stats.size} bytes (the limit is 5 MiB).`)
     const content = await readUpTo(file, stats.size)
@@ -66,7 +66,7 @@ function notOpened(path: string, code?: string): SupportToolError {
   if (code === 'ELOOP' || code === 'EMLINK') {
     return new SupportToolError('outside_checkout', `${path} is a symlink.`)
   }
-  if (code === 'EISDIR') return invalidArgs(`${path} is a folder: use code_list_dir.`)
+  if (code === 'EISDIR') return bad(`${path} is a folder: use code_list_dir.`)
   return new SupportToolError(
     'not_found',
     `${path} ${code === 'ENOENT' ? 'isn’t in the checkout' : 'can’t be read'}.`,

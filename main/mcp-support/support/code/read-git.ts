@@ -6,7 +6,7 @@ import { homedir } from 'node:os'
 import { type Env, OS } from '../../../core/platform'
 import { firstLine, getShellEnv, pathValue, trackChild, which } from '../../../core/process'
 import { SupportToolError } from '../tool'
-import { checkAborted, invalidArgs } from '../tools/arguments'
+import { bad, checkAborted } from '../tools/arguments'
 import { cut } from '../tools/results'
 import { ownRepository } from './own-repository'
 
@@ -74,7 +74,8 @@ async function gitEnv(): Promise<Env> {
 
 let gitProgram: string | null = null
 
-async function findGit(env: Env): Promise<string> {
+/** The path of the git program. It is looked for until it is found. */
+async function bin(env: Env): Promise<string> {
   gitProgram ??= await which('git', env)
   if (!gitProgram) throw notInstalled()
   return gitProgram
@@ -86,7 +87,7 @@ const notInstalled = () => new SupportToolError('not_found', 'git isn’t instal
 export async function gitRo(root: string, signal: AbortSignal): Promise<ReadGit> {
   const gitDir = await ownRepository(root)
   const env = await gitEnv()
-  const program = await findGit(env)
+  const program = await bin(env)
   // Both folders are named, because git would look for others, and the repository's settings could name another one.
   const base = ['-C', root, `--git-dir=${gitDir}`, `--work-tree=${root}`, '--no-optional-locks', '--no-pager']
   const run = (args: string[], maxBuffer = GIT_MAX_BUFFER) =>
@@ -171,7 +172,7 @@ export const gitFailure = (command: string, result: GitResult): SupportToolError
 const REF = /^(?!-)(?!.*\.\.)[A-Za-z0-9_@./{}~^+-]{1,200}$/
 
 export function checkRef(ref: string): void {
-  if (!REF.test(ref)) throw invalidArgs('ref must be a branch, tag or commit (no options, ranges or paths).')
+  if (!REF.test(ref)) throw bad('ref must be a branch, tag or commit (no options, ranges or paths).')
 }
 
 /** The commit that a ref names. */

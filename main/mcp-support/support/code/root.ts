@@ -59,8 +59,8 @@ export async function assertSafeRoot(
   if ([resolve(path, '..'), posix.parse(path).root, win32.parse(path).root].includes(path)) {
     throw refuse('is the root of the disk')
   }
-  if (isWithin(path, await realPathOf(home))) throw refuse('is the home folder (or holds it)')
-  const data = await realPathOf(userData)
+  if (isWithin(path, await real(home))) throw refuse('is the home folder (or holds it)')
+  const data = await real(userData)
   if (isWithin(path, data) || isWithin(data, path)) throw refuse('holds the app’s own data folder')
 }
 
@@ -69,4 +69,4 @@ export const isWithin = (parent: string, child: string): boolean =>
   child === parent || child.startsWith(parent.endsWith(sep) ? parent : parent + sep)
 
 /** The path with all links followed. One that doesn't exist stays as it is. */
-export const realPathOf = (path: string): Promise<string> => realpath(path).catch(() => resolve(path))
+export const real = (path: string): Promise<string> => realpath(path).catch(() => resolve(path))

@@ -4,7 +4,7 @@
 import { setImmediate } from 'node:timers/promises'
 import { searchableTexts } from '../scrub'
 import type { SupportArgs, SupportCall, TextBlock } from '../tool'
-import { checkAborted, givenArgs, invalidArgs } from '../tools/arguments'
+import { bad, checkAborted, givenArgs } from '../tools/arguments'
 import { cut, textBlocks } from '../tools/results'
 import { confine, pathspecs } from './confine'
 import { blockedReason } from './never-shared'
@@ -37,7 +37,7 @@ interface SearchArgs {
 export async function searchCode(args: SupportArgs, call: SupportCall): Promise<TextBlock[]> {
   const { root } = await rootOf(args, call)
   const { query, regex, ignoreCase, path, maxResults = 100 } = givenArgs<SearchArgs>(args)
-  if (/[\0\r\n]/.test(query)) throw invalidArgs('query is one line of text.')
+  if (/[\0\r\n]/.test(query)) throw bad('query is one line of text.')
   const scope = path ? (await confine(root, path)).rel : ''
 
   const git = await gitRo(root, call.signal)
@@ -139,9 +139,7 @@ const ABOUT_PATTERN = /-e option|regex|regular expression|unmatched|not balanced
 
 function searchFailed(result: GitResult) {
   const reason = whyFailed(result)
-  return ABOUT_PATTERN.test(reason)
-    ? invalidArgs(`The pattern isn’t valid: ${reason}`)
-    : gitFailure('grep', result)
+  return ABOUT_PATTERN.test(reason) ? bad(`The pattern isn’t valid: ${reason}`) : gitFailure('grep', result)
 }
 
 /** Each hit is the path, NUL, the line's number, NUL, and the line to its end. A last one that was cut off is left out. */

@@ -20,13 +20,13 @@ const flag = { type: 'boolean' }
 
 // These make the line with which the user's list shows a call: "git diff main..feature -- src/app.ts".
 
-const shownArgument = (value: unknown, length = 120): string =>
+/** An argument as that line shows it, cut to `length`. */
+const short = (value: unknown, length = 120): string =>
   cut(typeof value === 'string' ? value : '', length, () => '…')
-const withPrefix = (mark: string, value: unknown) =>
-  shownArgument(value) ? `${mark}${shownArgument(value, 80)}` : ''
+const withPrefix = (mark: string, value: unknown) => (short(value) ? `${mark}${short(value, 80)}` : '')
 const comparisonOf = ({ staged, base, head }: SupportArgs): string => {
   if (staged) return 'staged'
-  return base ? shownArgument(base, 40) + (head ? `..${shownArgument(head, 40)}` : '') : 'worktree'
+  return base ? short(base, 40) + (head ? `..${short(head, 40)}` : '') : 'worktree'
 }
 
 type CodeTool = Omit<SupportTool, 'group'> & Required<Pick<SupportTool, 'summarize'>>
@@ -48,7 +48,7 @@ const TOOLS: CodeTool[] = [
       ['projectId'],
     ),
     summarize: args =>
-      (shownArgument(args.path) || '.') + (typeof args.depth === 'number' ? ` (depth ${args.depth})` : ''),
+      (short(args.path) || '.') + (typeof args.depth === 'number' ? ` (depth ${args.depth})` : ''),
     run: listDir,
   },
   {
@@ -63,8 +63,7 @@ const TOOLS: CodeTool[] = [
       },
       ['projectId', 'path'],
     ),
-    summarize: args =>
-      shownArgument(args.path) + (typeof args.startLine === 'number' ? `:${args.startLine}` : ''),
+    summarize: args => short(args.path) + (typeof args.startLine === 'number' ? `:${args.startLine}` : ''),
     run: readCodeFile,
   },
   {
@@ -81,7 +80,7 @@ const TOOLS: CodeTool[] = [
       },
       ['projectId', 'query'],
     ),
-    summarize: args => `“${shownArgument(args.query, 80)}”${withPrefix(' in ', args.path)}`,
+    summarize: args => `“${short(args.query, 80)}”${withPrefix(' in ', args.path)}`,
     run: searchCode,
   },
   {
@@ -106,7 +105,7 @@ const TOOLS: CodeTool[] = [
       },
       ['projectId'],
     ),
-    summarize: args => `git log ${shownArgument(args.ref, 60) || 'HEAD'}${withPrefix(' -- ', args.path)}`,
+    summarize: args => `git log ${short(args.ref, 60) || 'HEAD'}${withPrefix(' -- ', args.path)}`,
     run: gitLog,
   },
   {

@@ -5,8 +5,8 @@ import { type SupportArgs, SupportToolError } from '../tool'
 export const TOOL_NAME = /^[a-z][a-z0-9_]{1,63}$/
 const PROJECT_ID = /^[A-Za-z0-9_-]{1,100}$/
 
-export const invalidArgs = (message: string): SupportToolError =>
-  new SupportToolError('invalid_args', message)
+/** The error for arguments that can't be used. */
+export const bad = (message: string): SupportToolError => new SupportToolError('invalid_args', message)
 
 /** To call between the steps of work that takes long, so that it stops when the call is cancelled. */
 export function checkAborted(signal: AbortSignal): void {
@@ -19,6 +19,6 @@ export const givenArgs = <Given extends object>(args: SupportArgs): Given =>
 
 export function projectIdOf(args: SupportArgs): string {
   const id = String(args.projectId)
-  if (!PROJECT_ID.test(id)) throw invalidArgs('projectId has an unexpected format.')
+  if (!PROJECT_ID.test(id)) throw bad('projectId has an unexpected format.')
   return id
 }

@@ -6,7 +6,7 @@ import { shell } from '../../../core/shell'
 import { searchableTexts } from '../scrub'
 import type { SupportArgs, SupportTool, TextBlock } from '../tool'
 import { appInfo, megabytes } from './app-info'
-import { givenArgs, invalidArgs } from './arguments'
+import { bad, givenArgs } from './arguments'
 import { fits, jsonBlocks, textBlocks } from './results'
 import { schema, text, wholeNumber } from './schema'
 import { stageGitState, stageState } from './stages'
@@ -82,8 +82,8 @@ export const diagnosticsTools = (): SupportTool[] => TOOLS.map(tool => ({ ...too
 function logsTail(args: SupportArgs): TextBlock[] {
   const { limit: askedLimit = 100, ...query } = givenArgs<DiagnosticsQuery>(args)
   const { since, cursor } = query
-  if (since && Number.isNaN(Date.parse(since))) throw invalidArgs('since must be an ISO time.')
-  if (cursor && !/^\d+$/.test(cursor)) throw invalidArgs('cursor has an unexpected format.')
+  if (since && Number.isNaN(Date.parse(since))) throw bad('since must be an ISO time.')
+  if (cursor && !/^\d+$/.test(cursor)) throw bad('cursor has an unexpected format.')
 
   // When the page is too long to be sent, it is made anew with half as many events.
   let limit = askedLimit

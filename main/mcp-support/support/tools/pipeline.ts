@@ -112,7 +112,7 @@ const supportError = (code: SupportErrorCode, message: string) =>
   new SupportToolError(code, cut(message, LONGEST_MESSAGE))
 
 /** The tools' error codes, and which codes support gets for them. All others are internal errors. */
-const ERROR_CODES: Record<string, SupportErrorCode> = {
+const MAPPED: Record<string, SupportErrorCode> = {
   not_found: 'not_found',
   validation_failed: 'invalid_args',
   invalid_args: 'invalid_args',
@@ -134,7 +134,7 @@ export function toSupportContent({
   if (isError) {
     const error = errorOf(text)
     if (!error) throw supportError('internal_error', text || 'The local MCP tool failed.')
-    const code = Object.hasOwn(ERROR_CODES, error.code) ? ERROR_CODES[error.code]! : 'internal_error'
+    const code = Object.hasOwn(MAPPED, error.code) ? MAPPED[error.code]! : 'internal_error'
     throw supportError(code, `${error.code}: ${error.message}`)
   }
 

@@ -6,7 +6,7 @@ import { join } from 'node:path'
 import sharp from 'sharp'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { setShell } from '../../../core/shell'
-import { saveState } from '../../../pipeline/onboarding/state'
+import { save } from '../../../pipeline/onboarding/state'
 import { createProject, getProject } from '../../../session'
 import { must, testServices } from '../../../session/for-tests'
 import { resolve } from '../../../session/workspace/access'
@@ -102,7 +102,7 @@ test('the window is photographed, and only while it shows nothing in confidence'
 
   await go('/projects')
   expect(await take()).toMatch(/^The Welcome wizard is on screen/)
-  saveState(signedInUser()!, { finishedAt: new Date().toISOString() })
+  save(signedInUser()!, { finishedAt: new Date().toISOString() })
   await page(`document.body.style.animation = 'in 0.6s'`)
   const [text, picture] = (await take()) as SupportBlock[]
   expect(text).toMatchObject({

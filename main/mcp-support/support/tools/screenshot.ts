@@ -47,7 +47,7 @@ async function takeScreenshot({ signal }: SupportCall): Promise<SupportBlock[]> 
   const route = routeOf(url)
   const refusedRoute = routeRefusal(url)
   if (refusedRoute) throw permissionOff(refusedRoute)
-  const { modalOpen, projectId } = await readWindowState(window)
+  const { modalOpen, projectId } = await probe(window)
   const number = stageRouteNumber(route)
   const facts: ScreenFacts = {
     modalOpen,
@@ -55,7 +55,7 @@ async function takeScreenshot({ signal }: SupportCall): Promise<SupportBlock[]> 
     ...(number !== null && { stageKind: await stageKindOf(projectId, number) }),
   }
   refuse(url, facts)
-  await untilAnimationsEnd(window)
+  await settle(window)
   checkAborted(signal)
 
   const png = await window.capture()
@@ -65,7 +65,7 @@ async function takeScreenshot({ signal }: SupportCall): Promise<SupportBlock[]> 
   if (routeOf(window.url) !== route) {
     throw permissionOff('The screen changed while it was captured; try again.')
   }
-  const stateAfter = await readWindowState(window)
+  const stateAfter = await probe(window)
   // Another project's stage of the same number can be of another kind.
   if (stateAfter.projectId !== projectId) {
     throw permissionOff('The screen changed while it was captured; try again.')
@@ -109,9 +109,8 @@ const probeScript = (keys: string[]) => `(() => {
   }
 })()`
 
-async function readWindowState(
-  window: ShellWindow,
-): Promise<{ modalOpen: boolean; projectId: string | null }> {
+/** Asks the page whether a dialog is open, and which project it shows. */
+async function probe(window: ShellWindow): Promise<{ modalOpen: boolean; projectId: string | null }> {
   const workspaceId = activeWorkspaceId()
   const keys = [...(workspaceId ? [`${SELECTED_PROJECT}:${workspaceId}`] : []), SELECTED_PROJECT]
   const answer = await window.evaluate(probeScript(keys), PROBE_TIMEOUT_MS).catch(() => null)
@@ -133,7 +132,7 @@ const ANIMATIONS_ENDED = `Promise.race([
 ]).then(() => true)`
 
 /** Waits until animations have ended, because a screen that has only just opened would be half transparent. */
-const untilAnimationsEnd = (window: ShellWindow): Promise<unknown> =>
+const settle = (window: ShellWindow): Promise<unknown> =>
   window.evaluate(ANIMATIONS_ENDED, SETTLE_MS + 250).catch(() => {})
 
 export async function encodeJpeg(png: Uint8Array) {

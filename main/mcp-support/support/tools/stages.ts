@@ -2,7 +2,7 @@
 
 import { kindOf, STAGE_KINDS } from '../../../../common/stage-kinds'
 import type { StageView } from '../../../core/bridge/stage-view'
-import { readStageState as branchState } from '../../../git'
+import { state as branchState } from '../../../git'
 import { driverOf } from '../../../pipeline'
 import { getProject } from '../../../session'
 import type { StageKind } from '../../../session/records'

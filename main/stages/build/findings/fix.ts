@@ -196,7 +196,7 @@ export const fixSince = (
     async handle => {
       const sinceSeconds = Math.floor(Date.parse(since) / 1000)
       const filters = ['-1', `--since=${sinceSeconds}`, '--fixed-strings', `--grep=${taskMark(taskId)}`]
-      const sha = await plumbing.gitOrThrow(handle, ['log', '--format=%H', ...filters, 'HEAD', '--'])
+      const sha = await plumbing.must(handle, ['log', '--format=%H', ...filters, 'HEAD', '--'])
       return sha.trim() || null
     },
     { env, by: target, inFolder: true },

@@ -18,7 +18,7 @@ const unquote = (value: string) =>
     .trim()
 
 /** The fields of the front matter: each a text, or a list that may stand in one line or below its key. Null: there is none. */
-function readFrontMatter(text: string): Map<string, string | string[]> | null {
+function frontmatter(text: string): Map<string, string | string[]> | null {
   const block = FRONT_MATTER.exec(text)?.[2]
   if (block === undefined) return null
   const fields = new Map<string, string | string[]>()
@@ -42,7 +42,7 @@ function readFrontMatter(text: string): Map<string, string | string[]> | null {
 
 /** Null when the task has no usable number or title. `file` is its path, whose name may have the number. */
 export function parseTask(text: string, file: string): TaskFile | null {
-  const fields = readFrontMatter(text)
+  const fields = frontmatter(text)
   const textOf = (key: string, longest = LONGEST_FIELD) => oneLine(fields?.get(key), longest) || null
   const vaskId = normalizeId(textOf('id') ?? TASK_FILE.exec(posix.basename(file))?.[1])
   const title = textOf('title', LONGEST_TITLE) ?? oneLine(headingOf(text), LONGEST_TITLE)

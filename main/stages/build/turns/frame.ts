@@ -45,7 +45,7 @@ export async function withTerminal<T>(
 
   const write = () => {
     if (isLost(signal)) return
-    store.log(record, run, line.terminal(key, tracker.takeNewLines()))
+    store.log(record, run, line.terminal(key, tracker.drain()))
     tell?.(tracker)
   }
   const timer = setInterval(write, WRITE_EVERY_MS).unref()

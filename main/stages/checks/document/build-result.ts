@@ -7,7 +7,7 @@ import { describeTestingPolicy, type TestingPolicy } from '../../../core/bridge/
 import { cell } from '../../common/markdown'
 import { pad2 } from '../../common/record'
 import type { CheckView, FindingView, Suggestion } from '../records'
-import { countFindings, durationText, type RunResults, shortSha } from './results'
+import { counts, duration, type RunResults, shortSha } from './results'
 
 interface BuildResultInput extends RunResults {
   /** "owner/name" */
@@ -19,7 +19,8 @@ interface BuildResultInput extends RunResults {
   approval?: { note: string | null }
 }
 
-const RESULT_LABEL: Record<CheckView['status'], string> = {
+/** How the document calls the result of a check. */
+const RESULT: Record<CheckView['status'], string> = {
   passed: '✅ Passed',
   needs_review: '⚠️ Needs review',
   failed: '❌ Failed',
@@ -66,7 +67,7 @@ function dateLine({ stage, run }: RunResults): string {
 
 function verdict({ checks, isOutdated }: BuildResultInput): string {
   if (checks.some(({ status }) => status === 'queued' || status === 'running')) return 'Checks still running'
-  const { open } = countFindings(checks)
+  const { open } = counts(checks)
   if (open) return `${plural(open, 'open finding')} to resolve`
   if (!checks.every(isSettled)) return 'Some checks didn’t finish'
   return isOutdated ? 'The code has changed since the checks ran' : 'Gate satisfied'
@@ -76,7 +77,7 @@ function countLine(checks: readonly CheckView[]): string {
   const settled = checks.filter(isSettled)
   const unsettledWith = (status: CheckView['status']) =>
     checks.filter(check => check.status === status && !settled.includes(check)).length
-  const { open, dismissed, fixed } = countFindings(checks)
+  const { open, dismissed, fixed } = counts(checks)
   return [
     `${checks.length} checks: ${settled.length} passed, ${unsettledWith('needs_review')} need review, ${unsettledWith('failed')} failed.`,
     `Findings: ${open} open, ${dismissed} dismissed, ${fixed} fixed.`,
@@ -104,20 +105,20 @@ function sectionByCheck(
 
 function tableRow(check: CheckView): string {
   const { name, tool, config, status, canceled, summary, durationMs, findings, open } = check
-  const unresolved = canceled ? `${RESULT_LABEL[status]} (canceled)` : RESULT_LABEL[status]
+  const unresolved = canceled ? `${RESULT[status]} (canceled)` : RESULT[status]
   const result = isResolved(check) ? '✅ Resolved' : unresolved
   const cells = [
     cell(name),
     cell(config?.tool ?? tool),
     summary ? `${result} — ${cell(summary)}` : result,
-    durationText(durationMs),
+    duration(durationMs),
     findings.length ? `${findings.length} (${open} open)` : '—',
   ]
   return `| ${cells.join(' | ')} |`
 }
 
 /** " — `src/pay.ts:12`" */
-function placeOf({ file, line }: Pick<Suggestion, 'file' | 'line'>): string {
+function where({ file, line }: Pick<Suggestion, 'file' | 'line'>): string {
   if (!file) return ''
   const place = line ? `${file}:${line}` : file
   return ` — \`${place}\``
@@ -127,7 +128,7 @@ function findingLine(finding: FindingView): string {
   const { severity, title, rule } = finding
   const grade = capitalized(severity)
   const ruleName = rule ? ` (\`${rule}\`)` : ''
-  return `- **${grade}** · ${title}${placeOf(finding)}${ruleName} — ${stateOf(finding)}`
+  return `- **${grade}** · ${title}${where(finding)}${ruleName} — ${stateOf(finding)}`
 }
 
 function stateOf({ resolution, resolutionReason: reason, fix }: FindingView): string {
@@ -144,7 +145,7 @@ function stateOf({ resolution, resolutionReason: reason, fix }: FindingView): st
 function suggestionLine(suggestion: Suggestion): string {
   const { title, hint, why } = suggestion
   const hintPart = hint ? ` — ${hint}` : ''
-  return `- ${title}${placeOf(suggestion)}${hintPart} _(${why})_`
+  return `- ${title}${where(suggestion)}${hintPart} _(${why})_`
 }
 
 const fixLines = ({ name, findings }: CheckView) =>

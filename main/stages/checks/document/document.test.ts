@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import { resolveTestingPolicy } from '../../../core/bridge/testing-policy'
 import type { CheckView, FindingView, FixState } from '../records'
 import { buildResult, withoutDate } from './build-result'
-import { durationText } from './results'
+import { duration } from './results'
 import { shareText } from './share-text'
 
 const SHA = '0123456789abcdef'
@@ -213,5 +213,5 @@ ${url}`)
 
 test('durations', () => {
   const times = [null, 400, 59_400, 59_600, 3_725_000]
-  expect(times.map(durationText)).toEqual(['—', '<1 s', '59 s', '1m 00s', '62m 05s'])
+  expect(times.map(duration)).toEqual(['—', '<1 s', '59 s', '1m 00s', '62m 05s'])
 })

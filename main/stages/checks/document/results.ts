@@ -15,7 +15,7 @@ export interface RunResults {
 }
 
 /** Counts the findings of all checks by what became of them. */
-export function countFindings(checks: readonly CheckView[]): Record<Resolution, number> {
+export function counts(checks: readonly CheckView[]): Record<Resolution, number> {
   const findings = checks.flatMap(check => check.findings)
   const countOf = (resolution: Resolution) =>
     findings.filter(finding => finding.resolution === resolution).length
@@ -23,7 +23,7 @@ export function countFindings(checks: readonly CheckView[]): Record<Resolution, 
 }
 
 /** "<1 s", "59 s", "62m 05s" */
-export function durationText(ms: number | null): string {
+export function duration(ms: number | null): string {
   if (ms === null) return '—'
   if (ms < 1000) return '<1 s'
   const seconds = Math.round(ms / 1000)

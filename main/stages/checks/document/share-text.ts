@@ -3,7 +3,7 @@
 import { isResolved } from '../../../../common/finding-rules'
 import { pad2 } from '../../common/record'
 import type { CheckView } from '../records'
-import { countFindings, durationText, type RunResults, shortSha } from './results'
+import { counts, duration, type RunResults, shortSha } from './results'
 
 const ICON: Record<CheckView['status'], string> = {
   passed: '✅',
@@ -22,7 +22,7 @@ export function shareText({
   checks,
   url,
 }: RunResults & { url: string | null }): string {
-  const { open, dismissed, fixed } = countFindings(checks)
+  const { open, dismissed, fixed } = counts(checks)
   const commitPart = commit ? ` — \`${shortSha(commit.sha)}\` on \`${commit.branch}\`` : ''
   return [
     `**${projectName} · ${pad2(stage.number)} ${stage.name} · Run #${run.number}**${commitPart}`,
@@ -38,6 +38,6 @@ function lineOf(check: CheckView): string {
   const { status, name, summary, durationMs } = check
   const icon = isResolved(check) ? ICON.passed : ICON[status]
   const summaryPart = summary ? ` — ${summary}` : ''
-  const durationPart = durationMs ? ` (${durationText(durationMs)})` : ''
+  const durationPart = durationMs ? ` (${duration(durationMs)})` : ''
   return `${icon} ${name}${summaryPart}${durationPart}`
 }

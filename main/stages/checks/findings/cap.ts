@@ -14,7 +14,7 @@ const RULES_COUNTED = 8
  * Answers the findings to list, the most severe first, and a last one that stands for the others. `noun` is what they are called
  * together: "ESLint problems". `listed` are findings that are on the list already: they stay there, and take up places.
  */
-export function capFindings(
+export function cap(
   findings: readonly NewFinding[],
   noun: string,
   listed: readonly NewFinding[] = [],

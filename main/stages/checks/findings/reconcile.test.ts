@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import type { FindingRecord, NewFinding } from '../records'
-import { capFindings } from './cap'
+import { cap } from './cap'
 import { fingerprint } from './fingerprint'
 import { type Attempt, reconcile } from './reconcile'
 
@@ -117,7 +117,7 @@ test('what is too much to be listed comes to light once the rest is settled', ()
   expect(first.fresh).toHaveLength(40)
   expect(first.fresh.at(-1)).toBe('6 more problems')
   const records = all.slice(0, 39).map((finding, at) => known(String(at), 'open', finding))
-  const more = known('more', 'open', capFindings(all, 'problems').at(-1)!)
+  const more = known('more', 'open', cap(all, 'problems').at(-1)!)
   // Nothing has changed.
   expect(outcome([...records, more], { found: all })).toEqual(nothing)
   const dismissed = records.map(record => ({ ...record, resolution: 'dismissed' as const }))
@@ -132,9 +132,9 @@ test('what is too much to be listed comes to light once the rest is settled', ()
 })
 
 test('one more finding tells of those that aren’t listed', () => {
-  expect(capFindings(many(40), 'type errors')).toHaveLength(40)
+  expect(cap(many(40), 'type errors')).toHaveLength(40)
   const rest = [found('Last', { rule: null, severity: 'low' }), ...many(2, { severity: 'high', rule: 'bad' })]
-  const listed = capFindings([...many(38, { severity: 'critical' }), ...rest], 'type errors')
+  const listed = cap([...many(38, { severity: 'critical' }), ...rest], 'type errors')
   expect(listed).toHaveLength(40)
   expect(listed.at(-1)).toMatchObject({
     title: '2 more type errors',

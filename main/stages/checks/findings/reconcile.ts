@@ -3,7 +3,7 @@
 
 import { isMissing } from '../../../../common/finding-rules'
 import type { FindingRecord, NewFinding } from '../records'
-import { capFindings } from './cap'
+import { cap } from './cap'
 import { withoutCount } from './condense'
 import { fingerprint } from './fingerprint'
 
@@ -46,7 +46,7 @@ export function reconcile(
   const open = first.unmatchedFindings.filter(finding => !dismissalReasons.has(finding))
   const listed = first.matchedRecords.filter(({ resolution }) => resolution !== 'dismissed')
   // "12 more ESLint problems" may have a record from the last attempt, too.
-  const second = match(first.unmatchedRecords, capFindings(open, noun, listed))
+  const second = match(first.unmatchedRecords, cap(open, noun, listed))
 
   const matchedRecords = [...first.matchedRecords, ...second.matchedRecords]
   return {

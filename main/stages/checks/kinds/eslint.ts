@@ -11,7 +11,7 @@ import type { CheckContext } from '../definition'
 import { finding } from '../findings/finding'
 import { pathMapperFor } from '../findings/source'
 import { tail } from '../findings/words'
-import { configOf, reportPath, singleFinding } from '../outcome'
+import { configOf, report, singleFinding } from '../outcome'
 import type { CheckConfig, CheckOutcome } from '../records'
 import { commandLine, localBin, versionOf } from '../repository/commands'
 import type { RepoFacts } from '../repository/records'
@@ -114,7 +114,7 @@ function outcomeOf(
         { label: 'Errors', value: String(errors), tone: errors ? 'danger' : null },
         { label: 'Warnings', value: String(warnings), tone: warnings ? 'warning' : null },
       ],
-      files: [{ label: 'ESLint report (JSON)', path: reportPath(REPORT) }],
+      files: [{ label: 'ESLint report (JSON)', path: report(REPORT) }],
     },
     config,
   }

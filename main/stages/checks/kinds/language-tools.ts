@@ -61,7 +61,7 @@ export async function lookByTool(
     passed: `${tool} ${success}`,
     failed: `${tool} failed`,
     hint: `The log has the output of ${tool}.`,
-    listsProblems: true,
+    problems: true,
   }
   return {
     // Go's tools pass over folders that are modules of their own.

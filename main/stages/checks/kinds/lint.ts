@@ -95,7 +95,7 @@ const lintScript = (manager: string): ScriptCheck => ({
   failed: 'The lint script failed',
   warned: 'The lint script has warnings',
   hint: 'The log has the linter’s output.',
-  listsProblems: true,
+  problems: true,
 })
 
 function noLinter(context: CheckContext): CheckOutcome {

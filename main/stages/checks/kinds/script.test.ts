@@ -8,7 +8,7 @@ const CHECK = {
   passed: 'The lint script passed',
   failed: 'The lint script failed',
   hint: 'The log has the linter’s output.',
-  listsProblems: true,
+  problems: true,
 }
 
 /** The script is what `lint.js` does. */

@@ -27,7 +27,7 @@ export interface ScriptCheck {
   /** The summary, and the finding's title, when it ends well but prints warnings. Missing: warnings don't matter. */
   warned?: string
   /** Whether the output names problems with their file and line, as "src/pay.ts:12:3: Unexpected var". */
-  listsProblems?: boolean
+  problems?: boolean
 }
 
 const EXCERPT_LINES = 14
@@ -56,7 +56,7 @@ export async function judgeScript(
   const status = hasWarnings ? 'needs_review' : 'failed'
   const rule = `script.${script}`
   const problems =
-    check.listsProblems && endedByItself(result) ? await problemsIn(output, context.repo.root) : []
+    check.problems && endedByItself(result) ? await problemLines(output, context.repo.root) : []
   if (problems.length) {
     const files = new Set(problems.map(({ file }) => file)).size
     return {
@@ -183,7 +183,7 @@ const PROBLEM = /^([^\s:][^\s:]*\.[A-Za-z]\w*):(\d+)(?::\d+)?:?\s+(\S.*)$/
 const OXLINT_PROBLEM = /^[ \t]*[×⚠] (?:[\w-]+\(([\w@/.-]+)\): )?(.+)\n[ \t]*╭─\[(\S+:\d+:\d+)\]$/gm
 
 /** Only lines that name a file of the checkout count. */
-async function problemsIn(output: string, root: string): Promise<Problem[]> {
+async function problemLines(output: string, root: string): Promise<Problem[]> {
   // Some linters print full paths. A folder's name may have blanks, which `PROBLEM` doesn't take.
   const withoutRoot = await rootRemoverFor(root)
   const text = withoutRoot(output).replace(OXLINT_PROBLEM, (_, rule, message, place) => {

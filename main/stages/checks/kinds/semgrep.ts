@@ -12,7 +12,7 @@ import type { CheckContext, CheckDefinition } from '../definition'
 import { finding, setupFinding } from '../findings/finding'
 import { pathMapperFor } from '../findings/source'
 import { countBySeverity, tail } from '../findings/words'
-import { configOf, reportPath, singleFinding } from '../outcome'
+import { configOf, report, singleFinding } from '../outcome'
 import type { CheckOutcome, CheckOutput, Severity } from '../records'
 import { findScanner, type Scan } from './docker/scanner'
 
@@ -68,7 +68,7 @@ async function run(context: CheckContext): Promise<CheckOutcome> {
     '--timeout',
     '30',
     '--output',
-    `${scanner.root}/${reportPath(REPORT)}`,
+    `${scanner.root}/${report(REPORT)}`,
     '.',
   ])
   const result = await readReport(reportFile)
@@ -232,7 +232,7 @@ function outputOf({ results, errors, scanned }: Report): CheckOutput {
       { label: 'Findings', value: String(results.length), tone: results.length ? 'warning' : 'success' },
       { label: 'Scan errors', value: String(errors.length), tone: errors.length ? 'warning' : null },
     ],
-    files: [{ label: 'Semgrep report (JSON)', path: reportPath(REPORT) }],
+    files: [{ label: 'Semgrep report (JSON)', path: report(REPORT) }],
     links: [...registryRules].slice(0, MOST_LINKS).map(label => ({ label, url: `${RULE_PAGES}${label}` })),
   }
 }

@@ -10,7 +10,7 @@ import type { CheckContext } from '../definition'
 import { finding } from '../findings/finding'
 import { pathMapperFor } from '../findings/source'
 import { distinct, minutesText } from '../findings/words'
-import { reportPath, singleFinding } from '../outcome'
+import { report, singleFinding } from '../outcome'
 import type { CheckConfig, CheckOutcome, CheckStat } from '../records'
 import { writeReportsFile } from '../repository/reports'
 import { figuresIn } from './figures'
@@ -89,14 +89,14 @@ async function reportOutput(
   { reports }: CheckContext,
   { reported, output, result }: TestCommand,
   tool: string,
-  report: TestReport,
+  testReport: TestReport,
   stats: CheckStat[],
 ): Promise<CheckOutcome['output']> {
   const [firstRun] = reported.tests
   if (!firstRun) return { stats: scriptStats(output, result.code) }
   const name = `${firstRun.tool.replace(/\W+/g, '-')}.json`
-  await writeReportsFile(reports, name, JSON.stringify(report))
-  return { stats, files: [{ label: `${tool} report (JSON)`, path: reportPath(name) }] }
+  await writeReportsFile(reports, name, JSON.stringify(testReport))
+  return { stats, files: [{ label: `${tool} report (JSON)`, path: report(name) }] }
 }
 
 // ── Failed ───────────────────────────────────────────────────────────────────────────────────────────────────────

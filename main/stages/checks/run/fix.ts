@@ -190,7 +190,7 @@ async function takeTurn(
 
   const tracker = new TurnTracker(tree.path)
   const showNewLines = () => {
-    const lines = tracker.takeNewLines()
+    const lines = tracker.drain()
     for (const { kind, text } of lines) add(text, LEVEL_OF[kind])
     const lastToolUse = lines.findLast(({ kind }) => kind === 'tool')
     if (lastToolUse) drive.say(`${record.agentName} · ${lastToolUse.text.replace(/^● /, '')}`)

@@ -60,7 +60,7 @@ async function tryToKeep(
   if (!saved.ok) return saved
 
   // What was dismissed stays dismissed, also in a new run: `condense` doesn't join it with open findings.
-  const carry = record.carriedDismissals
+  const carry = record.carry
   const dismissals = saved.data.filter(({ resolution }) => resolution === 'dismissed')
   const found = condense(reported, new Set([...dismissals.map(fingerprint), ...carry.keys()]))
   // `blind`: what the last attempt has reported if it couldn't look at the code, as "Docker isn’t running". This one replaces that.

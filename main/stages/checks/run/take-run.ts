@@ -82,6 +82,6 @@ function beginAnew(record: Stage07Memory): void {
   record.events = []
   record.fixes = new Map()
   record.leftFiles = []
-  record.carriedDismissals = new Map()
+  record.carry = new Map()
   record.reviewCarry = null
 }

@@ -113,7 +113,7 @@ async function readUpcomingBacklog(record: Stage02Memory): Promise<BacklogItem[]
 export const driver: StepDriver<'features', Stage02Memory> = {
   store,
   // Only the first list may be made in a run that is open already. Each further one gets a run of its own.
-  fits: record => !record.agentFeatures.length,
+  fits: record => !record.base.length,
   async work(record, drive, tree) {
     const { run, say } = drive
     const shipped = readShipped(run.inputs?.shipped)
@@ -227,7 +227,7 @@ function askForFeatures(
 function generationMessage(record: Stage02Memory): { subject: string; body: string } {
   const { instructions, targetRelease } = inputsOf(record)
   const verb = record.listCount > 1 ? 'regenerate' : 'generate'
-  const count = plural(record.agentFeatures.length, 'feature')
+  const count = plural(record.base.length, 'feature')
   const body = [
     record.lastRequest?.feedback,
     instructions && `Instructions: ${instructions}`,

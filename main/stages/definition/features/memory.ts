@@ -39,7 +39,7 @@ export interface Stage02Memory extends WithActivity {
   /** The features document. */
   product: Artifact | null
   /** The newest list that an agent has written, without the user's edits. */
-  agentFeatures: Feature[]
+  base: Feature[]
   /** The agent's summary of the list. */
   summary: string | null
   /** All edits of the user, oldest first. */
@@ -67,7 +67,7 @@ export const blank = (): Omit<Stage02Memory, keyof StageRecord> => ({
   specStage: null,
   spec: null,
   product: null,
-  agentFeatures: [],
+  base: [],
   summary: null,
   decisions: [],
   lastRequest: null,
@@ -103,13 +103,13 @@ const EVENTS: Record<string, (record: Stage02Memory, event: LogEvent) => void> =
     record.isListDue = true
   },
   generated(record, { summary }) {
-    record.agentFeatures = []
+    record.base = []
     record.summary = (summary as string | undefined) ?? null
     record.isListDue = false
     record.listCount++
   },
   feature(record, { item }) {
-    record.agentFeatures.push(item as Feature)
+    record.base.push(item as Feature)
   },
   decision(record, { decision }) {
     record.decisions.push(decision as AcceptedDecision)
@@ -124,7 +124,7 @@ const EVENTS: Record<string, (record: Stage02Memory, event: LogEvent) => void> =
 export function phaseOf(record: Stage02Memory): Stage02Phase {
   if (isStageDone(record.stage)) return 'approved'
   if (!isStageDone(record.specStage) || !record.spec) return 'locked'
-  return record.agentFeatures.length ? 'review' : 'not_started'
+  return record.base.length ? 'review' : 'not_started'
 }
 
 /**
@@ -143,7 +143,7 @@ export const reservedIdsOf = (record: Stage02Memory): ReadonlySet<string> =>
 /** The feature list as it stands now, with the user's edits. */
 export function rowsOf(record: Stage02Memory): DecidedFeature[] {
   const reserved = reservedIdsOf(record)
-  return applyDecisions(record.agentFeatures, record.decisions).filter(({ id }) => !reserved.has(id))
+  return applyDecisions(record.base, record.decisions).filter(({ id }) => !reserved.has(id))
 }
 
 /** What the user has entered for the last list, or what the form begins with. */

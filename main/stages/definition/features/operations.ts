@@ -70,7 +70,7 @@ function beginGenerating(
   inputs: Stage02Inputs,
   feedback: string | null,
 ): Result<Stage02View> {
-  const request = feedback ?? `${record.agentFeatures.length ? 'Regenerate' : 'Generate'} the feature list.`
+  const request = feedback ?? `${record.base.length ? 'Regenerate' : 'Generate'} the feature list.`
   const specVersion = record.spec?.currentVersion ?? null
   const lines = [line.user(request), line.event({ type: 'inputs', inputs, feedback, specVersion })]
   const params = {
@@ -85,7 +85,7 @@ function beginGenerating(
 
 /** What the screen is shown while the agent works. */
 function workOf(record: Stage02Memory, feedback: string | null) {
-  const regenerating = record.agentFeatures.length > 0
+  const regenerating = record.base.length > 0
   return { ...workNow('Starting…'), regenerating, feedback: regenerating ? feedback : null }
 }
 

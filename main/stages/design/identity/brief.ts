@@ -24,13 +24,13 @@ export function cleanBrief(raw: unknown, fallbackName: string): IdentityBrief {
     brandName: oneLine(brandName, BRAND_LIMITS.brandName) || fallbackName,
     category: oneLine(category, BRAND_LIMITS.line),
     audience: oneLine(audience, BRAND_LIMITS.line),
-    tone: cleanList(tone, BRAND_LIMITS.tone),
-    constraints: cleanList(constraints),
+    tone: list(tone, BRAND_LIMITS.tone),
+    constraints: list(constraints),
   }
 }
 
 /** "Warm; direct, warm" has two items: "Warm" and "direct". */
-export function cleanList(value: unknown, most: number = BRAND_LIMITS.constraints): string[] {
+export function list(value: unknown, most: number = BRAND_LIMITS.constraints): string[] {
   const itemsByKey = new Map<string, string>()
   for (const item of itemsIn(value)) {
     const text = oneLine(item, BRAND_LIMITS.line)

@@ -2,7 +2,7 @@
 
 import { BRAND_LIMITS, hexOf, luminance, NEAR_WHITE } from '../../../core/bridge/brand'
 import { isObject, oneLine, parseJson } from '../../common/text'
-import { cleanList } from './brief'
+import { list } from './brief'
 import type { DesignTokens, DirectionId, IdentityBrief, Stage03View } from './records'
 import { cleanTokens } from './tokens'
 
@@ -65,7 +65,7 @@ export function parseIdentity(
     brief: {
       category: oneLine(brief.category, BRAND_LIMITS.line),
       audience: oneLine(brief.audience, BRAND_LIMITS.line),
-      tone: cleanList(brief.tone, BRAND_LIMITS.tone),
+      tone: list(brief.tone, BRAND_LIMITS.tone),
     },
     samples: samplesOf(document.samples),
     directions,

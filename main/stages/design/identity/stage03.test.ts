@@ -6,7 +6,7 @@ import { picture } from '../../../../test/doubles/agents/picture.mjs'
 import { IDENTITY } from '../../../../test/doubles/agents/sample-product.mjs'
 import { remember } from '../../../core/process'
 import { ok } from '../../../core/result'
-import { artifactProducers } from '../../../pipeline/files/producers'
+import { producers } from '../../../pipeline/files/producers'
 import {
   applyTemplateSwitch,
   call,
@@ -400,7 +400,7 @@ test('ChatGPT draws its own marks, and the platform those that it leaves out', a
   expect(view.directions.map(({ imageBy }) => imageBy)).toEqual(['chatgpt', 'chatgpt', 'plovin_platform'])
   expect(images.prompts()).toHaveLength(1)
   const { id } = view.artifacts['logo.svg']!
-  expect(must(await artifactProducers(t.id, [id]))).toMatchObject({ [id]: { engine: 'chatgpt' } })
+  expect(must(await producers(t.id, [id]))).toMatchObject({ [id]: { engine: 'chatgpt' } })
 })
 
 test('where the platform’s image model turns out to be missing, ChatGPT draws once it is connected', async () => {

@@ -71,7 +71,7 @@ async function validate(record: Stage10Memory, released: ReleasedAt, signal: Abo
   }
 
   // Scenarios for which somebody has to sign in are left out: they would need an account on production.
-  const scenarios = latest.scenarios.filter(({ key }) => !latest.userScenarioKeys.includes(key))
+  const scenarios = latest.scenarios.filter(({ key }) => !latest.signedIn.includes(key))
   const skippedCount = latest.scenarios.length - scenarios.length
   const skippedNote = skippedCount
     ? `${plural(skippedCount, 'signed-in scenario')} not run on production.`

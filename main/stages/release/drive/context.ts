@@ -11,7 +11,7 @@ import { masker, secretsOf, secretsOfCommand } from '../../common/deploying/setu
 import { unfinishedDeployments } from '../../common/deploying/unfinished'
 import { tellSoon } from '../../common/runs'
 import type { Stage10Memory } from '../memory'
-import { rememberEntry } from '../record/index-file'
+import { remember } from '../record/index-file'
 import type { ReleaseEntry } from '../records'
 import type { ReleaseContext } from '../routes/records'
 import { setupForSteps, variableNotes } from '../setup/for-steps'
@@ -63,7 +63,7 @@ export function journeyOf(
   const savePlan = async () => {
     noteUnfinished(record, { isUnfinished: true })
     run.tell({ type: 'release', deploymentId: deployment.id, entry })
-    rememberEntry(record, deployment.id, entry)
+    remember(record, deployment.id, entry)
   }
 
   const context: ReleaseContext = {

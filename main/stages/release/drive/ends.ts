@@ -17,7 +17,7 @@ import { runStops, scheduleStop } from '../afterwards/stops/stops'
 import type { Stage10Memory } from '../memory'
 import { putDeployment } from '../record/deployments'
 import { lastEvent } from '../record/fold'
-import { rememberEntry } from '../record/index-file'
+import { remember } from '../record/index-file'
 import { nameByNotes, nameOf } from '../record/versions'
 import { store } from '../store'
 import { type ChosenRelease, type Journey, noteUnfinished } from './context'
@@ -169,7 +169,7 @@ export async function putBack(
     run.tell({ type: 'undone', deploymentId: deployment.id, undone })
   }
   try {
-    rememberEntry(record, deployment.id, entry)
+    remember(record, deployment.id, entry)
   } catch {
     // The log tells it as well.
   }

@@ -16,7 +16,7 @@ import { refusedDeployer } from '../../common/reviewers'
 import { type Job, start } from '../../common/work'
 import { readFeaturesDocument } from '../../definition'
 import { NOTES, type Stage10Memory } from '../memory'
-import { rememberEntry } from '../record/index-file'
+import { remember } from '../record/index-file'
 import { eventChunk } from '../record/log'
 import { phaseOf } from '../record/phase'
 import { calledOf, hasOldNotes, liveRelease, nameByNotes, versionOf } from '../record/versions'
@@ -144,7 +144,7 @@ function nameReleasedVersion(record: Stage10Memory, version: string): void {
   if (!entry || !called) return
   const { id, result, finishedAt, runIds } = deployment
   const namedEntry = { ...entry, called }
-  rememberEntry(record, id, namedEntry)
+  remember(record, id, namedEntry)
   store.post(record, {
     method: 'PATCH',
     path: path`/deployments/${id}`,

@@ -37,7 +37,7 @@ export const lacksNow = (record: Stage10Memory): Lacks | null =>
  * only the test environment runs (`other_services`). Where all is well, there are no such rows. Somebody can confirm that it is meant so:
  * `asks` stands for what they confirm.
  */
-export function asTestedChecks(record: Stage10Memory): Stage10Memory['localChecks'] {
+export function asTestedChecks(record: Stage10Memory): Stage10Memory['local'] {
   const { missing = [], astray = [] } = lacksNow(record) ?? {}
   const names = missingText(missing)
   const services = astrayText(astray)

@@ -37,7 +37,7 @@ import { keptForRollback, keptText } from './rollback'
 import { storedDataCheck, unknownDataCheck } from './stored'
 import { httpsCheck, targetCheck } from './target'
 
-export type Checks = Stage10Memory['localChecks']
+export type Checks = Stage10Memory['local']
 
 /** For a look at the Docker host. */
 const ON_HOST_MS = 45_000
@@ -47,7 +47,7 @@ const ASK_MS = 20_000
 export async function dockerChecks(record: Stage10Memory, env: Env): Promise<Checks> {
   const live = await liveNow(record)
   // Where something can't be told now, what was found the last time still holds.
-  const { stored_data = unknownDataCheck(record), served_throughout, address_free } = record.localChecks
+  const { stored_data = unknownDataCheck(record), served_throughout, address_free } = record.local
   // Without any release, there is nothing live to be found out.
   const isLiveKnown = live !== null || !succeededDeployments(record).length
   const [image, cloudflare, route, rollback, storedData, servedThroughout, addressFree] = await Promise.all([
@@ -143,7 +143,7 @@ async function rollbackCheck(record: Stage10Memory, live: Live | null, env: Env)
   }
 
   const { isThere, isGone } = await lookOnHost(host, entry.plan, env, entry.plan.container)
-  if (!isThere && !isGone) return record.localChecks.rollback_target_kept ?? null
+  if (!isThere && !isGone) return record.local.rollback_target_kept ?? null
   if (isGone && !live) {
     const detail = `${called}’s image is gone from ${host.host}: a rollback couldn’t start it.`
     return { passed: false, detail, toolId: null }

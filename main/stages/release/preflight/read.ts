@@ -66,7 +66,7 @@ async function read(record: Stage10Memory, isNewest: () => boolean): Promise<voi
   if (!isNewest()) return readings.get(record)?.finished
   record.checklist = checklist
   if (local) {
-    record.localChecks = local
+    record.local = local
     keepChecks(record)
   }
   record.checking = false
@@ -88,7 +88,7 @@ async function localChecks(record: Stage10Memory): Promise<Checks> {
   const [checks, untested] = await Promise.all([
     routeChecks(record),
     // Where this can't be told now, what was found the last time still holds.
-    untestedCheck(record, within(IN_CHECKOUT_MS)).catch(() => record.localChecks.untested_code),
+    untestedCheck(record, within(IN_CHECKOUT_MS)).catch(() => record.local.untested_code),
   ])
   return { ...checks, ...(untested && { untested_code: untested }) }
 }
@@ -111,7 +111,7 @@ const madeFor = (record: Stage10Memory): string =>
 /** Writes the results down for the next start of the application. */
 function keepChecks(record: Stage10Memory): void {
   try {
-    fileOf(record.project.id).write({ madeFor: madeFor(record), local: record.localChecks })
+    fileOf(record.project.id).write({ madeFor: madeFor(record), local: record.local })
   } catch (error) {
     console.error('[plovin] The checks before a release can’t be kept:', error)
   }

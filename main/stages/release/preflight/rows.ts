@@ -45,7 +45,7 @@ const OWN_LABELS: Record<OwnCheckKey, string> = {
 /** The rows of the checks that only this computer makes, for what they have found. */
 function ownItems(record: Stage10Memory): PreflightRow[] {
   return (Object.keys(OWN_LABELS) as OwnCheckKey[]).flatMap(key => {
-    const check = record.localChecks[key]
+    const check = record.local[key]
     if (!check) return []
     const { detail, toolId, asks = null } = check
     const passed = check.passed || (asks !== null && isAgreed(record, asks))
@@ -92,7 +92,7 @@ function rowOf(record: Stage10Memory, { key, label, passed, detail }: Item): Row
       source: 'api',
     }
   }
-  const local = record.localChecks[key]
+  const local = record.local[key]
   if (local && !local.passed) {
     return { ...row, ...local, toolId: local.toolId ?? null, source: 'plovin' }
   }

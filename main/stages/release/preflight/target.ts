@@ -18,7 +18,8 @@ const addressesHere: AddressLookup = async name => {
   return [...new Set(found.map(({ address }) => address))]
 }
 
-const isSameName = (one: string, other: string | null): boolean => one.toLowerCase() === other?.toLowerCase()
+/** Whether two host names are the same. */
+const same = (one: string, other: string | null): boolean => one.toLowerCase() === other?.toLowerCase()
 
 /** Names or addresses under which this computer reaches the two hosts. */
 interface Hosts {
@@ -31,7 +32,7 @@ export async function targetCheck(
   { proxyHost, dockerHost }: Hosts,
   look: { here: AddressLookup; publicly: AddressLookup } = { here: addressesHere, publicly: addressesOf },
 ): Promise<Verdict> {
-  if (isSameName(dnsTarget, proxyHost)) {
+  if (same(dnsTarget, proxyHost)) {
     return { passed: true, detail: `${hostname} → Nginx Proxy Manager (${proxyHost})` }
   }
   const [target, proxy, docker] = await Promise.all([
@@ -41,7 +42,7 @@ export async function targetCheck(
   ])
   const [proxyAddress] = proxy
   const shownProxy =
-    proxyAddress && !isSameName(proxyAddress, proxyHost) ? `${proxyHost}, ${proxyAddress}` : proxyHost
+    proxyAddress && !same(proxyAddress, proxyHost) ? `${proxyHost}, ${proxyAddress}` : proxyHost
   if (target.some(address => proxy.includes(address))) {
     return { passed: true, detail: `${hostname} → Nginx Proxy Manager (${dnsTarget} · ${proxyHost})` }
   }
@@ -50,7 +51,7 @@ export async function targetCheck(
     dnsTargetFrom === 'setup'
       ? 'Clear DNS target in the production setup: blank points the name at Nginx Proxy Manager.'
       : 'Set DNS target in the production setup to Nginx Proxy Manager’s public address.'
-  const isDocker = isSameName(dnsTarget, dockerHost) || target.some(address => docker.includes(address))
+  const isDocker = same(dnsTarget, dockerHost) || target.some(address => docker.includes(address))
   if (isDocker && !docker.some(address => proxy.includes(address))) {
     const detail = `${hostname} would point at ${dnsTarget}, the Docker host, not at Nginx Proxy Manager (${shownProxy}): visitors wouldn’t reach the proxy. ${advice}`
     return { passed: false, detail }

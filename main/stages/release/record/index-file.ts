@@ -22,7 +22,7 @@ export const readIndex = (projectId: string): Entries =>
   )
 
 /** Writes a release's entry into the file and the record. Throws when the file can't be written. */
-export function rememberEntry(
+export function remember(
   record: Pick<Stage10Memory, 'project' | 'entries'>,
   deploymentId: string,
   entry: ReleaseEntry,

@@ -18,7 +18,7 @@ import { saveSetup } from '../setup/save'
 import { store } from '../store'
 import { view } from '../view/view'
 import { approves, passesTest } from './for-tests'
-import { rememberEntry } from './index-file'
+import { remember } from './index-file'
 import { eventChunk } from './log'
 import { readSummary } from './summary'
 
@@ -75,7 +75,7 @@ test('what was released is known on every computer, also while its host doesn’
     must(await linkRun(deployment.id, run.id))
     const entry = entryFor(deployment, { hostPort: imageTag === 'v1' ? 24_000 : 24_001 })
     must(await appendRunLogs(run.id, [eventChunk({ type: 'release', deploymentId: deployment.id, entry })]))
-    if (imageTag === 'v2') rememberEntry(record, deployment.id, entry)
+    if (imageTag === 'v2') remember(record, deployment.id, entry)
     must(await patchRun(run.id, { status: 'needs_review' }))
     must(await approveStage(t.id, 10, {}))
     releases.push(must(await finishDeployment(deployment.id, 'succeeded')))
@@ -93,7 +93,7 @@ test('what was released is known on every computer, also while its host doesn’
   // What somebody wants so on another computer counts here too.
   const check = { passed: false, detail: 'It has stored /orders.', toolId: null, asks: 'stored' }
   const local = { stored_data: check }
-  known.localChecks = local
+  known.local = local
   must(await confirm(t.id, 'stored'))
   await store.delivered(known, within(10_000))
   rmSync(join(t.userData, 'stage10', `${t.id}.agreed.json`))

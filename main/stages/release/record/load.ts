@@ -56,7 +56,7 @@ export function blank(): Omit<Stage10Memory, keyof StageRecord> {
     config: null,
     proxyHost: null,
     checklist: null,
-    localChecks: {},
+    local: {},
     agreed: [],
     checking: false,
     events: [],
@@ -99,7 +99,7 @@ export async function load(record: Stage10Memory): Promise<Result<unknown>> {
   record.testUrl = (test.ok && test.data.url) || (hostname ? siteOrigin(proxied, hostname) : null)
   const [image] = await Promise.all([readImage(record, tested.ok ? tested.data : []), readEvents(record)])
   record.image = image
-  record.localChecks = lastChecks(record)
+  record.local = lastChecks(record)
   record.agreed = readAgreed(id)
   record.error = failureOf(record)
   return ok(null)

@@ -24,7 +24,7 @@ const productionHttps = (record: Stage10Memory, entry?: ReleaseEntry): boolean =
 
 interface ReleaseVariables extends ProductionVariables {
   /** Names of the test environment's variables that don't go to production, since a hosting service has no use for them. */
-  leftOut: string[]
+  left: string[]
 }
 
 /** The variables of a release. `https`: visitors use HTTPS, so addresses in the variables begin with it. */
@@ -52,7 +52,7 @@ export function variablesFor(
       adapted: [],
       changes: [],
       inherited,
-      leftOut: leftOutNames,
+      left: leftOutNames,
     }
   }
 
@@ -68,7 +68,7 @@ export function variablesFor(
       https: https || route === 'vercel',
     },
   }
-  return { ...productionVariables(testEnv, sides, productionEnv), leftOut: leftOutNames }
+  return { ...productionVariables(testEnv, sides, productionEnv), left: leftOutNames }
 }
 
 /** `entry` is that of the release when it goes on: it may know more about the address than the setup. */
@@ -92,7 +92,7 @@ export function setupForSteps(record: Stage10Memory, entry?: ReleaseEntry): Depl
 
 /** Lines for the log that say how the test environment's variables were changed for production, and which of them were left out. */
 export function variableNotes(record: Stage10Memory): string[] {
-  const { changes, leftOut } = variablesFor(record, stageRoute(record))
+  const { changes, left: leftOut } = variablesFor(record, stageRoute(record))
   return [
     ...leftOut.map(
       name =>

@@ -15,8 +15,8 @@ export async function saveSetup(record: Stage10Memory, input: ProductionSetupInp
   placeConfig(record)
   if (record.config?.hostname !== earlierHostname) {
     // These two checks were about the earlier address.
-    const { cloudflare_token_valid: _account, dns_tunnel_ready: _way, ...local } = record.localChecks
-    record.localChecks = local
+    const { cloudflare_token_valid: _account, dns_tunnel_ready: _way, ...local } = record.local
+    record.local = local
   }
   return ok(null)
 }

@@ -28,8 +28,8 @@ const POINT_LABELS: Partial<Record<DeployRoute, string>> = {
 /** Why the live version has to stop before the next one starts: for its fixed ports, or for its database. Null: it doesn't have to. */
 export const stopsFirst = ({
   config,
-  localChecks,
-}: Pick<Stage10Memory, 'config' | 'localChecks'>): Stage10View['stopsFirst'] => {
+  local: localChecks,
+}: Pick<Stage10Memory, 'config' | 'local'>): Stage10View['stopsFirst'] => {
   if (config?.ports.length) return 'ports'
   // This check is only there when visitors won't be served throughout, since the live version has the stored data for itself.
   if (localChecks.served_throughout) return 'data'
@@ -42,7 +42,7 @@ const REPLACE_LABELS = {
 }
 
 export function stepLabel(
-  record: Pick<Stage10Memory, 'config' | 'localChecks'>,
+  record: Pick<Stage10Memory, 'config' | 'local'>,
   route: DeployRoute,
   key: DeployStepKey,
 ): string {

@@ -41,7 +41,7 @@ test.each<[string, Parameters<typeof memory>[0], string]>([
   ['without a tested version', { image: null }, 'blocked'],
   [
     'with a check that failed',
-    { localChecks: { dns_tunnel_ready: { passed: false, detail: 'No.', toolId: null } } },
+    { local: { dns_tunnel_ready: { passed: false, detail: 'No.', toolId: null } } },
     'blocked',
   ],
   ['after a failure', { deployments: [failed, v1] }, 'failed'],
@@ -100,7 +100,7 @@ test('what only the compose file gives the tested version holds the release, by 
     settings: ['command'],
   }
   record.image = { ...record.image!, services: ['database', 'cache'], given }
-  record.localChecks = asTestedChecks(record)
+  record.local = asTestedChecks(record)
   expect(view(record)).toMatchObject({
     preflightPassed: false,
     blockers: [
@@ -162,7 +162,7 @@ test('what the checklist says is the service’s, then this computer’s', () =>
   const [first, ...items] = record.checklist!.items
   record.checklist = { items: [{ ...first!, passed: false, detail: 'Not tested.' }, ...items] }
   const local = (passed: boolean, detail: string) => ({ passed, detail, toolId: null })
-  record.localChecks = {
+  record.local = {
     image_signed_scanned: local(true, 'On the host.'),
     cloudflare_token_valid: { ...local(false, 'Expired.'), toolId: 'cloudflare' },
     dns_tunnel_ready: local(true, 'Through the proxy.'),

@@ -14,7 +14,7 @@ import type { AutoFixNote, DiagnosisFix } from '../records'
 import { store } from '../store'
 import { diagnosisOf } from '../view/diagnosis'
 import { type FailedStep, readFailureFacts } from './failed'
-import { knownFailureOf } from './match'
+import { match } from './match'
 import { applyRemedy, retryingText } from './remedy'
 import { autoFixes } from './state'
 
@@ -42,7 +42,7 @@ export async function tryToFix(
   { signal, say }: Job,
 ): Promise<NextDeployment | null> {
   const step = failed.step.key
-  const knownFailure = hasComeBack ? null : knownFailureOf(await readFailureFacts(record, failed, signal))
+  const knownFailure = hasComeBack ? null : match(await readFailureFacts(record, failed, signal))
   signal.throwIfAborted()
   if (knownFailure) {
     say(knownFailure.title)

@@ -14,7 +14,7 @@ import { failedShop } from '../diagnosis/for-tests'
 import { deployment, memory } from '../for-tests'
 import { stage08 } from '../operations'
 import { store } from '../store'
-import { startAutopilot } from './autopilot'
+import { autopilot } from './autopilot'
 import { failedStep, signatureOf } from './failed'
 import { autoFixes } from './state'
 
@@ -72,7 +72,7 @@ test('code is mended by an agent, and deployed without a click only where the us
     { write: 'server.js', content: 'one\n' },
     inJson({ reply: 'Fixed.' }),
   ])
-  startAutopilot(t.record)
+  autopilot(t.record)
   expect(await trail(t, /Fix the server/)).toEqual(['asked agent: Fix the server'])
   expect(t.remote.git('rev-parse', 'main')).toBe(before)
   expect(must(await stage08.state(t.id)).agent.undeployed).toMatchObject({ rebuild: false })
@@ -92,7 +92,7 @@ test('code is mended by an agent, and deployed without a click only where the us
 test('nothing follows on an attempt that is stopped, nor on a fix that moves the address', async () => {
   const t = await failedShop()
   t.planTurn(/A test deployment of “Shop” failed/, [{ say: 'Hm.' }, { hang: true }])
-  startAutopilot(t.record)
+  autopilot(t.record)
   await vi.waitFor(() => expect(t.record.diagnosis?.trail).toContain('Hm.'))
   expect(must(await stage08.stopAutoFix(t.id)).autoFix.active?.activity).toBe('Stopping…')
   await vi.waitFor(() => expect(isInUse(t.record)).toBe(false))
@@ -103,7 +103,7 @@ test('nothing follows on an attempt that is stopped, nor on a fix that moves the
     inJson({ summary: 'A typo.', confidence: 'high', fixes: [typo] }),
   ])
   t.planTurn(/Fix automatically/, [{ say: 'Hm.' }, { hang: true }])
-  startAutopilot(t.record)
+  autopilot(t.record)
   await vi.waitFor(async () => expect(must(await stage08.state(t.id)).agent.working?.trail).toContain('Hm.'))
   must(await stage08.stopAutoFix(t.id))
   await vi.waitFor(() => expect(isInUse(t.record)).toBe(false))
@@ -119,7 +119,7 @@ test('nothing follows on an attempt that is stopped, nor on a fix that moves the
   t.planTurn(/A test deployment of “Shop” failed/, [
     inJson({ summary: 'Here.', confidence: 'high', fixes: [fix] }),
   ])
-  startAutopilot(t.record)
+  autopilot(t.record)
   expect(await trail(t, /Go elsewhere/)).toEqual(['asked diagnosis: Go elsewhere'])
   expect(t.record.setup?.forwardHost).toBeNull()
 })
@@ -129,7 +129,7 @@ test('it ends also where another computer goes on with it while an agent investi
   t.planTurn(/A test deployment of “Shop” failed/, [{ say: 'Hm.' }, { hang: true }])
   vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval'] })
   onTestFinished(() => void vi.useRealTimers())
-  startAutopilot(t.record)
+  autopilot(t.record)
   await vi.waitFor(() => expect(t.record.diagnosis?.trail).toContain('Hm.'))
   must(await claimDrive(t.record.runs.at(-1)!.id, { device: 'other', takeOver: true, mends: true }))
   // The next sign of life is refused.
@@ -142,7 +142,7 @@ test('it stops within seconds, though the network swallows every request', async
   vi.useFakeTimers({ toFake: ['setTimeout'] })
   vi.stubGlobal('fetch', () => new Promise(() => {}))
   onTestFinished(() => void vi.useRealTimers().unstubAllGlobals())
-  startAutopilot(t.record)
+  autopilot(t.record)
   must(await stage08.stopAutoFix(t.id))
   await vi.advanceTimersByTimeAsync(10_000)
   expect(isInUse(t.record)).toBe(false)
@@ -171,7 +171,7 @@ test('no agent mends here what an earlier stage is to mend, though the services 
   await t.stop()
   const { id } = t.record.runs.at(-1)!
   store.post(t.record, { method: 'PATCH', path: `/runs/${id}`, body: { status: 'failed' } })
-  startAutopilot(t.record)
+  autopilot(t.record)
   await t.start()
   expect(await trail(t, /Returned/)).toEqual(['returned loop: Returned to 01 · Premise / Need'])
   expect(t.turns()).toEqual([])
@@ -197,7 +197,7 @@ test.each<
   const signatures = Array(seen).fill(signatureOf(failedStep(record)!))
   Object.assign(autoFixes.stateOf('p'), { attempts, signatures })
   if (chosen !== undefined) autoFixes.choose('p', chosen)
-  startAutopilot(record)
+  autopilot(record)
   const [note] = autoFixes.stateOf('p').trail
   if (told) expect(`${note?.title} — ${note?.detail}`).toContain(told)
   else expect(note).toBeUndefined()

@@ -26,7 +26,7 @@ const MOST_ALIKE = 2
 type FixNote = Pick<AutoFixNote, 'title' | 'detail' | 'outcome'>
 
 /** Tries to mend the newest deployment, if it has failed and the user hasn't switched automatic fixes off. */
-export function startAutopilot(record: Stage08Memory): void {
+export function autopilot(record: Stage08Memory): void {
   const failed = failedStep(record)
   if (!failed || !isAutoFixOn(record) || isInUse(record) || driverElsewhere(record)) return
   const { deployment, step } = failed
@@ -138,7 +138,7 @@ export function deploymentPassed(record: Stage08Memory): void {
 /** `returned`: in a loop, the earlier stage that the work went back to, which has to mend the failure. Null: it is ours to mend. */
 export function deploymentFailed(record: Stage08Memory, returned: Stage | null): void {
   if (!returned) {
-    startAutopilot(record)
+    autopilot(record)
     return
   }
   const { name, number, loopReturn } = returned
@@ -170,7 +170,7 @@ export const setAutoFix = (projectId: string, enabled: unknown): Promise<Result<
       stopAutopilot(record)
     } else if (!record.sideWork.has(AUTOPILOT)) {
       autoFixes.reset(projectId)
-      startAutopilot(record)
+      autopilot(record)
     }
     store.emit(record)
     return store.reply(record)

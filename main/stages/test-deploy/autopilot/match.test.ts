@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { listeningPorts, localhostRefused, missingVariables } from './log-readers'
-import { type FailureFacts, knownFailureOf } from './match'
+import { type FailureFacts, match } from './match'
 
 test.each<[string, string]>([
   ['Server listening on port 8080', '8080'],
@@ -125,7 +125,7 @@ test.each<[Partial<FailureFacts>, string | null, object?]>([
   [{ route: 'github_actions', code: 'vercel_away' }, null],
   [{ route: 'github_actions', code: 'dns_account' }, 'host-setup'],
 ])('%j is known as %s, whatever its sentence is', (failure, rule, more = {}) => {
-  const known = knownFailureOf({ ...FAILED, ...failure })
+  const known = match({ ...FAILED, ...failure })
   if (rule) expect(known).toMatchObject({ rule, ...more })
   else expect(known).toBeNull()
 })

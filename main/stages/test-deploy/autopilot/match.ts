@@ -56,7 +56,8 @@ interface Rule {
   look(failure: FailureFacts): RuleAnswer | null
 }
 
-export function knownFailureOf(failure: FailureFacts): KnownFailure | null {
+/** Finds the known failure that this one is. Null: it is none of them. */
+export function match(failure: FailureFacts): KnownFailure | null {
   const { route, code } = failure
   // A version that is found unfit before the address leads to it has failed in the same way as in a smoke test.
   const step = code === 'unfit' ? 'smoke_test' : failure.step

@@ -18,7 +18,7 @@ import type { Stage08Memory } from '../memory'
 import type { AgentCommit } from '../records'
 import { store } from '../store'
 
-const { git, gitOrThrow } = plumbing
+const { git, must } = plumbing
 
 /** The folder in which an agent works: a checkout of one commit, beside the project's own. */
 export interface Copy {
@@ -34,7 +34,7 @@ export interface Copy {
 
 export const openCopy = (checkout: Checkout, path: string, from: string, branch: string): Promise<Copy> =>
   lockedGit(checkout, async handle => {
-    const gitDir = await gitOrThrow({ ...handle, dir: path }, ['rev-parse', '--absolute-git-dir'])
+    const gitDir = await must({ ...handle, dir: path }, ['rev-parse', '--absolute-git-dir'])
     return { checkout, path, from, gitDir: gitDir.trim(), base: await plumbing.resolveBase(handle, branch) }
   })
 
@@ -75,7 +75,7 @@ export const commitChanges = (
     const copyHandle = inCopy(copy, handle)
     // Agents are told not to commit. If one has done so, its commits and all other changes become one commit here.
     if ((await plumbing.sha(copyHandle, 'HEAD')) !== copy.from) {
-      await gitOrThrow(copyHandle, ['reset', '--quiet', '--soft', copy.from])
+      await must(copyHandle, ['reset', '--quiet', '--soft', copy.from])
     }
     if (!(await plumbing.addPossible(copyHandle)).staged.length) return null
 
@@ -88,15 +88,15 @@ export const commitChanges = (
     const args = [...(await plumbing.identity(copyHandle)), 'commit', '--quiet', '--no-verify', '--file', '-']
     const committed = await git(copyHandle, args, { input: text })
     if (committed.code !== 0) {
-      throw new Error(`Couldn’t commit the agent’s changes: ${plumbing.whyFailed(committed)}`)
+      throw new Error(`Couldn’t commit the agent’s changes: ${plumbing.why(committed)}`)
     }
 
-    const sha = (await gitOrThrow(copyHandle, ['rev-parse', 'HEAD'])).trim()
+    const sha = (await must(copyHandle, ['rev-parse', 'HEAD'])).trim()
     const keptOn = await freeBranch(handle)
-    await gitOrThrow(handle, ['branch', keptOn, sha])
+    await must(handle, ['branch', keptOn, sha])
 
     // A line for each file: how many lines were added, how many were removed, and the path. Binary files have "-" for both.
-    const numstat = await gitOrThrow(copyHandle, ['diff', '--numstat', copy.from, sha])
+    const numstat = await must(copyHandle, ['diff', '--numstat', copy.from, sha])
     const counts = numstat
       .split('\n')
       .filter(Boolean)

@@ -16,7 +16,7 @@ import { diagnosisOf } from '../view/diagnosis'
 import { stepsOf } from '../view/steps'
 
 /** How many earlier messages the agent gets to read. */
-const MOST_MESSAGES = 8
+const HISTORY = 8
 const LONGEST_EARLIER = 1500
 const LAST_LINES = 60
 
@@ -119,7 +119,7 @@ function failureLines(record: Stage08Memory): string[] {
 function conversationLines(earlier: readonly DeployChatMessage[], seesProductOutput: boolean): string[] {
   const shownMessages = earlier
     .filter(message => seesProductOutput || !(message.heard || message.by === 'plovin'))
-    .slice(-MOST_MESSAGES)
+    .slice(-HISTORY)
   if (!shownMessages.length) return []
   const lines = shownMessages.map(
     ({ from, text }) => `${from === 'user' ? 'User' : 'You'}: ${text.slice(0, LONGEST_EARLIER)}`,

@@ -51,8 +51,8 @@ export function changesOf(proposal: Proposal, setup: SetupView | null): SetupCha
   return fieldsOf(proposal)
     .map(field => ({
       field: SETUP_FIELDS[field].label,
-      before: valueText(currentValues[field]),
-      after: valueText(proposal[field]),
+      before: shown(currentValues[field]),
+      after: shown(proposal[field]),
     }))
     .filter(({ before, after }) => before !== after)
 }
@@ -63,7 +63,7 @@ const pick = (proposal: Proposal, fields: readonly Field[]): Proposal =>
   Object.fromEntries(fields.map(field => [field, proposal[field]]))
 
 /** A value of the setup as people read it: "on", "8080→3000", or "—" when it is empty. */
-export function valueText(value: unknown): string {
+export function shown(value: unknown): string {
   if (typeof value === 'boolean') return value ? 'on' : 'off'
   if (!Array.isArray(value)) return String(value ?? '') || '—'
   const items = value.map(item => (isObject(item) ? `${item.container}→${item.host}` : String(item)))

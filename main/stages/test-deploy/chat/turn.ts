@@ -17,7 +17,7 @@ import type { AgentCommit, UndeployedChange } from '../records'
 import { type Copy, commitChanges, dropBranch, isBuiltOn, openCopy, publish } from './commit'
 import { commitsHeldBack, conversationOf, type ReplyParts, saveConversation } from './conversation'
 import { chatPrompt, chatProtocol, hasFailedInProduct } from './prompt'
-import { changesOf, needsBuild, sortProposal, valueText } from './proposal'
+import { changesOf, needsBuild, shown, sortProposal } from './proposal'
 import { fallbackSubject, type Reply, replyIn } from './reply'
 import { patchSetup } from './setup'
 
@@ -221,7 +221,7 @@ async function carryOut(
   const ports = portsForUser.ports ?? portsForUser.hostPorts
   if (ports) {
     texts.push(
-      `It suggests these ports: ${valueText(ports)}. Set them in the environment’s setup if you want them.`,
+      `It suggests these ports: ${shown(ports)}. Set them in the environment’s setup if you want them.`,
     )
   }
 

@@ -25,7 +25,7 @@ import { isNotBegun } from '../../common/deploying/ours'
 import type { Stage08Memory } from '../memory'
 import { putDeployment } from '../record/deployments'
 import { planOf } from '../record/fold'
-import { rememberDeployment } from '../record/index-file'
+import { remember } from '../record/index-file'
 import { nextStep, retryFrom } from '../record/phase'
 import { commitOf, versionOf } from '../record/versions'
 import type { DriveMode } from '../records'
@@ -102,7 +102,7 @@ const CHOICES: Record<DriveMode, Choose> = {
     // The runs are those of the old deployment: the new one gets its own.
     const { runIds, ...versionFacts } = record.index[target.id] ?? {}
     const entry = { version: versionOf(record, target), ...versionFacts }
-    rememberDeployment(record, deployment.id, entry)
+    remember(record, deployment.id, entry)
     return { deployment, sha: commitOf(record, target), target: entry }
   },
   phase: startPhase,
@@ -152,7 +152,7 @@ async function startPhase(record: Stage08Memory, checkout: Checkout): Promise<Ch
     source: { kind: 'phase', stageNumber, phaseId: id, phaseNumber: number, phaseName: name },
   })
   const deployment = await requireRoute(record, dataOrThrow(created, 'create the deployment'))
-  rememberDeployment(record, deployment.id, { phase: { id, number, name } })
+  remember(record, deployment.id, { phase: { id, number, name } })
   return { deployment, sha }
 }
 

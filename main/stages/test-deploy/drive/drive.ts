@@ -19,7 +19,7 @@ import { addressProblem } from '../preflight/address'
 import { decideCompose } from '../preflight/decide-compose'
 import { isHosted, isLiveStopped, putDeployment } from '../record/deployments'
 import { planOf } from '../record/fold'
-import { rememberDeployment } from '../record/index-file'
+import { remember } from '../record/index-file'
 import { setupMarks } from '../record/marks'
 import { setupMissing } from '../record/phase'
 import type { DriveMode, Stage08View } from '../records'
@@ -145,7 +145,7 @@ async function begin(
   rememberPlan(record, plan, run.run.id)
 
   const problem = await addressProblem(journey.context)
-  if (problem) throw errorOfBlocked({ problem })
+  if (problem) throw blockedBy({ problem })
   const needsPreflight = !isHosted(deployment.route) && mode !== 'resume' && mode !== 'rollback'
   return needsPreflight ? runPreflight(journey, missingWork) : journey
 }
@@ -173,7 +173,7 @@ async function fetchCode(
 function rememberPlan(record: Stage08Memory, plan: DeployPlan, runId: string): void {
   const { deploymentId, sha, version, image, compose } = plan
   const earlierRunIds = record.index[deploymentId]?.runIds ?? []
-  rememberDeployment(record, deploymentId, {
+  remember(record, deploymentId, {
     ...(sha && { sha, version, image, compose: compose && { file: compose.file, service: compose.service } }),
     runIds: [...new Set([...earlierRunIds, runId])],
   })
@@ -213,11 +213,12 @@ async function runPreflight(journey: Journey, missingWork: readonly string[]): P
   const { deployment, plan, checkout } = context
   if (record.setup) plan.marks = setupMarks(record.setup, deployment.route)
   await context.savePlan()
-  if (blocked) throw errorOfBlocked(blocked)
+  if (blocked) throw blockedBy(blocked)
   return journeyOf(record, run, deployment, plan, checkout)
 }
 
-function errorOfBlocked({ problem, isDockerDown }: Blocked): StepError {
+/** The error of a deployment that the checks before it don't let begin. */
+function blockedBy({ problem, isDockerDown }: Blocked): StepError {
   const message = BLOCKED_PREFIX + problem
   if (!isDockerDown) return new StepError(message, [], { toolId: null, code: 'blocked' })
   const causes = [

@@ -18,9 +18,9 @@ export const readingCommit = <T>(
 ): Promise<T> =>
   lockedGit(checkout, handle =>
     work(async path => {
-      const entry = await plumbing.gitOrThrow(handle, ['ls-tree', '-z', '--full-tree', commit, '--', path])
+      const entry = await plumbing.must(handle, ['ls-tree', '-z', '--full-tree', commit, '--', path])
       const blob = /^100\d+ blob (\w+)/.exec(entry)?.[1]
-      return blob ? plumbing.gitOrThrow(handle, ['cat-file', 'blob', blob]) : null
+      return blob ? plumbing.must(handle, ['cat-file', 'blob', blob]) : null
     }),
   )
 

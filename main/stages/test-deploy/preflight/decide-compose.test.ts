@@ -8,7 +8,7 @@ import { gitProject } from '../../../git/for-tests'
 import { must } from '../../../session/for-tests'
 import type { SetupInput } from '../../common/deploying/setup/records'
 import { deployment, memory } from '../for-tests'
-import { rememberDeployment } from '../record/index-file'
+import { remember } from '../record/index-file'
 import { saveSetup } from '../setup/store'
 import { decideCompose } from './decide-compose'
 
@@ -61,7 +61,7 @@ test('what has passed runs on as it did, whatever the repository has by now', as
   const last = deployment()
   const record = memory({ setup, deployments: [last] })
   const compose = { file: 'ops/compose.yaml', service: 'shop' }
-  rememberDeployment(record, last.id, { compose })
+  remember(record, last.id, { compose })
   await decideCompose(record, shop.checkout, shop.git('rev-parse', 'HEAD'))
   expect(record.setup).toMatchObject({ compose, containerPort: 3000 })
 })

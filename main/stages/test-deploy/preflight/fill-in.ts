@@ -39,7 +39,7 @@ export async function fillIn(
     containerPort,
     https,
     model,
-    setVariables,
+    set: setVariables,
     running: { ...running, ...secretsInUse(record, setVariables) },
     ...(derivedNames && { derivedNames }),
     isProven: record.deployments.some(({ result }) => result === 'succeeded'),

@@ -17,7 +17,7 @@ export const readIndex = (projectId: string): DeploymentIndex =>
   indexFileOf(projectId).read() as DeploymentIndex
 
 /** Adds to what is known of a deployment, in the record and in the file. Throws when the file can't be written. */
-export function rememberDeployment(
+export function remember(
   record: Pick<Stage08Memory, 'project' | 'index'>,
   deploymentId: string,
   entry: DeploymentIndexEntry,

@@ -19,7 +19,7 @@ import { store } from '../store'
 import { view } from '../view/view'
 import { putDeployment } from './deployments'
 import { planOf } from './fold'
-import { rememberDeployment } from './index-file'
+import { remember } from './index-file'
 import { loadSlowParts, readStepLines } from './load'
 import { eventChunk, stepChunks, stepKey } from './log'
 import { setupMarks } from './marks'
@@ -53,7 +53,7 @@ test('a failed deployment is the same after a restart, and can be looked at with
   const [deployment] = record.deployments as [(typeof record.deployments)[0]]
   const { id } = deployment
   putDeployment(record, must(await linkRun(id, run.id)))
-  rememberDeployment(record, id, { version: '2222222', runIds: [run.id] })
+  remember(record, id, { version: '2222222', runIds: [run.id] })
   const plan = planFor(deployment, { marks: setupMarks(setup, 'docker'), container: 'shop-2' })
   store.log(record, run, [eventChunk({ type: 'plan', plan }, { isBorrowed: false })])
   const lines = [{ t: '12:00:00', level: 'error' as const, text: 'No space left.' }]

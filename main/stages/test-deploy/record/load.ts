@@ -32,7 +32,7 @@ export function blank(): Omit<Stage08Memory, keyof StageRecord> {
     ...nothingDeployed(),
     index: {},
     integrations: [],
-    unreachableSince: {},
+    since: {},
     events: [],
     setup: null,
     production: null,
@@ -79,7 +79,7 @@ export async function load(record: Stage08Memory): Promise<Result<unknown>> {
     readTail(record),
   ])
   if (!events.ok) return events
-  record.unreachableSince = since
+  record.since = since
   // The logs may have named a later run, whose lines are newer.
   if (lastRun(record) !== run) await readTail(record)
   return ok(null)
@@ -102,7 +102,7 @@ export async function refresh(record: Stage08Memory): Promise<void> {
     if (events.ok) await readTail(record)
   }
   const [since, live] = await Promise.all([readSince(record), readLive(record), readFacts(record)])
-  record.unreachableSince = since
+  record.since = since
   record.live = live
 }
 

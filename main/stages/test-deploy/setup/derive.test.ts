@@ -35,7 +35,7 @@ const FROM: DeriveFacts = {
   https: true,
   containerPort: 8080,
   model,
-  setVariables: { DB_PASS: 'p@ss' },
+  set: { DB_PASS: 'p@ss' },
 }
 const HOST = 'shop.test.example.com'
 
@@ -84,16 +84,16 @@ test.each<[string, string | null, string | null]>([
   ['ADMIN_PASSWORD', 'admin', null],
   ['DB_PASS', null, null],
 ])('%s with the example %j is %j', (name, example, value) => {
-  const setVariables = name === 'DB_PASS' ? {} : FROM.setVariables
-  expect(derivedFor(name, example, { setVariables })).toBe(value)
+  const setVariables = name === 'DB_PASS' ? {} : FROM.set
+  expect(derivedFor(name, example, { set: setVariables })).toBe(value)
 })
 
 test('a database of the other kind is built with its own login', () => {
-  const from = { model: { services: { db: mysql } }, setVariables: { ROOT_PASS: 'root' } }
+  const from = { model: { services: { db: mysql } }, set: { ROOT_PASS: 'root' } }
   expect(derivedFor('DATABASE_URL', null, from)).toBe(
     'mysql://root:root@db:3306/shop (the compose service db)',
   )
-  expect(derivedFor('DATABASE_URL', null, { ...from, setVariables: {} })).toBeNull()
+  expect(derivedFor('DATABASE_URL', null, { ...from, set: {} })).toBeNull()
 })
 
 test('a secret is made once, and another computer goes on with it', () => {
@@ -113,7 +113,7 @@ test('a secret is made once, and another computer goes on with it', () => {
   const needs = Object.keys(running).map(name => ({ name, example: null }))
   const there = derive(needs, { ...FROM, running })
   expect(there.values).toEqual({ ...running, APP_URL: `https://${HOST}` })
-  expect(derive(needs, { ...FROM, setVariables: running })).toEqual({ values: {}, reasons: {}, needs: [] })
+  expect(derive(needs, { ...FROM, set: running })).toEqual({ values: {}, reasons: {}, needs: [] })
 })
 
 test('an example that was saved untouched is no value, and what nobody has typed follows the address and the port', () => {
@@ -127,7 +127,7 @@ test('an example that was saved untouched is no value, and what nobody has typed
     LOG_LEVEL: 'info',
   }
   const needs = Object.entries(examples).map(([name, example]) => ({ name, example }))
-  const first = derive(needs, { ...FROM, model: null, setVariables: examples })
+  const first = derive(needs, { ...FROM, model: null, set: examples })
   expect(first.values).toEqual({
     NODE_ENV: 'production',
     APP_URL: `https://${HOST}`,
@@ -142,7 +142,7 @@ test('an example that was saved untouched is no value, and what nobody has typed
     DATABASE_URL: 'postgres://db.lan/shop',
     ADMIN_PASSWORD: 'x',
   }
-  const moved = { ...FROM, model: null, setVariables, hostname: 'new.example.com', containerPort: 9000 }
+  const moved = { ...FROM, model: null, set: setVariables, hostname: 'new.example.com', containerPort: 9000 }
   const derivedNames = Object.keys(first.values)
   expect(derive(needs, { ...moved, derivedNames })).toMatchObject({
     values: { APP_URL: 'https://new.example.com', PORT: '9000' },

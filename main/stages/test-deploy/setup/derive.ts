@@ -75,7 +75,7 @@ export interface DeriveFacts {
   containerPort: number | null
   model: ComposeModel | null
   /** The variables in the setup. */
-  setVariables: Readonly<Record<string, string>>
+  set: Readonly<Record<string, string>>
   /** Names of variables in the setup whose values were worked out here, and not typed by anybody. */
   derivedNames?: readonly string[]
   /**
@@ -101,10 +101,10 @@ export interface Derived {
 
 /** Works out values for the variables that are needed. Those that have a value are left alone, unless nobody has decided on it. */
 export function derive(needs: readonly VariableNeed[], facts: DeriveFacts): Derived {
-  const services = servicesOf(facts.model, facts.setVariables)
+  const services = servicesOf(facts.model, facts.set)
   const derived: Derived = { values: {}, reasons: {}, needs: [] }
   for (const need of needs) {
-    const current = Object.hasOwn(facts.setVariables, need.name) ? facts.setVariables[need.name] : undefined
+    const current = Object.hasOwn(facts.set, need.name) ? facts.set[need.name] : undefined
     const isJustExample = current === need.example && !facts.isProven
     // Values that were worked out from the address or the port are worked out again, since those may have changed.
     const followsRule =

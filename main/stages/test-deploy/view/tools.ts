@@ -34,7 +34,7 @@ export const toolsOf = (record: Stage08Memory): Stage08View['tools'] =>
       name: toolName(record, toolId),
       status: status === 'disconnected' && isGranted(record, toolId) ? 'connected' : status,
       lastUsedAt: knownTool?.lastUsedAt ?? null,
-      since: record.unreachableSince[toolId] ?? null,
+      since: record.since[toolId] ?? null,
       tokenExpiry: knownTool?.tokenExpiry ?? null,
       optional: toolId === 'playwright',
     }
@@ -42,7 +42,7 @@ export const toolsOf = (record: Stage08Memory): Stage08View['tools'] =>
 
 /** Sentences on since when this tool has failed, and which others work: they help to find the cause. */
 export function toolContext(record: Stage08Memory, toolId: string): string | null {
-  const since = record.unreachableSince[toolId]
+  const since = record.since[toolId]
   const healthy = toolsOf(record).filter(tool => tool.toolId !== toolId && tool.status === 'connected')
   const names = andList(healthy.map(({ name }) => name))
   const sentences = [

@@ -243,7 +243,7 @@ test.each<[string, Parameters<typeof memory>[0], string | null]>([
     {
       deployments: [away],
       events: logged(blamed(true)),
-      unreachableSince: { docker: '2026-01-03T10:00:00Z' },
+      since: { docker: '2026-01-03T10:00:00Z' },
       integrations: [
         tool('docker', 'unreachable'),
         tool('cloudflare', 'connected'),

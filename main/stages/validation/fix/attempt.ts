@@ -194,13 +194,7 @@ const fixNotLive = (record: Stage09Memory, { env }: Drive): Promise<string | nul
       const liveCommit = record.target.version && (await plumbing.sha(handle, record.target.version))
       const fixesIn = async (...range: string[]) => {
         const filter = ['--no-merges', '--fixed-strings', `--grep=${FIX_MARK}`]
-        const log = await plumbing.gitOrThrow(handle, [
-          'log',
-          '--format=%H %at %s',
-          ...filter,
-          ...range,
-          '--',
-        ])
+        const log = await plumbing.must(handle, ['log', '--format=%H %at %s', ...filter, ...range, '--'])
         return log.split('\n').filter(Boolean)
       }
       // On the base branch, a fix is another commit with the same time and subject. So the fixes are compared by those, without
@@ -287,7 +281,7 @@ const joinCommits = (record: Stage09Memory, { env }: Drive, tree: Tree, head: st
     async handle => {
       if ((await plumbing.currentBranch(handle)) !== tree.branch) return
       if ((await plumbing.sha(handle, 'HEAD')) === head) return
-      await plumbing.gitOrThrow(handle, ['reset', '--quiet', '--soft', head])
+      await plumbing.must(handle, ['reset', '--quiet', '--soft', head])
     },
     { env, by: targetOf(record), inFolder: true },
   )

@@ -5,7 +5,7 @@ import { MISSING_RULE } from '../../../../../common/finding-rules'
 import type { ChildRunResult } from '../../../../core/process'
 import { finding } from '../../findings/finding'
 import { countBySeverity } from '../../findings/words'
-import { reportPath } from '../../outcome'
+import { report } from '../../outcome'
 import type { CheckOutcome, Verdict } from '../../records'
 import { endedByItself, failedRun, outputOf } from '../script'
 import { didNotRun, errorOf, findingsOf, messageOf, type PlaywrightReport, testsOf } from './report'
@@ -141,8 +141,8 @@ function outputIn(testReport: PlaywrightReport): CheckOutcome['output'] {
       { label: 'Skipped', value: String(skipped), tone: null },
     ],
     files: [
-      { label: 'Playwright report (JSON)', path: reportPath(REPORT) },
-      { label: 'Traces and screenshots', path: reportPath(RESULTS) },
+      { label: 'Playwright report (JSON)', path: report(REPORT) },
+      { label: 'Traces and screenshots', path: report(RESULTS) },
     ],
   }
 }

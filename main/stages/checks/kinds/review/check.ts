@@ -11,7 +11,7 @@ import { REVIEW_TURN, readablePaths } from '../../../build'
 import type { Answer } from '../../../common/turn'
 import type { CheckContext, CheckDefinition } from '../../definition'
 import { pathMapperFor } from '../../findings/source'
-import { configOf, reportPath } from '../../outcome'
+import { configOf, report } from '../../outcome'
 import type { CheckConfig, CheckOutcome, LlmReviewContext, ReviewMeta } from '../../records'
 import { hasCode } from '../../repository/sources'
 import { LEVEL_OF } from '../../run/output'
@@ -105,7 +105,7 @@ async function review(context: CheckContext): Promise<CheckOutcome> {
     noun: REVIEW_NOTES,
     output: {
       ...reviewOutput(answer, judged, round, turn.costUnknown ? null : turn.costUsd),
-      files: [{ label: 'Review (JSON)', path: reportPath(REPORT) }],
+      files: [{ label: 'Review (JSON)', path: report(REPORT) }],
     },
     config: turnConfig,
     costUsd: turn.costUsd,
@@ -177,7 +177,7 @@ async function takeTurn(
   const tracker = new TurnTracker(repo.root)
   const sight = new Sight()
   const showNewLines = () => {
-    for (const { kind, text } of tracker.takeNewLines()) log(text, LEVEL_OF[kind])
+    for (const { kind, text } of tracker.drain()) log(text, LEVEL_OF[kind])
   }
   const showProgress = () => {
     const { size } = tracker.filesRead

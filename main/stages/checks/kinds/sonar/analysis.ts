@@ -3,7 +3,7 @@
 import { setTimeout as wait } from 'node:timers/promises'
 import type { ScannerAccess } from '../../../../connectors'
 import type { CheckContext } from '../../definition'
-import { askSonar, mayPass } from './client'
+import { mayPass, sonar } from './client'
 
 /** How long SonarQube's compute engine may take. */
 const CE_TIMEOUT_MS = 15 * 60_000
@@ -36,7 +36,7 @@ export async function untilProcessed(
     let task: Task = { status: 'UNKNOWN' }
     try {
       task =
-        (await askSonar<{ task: Task }>(access, 'GET', '/api/ce/task', { id: taskId }, signal)).task ?? task
+        (await sonar<{ task: Task }>(access, 'GET', '/api/ce/task', { id: taskId }, signal)).task ?? task
     } catch (error) {
       // After an error that may pass by itself, as of the network, the next look tells more.
       if (!mayPass(error)) return { is: 'lost', why: (error as Error).message }

@@ -21,7 +21,7 @@ export class SonarRequestError extends Error {
 }
 
 /** Throws `SonarRequestError` when SonarQube refuses the request, and another error when there is no answer. */
-export async function askSonar<T extends object>(
+export async function sonar<T extends object>(
   { url, token }: ScannerAccess,
   method: 'GET' | 'POST',
   path: string,

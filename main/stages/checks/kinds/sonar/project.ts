@@ -3,7 +3,7 @@
 
 import type { ScannerAccess } from '../../../../connectors'
 import type { CheckContext } from '../../definition'
-import { askSonar, SonarRequestError } from './client'
+import { SonarRequestError, sonar } from './client'
 
 export interface SonarProject {
   key: string
@@ -44,7 +44,7 @@ export async function ensureProject(
   const name = repo.sonarProperties?.['sonar.projectName'] || project.name
   try {
     const wanted = { project: key, name, organization, visibility: 'private' }
-    await askSonar(access, 'POST', '/api/projects/create', wanted, signal)
+    await sonar(access, 'POST', '/api/projects/create', wanted, signal)
     log(`Created the project ${key}`, 'ok')
     return null
   } catch (error) {
@@ -64,7 +64,7 @@ export async function ensureProject(
     }
 
     // An account may be allowed to scan a project, and not to create one.
-    const isThere = await askSonar(access, 'GET', '/api/components/show', { component: key }, signal).then(
+    const isThere = await sonar(access, 'GET', '/api/components/show', { component: key }, signal).then(
       () => true,
       () => false,
     )

@@ -2,7 +2,7 @@
 // one might have the worst findings.
 
 import type { ScannerAccess } from '../../../../connectors'
-import { askSonar, type Parameters, withRetries } from './client'
+import { type Parameters, sonar, withRetries } from './client'
 import type { SonarProject } from './project'
 
 /** How many pages of issues are read. */
@@ -69,7 +69,7 @@ export async function readResults(
   signal: AbortSignal,
 ): Promise<Results> {
   const ask = <T extends object>(path: string, parameters: Parameters) =>
-    withRetries(signal, () => askSonar<T>(access, 'GET', path, parameters, signal))
+    withRetries(signal, () => sonar<T>(access, 'GET', path, parameters, signal))
   const subject = analysisId ? { analysisId } : { projectKey: key, organization }
   const { projectStatus: gate } = await ask<{ projectStatus: Gate }>(
     '/api/qualitygates/project_status',

@@ -5,7 +5,7 @@ import { join } from 'node:path'
 import { hostForContainer, type ScannerAccess, urlForContainer } from '../../../../connectors'
 import { OS } from '../../../../core/platform'
 import type { CheckContext } from '../../definition'
-import { reportPath } from '../../outcome'
+import { report } from '../../outcome'
 import { readProperties } from '../../repository/detect'
 import type { ReadyScanner, Scan } from '../docker/scanner'
 import type { SonarProject } from './project'
@@ -17,7 +17,7 @@ export const SCANNER = {
 }
 
 /** The scanner's folder for its own files, in the checkout. */
-export const WORK_DIR = reportPath('scannerwork')
+export const WORK_DIR = report('scannerwork')
 
 const EXCLUSIONS = '**/node_modules/**,.vask/**,**/dist/**,**/build/**,**/out/**,**/coverage/**,**/*.min.js'
 const COVERAGE = 'coverage/lcov.info'

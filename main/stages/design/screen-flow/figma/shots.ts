@@ -5,7 +5,7 @@ import {
   answerText,
   callTool,
   explainMcpError,
-  isListening,
+  listening,
   noteSuccessfulUse,
   withMcp,
 } from '../../../../integrations'
@@ -45,7 +45,7 @@ export async function takeShots(
   async function takeAll(client: Client) {
     // When Figma is closed in the middle of an answer, the client would wait for the rest until the time is over.
     client.onerror = () => {
-      void isListening(url).then(isThere => {
+      void listening(url).then(isThere => {
         if (!isThere) figmaGone.abort()
       })
     }

@@ -40,11 +40,11 @@ export function importPrompt({ project, premise, source, features, penPath }: Im
     ...(source.toolId === 'pen_dev'
       ? [
           penBlock(project.id, penPath, source),
-          ...filesBlocks('Pen.dev', 'the frame’s id in the document', hasFeatures),
+          ...IMPORT_FILES('Pen.dev', 'the frame’s id in the document', hasFeatures),
         ]
       : [
           figmaBlock(source),
-          ...filesBlocks('Figma', 'the frame’s Figma node id, such as "12:34"', hasFeatures),
+          ...IMPORT_FILES('Figma', 'the frame’s Figma node id, such as "12:34"', hasFeatures),
         ]),
   ]
   return blocks.filter(Boolean).join('\n\n')
@@ -70,7 +70,7 @@ const figmaBlock = ({ nodeId, link }: DesignSource) =>
   ].join('\n')
 
 /** What the agent has to write, whichever tool has the design. `nodeId` explains the ids of that tool. */
-const filesBlocks = (tool: string, nodeId: string, hasFeatures: boolean): string[] => [
+const IMPORT_FILES = (tool: string, nodeId: string, hasFeatures: boolean): string[] => [
   `Write ${SCREENS_FILE}, once you have read the design, with this shape:\n${SHAPE}`,
   [
     'Rules for it:',
