@@ -35,8 +35,7 @@ export async function untilProcessed(
   while (Date.now() < deadline && !signal.aborted) {
     let task: Task = { status: 'UNKNOWN' }
     try {
-      task =
-        (await sonar<{ task: Task }>(access, 'GET', '/api/ce/task', { id: taskId }, signal)).task ?? task
+      task = (await sonar<{ task: Task }>(access, 'GET', '/api/ce/task', { id: taskId }, signal)).task ?? task
     } catch (error) {
       // After an error that may pass by itself, as of the network, the next look tells more.
       if (!mayPass(error)) return { is: 'lost', why: (error as Error).message }
