@@ -15,7 +15,7 @@ import {
   Unplug,
 } from 'lucide-react'
 import type { InboxItem } from '../../main/team/records'
-import { compactRelativeTime, formatToTheSecond } from '../ui/format'
+import { compactRelativeTime, when } from '../ui/format'
 import { Button, cx, Icon, type KitIcon } from '../ui/kit'
 import styles from './notifications.module.css'
 
@@ -69,7 +69,7 @@ export function InboxRow({ item, workspace, now, onOpen }: InboxRowProps) {
           <span className={styles.body}>{body}</span>
           <span className={styles.meta}>{workspace ? `${meta} · in ${workspace}` : meta}</span>
         </span>
-        <time dateTime={createdAt} title={formatToTheSecond(createdAt)} className={styles.time}>
+        <time dateTime={createdAt} title={when(createdAt)} className={styles.time}>
           {compactRelativeTime(createdAt, now)}
         </time>
       </button>

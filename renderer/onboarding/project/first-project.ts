@@ -129,7 +129,7 @@ export function useFirstProject(templateId: string | null, onFinish: (project: P
       setMode(newMode)
       setError(null)
     },
-    selectRepository(repository: GitHubRepository) {
+    pick(repository: GitHubRepository) {
       setSelectedRepository(repository)
       setError(null)
     },

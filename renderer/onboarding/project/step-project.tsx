@@ -162,7 +162,7 @@ function RepositoryField({ project, onRepository }: { project: FirstProject; onR
       usedRepositories={project.usedRepositories}
       onlyNew
       disabled={isLocked}
-      onSelect={project.selectRepository}
+      onSelect={project.pick}
     />
   )
 }

@@ -4,7 +4,7 @@ import { useState } from 'react'
 import { DEFAULT_MCP_PREFS } from '../../../main/core/bridge/mcp-server'
 import type { McpActivity } from '../../../main/mcp-support/records'
 import { useCopied, useKeychainProblem } from '../../ui/data'
-import { formatToTheSecond } from '../../ui/format'
+import { when } from '../../ui/format'
 import { Button, Field, InlineAlert, Input, List, ListRow, SettingsSection, Toast } from '../../ui/kit'
 import { SettingsPage } from '../page'
 import { SwitchRow, SwitchRows } from '../switch-row'
@@ -249,7 +249,7 @@ const Activity = ({ calls }: { calls: McpActivity[] }) => (
         name={`${tool} · ${client}`}
         detail={OUTCOME[outcome]}
         detailTone={OUTCOME_TONE[outcome]}
-        time={formatToTheSecond(at)}
+        time={when(at)}
       />
     ))}
   </List>

@@ -5,7 +5,7 @@ import type { Run, Stage } from '../../../main/session/records'
 import type { Stage07View } from '../../../main/stages/checks/records'
 import { useMemberName } from '../../projects/pipeline/stages/members'
 import { gateText } from '../../projects/pipeline/stages/rules'
-import { formatCost, formatElapsed } from '../../ui/format'
+import { duration, formatCost } from '../../ui/format'
 import type { HeaderItem } from '../../ui/kit'
 import { approvalNote, approvalPhrase, Elapsed, StageHead, shortSha, unlockedPhrase } from '../common'
 import { GateSummary } from './panel/gate-summary'
@@ -24,7 +24,7 @@ function timeOf({ phase, run, workedSince }: Stage07View): HeaderItem | null {
       ),
     }
   }
-  return run?.durationMs ? { icon: Clock, label: `Took ${formatElapsed(run.durationMs)}` } : null
+  return run?.durationMs ? { icon: Clock, label: `Took ${duration(run.durationMs)}` } : null
 }
 
 /** Who or what has started the run. */

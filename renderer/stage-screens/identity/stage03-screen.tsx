@@ -38,7 +38,7 @@ function Loaded({ handle }: { handle: LoadedStage03 }) {
   const inputs = useNextInputs(state)
   // The feedback of a failed run comes back into the field. A view remembered from an earlier visit may not have the newest run yet.
   const [feedback, setFeedback] = useFeedbackDraft(`stage03:${projectId}`, remembered ? null : run, working)
-  const [isEditing, setEditing] = useState(false)
+  const [editing, setEditing] = useState(false)
   const [dialog, setDialog] = useState<Dialog03 | null>(null)
   const engines = useIdentityEngines(state, inputs.task)
 
@@ -114,7 +114,7 @@ function Loaded({ handle }: { handle: LoadedStage03 }) {
             engines={engines}
             inputs={inputs}
             sendLabel={canRegenerate ? regenerateLabel(state) : GENERATE_LABEL[inputs.task]}
-            editing={isEditing || phase === 'not_started'}
+            editing={editing || phase === 'not_started'}
             onEditing={setEditing}
             editable={canRun && !busy && (phase === 'not_started' || canRegenerate)}
           />

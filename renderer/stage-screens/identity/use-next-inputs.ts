@@ -9,9 +9,9 @@ export type NextInputs = ReturnType<typeof useNextInputs>
 export function useNextInputs(state: Stage03View) {
   const brief = useBriefDraft(state)
   const kit = useKitDraft(state)
-  const [isKitOpened, setKitOpened] = useState(false)
+  const [kitAsked, setKitAsked] = useState(false)
 
-  const showKit = state.mode === 'brand_kit' || state.kit !== null || isKitOpened || kit.changed
+  const showKit = state.mode === 'brand_kit' || state.kit !== null || kitAsked || kit.changed
   const task: IdentityTask = showKit ? draftTask(kit.value) : 'directions'
 
   return {
@@ -19,7 +19,7 @@ export function useNextInputs(state: Stage03View) {
     kit,
     /** Whether the user has a brand, or has said that they may have one. */
     showKit,
-    openKit: () => setKitOpened(true),
+    openKit: () => setKitAsked(true),
     /** What a run with these inputs would do. */
     task,
     /** The user has changed something that no run has had yet. */

@@ -1,7 +1,7 @@
 /** The head of stage 06: facts of its run and of the current phase, and the gate card. */
 import { Clock, FileInput, GitBranch, Sparkles, Undo2 } from 'lucide-react'
 import type { Stage06View } from '../../../main/stages/build/phases/records'
-import { formatCost, formatElapsed, relativeTime } from '../../ui/format'
+import { duration, formatCost, relativeTime } from '../../ui/format'
 import { type HeaderItem, StatusPill } from '../../ui/kit'
 import { defaultModelLabel, Elapsed, StageHead, stageModel, useNeighbours, useStageAgent } from '../common'
 import { gateOf } from './gate'
@@ -16,7 +16,7 @@ function timeOf(state: Stage06View): HeaderItem | null {
   if (status === 'review' && finishedAt) {
     return {
       icon: Clock,
-      label: `Built in ${formatElapsed(Date.parse(finishedAt) - Date.parse(startedAt))}`,
+      label: `Built in ${duration(Date.parse(finishedAt) - Date.parse(startedAt))}`,
     }
   }
   return {

@@ -18,7 +18,7 @@ import {
 } from 'lucide-react'
 import type { DeployRoute } from '../../../main/deploy/records'
 import type { Stage10View } from '../../../main/stages/release/records'
-import { formatToTheSecond, OS, pad2, uncapitalized } from '../../ui/format'
+import { OS, pad2, uncapitalized, when } from '../../ui/format'
 import {
   Button,
   GateCard,
@@ -155,7 +155,7 @@ export function gateOf(state: Stage10View, canDeploy: boolean, onOpen: () => voi
           }
         : {
             icon: CalendarClock,
-            title: `Scheduled for ${formatToTheSecond(schedule?.at)}`,
+            title: `Scheduled for ${when(schedule?.at)}`,
             description: `It deploys at that time with Plovin open on ${OS.thisDevice}.`,
           }
     case 'running':

@@ -2,7 +2,7 @@
 import { CalendarClock, RefreshCw, Rocket, X } from 'lucide-react'
 import { CONFIRM_WORD } from '../../../common/deployments'
 import type { PostValidation, Stage10View } from '../../../main/stages/release/records'
-import { formatToTheSecond, OS } from '../../ui/format'
+import { OS, when } from '../../ui/format'
 import { Button, InlineAlert, type NoticeTone } from '../../ui/kit'
 import { StageActionsGuard } from '../../ui/session'
 import { OnlineButton, SetupProblem, WayOn } from '../common'
@@ -109,9 +109,9 @@ function ScheduleBanner({ handle }: { handle: LoadedStage10 }) {
   const isLocked = phase === 'locked'
 
   function title() {
-    if (overdue) return `The release scheduled for ${formatToTheSecond(at)} didn’t run`
+    if (overdue) return `The release scheduled for ${when(at)} didn’t run`
     const name = newerVersion ? version : nextVersionName(handle.state, version)
-    return `${name} deploys to production at ${formatToTheSecond(at)}`
+    return `${name} deploys to production at ${when(at)}`
   }
 
   function text() {

@@ -67,7 +67,7 @@ function wordsInReview(state: Stage04View, { next, canApprove, testing }: GateCo
   const tests = testing === null ? '' : ` and the UI tests in stage ${pad2(testing)}`
   return {
     title: reviewTitle(next, canApprove),
-    description: `${files} become the ${unitOf(state).unit} inventory for ${target}${tests}.${gapsLeft(state)}`,
+    description: `${files} become the ${unitOf(state).one} inventory for ${target}${tests}.${gapsLeft(state)}`,
   }
 }
 
@@ -86,7 +86,7 @@ function wordsOnceApproved(state: Stage04View, { next, approver }: GateContext04
     const date = formatDate(approvedAt, { withYear: true })
     return {
       title: `${title} automatically`,
-      description: `The template’s gate continued it on ${date}: every feature in scope has a ${unitOf(state).unit}, nothing was left to acknowledge. ${unlockedPhrase(next)}`,
+      description: `The template’s gate continued it on ${date}: every feature in scope has a ${unitOf(state).one}, nothing was left to acknowledge. ${unlockedPhrase(next)}`,
     }
   }
   const note = approvalNote(stage, approver)

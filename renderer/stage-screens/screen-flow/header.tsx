@@ -9,7 +9,7 @@ import { designToolOf, inputsOf, unitOf } from './words'
 export function Header04({ state }: { state: Stage04View }) {
   const { mode, source, screens, flows } = state
   const tool = designToolOf(state)
-  const { unit, units } = unitOf(state)
+  const { one, many } = unitOf(state)
   const inputs = inputsOf(state)
   return (
     <StageHead
@@ -20,7 +20,7 @@ export function Header04({ state }: { state: Stage04View }) {
         mode === 'import' && source && { icon: Import, label: `Imported from ${tool}: ${source.label}` },
         screens.length > 0 && {
           icon: Frame,
-          label: `${counted(screens.length, unit, units)} · ${counted(flows.length, 'flow')}`,
+          label: `${counted(screens.length, one, many)} · ${counted(flows.length, 'flow')}`,
         },
       ]}
       gate={context => gateOf(state, context)}

@@ -3,12 +3,12 @@ import type { Flow, Gap, ShownScreen, Stage04View } from '../../../main/stages/d
 
 /** What the design is made of: the screens of an application, or the sections of a single page. */
 interface Unit {
-  unit: string
-  units: string
+  one: string
+  many: string
 }
 
 export const unitOf = ({ mode }: Pick<Stage04View, 'mode'>): Unit =>
-  mode === 'single_page' ? { unit: 'section', units: 'sections' } : { unit: 'screen', units: 'screens' }
+  mode === 'single_page' ? { one: 'section', many: 'sections' } : { one: 'screen', many: 'screens' }
 
 /** Whether the design stays in Figma, from where it was imported. All others are Pen.dev documents. */
 export const isInFigma = ({ mode, source }: Pick<Stage04View, 'mode' | 'source'>) =>
@@ -73,7 +73,7 @@ export function flawOf(
     case 'unlisted':
       return {
         short: 'A run has left it unfinished',
-        long: `A run has left this frame in ${file} unfinished, and it would be approved with the rest. Regenerate the ${unitOf(view).units}, or delete it in ${tool}, then sync.`,
+        long: `A run has left this frame in ${file} unfinished, and it would be approved with the rest. Regenerate the ${unitOf(view).many}, or delete it in ${tool}, then sync.`,
       }
     default:
       return null

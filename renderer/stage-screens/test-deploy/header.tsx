@@ -16,7 +16,7 @@ import type { ReactNode } from 'react'
 import type { Stage08View } from '../../../main/stages/test-deploy/records'
 import { useMemberName } from '../../projects/pipeline/stages/members'
 import { gateText } from '../../projects/pipeline/stages/rules'
-import { formatElapsed } from '../../ui/format'
+import { duration } from '../../ui/format'
 import { Badge, GateCard, type GateCardProps, type HeaderItem, StageRunHeader, StalePill } from '../../ui/kit'
 import { Ago, approvalNote, Elapsed, fixingGate, gateName, TurnBadge, useStageAgent } from '../common'
 import { nextStepText } from './words'
@@ -120,7 +120,7 @@ function timeOf({ phase, working, run, deployment }: Stage08View): ReactNode {
     return (
       <>
         {result === 'failed' ? 'Failed' : 'Passed'} <Ago at={finishedAt} />
-        {run?.durationMs ? ` · ${formatElapsed(run.durationMs)}` : null}
+        {run?.durationMs ? ` · ${duration(run.durationMs)}` : null}
       </>
     )
   }

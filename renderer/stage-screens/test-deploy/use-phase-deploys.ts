@@ -4,14 +4,14 @@ import { ask, NO_ANSWER, useApi } from '../../ui/data'
 
 export type PhaseDeploys = ReturnType<typeof usePhaseDeploys>
 
-/** `isEnabled` is false where the pipeline has no test deployment: then nothing is asked of the main process. */
-export function usePhaseDeploys(projectId: string, isEnabled: boolean) {
+/** `enabled` is false where the pipeline has no test deployment: then nothing is asked of the main process. */
+export function usePhaseDeploys(projectId: string, enabled: boolean) {
   const { stage08 } = window.plovin!
   /** The number of the phase whose deployment has just been asked for. */
   const [starting, setStarting] = useState<number | null>(null)
   const { data: view, set } = useApi(
     'stage08.state',
-    isEnabled && (() => stage08.state(projectId)),
+    enabled && (() => stage08.state(projectId)),
     [projectId],
     {
       // Not kept on disk: a deployment of an earlier visit would be shown as if it were still there.

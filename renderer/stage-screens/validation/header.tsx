@@ -17,7 +17,7 @@ import {
 } from 'lucide-react'
 import type { Stage } from '../../../main/session/records'
 import type { Stage09View } from '../../../main/stages/validation/records'
-import { formatElapsed, pad2 } from '../../ui/format'
+import { duration, pad2 } from '../../ui/format'
 import { Badge, type GateCardProps, type HeaderItem } from '../../ui/kit'
 import { Ago, Elapsed, fixingGate, isBeingFixed, StageHead, unlockedPhrase } from '../common'
 import styles from './stage09-screen.module.css'
@@ -64,7 +64,7 @@ function timeOf({ phase, run }: Stage09View): HeaderItem | null {
   const label = (
     <>
       Finished <Ago at={run.finishedAt} />
-      {run.durationMs ? ` · ${formatElapsed(run.durationMs)}` : null}
+      {run.durationMs ? ` · ${duration(run.durationMs)}` : null}
     </>
   )
   return { icon: Clock, label }

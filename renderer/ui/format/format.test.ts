@@ -22,7 +22,7 @@ describe('times', () => {
     [format.clockWithSeconds, ['2026-03-05T09:07:03'], '09:07:03'],
     [format.clockTime, [local(2026, 2, 5, 9, 5)], '9:05'],
     [format.clockTime, [local(2026, 2, 5, 0, 7)], '0:07'],
-    [format.formatToTheSecond, [local(2026, 0, 5, 15, 4, 5)], 'Jan 5, 03:04:05 PM'],
+    [format.when, [local(2026, 0, 5, 15, 4, 5)], 'Jan 5, 03:04:05 PM'],
     [format.clockTime, ['soon'], ''],
   ])('%o %j: %s', (...each) => run(each))
 
@@ -68,12 +68,12 @@ describe('times', () => {
     [format.formatDuration, [59_600], '1m 00s'],
     [format.formatDuration, [3_660_000], '1h 01m'],
     [format.formatDuration, [-1], '—'],
-    [format.formatElapsed, [59_999], '59s'],
-    [format.formatElapsed, [-5000], '0s'],
-    [format.formatElapsed, [90_061_000], '25h 01m'],
-    [format.formatSeconds, [null], ''],
-    [format.formatSeconds, [999], '1.00s'],
-    [format.formatSeconds, [1150], '1.2s'],
+    [format.duration, [59_999], '59s'],
+    [format.duration, [-5000], '0s'],
+    [format.duration, [90_061_000], '25h 01m'],
+    [format.seconds, [null], ''],
+    [format.seconds, [999], '1.00s'],
+    [format.seconds, [1150], '1.2s'],
   ])('%o %j: %s', (...each) => run(each))
 })
 

@@ -17,7 +17,7 @@ const weekday = pattern({ weekday: 'short' })
 const wholeWeekday = pattern({ weekday: 'long' })
 
 /** Jan 5, 03:04:05 PM */
-export const formatToTheSecond = pattern({
+export const when = pattern({
   month: 'short',
   day: 'numeric',
   hour: '2-digit',
@@ -116,7 +116,7 @@ export const formatDuration = (ms: number | null | undefined) =>
   ms == null || !(ms >= 0) || ms === Infinity ? '—' : durationInWords(Math.round(ms / 1000))
 
 /** The time that has passed between two moments: 42s; 4m 05s; 1h 02m. It counts whole seconds, and never shows a dash. */
-export const formatElapsed = (ms: number) => durationInWords(Math.max(0, Math.floor(ms / 1000)))
+export const duration = (ms: number) => durationInWords(Math.max(0, Math.floor(ms / 1000)))
 
 function durationInWords(seconds: number) {
   const minutes = Math.floor(seconds / 60)
@@ -126,7 +126,7 @@ function durationInWords(seconds: number) {
 }
 
 /** What a short step took: 0.42s; 1.3s. Empty when that isn't known. */
-export function formatSeconds(ms: number | null | undefined) {
+export function seconds(ms: number | null | undefined) {
   if (ms == null) return ''
   return ms < 1000
     ? `${(Math.round(ms / 10) / 100).toFixed(2)}s`

@@ -43,7 +43,7 @@ interface LiveLogProps {
   empty?: string
   action?: ReactNode
   /** Each line begins with its level, as "WARN". */
-  withLevels?: boolean
+  labels?: boolean
   className?: string
 }
 
@@ -54,7 +54,7 @@ function LiveLog({
   loading = false,
   empty = 'No output yet.',
   action,
-  withLevels = true,
+  labels = true,
   className,
 }: LiveLogProps) {
   const firstNumber = useFirstNumber(lines)
@@ -84,7 +84,7 @@ function LiveLog({
       {...end}
     >
       {lines.length ? (
-        <Lines lines={lines} firstNumber={firstNumber} live={live} withLevels={withLevels} />
+        <Lines lines={lines} firstNumber={firstNumber} live={live} labels={labels} />
       ) : (
         <TerminalLine tone="muted">{loading ? 'Loading the output…' : empty}</TerminalLine>
       )}
@@ -96,10 +96,10 @@ interface LinesProps {
   lines: readonly OutputLine[]
   firstNumber: number
   live: boolean
-  withLevels: boolean
+  labels: boolean
 }
 
-const Lines = memo(function Lines({ lines, firstNumber, live, withLevels }: LinesProps) {
+const Lines = memo(function Lines({ lines, firstNumber, live, labels }: LinesProps) {
   return (
     <LogLines lines={lines} first={firstNumber}>
       {({ t, level, text }, index) => (
@@ -107,7 +107,7 @@ const Lines = memo(function Lines({ lines, firstNumber, live, withLevels }: Line
           key={firstNumber + index}
           time={t}
           level={level}
-          withLevels={withLevels}
+          labels={labels}
           isNewest={live && index === lines.length - 1}
         >
           {text}
@@ -120,17 +120,17 @@ const Lines = memo(function Lines({ lines, firstNumber, live, withLevels }: Line
 interface LineProps {
   time: string
   level: LineLevel
-  withLevels: boolean
+  labels: boolean
   /** The last line of an output that goes on: it has the cursor. */
   isNewest: boolean
   children: string
 }
 
-const Line = memo(function Line({ time, level, withLevels, isNewest, children }: LineProps) {
+const Line = memo(function Line({ time, level, labels, isNewest, children }: LineProps) {
   return (
     <LogLine
       time={time}
-      level={withLevels ? LABEL[level] : undefined}
+      level={labels ? LABEL[level] : undefined}
       tone={isNewest && level === 'info' ? 'info' : TONE[level]}
     >
       {children}
@@ -155,7 +155,7 @@ export function LiveFoot({ handle }: { handle: LoadedStage07 }) {
       title={working ? live.title : live.title.replace(/ · live$/, '')}
       live={working !== null}
       // The output of agents is shown without levels: that of a fix, and that of the LLM review.
-      withLevels={!live.key.startsWith('fix:') && live.key !== 'check:llm_review'}
+      labels={!live.key.startsWith('fix:') && live.key !== 'check:llm_review'}
       className={styles.liveFoot}
       action={
         working?.fix && (
@@ -189,7 +189,7 @@ export function CheckLog({ handle, check }: { handle: LoadedStage07; check: Chec
       lines={liveOutput?.lines ?? stored.lines}
       title={liveOutput ? `${title} · live` : title}
       live={liveOutput !== null}
-      withLevels={!isReview}
+      labels={!isReview}
       loading={stored.loading}
       empty={stored.error ?? (status === 'queued' ? `${name} hasn’t run yet.` : 'No output was recorded.')}
       className={styles.log}

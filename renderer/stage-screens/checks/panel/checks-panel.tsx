@@ -1,7 +1,7 @@
 /** The left pane: the checks of a run, each with its status. The selected one is shown in the right pane. */
 import { memo } from 'react'
 import type { CheckKey, CheckView } from '../../../../main/stages/checks/records'
-import { formatElapsed } from '../../../ui/format'
+import { duration } from '../../../ui/format'
 import { List, ListRow, Sign } from '../../../ui/kit'
 import { Pane, PaneBody, PaneHead } from '../../common'
 import { checkIcon, checkStatusLabel, detailOf } from '../words'
@@ -55,7 +55,7 @@ const CheckRow = memo(function CheckRow({ check, selected, onSelect }: CheckRowP
       }
       detail={<span title={detail.text}>{detail.text}</span>}
       detailTone={detail.tone}
-      time={hasEnded && durationMs !== null ? formatElapsed(durationMs) : undefined}
+      time={hasEnded && durationMs !== null ? duration(durationMs) : undefined}
       selected={selected}
       muted={status === 'queued' && !selected}
       onClick={() => onSelect(key)}

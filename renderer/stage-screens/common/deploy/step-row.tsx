@@ -1,7 +1,7 @@
 /** One step of a deployment: what it does, how it stands, and under it what there is to read of it. */
 import type { ReactNode } from 'react'
 import type { DeployStepView } from '../../../../main/stages/test-deploy/records'
-import { formatElapsed } from '../../../ui/format'
+import { duration } from '../../../ui/format'
 import { ListRow, Sign, type SignState, ToolChip } from '../../../ui/kit'
 import { Elapsed } from '..'
 import styles from './steps.module.css'
@@ -75,7 +75,7 @@ function Detail({ step: { error, detail } }: Pick<StepRowProps, 'step'>) {
 
 function timeOf({ status, durationMs }: StepRowProps['step'], since: string | null | undefined) {
   if (status === 'skipped') return 'skipped'
-  if (durationMs !== null) return formatElapsed(durationMs)
+  if (durationMs !== null) return duration(durationMs)
   return since ? <Elapsed since={since} /> : undefined
 }
 

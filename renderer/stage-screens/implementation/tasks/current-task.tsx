@@ -1,6 +1,6 @@
 /** The card over the output: it tells of the selected task, or of the phase’s planning when no task is selected. */
 import type { PhaseView, TaskView } from '../../../../main/stages/build/phases/records'
-import { formatElapsed, relativeTime } from '../../../ui/format'
+import { duration, relativeTime } from '../../../ui/format'
 import { Elapsed, useStageAgent } from '../../common'
 import { phaseTitle, taskLabel } from '../words'
 import { Steps } from './steps'
@@ -44,7 +44,7 @@ function TaskTime({ task, live, elsewhere, review }: TaskTimeProps) {
   if (live) return startedAt ? <Running since={startedAt} /> : 'starting'
   if (status === 'done' && finishedAt) {
     return review && startedAt
-      ? `finished in ${formatElapsed(Date.parse(finishedAt) - Date.parse(startedAt))}`
+      ? `finished in ${duration(Date.parse(finishedAt) - Date.parse(startedAt))}`
       : `done ${relativeTime(finishedAt)}`
   }
   if (question) return 'waiting for your answer'

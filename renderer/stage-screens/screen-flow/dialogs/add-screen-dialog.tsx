@@ -23,7 +23,7 @@ interface AddScreenDialogProps {
 export function AddScreenDialog({ state, onStart, onClose }: AddScreenDialogProps) {
   const agent = useStageAgent()
   const featuresLabelId = useId()
-  const { unit } = unitOf(state)
+  const { one } = unitOf(state)
   const { gaps } = state
   const [name, setName] = useDraft(`add-screen:${state.projectId}:name`, '')
   const [purpose, setPurpose] = useDraft(`add-screen:${state.projectId}:purpose`, '')
@@ -53,9 +53,9 @@ export function AddScreenDialog({ state, onStart, onClose }: AddScreenDialogProp
 
   return (
     <ActionDialog
-      title={`Add ${unit}`}
-      subtitle={`A new run: ${agent.name} designs the ${unit} in Pen.dev and ${whereItGoes}.`}
-      labels={[`Design ${unit}`, 'Starting…']}
+      title={`Add ${one}`}
+      subtitle={`A new run: ${agent.name} designs the ${one} in Pen.dev and ${whereItGoes}.`}
+      labels={[`Design ${one}`, 'Starting…']}
       icon={Sparkles}
       disabled={!name.trim()}
       run={add}

@@ -29,7 +29,7 @@ export function RegenerateDialog({
 }: RegenerateDialogProps) {
   const agent = useStageAgent()
   const radioGroup = useId()
-  const { unit, units } = unitOf(state)
+  const { one, many } = unitOf(state)
   const [chosenScope, setChosenScope] = useState<'screens' | 'all'>(selected.length ? 'screens' : 'all')
   // The selected screens may go while the dialog is open.
   const scope = selected.length ? chosenScope : 'all'
@@ -48,7 +48,7 @@ export function RegenerateDialog({
 
   return (
     <ActionDialog
-      title={`Regenerate ${units}`}
+      title={`Regenerate ${many}`}
       subtitle={`A new run: ${agent.name} gets your feedback and the current design.pen.`}
       labels={['Regenerate', 'Starting…']}
       icon={RotateCcw}
@@ -59,16 +59,16 @@ export function RegenerateDialog({
       <div role="radiogroup" aria-label="What to regenerate" className={styles.group}>
         <RadioCard
           name={radioGroup}
-          title={names.length ? `Selected ${units} (${names.length})` : `Selected ${units}`}
-          description={names.join(', ') || `Select ${units} in the grid first (the box on each thumbnail).`}
+          title={names.length ? `Selected ${many} (${names.length})` : `Selected ${many}`}
+          description={names.join(', ') || `Select ${many} in the grid first (the box on each thumbnail).`}
           disabled={!names.length}
           checked={scope === 'screens'}
           onChange={() => setChosenScope('screens')}
         />
         <RadioCard
           name={radioGroup}
-          title={`Every ${unit}`}
-          description={`Reworks the whole ${state.mode === 'single_page' ? 'page' : 'flow'} with your feedback; ${units} that work stay as they are.`}
+          title={`Every ${one}`}
+          description={`Reworks the whole ${state.mode === 'single_page' ? 'page' : 'flow'} with your feedback; ${many} that work stay as they are.`}
           checked={scope === 'all'}
           onChange={() => setChosenScope('all')}
         />

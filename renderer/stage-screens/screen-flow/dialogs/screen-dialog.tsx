@@ -80,5 +80,5 @@ function whyNoPicture(state: Stage04View): string {
   const otherDevice = `the ${OS.device} that ran the stage`
   return isInFigma(state)
     ? `The thumbnail is exported from Figma on ${otherDevice}. Open Figma to see the screen.`
-    : `The thumbnail is exported on ${otherDevice}. Open design.pen in Pen.dev to see the ${unitOf(state).unit}.`
+    : `The thumbnail is exported on ${otherDevice}. Open design.pen in Pen.dev to see the ${unitOf(state).one}.`
 }

@@ -38,7 +38,7 @@ export function ScreensPanel(props: ScreensPanelProps) {
     props
   const { state } = handle
   const { screens, flows, mode } = state
-  const title = capitalized(unitOf(state).units)
+  const title = capitalized(unitOf(state).many)
   const toggle = (id: string) =>
     onSelected(selected.includes(id) ? selected.filter(other => other !== id) : [...selected, id])
   return (
@@ -92,7 +92,7 @@ export function ScreensPanel(props: ScreensPanelProps) {
 
 function PanelActions({ handle, selected, editable, onAdd, onRegenerate, onReimport }: ScreensPanelProps) {
   const { state, pending, syncing, sync } = handle
-  const { unit, units } = unitOf(state)
+  const { one, many } = unitOf(state)
   const buttonProps = { size: 'sm', variant: 'ghost', disabled: !editable } as const
   return (
     <>
@@ -101,7 +101,7 @@ function PanelActions({ handle, selected, editable, onAdd, onRegenerate, onReimp
         icon={RefreshCw}
         loading={syncing}
         disabled={!syncing && (!editable || pending)}
-        title={`Read the ${units} and thumbnails again from ${designToolOf(state)} (after editing there)`}
+        title={`Read the ${many} and thumbnails again from ${designToolOf(state)} (after editing there)`}
         onClick={sync}
       >
         Sync
@@ -113,12 +113,12 @@ function PanelActions({ handle, selected, editable, onAdd, onRegenerate, onReimp
       ) : (
         <>
           <Button {...buttonProps} icon={Plus} onClick={onAdd}>
-            Add {unit}
+            Add {one}
           </Button>
           <Button
             {...buttonProps}
             icon={RotateCcw}
-            title={selected.length ? undefined : `Regenerate every ${unit}, or select the ones to redo`}
+            title={selected.length ? undefined : `Regenerate every ${one}, or select the ones to redo`}
             onClick={onRegenerate}
           >
             Regenerate selected{selected.length > 0 && ` (${selected.length})`}

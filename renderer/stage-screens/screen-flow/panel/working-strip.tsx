@@ -46,14 +46,14 @@ export function WorkingStrip({ handle }: { handle: LoadedStage04 }) {
 
 /** "adding a screen in Pen.dev", to follow the agent’s name and "is". */
 function taskOf(view: Stage04View, { scope, screenIds }: NonNullable<Stage04View['working']>): string {
-  const { unit, units } = unitOf(view)
+  const { one, many } = unitOf(view)
   switch (scope) {
     case 'import':
       return `importing the design from ${designToolOf(view)}`
     case 'screens':
-      return `redesigning ${counted(screenIds.length, unit, units)} in Pen.dev`
+      return `redesigning ${counted(screenIds.length, one, many)} in Pen.dev`
     case 'add':
-      return `adding a ${unit} in Pen.dev`
+      return `adding a ${one} in Pen.dev`
     case 'gaps':
       return 'designing the missing flows in Pen.dev'
     case 'all':

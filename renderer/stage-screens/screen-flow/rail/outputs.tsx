@@ -41,7 +41,7 @@ export function Outputs({ handle: { state, open }, onOpenDocument }: OutputsProp
         <OutputRow
           icon={FileText}
           name="DESIGN.md"
-          sub={`tokens, components, ${unitOf(state).unit} inventory`}
+          sub={`tokens, components, ${unitOf(state).one} inventory`}
           aside={<Version of={artifacts['DESIGN.md']} />}
           onOpen={designMd ? onOpenDocument : undefined}
         />
@@ -64,9 +64,9 @@ const Version = ({ of: artifact }: { of?: Artifact }) =>
 
 /** "12 screens · 3 flows · 8 components" */
 function countsOf(view: Stage04View): string {
-  const { unit, units } = unitOf(view)
+  const { one, many } = unitOf(view)
   return [
-    counted(view.screens.length, unit, units),
+    counted(view.screens.length, one, many),
     counted(view.flows.length, 'flow'),
     view.components.length > 0 && counted(view.components.length, 'component'),
   ]

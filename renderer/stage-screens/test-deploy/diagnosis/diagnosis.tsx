@@ -6,7 +6,7 @@ import type {
   DeployStepView,
   Diagnosis as DiagnosisRecord,
 } from '../../../../main/stages/test-deploy/records'
-import { formatElapsed, formatPartCost } from '../../../ui/format'
+import { duration, formatPartCost } from '../../../ui/format'
 import { Button, cx, Icon, InlineAlert, Loading, Pill, Terminal, TerminalLine } from '../../../ui/kit'
 import { StageActionsGuard } from '../../../ui/session'
 import { Elapsed, modelName, STAGE_AGENTS, useStageAgent } from '../../common'
@@ -130,7 +130,7 @@ function factsOf({ model, costUsd, startedAt, finishedAt }: DiagnosisRecord): st
   return [
     model && modelName(model),
     formatPartCost(costUsd),
-    finishedAt && formatElapsed(Date.parse(finishedAt) - Date.parse(startedAt)),
+    finishedAt && duration(Date.parse(finishedAt) - Date.parse(startedAt)),
   ].filter(fact => !!fact) as string[]
 }
 

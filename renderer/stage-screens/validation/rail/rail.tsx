@@ -2,7 +2,7 @@
 import { FileText, Folder, Maximize2 } from 'lucide-react'
 import { useState } from 'react'
 import type { Stage09View } from '../../../../main/stages/validation/records'
-import { counted, formatElapsed, OS } from '../../../ui/format'
+import { counted, duration, OS } from '../../../ui/format'
 import { Button, Dialog, OutputRow, Pane, PaneBody, PaneHead, PaneSection } from '../../../ui/kit'
 import { StageActionsGuard } from '../../../ui/session'
 import type { LoadedStage09 } from '../use-stage09'
@@ -107,7 +107,7 @@ function TestAccount({ handle, onAccount }: Pick<RailProps, 'handle' | 'onAccoun
 function Outputs({ handle }: { handle: LoadedStage09 }) {
   const { report, counts, requirements, run, outputs, working } = handle.state
   const isOver = report !== null && !working
-  const duration = run?.durationMs ? ` · ${formatElapsed(run.durationMs)}` : ''
+  const durationNote = run?.durationMs ? ` · ${duration(run.durationMs)}` : ''
   return (
     <PaneSection title="Outputs" flush>
       <div className={styles.outputs}>
@@ -116,7 +116,7 @@ function Outputs({ handle }: { handle: LoadedStage09 }) {
           name="Validation-report.md"
           sub={
             report
-              ? `${counted(counts.total, 'scenario')} · ${counted(requirements.length, 'requirement')}${duration}`
+              ? `${counted(counts.total, 'scenario')} · ${counted(requirements.length, 'requirement')}${durationNote}`
               : 'Written when the run finishes'
           }
           onOpen={report ? () => handle.reveal('report') : undefined}

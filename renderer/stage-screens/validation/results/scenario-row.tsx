@@ -1,7 +1,7 @@
 /** A scenario in the list: its result, and when it is open, why it has failed. Failures that don't matter are ignored from here. */
 import { EyeOff, Image, Maximize2, Undo2 } from 'lucide-react'
 import type { MouseEvent, ReactNode } from 'react'
-import { formatSeconds } from '../../../ui/format'
+import { seconds } from '../../../ui/format'
 import { Button, ListRow, type ListRowProps, Pill, Sign } from '../../../ui/kit'
 import { useStageAccess } from '../../../ui/session'
 import type { LoadedStage09 } from '../use-stage09'
@@ -40,7 +40,7 @@ export function ScenarioRow({ handle, scenario, open, onTurn, onView, onIgnore }
       actions={
         <RowActions handle={handle} scenario={scenario} isOpen={isOpen} onView={onView} onIgnore={onIgnore} />
       }
-      time={<span className={styles.time}>{durationMs ? formatSeconds(durationMs) : null}</span>}
+      time={<span className={styles.time}>{durationMs ? seconds(durationMs) : null}</span>}
       tone={toneOf(scenario)}
       muted={status === 'queued'}
       expanded={canOpen ? isOpen : undefined}
