@@ -8,7 +8,7 @@ import { device } from '../core/device'
 import type { Result } from '../core/result'
 import { shell } from '../core/shell'
 import { guardWork } from '../core/work-guard'
-import { onBaseWork, onState, retry, runningGitWork, state } from '../git'
+import { onBaseWork, onState, retry, running, state } from '../git'
 import * as service from '../session'
 import type { Project, ProjectCard, Run } from '../session/records'
 import { download, downloadAll, downloadDiff, downloadPullRequestDiff } from './files/download'
@@ -99,7 +99,7 @@ export function registerPipelineHandlers(): void {
   onState(news => push(ProjectChannels.stageGitEvent, news))
   // The pipeline file is on the base branch, so it may be another one after such work.
   onBaseWork(pipelineChanged)
-  guardWork(() => [...stageWork(), ...runningGitWork()], cancelStageWork)
+  guardWork(() => [...stageWork(), ...running()], cancelStageWork)
   shell().app.on('will-quit', cancelStageWork)
   service.onIterationChange(forgetStages)
   // Somebody else has signed in: all work ends, in every workspace.

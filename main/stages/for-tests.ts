@@ -13,7 +13,7 @@ import type { ModelServer } from '../../services/gateway/models'
 import { GIT_SETTINGS } from '../../test/doubles/git-settings'
 import { startGitHub } from '../../test/doubles/github'
 import { programDoubles } from '../../test/doubles/programs'
-import { commitNow, registerReposHandlers, runningGitWork } from '../git'
+import { commitNow, registerReposHandlers, running } from '../git'
 import { type Files, repositoryWith, type WorkTree, workTree } from '../git/for-tests'
 import { setToken } from '../git/github'
 import {
@@ -213,7 +213,7 @@ export async function testStages({ upTo, github: onGitHub = false, models, ...in
     // What waits to be committed, approved stages on their way to the base branch, and what is left of an application that
     // was killed.
     for (const { number } of project.stages) await commitNow(`${project.id}:${number}`)
-    await vi.waitFor(() => expect(runningGitWork()).toEqual([]))
+    await vi.waitFor(() => expect(running()).toEqual([]))
     await github?.double.close()
     vi.unstubAllEnvs()
     await rm(machine.folder, { recursive: true, force: true, maxRetries: 20, retryDelay: 100 })

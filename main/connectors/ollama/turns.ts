@@ -75,7 +75,7 @@ export async function opencodeRunsOn(platformModel: string | null): Promise<Open
 
 // ── The last list of models ──────────────────────────────────────────────────────────────────────────────────────
 
-let lastList: { readAt: number; url: string; models: OllamaModel[] } | null = null
+let lastList: { at: number; url: string; models: OllamaModel[] } | null = null
 
 export const forgetModels = (): void => {
   lastList = null
@@ -83,11 +83,11 @@ export const forgetModels = (): void => {
 
 export async function readModels(server: OllamaServer): Promise<OllamaModel[]> {
   const models = await listModels(server)
-  lastList = { readAt: Date.now(), url: server.url, models }
+  lastList = { at: Date.now(), url: server.url, models }
   return models
 }
 
 const recentModels = async (server: OllamaServer) =>
-  lastList?.url === server.url && Date.now() - lastList.readAt < MODELS_TTL_MS
+  lastList?.url === server.url && Date.now() - lastList.at < MODELS_TTL_MS
     ? lastList.models
     : readModels(server)

@@ -26,7 +26,7 @@ import type { StageTarget } from './records'
 interface MergeOptions {
   runId?: string | null
   /** Merges only here: nothing is pushed, and no branch is deleted. */
-  onlyHere?: boolean
+  local?: boolean
   /** The branch surely has the stage's approved documents. */
   isApproved?: boolean
 }
@@ -132,7 +132,7 @@ export async function mergeInto(
   target: StageTarget,
   branch: string,
   base: string,
-  { runId, onlyHere = false, isApproved = false }: MergeOptions = {},
+  { runId, local: onlyHere = false, isApproved = false }: MergeOptions = {},
 ): Promise<void> {
   await syncBase(handle, base)
   let landing = await landed(handle, target, localRef(branch), base)

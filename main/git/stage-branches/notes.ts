@@ -26,7 +26,7 @@ export function note(
 }
 
 /** What git is doing for all stages. While there is any of it, the application asks before it quits. */
-export const runningGitWork = (): WorkItem[] =>
+export const running = (): WorkItem[] =>
   [...notes].flatMap(([key, { busy }]) => {
     const colon = key.lastIndexOf(':')
     const stage = Number(key.slice(colon + 1))

@@ -157,7 +157,7 @@ async function mergeEarlierStage(
   note(target, { busy: `Merging into ${base}…` })
   try {
     await mergeRemoteBranch(handle, target, branch)
-    await mergeInto(handle, target, branch, base, { onlyHere: true })
+    await mergeInto(handle, target, branch, base, { local: true })
   } finally {
     note(target, { busy: null })
   }

@@ -13,7 +13,7 @@ import { enterStage } from './enter'
 import { commitLater, commitNow } from './later'
 import { onBaseWork, onState } from './listeners'
 import { mergeStage } from './merge'
-import { runningGitWork } from './notes'
+import { running } from './notes'
 import type { StageGitState } from './records'
 import { retry } from './retry'
 import { state } from './state'
@@ -44,7 +44,7 @@ test('the run’s log, the screens and the work guard follow what git does, what
   const branch = await enterStage(target, { runId: run.id })
   shop.write('.vask/specs/SPEC.md', 'A spec')
   const watch = setInterval(() => {
-    for (const { activity } of runningGitWork()) activities.add(activity)
+    for (const { activity } of running()) activities.add(activity)
   }, 1)
   await commitStage(target, { subject: 'docs: the spec', run })
   await mergeStage(target, { run })
@@ -62,7 +62,7 @@ test('the run’s log, the screens and the work guard follow what git does, what
     { action: 'push', branch: 'main' },
   ])
   expect([...activities]).toEqual(expect.arrayContaining(['Committing…', 'Pushing…', 'Merging into main…']))
-  expect(runningGitWork()).toEqual([])
+  expect(running()).toEqual([])
   expect(states.at(-1)).toEqual(must(await state(project.id, 1)))
   expect(onBaseMoved.mock.calls).toEqual([[project.id], [project.id]])
 })

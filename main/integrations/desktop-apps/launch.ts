@@ -23,7 +23,7 @@ interface LaunchCommand {
   file: string
   args: string[]
   /** Whether `file` is the application itself, and not a program that opens it and ends. */
-  isAppItself: boolean
+  detached: boolean
   cwd?: string
 }
 
@@ -33,7 +33,7 @@ export async function launchApp(
 ): Promise<ChildRunResult> {
   const command = launchCommand(app, OS.family, config().openCommand)
   if (!command) return notStarted('The app wasn’t found.')
-  return command.isAppItself
+  return command.detached
     ? startDetached(command, launchEnv())
     : run(command.file, command.args, { ...options, env: launchEnv() })
 }
@@ -47,12 +47,12 @@ export function launchCommand(
     if (!bundleId && !path) return null
     const app = bundleId ? ['-b', bundleId] : ['-a', path!]
     const args = [...(background ? ['-g'] : []), ...app, ...files]
-    return { file: openCommand, args, isAppItself: false }
+    return { file: openCommand, args, detached: false }
   }
   if (!path) return null
-  if (path.endsWith('.desktop')) return { file: 'gio', args: ['launch', path, ...files], isAppItself: false }
+  if (path.endsWith('.desktop')) return { file: 'gio', args: ['launch', path, ...files], detached: false }
   const cwd = (family === 'windows' ? win32 : posix).dirname(path)
-  return { file: path, args: files, isAppItself: true, cwd }
+  return { file: path, args: files, detached: true, cwd }
 }
 
 /** The only links that open something within an application. A link from outside could make the application do anything. */

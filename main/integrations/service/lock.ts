@@ -12,7 +12,8 @@ interface Operation {
   write: ((text: string) => void) | null
 }
 
-const runningOperations = new Map<string, Operation>()
+/** What runs now, by the id of its tool. */
+const running = new Map<string, Operation>()
 
 /** What the work of an operation gets. */
 interface Turn {
@@ -25,13 +26,13 @@ export async function exclusive<T>(
   work: (turn: Turn) => Promise<Result<T>>,
 ): Promise<Result<T>> {
   // An operation that was canceled ends in a moment, so the new one waits for that.
-  let runningOperation = runningOperations.get(toolId)
+  let runningOperation = running.get(toolId)
   while (runningOperation) {
     if (!runningOperation.stop.signal.aborted) {
       return fail('busy', 'Another operation is already running for this tool.')
     }
     await runningOperation.ended
-    runningOperation = runningOperations.get(toolId)
+    runningOperation = running.get(toolId)
   }
 
   let end = () => {}
@@ -39,7 +40,7 @@ export async function exclusive<T>(
     end = resolve
   })
   const operation: Operation = { stop: new AbortController(), ended, write: null }
-  runningOperations.set(toolId, operation)
+  running.set(toolId, operation)
   try {
     const setInput = (write: Operation['write']) => {
       operation.write = write
@@ -48,20 +49,20 @@ export async function exclusive<T>(
   } catch (error) {
     return fail('internal_error', (error as Error).message || 'Unexpected error.')
   } finally {
-    runningOperations.delete(toolId)
+    running.delete(toolId)
     end()
   }
 }
 
-export const cancel = (toolId: string): void => runningOperations.get(toolId)?.stop.abort()
+export const cancel = (toolId: string): void => running.get(toolId)?.stop.abort()
 
 export function cancelAll(): void {
-  for (const { stop } of runningOperations.values()) stop.abort()
+  for (const { stop } of running.values()) stop.abort()
 }
 
 /** Types a text into the running program, always as one line: a text with several could answer its next question, too. */
 export function sendInput(toolId: string, text: string): Result<null> {
-  const write = runningOperations.get(toolId)?.write
+  const write = running.get(toolId)?.write
   if (!write) return fail('not_waiting', 'The CLI isn’t waiting for input anymore.')
   const line = text.replace(/[\r\n]+/g, ' ').trim()
   if (!line || line.length > LONGEST_LINE) {

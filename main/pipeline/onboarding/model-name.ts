@@ -24,16 +24,16 @@ type Value = string | null | undefined
 
 /** Null: the firmware doesn't name a model. */
 export function modelName(vendor: Value, product: Value, version: Value): string | null {
-  const maker = realValue(vendor)
+  const maker = filled(vendor)
   const brand = maker && (BRANDS.find(([begins]) => begins.test(maker))?.[1] ?? maker.replace(COMPANY, ''))
   // Lenovo has the name that people know in the field for the version.
-  const model = (brand === 'Lenovo' && realValue(version)) || realValue(product)
+  const model = (brand === 'Lenovo' && filled(version)) || filled(product)
   if (!model) return null
   return brand && !model.toLowerCase().startsWith(brand.toLowerCase()) ? `${brand} ${model}` : model
 }
 
 /** Null: the field is empty, or has only a placeholder. */
-function realValue(value: Value): string | null {
+function filled(value: Value): string | null {
   const text = value?.replace(/\s+/g, ' ').trim()
   return text && !PLACEHOLDER.test(text) ? text : null
 }

@@ -32,18 +32,18 @@ export function schedule(projectId: string, delay = DELAY_MS): void {
 
 /**
  * Compares as soon as the running comparison has ended. It never fails: the state tells what went wrong. Whoever asks
- * while a comparison runs may know of newer changes, so they all share the next one. `fileToReplace` always gets a
+ * while a comparison runs may know of newer changes, so they all share the next one. `keep` always gets a
  * comparison of its own.
  */
-export function syncNow(projectId: string, fileToReplace?: SeenFile): Promise<PipelineFileState> {
+export function syncNow(projectId: string, keep?: SeenFile): Promise<PipelineFileState> {
   const previous = newestComparisons.get(projectId)
-  if (previous && !previous.hasBegun && !fileToReplace) return previous.outcome
+  if (previous && !previous.hasBegun && !keep) return previous.outcome
   const workspaceId = activeWorkspaceId()
   function compare() {
     job.hasBegun = true
     // A stage's work has often led to this. When that work has lost its run, the service would refuse its requests, but
     // not these.
-    return inWorkspace(workspaceId, () => inDrive(null, () => runSync(projectId, fileToReplace)))
+    return inWorkspace(workspaceId, () => inDrive(null, () => runSync(projectId, keep)))
   }
   const job: Comparison = {
     hasBegun: false,

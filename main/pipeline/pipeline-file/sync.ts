@@ -29,7 +29,7 @@ export interface SeenFile {
 const unsupportedSince = new Map<string | null, number>()
 
 /** Compares once, and writes the file if need be. Each step is shown on the screens, and the last state is the answer. */
-export async function runSync(projectId: string, fileToReplace?: SeenFile): Promise<PipelineFileState> {
+export async function runSync(projectId: string, keep?: SeenFile): Promise<PipelineFileState> {
   const end = (error: string | null) => publishChange(projectId, { busy: null, error })
   const refusedAt = unsupportedSince.get(activeWorkspaceId())
   if (refusedAt && Date.now() - refusedAt < UNSUPPORTED_MS) {
@@ -47,7 +47,7 @@ export async function runSync(projectId: string, fileToReplace?: SeenFile): Prom
     error: null,
   })
 
-  let seenFile = fileToReplace
+  let seenFile = keep
   for (let round = 0; round < MAX_ROUNDS; round++) {
     const read = await readBaseFile(project.data, checkout)
     if (!read.ok) return end(NOTHING_YET.includes(read.error.code) ? null : read.error.message)

@@ -12,7 +12,8 @@ import { tell } from './observations'
 /** For so long a template isn't read again. */
 const TEMPLATE_MS = 60_000
 
-const templatesById = new Map<string, { readAt: number; template: Promise<PipelineTemplate | null> }>()
+/** Templates by their ids, and when each was read. */
+const templates = new Map<string, { at: number; template: Promise<PipelineTemplate | null> }>()
 const iterationsByProject = new Map<string, number>()
 const newIterations = listeners<[projectId: string, iteration: number]>('New iteration')
 
@@ -36,7 +37,7 @@ export const withModes = (template: PipelineTemplate): PipelineTemplate => ({
 })
 
 export function rememberTemplate(template: PipelineTemplate): void {
-  templatesById.set(template.id, { readAt: Date.now(), template: Promise.resolve(withModes(template)) })
+  templates.set(template.id, { at: Date.now(), template: Promise.resolve(withModes(template)) })
 }
 
 /**
@@ -65,12 +66,12 @@ const needsNoMode = (stage: Stage) =>
 
 /** Null: the template can't be read. That isn't tried again at once, either. All who ask at the same time share one request. */
 function templateOf(id: string): Promise<PipelineTemplate | null> {
-  const cached = templatesById.get(id)
-  if (cached && Date.now() - cached.readAt <= TEMPLATE_MS) return cached.template
+  const cached = templates.get(id)
+  if (cached && Date.now() - cached.at <= TEMPLATE_MS) return cached.template
   const template = call<PipelineTemplate>('GET', path`/templates/${id}`).then(answer =>
     answer.ok ? withModes(answer.data) : null,
   )
-  templatesById.set(id, { readAt: Date.now(), template })
+  templates.set(id, { at: Date.now(), template })
   return template
 }
 

@@ -11,12 +11,12 @@ export const MAX_FINDINGS = 40
 const RULES_COUNTED = 8
 
 /**
- * Answers the findings to list, the most severe first, and a last one that stands for the others. `noun` is what they are called
+ * Answers the findings to list, the most severe first, and a last one that stands for the others. `what` is what they are called
  * together: "ESLint problems". `listed` are findings that are on the list already: they stay there, and take up places.
  */
 export function cap(
   findings: readonly NewFinding[],
-  noun: string,
+  what: string,
   listed: readonly NewFinding[] = [],
 ): NewFinding[] {
   const all = bySeverity([...listed, ...findings])
@@ -28,7 +28,7 @@ export function cap(
   // Instead of a finding that stands for a single other one, that one itself is listed.
   if (others.length < 2) return sorted
 
-  const more = findingForOthers(others, noun)
+  const more = findingForOthers(others, what)
   return [...sorted.filter(each => fitting.has(each)), { ...more, snippet: more.snippet ?? null }]
 }
 

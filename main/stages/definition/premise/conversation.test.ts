@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import type { Project, Run, Stage } from '../../../session/records'
 import { line, parseLine } from '../../common/log'
-import { countWords } from './documents'
+import { measure } from './documents'
 import { blank, fold, phaseOf, type Stage01Memory, view } from './memory'
 import { cleanAnswers } from './operations'
 import { promptOf, systemPrompt } from './prompts'
@@ -128,7 +128,7 @@ test.each([
 ])('answers %j', (sent, clean) => expect(cleanAnswers(sent)).toEqual(clean))
 
 test('words are counted without the marks of Markdown, and sections by their headings', () => {
-  expect(countWords('# One\n\n## Two\n\n- **three** | four\n### Five\n##six')).toEqual({
+  expect(measure('# One\n\n## Two\n\n- **three** | four\n### Five\n##six')).toEqual({
     words: 6,
     sections: 1,
   })

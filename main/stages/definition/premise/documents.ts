@@ -11,7 +11,7 @@ import { DOCUMENTS, documentPath, latestArtifact, phaseOf, type Stage01Memory } 
 import type { DocumentName } from './records'
 
 /** How long a document is, for the screen. The signs of Markdown don't count as words. */
-export const countWords = (text: string): { words: number; sections: number } => ({
+export const measure = (text: string): { words: number; sections: number } => ({
   words: text
     .replace(/[#*_`>|-]/g, ' ')
     .split(/\s+/)
@@ -30,7 +30,7 @@ export const artifactEvent = (
   artifactId: id,
   version: currentVersion,
   sha256: digestOf(content),
-  ...countWords(content),
+  ...measure(content),
 })
 
 /**

@@ -127,7 +127,7 @@ export const commitsHeldBack = ({ messages }: Conversation): AgentCommit[] =>
  * Forgets the changes that the deployment now takes along. A new deployment has all but the commits that are held back. Resume
  * and retry have the changed setup, and no new commit.
  */
-export function noteDeploymentBegins(projectId: string, mode: DriveMode): void {
+export function deploying(projectId: string, mode: DriveMode): void {
   const conversation = conversationOf(projectId)
   if (!conversation.undeployed || mode === 'rollback') return
   const isNew = mode === 'start' || mode === 'phase'

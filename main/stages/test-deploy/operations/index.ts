@@ -8,7 +8,7 @@ import {
   setAutoFix,
   stopAutoFix,
 } from '../autopilot/autopilot'
-import { noteDeploymentBegins } from '../chat/conversation'
+import { deploying } from '../chat/conversation'
 import { agentDeploy, agentSend, agentSetVariables, agentStop } from '../chat/operations'
 import { diagnose, stopDiagnosis } from '../diagnosis/diagnose'
 import { handInToDrive } from '../drive/hooks'
@@ -22,7 +22,7 @@ import { downloadLogs, stepLog } from './logs'
 handInToDrive({
   preflight,
   onBegin(record, trigger, mode) {
-    noteDeploymentBegins(record.project.id, mode)
+    deploying(record.project.id, mode)
     deploymentBegins(record, trigger)
   },
   onPassed: deploymentPassed,
