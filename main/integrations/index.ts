@@ -39,7 +39,7 @@ export { isTransient, MAX_ATTEMPTS, reasonWithoutAdvice, retryDelayMs, waitText 
 export { clearSealed, openSealed, readSealed, writeSealed } from './sealed'
 export { isExpiring, testConnection } from './service/connection-test'
 export { registerIntegrationsHandlers } from './service/handlers'
-export { list } from './service/list'
+export { list as listIntegrations } from './service/list'
 export { assertToolsReady } from './service/readiness'
 export { listChecks, markUnreachable, noteSuccessfulUse, recordUse } from './service/workspace-records'
 export type { Outcome, ToolContext } from './tool-adapter'

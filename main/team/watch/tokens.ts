@@ -1,6 +1,6 @@
 // Tells the user when the token of a connected tool is about to expire. Without it, the stages that use the tool would stand still.
 
-import { isExpiring, list } from '../../integrations'
+import { isExpiring, listIntegrations } from '../../integrations'
 import type { IntegrationRecord } from '../../integrations/records'
 import { eventId } from '../event-id'
 import { tell } from '../notices'
@@ -13,7 +13,7 @@ const DAY_MS = 24 * 60 * 60_000
 
 export function watchTokens(): void {
   repeatLook(FIRST_MS, async () => {
-    const listed = isOnline() ? await list() : null
+    const listed = isOnline() ? await listIntegrations() : null
     if (!listed?.ok) return RETRY_MS
     for (const record of listed.data) {
       if (isEnding(record)) tellExpiry(record)
