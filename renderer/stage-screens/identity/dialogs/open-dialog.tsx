@@ -1,34 +1,20 @@
 /** The dialog that is open in stage 03, with what it needs of the stage as it is now. */
-import type { Failure } from '../../../../main/core/result'
-import type {
-  Deliverable,
-  DirectionId,
-  ShownDirection,
-} from '../../../../main/stages/design/identity/records'
+import type { Deliverable, DirectionId } from '../../../../main/stages/design/identity/records'
 import type { ChangeRequest } from '../../../library/comments'
 import { shownDirection } from '../output/styleguide'
 import type { LoadedStage03 } from '../use-stage03'
 import { FileDialog } from './file-dialog'
-import { RegenerateDialog, type Scope } from './regenerate-dialog'
+import { RegenerateDialog, type RegenerateDialogProps } from './regenerate-dialog'
 import { TokensDialog } from './tokens-dialog'
 
 export type Dialog03 =
   { name: 'tokens'; directionId: DirectionId } | { name: 'regenerate' } | { name: 'file'; file: Deliverable }
 
-interface OpenDialogProps {
+/** With all that the dialog for a new run is given, since it may be the one that is open. */
+interface OpenDialogProps extends RegenerateDialogProps {
   dialog: Dialog03
   handle: LoadedStage03
-  selected: ShownDirection | null
-  /** The name of whoever the next run uses. */
-  engine: string
-  /** The next run completes the brand around the user’s own logo. */
-  ownLogo: boolean
-  feedback: string
-  onFeedback: (feedback: string) => void
-  /** Answers why the run couldn’t begin, or null. */
-  onRegenerate: (scope: Scope, feedback: string) => Promise<Failure | null>
   changeRequest: ChangeRequest
-  onClose: () => void
 }
 
 export function OpenDialog({

@@ -10,7 +10,7 @@ import styles from './dialogs.module.css'
 /** Whether only the selected direction is made anew, or all of them. */
 export type Scope = 'selected' | 'all'
 
-interface RegenerateDialogProps {
+export interface RegenerateDialogProps {
   selected: ShownDirection | null
   /** The name of whoever the next run uses. */
   engine: string
