@@ -21,7 +21,7 @@ export const stageAfter = <Stage extends Carriable>(stages: readonly Stage[], nu
     .filter(stage => stage.number > number && !(stage.carried && stage.status === 'done'))
     .sort((one, other) => one.number - other.number)[0] ?? null
 
-interface OneOfMany {
+interface RunOfStage {
   number: number
   iteration: number
   status: RunStatus
@@ -33,7 +33,7 @@ const HAS_RESULT: readonly RunStatus[] = ['needs_review', 'done']
  * A stage's result in an iteration: its newest run there that was approved, or waits for it. What is made once for all
  * iterations (`isMadeOnce`) stays the result until it is made anew. `runs` are the stage's, in any order.
  */
-export function resultIn<Run extends OneOfMany>(
+export function resultIn<Run extends RunOfStage>(
   runs: readonly Run[],
   iteration: number,
   madeOnce = false,

@@ -10,7 +10,7 @@ export const TAKEN_OVER = 'taken_over'
 export const ACCESS_DENIED = 'workspace_access_denied'
 
 /**
- * The reason that goes with `ACCESS_DENIED` where somebody may have been a member. Others only mean that the
- * workspace can't be opened now.
+ * Comes with `ACCESS_DENIED` as its reason, when the person was removed from the workspace or never belonged to it.
+ * Without this reason, the application only says that the workspace can't be opened right now.
  */
 export const NOT_A_MEMBER = 'not_a_member'

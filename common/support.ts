@@ -1,4 +1,4 @@
-// What an application that lets somebody look on and the server between them agree on.
+// A user can let a helper look at their application from afar. This is what the application agrees on with the server between the two.
 
 export const SUBPROTOCOL = 'plovin-support.v1'
 export const MAX_FRAME_BYTES = 1024 * 1024

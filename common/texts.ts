@@ -8,7 +8,7 @@ export const capitalized = (text: string): string => text.charAt(0).toUpperCase(
 /** For a text that goes on within a sentence: "Your answers" becomes "your answers". */
 export const uncapitalized = (text: string): string => text.charAt(0).toLowerCase() + text.slice(1)
 
-/** "Café Ñandú!" is "-cafe-nandu-", still with the dashes at its ends. */
+/** "¡Café Ñandú!" is "-cafe-nandu-": dashes at the ends are left for the caller to remove. */
 export const dashed = (text: string): string =>
   text
     .normalize('NFD')

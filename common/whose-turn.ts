@@ -19,7 +19,8 @@ export function haltOf(run: Ended | null | undefined): Halt | null {
   if (run?.status === 'failed') return code === 'interrupted' ? 'interrupted' : 'failed'
   if (run?.status !== 'canceled') return null
   if (code === 'replaced') return 'replaced'
-  // Earlier versions have closed what couldn't begin as if it had been stopped, but nobody mends a stop elsewhere.
+  // A run that was stopped has the code "canceled", or none. Earlier versions gave that code to runs that couldn't begin, too, but
+  // with a way to mend that. A stop has no such way.
   return way || (code && code !== 'canceled') ? 'not_begun' : 'stopped'
 }
 
@@ -43,7 +44,7 @@ export interface StageSeen {
   kind?: StageKind | null
   /** What the services were told that a person has to do. */
   waitsFor?: string | null
-  /** The computer that works on the newest run, or is about to. Where that has ended, an agent mends there what was found. */
+  /** The computer that works on the newest run, or is about to. When the run is over, an agent there fixes what it has found. */
   device?: string | null
   /** The stage's newest run. */
   run?: Ended | null
@@ -78,7 +79,9 @@ export function whoseTurn({ status, kind = null, waitsFor, device, run, isNext }
 export interface StageShown {
   stage: StageSeen
   run: Ended | null
+  /** What this computer does for the stage right now. */
   working: object | null
+  /** Another computer that works on the stage. */
   elsewhere: object | null
   /** "Your answers" */
   waits: string | null
@@ -101,7 +104,7 @@ export function turnAt(view: StageShown): WhoseTurn {
 
   // Another computer may have found out what keeps the stage from beginning.
   const waitsFor = waits ?? (stage.status === 'queued' ? stage.waitsFor : null)
-  // Whether this one mends anything is known here.
+  // `device` doesn't count: `working` and `elsewhere` have told above that no computer is at work.
   const turn = whoseTurn({ ...stage, device: null, waitsFor, run, isNext: waits !== null })
   // The run is open, and nobody is at it: a turn has failed within it, or somebody has left it.
   if (stage.status === 'running' && error) return halted('failed')

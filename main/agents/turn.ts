@@ -97,6 +97,7 @@ export interface TurnResult {
   error: string | null
   /** The error for the program: a `FailureKind`, "refused" for a key, "session_gone" … */
   code: string | null
+  /** What the user can open to mend the error. Null: no place is known. */
   way: WayOn | null
   usage?: TurnUsage
   /** The agent has already tried again for minutes: another turn would only do the same. */

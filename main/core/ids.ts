@@ -1,4 +1,5 @@
-// The ids by which screens name members, conversations, files and AI teammates. What comes over the bridge may be anything.
+// The form of the ids that screens send, as those of members, conversations, comments and files. What comes over the bridge may be
+// anything, so it is checked first.
 
 export const ID = /^[\w-]{1,80}$/
 

@@ -77,6 +77,8 @@ export async function permissionSettings(
     checkout: cwd,
     writeFolder: mayRunAnything ? cwd : join(cwd, '.vask'),
     tools: allowedTools.filter(name => name !== 'Bash'),
+    // Without such a rule, Claude Code only asks about commands that the stage doesn't allow, or that it asks everybody about. They
+    // stay refused.
     commands: askRules.some(isAnyCommand) ? commands : [],
   }
   const program = join(folder, 'answer.cjs')

@@ -53,6 +53,7 @@ export async function loginFrom(input: unknown): Promise<ProxyLogin> {
 const normalizeUrl = (typed: unknown): string =>
   serverAddress(typed, {
     missing: 'Enter the address of your Nginx Proxy Manager.',
+    // Ends the sentence "Leave credentials out of the URL; …".
     login: 'enter them below',
     plain: `Use https for an instance outside ${OS.thisDevice} and your local network: the password travels with every sign-in.`,
   }).replace(/\/+api$/, '')

@@ -25,7 +25,7 @@ export async function readSettings(): Promise<SlackSettings | null> {
 
 export const forgetSettings = (): void => clearSealed('slack', 'bot')
 
-/** The events with those changes that make sense. */
+/** The events with the changes applied. A change that is neither true nor false is ignored. */
 export function changedEvents(events: SlackEvents, changes: unknown): SlackEvents {
   const changedValues = (changes ?? {}) as Record<string, unknown>
   const rows = Object.entries(events).map(([event, isOn]) => {

@@ -153,7 +153,8 @@ async function endPrograms(ledgers: InFlightLedger[], launchedAt: number): Promi
     running.some(candidate => isLeftover(candidate, child, launchedAt)),
   )
   await stopProcesses(leftovers.map(({ pid }) => pid))
-  // What they had started may have outlived them, and what had only just been started isn't on the list.
+  // What they had started may have outlived them, and what had only just been started isn't on the list. All of it is found by its
+  // mark, a variable in its environment.
   for (const { marks } of ledgers) {
     if (marks) await endLeftovers({ mark: marks, pid: null, startedAt: launchedAt })
   }

@@ -8,6 +8,7 @@ import { type Repositories, setRepositories } from '../../git/checkout-types'
 import { testStep } from '../steps/for-tests'
 import { HOST_STEPS } from './steps'
 
+// The test starts this file with `node -e`, so no script's path stands before the arguments.
 const [, stepFile = '', lastLine = ''] = process.argv
 setConfig(loadConfig({ PLOVIN_ENV: 'test', PLOVIN_SSH_COMMAND: process.env.PLOVIN_SSH_COMMAND }))
 setRepositories({

@@ -23,8 +23,8 @@ export function brandFiles({ step }: Stage03Memory, { kit }: IdentityInputs): St
 }
 
 /**
- * Deletes the files of a brand that the user has given up: whoever finds them would take them for the product's. `brand`: the
- * files of the present one.
+ * The logo files that the user no longer uses, each with `content: null`, which deletes it: whoever finds them would take them for
+ * the product's. `brand`: the files of the present logos.
  */
 export async function formerBrandFiles(
   record: Stage03Memory,
@@ -32,6 +32,7 @@ export async function formerBrandFiles(
   brand: readonly StageFile[],
 ): Promise<StageFile[]> {
   const repository = { dir: checkoutFolder(record), display: 'the repository' }
+  // `placeInside` takes a file's path. It refuses folders that are links out of the repository.
   const folder = dirname(await placeInside(repository, `${BRAND_DIR}/logo.svg`))
   const fileNames = await readdir(folder).catch(() => [])
 

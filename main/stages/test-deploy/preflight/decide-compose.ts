@@ -19,7 +19,8 @@ const USUAL_PORT = 3000
 interface ComposeChoice {
   file: string
   service: string
-  port: number | null | undefined
+  /** The port on which the service listens inside its container. Undefined: it isn't known. */
+  port: number | undefined
 }
 
 export async function decideCompose(
@@ -29,11 +30,13 @@ export async function decideCompose(
 ): Promise<void> {
   const { project, setup } = record
   if (!setup || setup.compose !== undefined) return
+
   const [last] = succeededDeployments(record)
   const choice = last
     ? await composeDeployedBefore(project.id, last)
     : await composeInCommit(checkout, commit)
   if (!choice) return
+
   const { file: composeFile, service: composeService, port } = choice
   const hasChosenPort = setup.containerPort !== USUAL_PORT || Boolean(setup.ports?.length)
   const input = { composeFile, composeService, ...(port && !hasChosenPort && { containerPort: port }) }

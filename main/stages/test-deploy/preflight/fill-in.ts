@@ -28,6 +28,7 @@ export async function fillIn(
   const { hostname, containerPort, env: setVariables, derived: derivedNames } = setup
 
   const isAnyMissing = needs.some(({ name }) => !Object.hasOwn(setVariables, name))
+  // `add` shows lines to the user. Nothing here is meant for them.
   const hostAccess = { project, environment: 'test', host, env, signal, add: () => {} } as const
   const running =
     isAnyMissing && host && wasDeployedElsewhere(record)
@@ -42,6 +43,7 @@ export async function fillIn(
     set: setVariables,
     running: { ...running, ...secretsInUse(record, setVariables) },
     ...(derivedNames && { derivedNames }),
+    // Once a version has passed, even a value that equals its example is a real one.
     isProven: record.deployments.some(({ result }) => result === 'succeeded'),
   })
   if (Object.keys(derived.values).length) await saveDerived(record, derived, setVariables)

@@ -29,8 +29,9 @@ export async function whatWasDeployed(
   projectId: string,
   { id, runIds }: Pick<Deployment, 'id' | 'runIds'>,
 ): Promise<Deployed> {
-  const run = runIds.at(-1)
-  const log = run ? await getRunLogsAfter(run, 0, 'system') : null
+  // A deployment that was tried again may have several runs. The last one has logged how the version was started in the end.
+  const lastRunId = runIds.at(-1)
+  const log = lastRunId ? await getRunLogsAfter(lastRunId, 0, 'system') : null
   const events = (log?.ok ? log.data : []).flatMap(({ text, ts }) => {
     const line = parseLine(text, ts)
     const event = line && eventIn(line)

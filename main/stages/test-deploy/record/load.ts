@@ -49,10 +49,10 @@ export function blank(): Omit<Stage08Memory, keyof StageRecord> {
 
 /** The document that the stage before has handed over: the build result, or else its newest one. */
 export function inputOf(upstream: Stage | null, artifacts: readonly Artifact[]): Stage08Memory['input'] {
-  const [newest, ...older] = artifacts
+  const newestFirst = artifacts
     .filter(({ stageNumber, approval }) => stageNumber === upstream?.number && approval !== 'superseded')
     .sort((one, other) => other.updatedAt.localeCompare(one.updatedAt))
-  const artifact = [newest, ...older].find(each => each?.fileName === BUILD_RESULT) ?? newest
+  const artifact = newestFirst.find(({ fileName }) => fileName === BUILD_RESULT) ?? newestFirst[0]
   return artifact ? { name: artifact.fileName, approved: artifact.approval === 'approved' } : null
 }
 
@@ -112,7 +112,7 @@ export async function loadSlowParts(record: Stage08Memory): Promise<void> {
     readSlowFacts(record),
     readLive(record, PATIENT_MS).then(async live => {
       record.live = live
-      // Nobody is looking any more, and there is no answer, though this computer knows how to reach the host.
+      // The host hasn't answered, though this computer knows how to reach it. While a later look is under way, that isn't certain.
       record.isUnseen = !live && !isLooking(record) && (await canAskHost(record))
     }),
   ])
@@ -212,7 +212,7 @@ const isOwnRun = ({ runs }: Pick<Stage08Memory, 'runs'>, run: string): boolean =
   runs.some(({ id }) => id === run)
 
 interface LogKeys {
-  /** Marks the lines in a borrowed run. */
+  /** Marks the deployment's lines in a borrowed run: one of the implementation, into whose log a phase's preview writes. */
   borrowedKey: string
   /** Marks the lines in a run of this stage. Without it, the whole log is read. */
   ownKey?: string

@@ -55,7 +55,9 @@ export function rollbackTargets(record: VersionFacts): Deployment[] {
   return [...succeededDeployments(record), ...rolledBack]
     .filter(deployment => {
       const version = versionOf(record, deployment)
-      return !listedVersions.has(version) && listedVersions.add(version)
+      if (listedVersions.has(version)) return false
+      listedVersions.add(version)
+      return true
     })
     .sort((one, other) => endOf(other).localeCompare(endOf(one)))
 }

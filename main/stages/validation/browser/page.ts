@@ -223,9 +223,9 @@ export class BrowserPage {
       pageElements(await this.look()).some(element => regExp.test(element.name) || regExp.test(element.text))
     if (await isThere()) return true
     if (this.failure) return false
-    const hasWaited = await this.waitFor(text)
+    const hasAppeared = await this.waitFor(text)
     if (await isThere()) return true
-    if (!hasWaited) return false
+    if (!hasAppeared) return false
     // The browser has found the text. It may be spread over several elements, or have been found within other words.
     const { isError, text: answer } = await this.run(countOf(pattern), 'look for the whole text')
     return !isError && Number(resultIn(answer)) > 0
