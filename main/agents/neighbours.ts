@@ -1,5 +1,5 @@
-// What other areas do for the turns of agents, and the services that users bring along. They are built on this one, so they
-// hand it in when the application starts.
+// Functions of other areas that the turns of agents need. The stages and the team import this area, so it can't import them: they
+// hand their functions in when the application starts. Those of the connectors come in the same way, and tests replace them.
 
 import type { HarnessFallback } from '../../common/agent-lines'
 import type { SshHost } from '../../common/connections'

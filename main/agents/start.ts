@@ -21,6 +21,7 @@ export function startAgents(parts: Partial<Neighbours> = {}): void {
   })
 }
 
+/** Only tests whether the agent answers, so it gets no tools. */
 async function testTurn(
   agent: 'gemini' | 'opencode',
   { onLine, ...turn }: TestTurn,

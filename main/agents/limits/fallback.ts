@@ -32,7 +32,8 @@ import { takeOverReason, type Via } from './words'
 
 /**
  * `from` is over its limit. OpenCode takes over where it is installed; otherwise the same program goes on with a model that the
- * platform's credits pay for. `remembered`: the limit was known before, nothing was tried, and the user has been told.
+ * platform's credits pay for. Only Claude Code and Codex can do that: without OpenCode, a turn of Gemini CLI fails. `remembered`: the
+ * limit was known before, nothing was tried, and the user has been told.
  */
 export async function continueOnHarness(
   from: LimitedProduct,
@@ -75,6 +76,7 @@ export async function continueOnHarness(
 async function codexOnPlatform(options: TurnOptions, model: string): Promise<TurnResult> {
   const key = await gatewayKey()
   if (!key.ok) return failedTurn(key.error)
+  // From now on, whatever is logged or shown has this name in place of the key.
   remember('PLOVIN_API_TOKEN', key.data)
   const { cwd, prompt, env, signal, onBlock, timeoutMs } = options
   return runCodexTurn({ cwd, prompt, env, signal, onBlock, timeoutMs, plovin: { model, token: key.data } })

@@ -8,6 +8,7 @@ import { OS } from '../../core/platform'
 import { runsOn } from '../products'
 import type { AgentChoice } from '../turn'
 
+/** Who goes on after a usage limit: OpenCode, or the same agent with a model that the platform's credits pay for. */
 export type Via = NonNullable<AgentChoice['via']>
 
 /**

@@ -1,5 +1,5 @@
-// Remembers which version of a design Pen.dev shows, if this application has opened it there. Pen.dev goes on when this
-// application ends, and it doesn't notice when the file changes because others have pushed.
+// Remembers which version of a design Pen.dev shows. Pen.dev goes on when this application ends, and it doesn't notice when the
+// file changes because others have pushed.
 
 import { settingsFile } from '../../core/settings-file'
 import { fileVersion } from '../../git'
@@ -8,7 +8,7 @@ const DESIGN = '.vask/design/design.pen'
 
 /** Versions are named by the ids of git's blobs. */
 interface ShownDesign {
-  /** The version that was committed when the design was opened. */
+  /** The version that was committed when the design was opened, or found open. */
   opened?: string | null
   /** The version that was last saved from Pen.dev, to be committed. */
   written?: string | null
@@ -19,7 +19,7 @@ interface ShownDesign {
 /** The key is the folder of the checkout. */
 const shownDesigns = settingsFile<Record<string, ShownDesign>>('pen-dev.json')
 
-/** Null when this application has never opened the checkout's design. */
+/** Null when nothing was noted yet: somebody may have opened the design by hand. */
 export const shownDesign = (checkout: string): ShownDesign | null => shownDesigns.read()[checkout] ?? null
 
 /**

@@ -54,6 +54,7 @@ async function specFor(options: TurnOptions, provider: ModelProvider): Promise<R
   if (provider === 'ollama') {
     const target = await turnTarget()
     if (!target.ok) return target
+    // From now on, whatever is logged or shown has the variable's name in place of the key.
     if (target.data.key) remember(KEY_VARIABLE.ollama, target.data.key)
     return ok({ provider, model: target.data.model, target: target.data })
   }

@@ -23,7 +23,10 @@ const READERS = {
   },
 }
 
-/** Marks every "@" before a path that leads out of the checkout. Other paths, packages ("@types/node") and names stay as they are. */
+/**
+ * Marks every "@" before a path that leads out of the checkout. Other paths, packages ("@types/node") and names stay as they are.
+ * `linksOut` are the paths of links in the checkout whose targets are outside.
+ */
 export function withoutOutsideFiles(
   reader: keyof typeof READERS,
   text: string,

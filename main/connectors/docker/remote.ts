@@ -9,7 +9,7 @@ import { ensureReadable } from '../common/kept'
 import { firstWords } from '../common/status'
 import { ServiceError, wordOf } from '../common/web'
 import { readTestHost } from '../ssh/host'
-import { hidePassphrase, loginFrom } from '../ssh/login'
+import { hidePassphraseInOutput, loginFrom } from '../ssh/login'
 import { tryLogin } from '../ssh/try-login'
 import { ENGINE_IS_OFF, type EngineVersion, platformOf } from './engine'
 
@@ -26,7 +26,7 @@ export async function readRemote(): Promise<RemoteHost | null> {
   if (!host) return null
   // Docker adds only this to the host's login: whether agents may start and stop containers there, through its maker's MCP server.
   const { lifecycle } = (await readSealed('docker', 'remote')) as Partial<RemoteHost>
-  return hidePassphrase({ ...host, lifecycle: lifecycle === true })
+  return hidePassphraseInOutput({ ...host, lifecycle: lifecycle === true })
 }
 
 /** Checks what the panel has sent. Throws a `ServiceError` for whatever won't do. */

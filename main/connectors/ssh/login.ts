@@ -38,7 +38,7 @@ export async function loginFrom(typed: Typed, options: LoginOptions): Promise<Ss
   const newLogin = { ...login, auth: 'key', keyPath } as const
   const typedPassphrase = typeof typed.passphrase === 'string' && typed.passphrase
   const savedPassphrase = saved && isSameLogin(saved, newLogin) ? saved.passphrase : null
-  return hidePassphrase({ ...newLogin, passphrase: typedPassphrase || savedPassphrase })
+  return hidePassphraseInOutput({ ...newLogin, passphrase: typedPassphrase || savedPassphrase })
 }
 
 /** Whether the two differ in their passphrase at most. */
@@ -48,7 +48,7 @@ function isSameLogin(one: SshHost, other: Omit<SshHost, 'passphrase'>): boolean 
 }
 
 /** Sees to it that nothing that is shown or logged has the passphrase in it from now on. */
-export function hidePassphrase<Host extends SshHost>(host: Host): Host {
+export function hidePassphraseInOutput<Host extends SshHost>(host: Host): Host {
   if (host.passphrase) remember('SSH key passphrase', host.passphrase)
   return host
 }

@@ -7,7 +7,7 @@ import { clearSealed, readSealed } from '../../integrations'
 import { keep } from '../common/kept'
 import { ServiceError } from '../common/web'
 import { hostLabel } from './host'
-import { hidePassphrase, loginFrom } from './login'
+import { hidePassphraseInOutput, loginFrom } from './login'
 
 const MAX_SERVERS = 20
 const MAX_NAME = 40
@@ -22,7 +22,7 @@ export async function readServers(): Promise<SshServer[]> {
 function completed(saved: Partial<SshServer>): SshServer | null {
   const { id, name, host, port, user, auth, keyPath = null, passphrase = null } = saved
   if (!id || !name || !host || !user) return null
-  return hidePassphrase({
+  return hidePassphraseInOutput({
     id,
     name,
     host,

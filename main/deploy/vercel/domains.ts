@@ -76,6 +76,7 @@ export async function assignWithCertificate(
   try {
     await vercel.call('issue_cert', { requestBody: { cns: [alias] } }, LONG_CALL_MS)
   } catch (error) {
+    // Vercel itself has refused, perhaps only for now. That it can't be reached or lets nobody in says nothing about the certificate.
     if (error instanceof VercelError && !error.network && !error.grant) return error
     throw error
   }

@@ -26,7 +26,8 @@ const approvedCommits = (stages: readonly GitStage[]): string[] => [
 
 /**
  * Tells whether a commit belongs to a stage that isn't approved. Stages of other projects count as not approved. A commit with
- * `RECORD_SUBJECT` only notes what was merged, and is no stage's work.
+ * `RECORD_SUBJECT` only notes what was merged, and is no stage's work. A `stage` of 0 stands for a commit that an
+ * agent has made itself.
  */
 export function isDraftOf({ id, stages }: Pick<GitProject, 'id' | 'stages'>): (commit: Commit) => boolean {
   const unapproved = stages.filter(stage => !approved(stage)).map(({ number }) => number)

@@ -5,7 +5,7 @@ import { why } from './why'
 
 const TIMEOUT_MS = 10_000
 
-/** The address of a folder's remote; null when it has none. Throws when git can't work in the folder at all. */
+/** The address of a folder's remote. Null: it has none, or git isn't installed. Throws when git can't work in the folder at all. */
 export async function originOf(dir: string, env: Env): Promise<string | null> {
   const bin = await which('git', env)
   if (!bin) return null

@@ -1,4 +1,5 @@
-// Finds commits that aren't in a run's log: one that the application made right before it was killed, or an agent's own.
+// Finds commits that aren't in a run's log: one that the application made right before it was killed, an agent's own, or one that a
+// colleague has pushed.
 
 import type { Env } from '../../core/platform'
 import { resolveBase } from '../checkout/base-branch'
@@ -13,8 +14,8 @@ import type { CommitStats, PhaseTarget } from './records'
 const FORMAT = '--format=%H%x00%s%x00%(trailers:key=Plovin-Task,valueonly,separator=%x00)'
 
 /**
- * The newest commit on the phase's branch that the base branch lacks. It can be limited to those of a task, after the
- * commit `since`, or after a time. Null: there is none.
+ * The newest commit on the phase's branch since the commit `since`; without that, the newest that the base branch lacks. It can be
+ * limited to those of a task, as "VASK-7", and to those after a time. Null: there is none.
  */
 export const findPhaseCommit = (
   target: PhaseTarget,

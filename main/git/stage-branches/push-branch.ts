@@ -10,8 +10,8 @@ import { mergeRemoteBranch } from './join-remote'
 import type { StageTarget } from './records'
 
 /**
- * Pushes a branch. When others have pushed to it meanwhile, merges that first (for `generatedPaths` see
- * `mergeRemoteBranch`). Null on success, else why it failed.
+ * Pushes a branch. When others have pushed to it meanwhile, merges that first. In conflicts of the files in `generatedPaths`,
+ * the version here wins. Null on success, else why it failed.
  */
 export async function pushBranch(
   handle: CheckoutHandle,

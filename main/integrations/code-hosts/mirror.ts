@@ -1,5 +1,5 @@
-// GitHub is connected in Settings, unlike the other tools. This copies the connection into the workspace's list of tools, so that
-// all screens say the same about it.
+// The connection to GitHub is kept with the settings for repositories, wherever the user has made it. This copies it into the
+// workspace's list of tools, so that all screens say the same about it.
 
 import type { GitHubStatus } from '../../../common/connections'
 import { config } from '../../core/config'

@@ -20,9 +20,13 @@ export const attemptsOf = (assignment: Assignment, run: Run | null): number =>
   attempts.get(keyOf(assignment, run?.id)) ?? 0
 
 /** How the assignment changes afterwards. Null: it stays as it is, and the next look at the stage will tell why. */
-type NoteForWork = Promise<AssignmentPatch | null>
+type AssignmentChange = AssignmentPatch | null
 
-export async function startWork(project: Project, stage: Stage, assignment: Assignment): NoteForWork {
+export async function startWork(
+  project: Project,
+  stage: Stage,
+  assignment: Assignment,
+): Promise<AssignmentChange> {
   if (!(await isStillWanted(assignment))) return null
   const ask = () =>
     startRun(project.id, stage.number, {
@@ -64,7 +68,11 @@ async function isStillWanted({ id, teammateId, assignedAt }: Assignment): Promis
 }
 
 /** Goes on with the stage's last run. */
-export const takeUpWork = (project: Project, stage: Stage, assignment: Assignment): NoteForWork =>
+export const takeUpWork = (
+  project: Project,
+  stage: Stage,
+  assignment: Assignment,
+): Promise<AssignmentChange> =>
   stage.lastRunId ? continueRun(project, stage, assignment, stage.lastRunId) : Promise.resolve(null)
 
 /** Codes by which a stage says that it can't go on just now. It is tried again later. */
@@ -75,7 +83,7 @@ async function continueRun(
   stage: Stage,
   assignment: Assignment,
   runId: string,
-): NoteForWork {
+): Promise<AssignmentChange> {
   const key = keyOf(assignment, runId)
   attempts.set(key, (attempts.get(key) ?? 0) + 1)
   const taken = await takeUpRun(project.id, stage, runId)

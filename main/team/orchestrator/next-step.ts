@@ -220,15 +220,16 @@ export function heirOf(
   project: Pick<Project, 'paused'>,
   stage: Stage,
   teammates: readonly Teammate[],
-  cameAt: string | null,
+  turnCameAt: string | null,
 ): Teammate | null {
   const owner = ownerOf(teammates, stage)
-  if (project.paused || !cameAt || !owner) return null
-  const handedOnSince = Math.min(
+  if (project.paused || !turnCameAt || !owner) return null
+  // Without an orchestrator this is Infinity, and nobody gets the stage.
+  const orchestratedSince = Math.min(
     ...teammates.filter(isOrchestrator).map(({ createdAt }) => Date.parse(createdAt)),
   )
-  const since = Math.max(Date.parse(owner.createdAt), handedOnSince)
-  return Date.parse(cameAt) >= since ? owner : null
+  const since = Math.max(Date.parse(owner.createdAt), orchestratedSince)
+  return Date.parse(turnCameAt) >= since ? owner : null
 }
 
 /** Whether a person has begun or stopped the run. Then only people decide how it goes on. */

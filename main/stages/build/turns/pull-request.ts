@@ -210,6 +210,7 @@ async function endAttempt(
 ): Promise<void> {
   const { record, drive, row, fix, tracker, costUsd } = attempt
   const { tokens } = tracker
+  // The log gets them below. The tracker goes on counting from zero.
   tracker.tokens = 0
   log(record, drive.run, {
     type: 'fix-end',

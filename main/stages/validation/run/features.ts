@@ -25,6 +25,7 @@ export async function readFeatures(record: Stage09Memory): Promise<FeaturesText 
     const label = `${name} v${currentVersion}`
     return { text: approved.text, name, label, source: `${label} (approved in stage ${pad2(stageNumber)})` }
   }
+  // A project without that stage may have the document all the same, under its usual name.
   const stage = stageOfKind(record.project.stages, 'features')
   for (const path of featuresDocPaths(stage ?? { artifactName: '' })) {
     const text = await readStageFile(targetOf(record), path)

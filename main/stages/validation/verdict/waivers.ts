@@ -9,7 +9,10 @@ export interface Results {
   requirements: readonly RequirementCheck[]
 }
 
-/** The pipeline service only keeps the beginning of an error. */
+/**
+ * In characters. The pipeline service only gets the first 500 of an error, and a waiver has to fit the error that is read back from
+ * there, too.
+ */
 const LONGEST_PROBLEM = 400
 
 /**

@@ -11,7 +11,7 @@ import { endedByItself, failedRun, outputOf } from '../script'
 import { didNotRun, errorOf, findingsOf, messageOf, type PlaywrightReport, testsOf } from './report'
 import { isSetupProblem, setupFindings } from './setup'
 
-/** Names of files in the folder for reports. */
+/** Names in the folder for reports: a file, and a folder with traces and screenshots. */
 export const REPORT = 'playwright.json'
 export const RESULTS = 'playwright-results'
 
@@ -58,6 +58,7 @@ export async function judgeTests(attempt: Attempt, root: string): Promise<Judgem
 
   const scenarios = plural(tests.length, 'scenario')
   return {
+    // Only when every test has run does it mean something that an earlier failure isn't among these.
     hasLooked: endedByItself(result) && tests.length > 0 && !tests.some(didNotRun),
     status: verdictOn(failures),
     summary: failures.length ? failureSummary(failures, counts, scenarios) : successSummary(counts),
