@@ -19,8 +19,8 @@ const USUAL_PORT = 3000
 interface ComposeChoice {
   file: string
   service: string
-  /** The port on which the service listens inside its container. Undefined: it isn't known. */
-  port: number | undefined
+  /** The port on which the service listens inside its container. Null or undefined: it isn't known. */
+  port: number | null | undefined
 }
 
 export async function decideCompose(

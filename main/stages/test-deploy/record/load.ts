@@ -49,10 +49,10 @@ export function blank(): Omit<Stage08Memory, keyof StageRecord> {
 
 /** The document that the stage before has handed over: the build result, or else its newest one. */
 export function inputOf(upstream: Stage | null, artifacts: readonly Artifact[]): Stage08Memory['input'] {
-  const newestFirst = artifacts
+  const [newest, ...older] = artifacts
     .filter(({ stageNumber, approval }) => stageNumber === upstream?.number && approval !== 'superseded')
     .sort((one, other) => other.updatedAt.localeCompare(one.updatedAt))
-  const artifact = newestFirst.find(({ fileName }) => fileName === BUILD_RESULT) ?? newestFirst[0]
+  const artifact = [newest, ...older].find(each => each?.fileName === BUILD_RESULT) ?? newest
   return artifact ? { name: artifact.fileName, approved: artifact.approval === 'approved' } : null
 }
 

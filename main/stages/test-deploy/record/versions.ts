@@ -55,9 +55,7 @@ export function rollbackTargets(record: VersionFacts): Deployment[] {
   return [...succeededDeployments(record), ...rolledBack]
     .filter(deployment => {
       const version = versionOf(record, deployment)
-      if (listedVersions.has(version)) return false
-      listedVersions.add(version)
-      return true
+      return !listedVersions.has(version) && listedVersions.add(version)
     })
     .sort((one, other) => endOf(other).localeCompare(endOf(one)))
 }
