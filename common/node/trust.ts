@@ -27,7 +27,8 @@ export function trustSystem(env: Env = process.env): void {
   let authorities: string[] = []
   /** When the files were changed, as of the last time that they were read. Null: they never were. */
   let changeWhenRead: string | null = null
-  // Whoever is refused installs the authority while the application is open, and tries again.
+  // Whoever is refused may install the authority while the application is open, and try again. That is only noticed by these files:
+  // what macOS and Windows trust isn't read again for it.
   const lastChangeOfFiles = () =>
     [file, extraFile].map(each => each && statSync(each, { throwIfNoEntry: false })?.mtimeMs).join()
 
