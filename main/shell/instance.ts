@@ -144,7 +144,8 @@ function receive(socket: Socket, welcome: Welcome): void {
     if (text.length > LONGEST_MESSAGE) socket.destroy()
     if (!text.endsWith('\n')) return
     const argv = parseArguments(text)
-    // Without an answer the later start waits for this process to end, and then takes its place.
+    // Without an answer the later start waits for this process to end, and then takes its place. Except on Windows, it
+    // does so after twice `ANSWER_MS` at the latest.
     if (!argv) socket.destroy()
     else if (welcome(argv)) socket.end(TAKEN)
   })

@@ -10,7 +10,7 @@ const PAUSE_MS = 250
 /** After so many equal answers in a row, the proxy's old processes have ended. */
 const IN_A_ROW = 3
 
-/** Waits until `ask` answers true several times in a row. False: it doesn't within that time. Null: nobody can tell. */
+/** Waits until `ask` answers true several times in a row. False: it doesn't within that time. Null: nobody can tell, or it was stopped. */
 export async function becomesSteady(
   ask: () => Promise<boolean | null>,
   { signal, patienceMs }: { signal?: AbortSignal; patienceMs: number },
@@ -30,7 +30,10 @@ export async function becomesSteady(
 /** How long the proxy may take until it leads to a new target. */
 const SWITCH_MS = 8000
 
-/** Whether the proxy itself leads to the new version, and to nothing else any more. Null: it can't be asked from here. */
+/**
+ * Whether the proxy itself leads to the new version, and to nothing else any more. Null: it can't be asked from here, the plan has no mark
+ * to know the version by, or the deployment was stopped.
+ */
 export async function hasSwitched(plan: DeployPlan, signal?: AbortSignal): Promise<boolean | null> {
   const isNew = async () => {
     const mark = await markAtProxy(plan, signal)

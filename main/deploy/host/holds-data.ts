@@ -32,8 +32,9 @@ ${sample}`
 }
 
 /**
- * Answers what has the stored data for itself: "postgres", "a lock on it". Null: nothing, or nobody can tell. Throws while Docker
- * doesn't respond: a moment later it may start a second database.
+ * Answers what has the stored data for itself: "postgres", "a lock on it". A container that keeps restarting is taken for one that has
+ * it, and the answer says so. Null: nothing, or nobody can tell. Throws while Docker doesn't respond: a moment later it may start a second
+ * database.
  */
 export async function holdsData(
   context: Parameters<typeof onHost>[0],

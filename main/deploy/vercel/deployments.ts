@@ -165,7 +165,10 @@ const originOf = ({ id, facts }: StepContext['project']) => {
   return { plovinProject: id, plovinRepository: shortHash(repository) }
 }
 
-/** Whether this application has deployed to Vercel's project, but never this product. False also when Vercel doesn't tell. */
+/**
+ * Whether this application has deployed to Vercel's project, but never this product, as far as the newest 20 deployments there tell. False
+ * also when Vercel doesn't list them.
+ */
 export async function isOfAnother(
   vercel: Vercel,
   projectId: string,
@@ -239,6 +242,7 @@ interface Following {
   onLine(line: BuildLine): void
   onState(state: string): void
   signal: AbortSignal
+  /** How long a second takes: tests make it shorter. */
   secondMs?: number
 }
 

@@ -62,9 +62,10 @@ export function signInWorld() {
     rmSync(folder, { recursive: true, force: true })
   })
 
-  let kept: Buffer | null = null
+  /** The session file of the first sign-in, which later tests begin with. Null: none has needed one yet. */
+  let storedSignIn: Buffer | null = null
 
-  /** Services that answer as they should, and a user's folder of their own; with what a sign-in leaves in it. */
+  /** Services that answer as they should, and a user's folder of their own. With `signedIn`, it has what a sign-in leaves there. */
   async function begin({ signedIn = false } = {}) {
     const { addresses: real } = await starting
     if (!front.listening) await new Promise<void>(done => void front.listen(0, '127.0.0.1', done))
@@ -107,12 +108,12 @@ export function signInWorld() {
     }
 
     if (signedIn) {
-      if (!kept) {
+      if (!storedSignIn) {
         await (await start()).signIn()
-        kept = readFileSync(sessionFile)
+        storedSignIn = readFileSync(sessionFile)
         asked.length = 0
       }
-      writeFileSync(sessionFile, kept)
+      writeFileSync(sessionFile, storedSignIn)
     }
 
     return {

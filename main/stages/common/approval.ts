@@ -43,7 +43,10 @@ export const notUpForApproval = ({ stage }: Pick<StageRecord, 'stage'>, what: st
       : `${what} isn’t ready for approval.`,
   )
 
-/** Refuses an approval whose mark doesn't stand for what there is now, and shows that to the user. */
+/**
+ * Refuses an approval whose mark doesn't stand for what there is now, and shows that to the user. The screen got the mark,
+ * a digest, together with what it shows.
+ */
 export function mustBeShown<K extends StageKind, R extends StageRecord>(
   store: StageStore<K, R>,
   record: R,
@@ -115,6 +118,7 @@ interface SeenApproval {
   what: string
   /** The stage was approved already, and may be so anew. */
   wasDone: boolean
+  /** Commits that people have made themselves: they are merged with the stage's work. */
   ownCommits: OwnCommit[]
 }
 
@@ -146,7 +150,10 @@ async function sendApproval<K extends StageKind, R extends StageRecord>(
   return approved
 }
 
-/** Approves the stage. When the answer gets lost, the project tells whether the service has approved all the same. */
+/**
+ * Approves the stage. When the answer gets lost, the project tells whether the service has approved all the same. Of a stage
+ * that was approved before, it can't tell that.
+ */
 async function approveSurely({ project, stage }: StageRecord, approval: Approval): Promise<Result<Stage>> {
   const approved = await approveStage(project.id, stage.number, approval)
   if (approved.ok || !mayHaveArrived(approved.error) || isStageDone(stage)) return approved

@@ -17,7 +17,7 @@ export async function refusedDeployer(): Promise<Result<never> | null> {
 
 /**
  * For an agent that changes the code without claiming a run: its commit needs nothing but git, so nobody else would
- * refuse it.
+ * refuse it. While the service can't be asked, nobody is refused.
  */
 export async function refuseReviewers(): Promise<void> {
   if ((await may('canDeploy')) === false) throw new Error(ONLY_LOOKS)

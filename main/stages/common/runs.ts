@@ -37,7 +37,10 @@ export function interruptionOf(runs: readonly Run[]): Failure | null {
 
 const CANCELED_TOO_EARLY = newFailure('canceled', 'The run was stopped before it had finished.')
 
-/** The stage's result is there, but its run was canceled before the review, and the service takes no approval then. */
+/**
+ * For a stage whose result is there: why its run was canceled before the review. The service takes no approval then. Null: it
+ * wasn't.
+ */
 export function stoppedBeforeReview(record: Pick<StageRecord, 'runs' | 'stage'>): Failure | null {
   const run = newestRun(record)
   if (run?.status !== 'canceled' || record.stage.status !== 'not_started') return null
@@ -105,7 +108,7 @@ export async function completeRun<K extends StageKind, R extends StageRecord>(
 
   const gateMayOpen = status === 'needs_review' && !reasons.length && record.stage.gateMode !== 'approval'
   // Only approved commits are published, and nobody else approves them when the gate opens by itself. The request below may open it, so
-  // they are noted before, and that is taken back if the gate stays shut.
+  // they are noted before, and that is taken back if the gate stays shut. The list is empty: people's own commits are a reason to wait.
   const noteCommits = async ({ areApproved }: { areApproved: boolean }) =>
     gateMayOpen && record.checkout
       ? noteApproved(targetOf(record), [], areApproved).catch(() => undefined)

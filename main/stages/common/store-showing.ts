@@ -68,7 +68,10 @@ export const AFTER_LOAD_MS = 1
 type Listener<K extends StageKind> = (view: StageViews[K]) => void
 
 interface ViewSender<K extends StageKind, R extends StageRecord> {
-  /** Shows the record at once, or within so many milliseconds. */
+  /**
+   * Shows the record at once, or within so many milliseconds. It takes longer only where the stage wants a pause between two
+   * views, or a load is under way.
+   */
   emit(record: R, withinMs?: number): void
   /** Takes the one listener that hears every new view. */
   onState(listener: Listener<K>): void

@@ -2,7 +2,7 @@
 import { toolName } from '../../../common/tools'
 import type { IntegrationStatus } from '../../../main/integrations/records'
 
-/** The tools that write code when a stage has no other agent for it. */
+/** The tools that write code. Of those that a stage has, only the one that does its work is shown. */
 export const CODING_AGENTS: readonly string[] = ['claude_code', 'opencode', 'gemini']
 
 export { toolName }

@@ -16,7 +16,7 @@ export const waitsForCheck = ({ queue }: Pick<Stage07Memory, 'queue'>, key: Chec
 const waitsForFix = ({ queue }: Pick<Stage07Memory, 'queue'>, findingId: string): boolean =>
   queue.some(job => job.kind === 'fix' && job.findingId === findingId)
 
-/** Answers false when the check waits already. With `isNext`, it goes before all others. */
+/** Answers false when the check waits already. With `isNext`, it goes before all others, even if it has waited behind them. */
 export function queueCheck(
   record: Pick<Stage07Memory, 'queue'>,
   key: CheckKey,

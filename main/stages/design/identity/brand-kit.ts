@@ -73,7 +73,7 @@ export function familyOf(value: unknown): string | null {
   return /^[a-z\d][a-z\d ]*$/i.test(family) ? family : null
 }
 
-/** Rounded to the next hundred, as 700. `otherwise` is taken for what is no weight. */
+/** Rounded to the nearest hundred, as 700. `otherwise` is taken for what is no weight. */
 export function weightOf(value: unknown, otherwise: number): number {
   const weight = Math.round(Number(value) / 100) * 100
   return weight >= 100 && weight <= 900 ? weight : otherwise

@@ -42,7 +42,10 @@ export interface IdentityProposal {
 const LONGEST = { name: 40, summary: 80, rationale: 600, markPrompt: 2000, heading: 60, body: 200 }
 const MARK_COLORS = 3
 
-/** Null: it can't be read, or lacks one of the directions that were asked for. `scope` names the only one, or is null for all three. */
+/**
+ * Null: it can't be read, or lacks one of the directions that were asked for. `scope` names the only one, or is null for all three. With
+ * `needMark`, each must also tell an image model what to draw. The user's own logo needs no such mark.
+ */
 export function parseIdentity(
   raw: string,
   scope: DirectionId | null,

@@ -35,6 +35,7 @@ export function kitForLog(kit: BrandKit | null, logos: KnownLogos) {
 export function directionForLog(direction: LogoDirection, logos: KnownLogos) {
   const { lines, nameOf } = logoNamer(logos)
   const { svg, svgDark, svgOneColor } = direction
+  // Only the user's own logo is an SVG. The layers of a traced mark stay in the event itself.
   if (svg === undefined) return { lines, direction }
   return {
     lines,

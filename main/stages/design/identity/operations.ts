@@ -164,6 +164,7 @@ export const stage03 = {
   approve: approveIdentity,
   approveShown: approveIdentity,
   begin: beginIdentity,
+  // On the screen, the user first says what they want. So the stage begins by itself only when the pipeline goes on without them.
   asksFirst: true,
   download,
   pickLogo,

@@ -1,5 +1,5 @@
 // Describes by names and digests what a release was started with. A later release, on any computer, can tell by it what has changed, but
-// nobody can read a value out of it.
+// nobody can read a variable's value out of it.
 
 import type { DeploySetup } from '../../../../common/deploy-setup'
 import { slowDigest } from '../../../deploy/steps/slow-digest'

@@ -47,6 +47,7 @@ const ON_HOST: Words = {
       const ports = config.ports.map(({ container, host }) => `${container}→${host}`).join(', ')
       return `${name} · ${ports} · the live version stops first · wait until healthy`
     }
+    // The live version has one of the two ports, so the new one gets the other.
     const [first, second] = config?.autoHostPorts ?? portPair(project.id, 'production')
     const stops = stopsFirst(record) ? ' · the live version stops first' : ''
     return `${name} · port ${first} or ${second}${stops} · wait until healthy`
