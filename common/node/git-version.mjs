@@ -4,7 +4,7 @@
 
 const OLDEST = [2, 34]
 
-/** What is wrong with the git that says this of its version; null: nothing.
+/** What is wrong with the git that says this of its version; null: nothing, as far as one can tell from it.
  * @type {(said: string) => string | null} */
 export function gitTooOld(said) {
   const [version, major, minor] = /(\d+)\.(\d+)[.\d]*/.exec(said) ?? []

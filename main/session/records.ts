@@ -1,5 +1,5 @@
 // What the pipeline service keeps of a product on its way from premise to production, as everyone here reads it.
-// Times are ISO 8601 in UTC. A field that may be missing is null, so that a record always has the same fields.
+// Times are ISO 8601 in UTC. A field without a value is null; only those with a "?" may be left out.
 
 import type { CarryOver, LoopTrigger } from '../../common/pipelines'
 import type { BACKLOG_STATUSES, BacklogKind, ProjectSource } from '../../common/projects'

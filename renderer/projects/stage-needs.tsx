@@ -49,7 +49,7 @@ function needsProse(needs: readonly Need[]): string {
 
 export function StageNeeds({ needs, onLeave }: { needs: readonly Need[]; onLeave: () => void }) {
   const navigate = useNavigate()
-  // VASK is left out: the stage that needs it installs it.
+  // The button never leads to VASK, and where only that is missing there is no notice: the stage that needs it offers to install it.
   const firstNeed = needs.find(({ toolId }) => toolId !== 'vask')
   if (!firstNeed) return null
 

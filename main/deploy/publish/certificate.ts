@@ -208,6 +208,7 @@ async function issue(
     )
 
     const isRefused = error?.network === false
+    // `network`: no answer has come from Nginx Proxy Manager itself.
     if (wasGuarded && error?.network) {
       if (hostWithNote) await restoreHost(plan, session, hostWithNote, { isRefused, wasGuarded })
       add('Nginx Proxy Manager may go on with it: looking after the address’s password until then.')

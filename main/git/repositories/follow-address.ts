@@ -25,7 +25,10 @@ interface MovedRepository {
   timeoutMs?: number
 }
 
-/** Has the clone use the new address. False when that is another repository. Throws when it can't be reached. */
+/**
+ * Has the clone use the new address. False when that is another repository, or when another project uses the clone with the old
+ * one. Throws when it can't be reached.
+ */
 export async function followAddress(moved: MovedRepository): Promise<boolean> {
   const { projectId, checkout, address, url, env, timeoutMs = FETCH_TIMEOUT_MS } = moved
   const follows = await lockedGit(

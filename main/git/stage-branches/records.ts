@@ -58,7 +58,7 @@ export interface StageGitState {
   lacks?: boolean
   /** A page of GitHub with the pull request that the work waits in until somebody merges it. */
   waitsAt?: string | null
-  /** Nothing is pushed yet, since the user hasn't approved anything so far. */
+  /** Nothing is pushed yet: the repository was there before its project, and the user hasn't approved anything so far. */
   held?: boolean
   branchUrl: string | null
   commitUrl: string | null

@@ -40,6 +40,7 @@ export async function startMcpServer(): Promise<void> {
 }
 
 async function start(): Promise<void> {
+  // `accountToken` makes or reads the token, which `currentToken` answers from then on.
   const [{ listen }, { createSessions }] = await Promise.all([
     import('./listener'),
     import('./sessions'),

@@ -1,5 +1,5 @@
-// The catalog of tools that other programs can call through the application's MCP server. Support people can use those that only
-// read.
+// The catalog of tools that other programs can call through the application's MCP server. Support people can use most of those that
+// only read.
 
 import type { McpServer } from '@modelcontextprotocol/sdk/server/mcp.js'
 import { registerBacklogTools } from './backlog'

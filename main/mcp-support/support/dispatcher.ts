@@ -79,7 +79,7 @@ const GROUP_OFF: Record<SupportGroup, Refusal> = {
 export function createDispatcher(session: Dependencies) {
   let queue: Job[] = []
   const runningJobs = new Map<string, Job>()
-  /** Set at the end of the session: nothing more is started or sent then. */
+  /** Set once the connection is lost or the session has ended: nothing more is started or sent then. */
   let closed = false
 
   function handle({ id, tool: name, args }: CallFrame): void {

@@ -134,7 +134,10 @@ export type ServerFrame =
 
 const SERVER_TYPES = ['ready', 'attached', 'detached', 'call', 'cancel', 'pong', 'end'] as const
 
-/** The frames as they arrive. Only the fields of a call are checked, so all others may be missing or of another type. */
+/**
+ * The frames as they arrive. Only the fields of a call and of its cancellation are checked, so all others may be missing or of
+ * another type.
+ */
 export type ReceivedFrame =
   | CallFrame
   | CancelFrame

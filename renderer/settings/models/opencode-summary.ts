@@ -23,7 +23,7 @@ export interface OpencodeSummary {
   model: string | null
   title: string
   detail: string
-  /** Whether turns cost Plovin credits. Unknown for an Ollama server on another machine; null without a provider. */
+  /** What turns cost. Unknown for an Ollama server on another machine, which may ask for a price of its own; null without a provider. */
   credits: 'plovin' | 'none' | 'unknown' | null
   fallback: string
   /** The chosen provider can't take turns, so they run on the other one. */

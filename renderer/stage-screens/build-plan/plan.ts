@@ -65,7 +65,7 @@ export function featureTally({
   return parts.length ? `${plannedIds.length} (${parts.join(' · ')})` : String(plannedIds.length)
 }
 
-/** "2 features aren’t in any phase" */
+/** "2 features aren’t in any phase yet" */
 export const unplannedText = (count: number) =>
   count === 1 ? 'This feature isn’t in any phase yet' : `${counted(count, 'feature')} aren’t in any phase yet`
 

@@ -12,6 +12,7 @@ import { tildify } from '../../../core/process'
 import { newer } from '../../programs/versions'
 
 export interface VaskInstall {
+  /** Named as for programs with an account, since all are shown alike: "signed in" is when Claude Code has all the commands. */
   state: 'signed_in' | 'signed_out'
   label: string | null
   detail: string

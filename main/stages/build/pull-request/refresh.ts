@@ -108,6 +108,7 @@ function isWatched(record: Stage06Memory): boolean {
   const row = currentRow(record)
   if (!record.github || !row?.pr || row.pr.state === 'merged') return false
   if (phaseStatus(record, row) !== 'review') return false
+  // All tasks may be done while the user still has to look at one: the phase isn't up for its review before that.
   return row.finishedAt !== null || !waitingOf(record)
 }
 

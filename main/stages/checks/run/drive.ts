@@ -60,6 +60,7 @@ async function runPass(record: Stage07Memory, job: Job, onRunTaken: () => void):
   const { drive, isNew, readLeftFiles } = await takeRun(record, job)
   onRunTaken()
   const isResume = record.queue[0]?.kind === 'resume'
+  // A new run does every check, so nothing that was queued before is needed any more.
   if (isNew) record.queue = []
   else if (isResume) record.queue.shift()
   if (isNew || isResume) queueMissingChecks(record)

@@ -13,7 +13,7 @@ export async function drawingForOneColor(svg: string): Promise<string | null | '
   // The shapes can't be told apart, as with a picture or a pattern in the logo. So they are traced from how it looks.
   const picture = await renderSvg(svg)
   const traced = picture && (await vectorize(picture))
-  // Plain shapes can't show a gradient, for example. Then all that isn't clear or white becomes one black shape.
+  // "differs": plain shapes wouldn't look like the logo, as with a gradient. Then all that isn't clear or white becomes one black shape.
   const shape = picture && traced === 'differs' ? await silhouetteOf(picture) : null
   const drawing = shape ? await vectorize(shape) : traced
   if (!drawing || drawing === 'differs') return 'lost'

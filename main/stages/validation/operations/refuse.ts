@@ -32,6 +32,7 @@ export function refuseRun(
   busy = 'The validation is already running.',
 ): Result<never> | null {
   const refused = refuse(record, busy)
+  // Refused by the stage's phase, as an approved one. While somebody works on the stage, the code is another one.
   const isForApproval = refused?.ok === false && refused.error.code === 'invalid_state'
   const isOutdated = phaseOf(record) === 'approved' && mayRunAgain(record)
   return isForApproval && isOutdated ? null : refused

@@ -89,7 +89,7 @@ function PhaseColumn({ phase, begun, features, moves, editable, onEdit, onAsk }:
   /** The index at which the dragged feature would be dropped. Null: not into this phase. */
   const dropIndex = moves.dropPlace?.phase === number ? moves.dropPlace.index : null
 
-  /** A feature that is built already stays in its phase. */
+  /** A feature stays in its phase once that is being built. */
   const isFixed = (id: string) => begun?.features.includes(features.get(id)?.name ?? id) ?? false
 
   function dropLine(index: number) {

@@ -26,6 +26,7 @@ export function ApprovalDialog({ handle, approve, placeholder, children, ...dial
   const [isSent, setSent] = useState(false)
   const isChanged = !isSent && approves !== null && approves.mark !== seenAtOpening?.mark
   const [note, setNote] = useDraft(`approval:${projectId}:${stage.number}`, '')
+  // A failure counts as an answer, too: it is shown in place of the comments, and doesn't keep the user from approving.
   const comments = useApi(
     'comments.open',
     async () => ({ ok: true, data: await ask(() => window.plovin!.comments.open(projectId, stage.number)) }),
