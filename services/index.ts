@@ -65,8 +65,9 @@ export async function beginServices(options: ServicesOptions) {
     const listener = await (team ? listen(team, serve, upgrade) : listenAsBefore(folder, serve))
 
     const address = team?.address ?? `http://${team?.host ?? '127.0.0.1'}:${listener.port}`
-    // Only this process knows the address at which the first person signs in and a forgotten password is replaced: no
-    // page on the web, and no other user of this computer, can claim the new server or an account on it.
+    // Inside the application, only this process knows the address at which the first person signs in and a forgotten
+    // password is replaced: no page on the web, and no other user of this computer, can claim the new server or an
+    // account on it. A team's server gives out links for both.
     const identityPath = team ? TEAM_IDENTITY_PATH : `/identity/${randomBytes(16).toString('hex')}/v1`
     const opening = import('./installation').then(({ openInstallation }) =>
       openInstallation(options, { keys, address, identityPath }),

@@ -126,6 +126,7 @@ async function turnOnAgent(turnOptions: AgentTurnOptions): Promise<AgentTurnResu
 
   if (subscription && result.code === 'quota' && !turn.signal?.aborted) {
     rememberHarnessLimit(subscription, result.error)
+    // Without a list of its own, the turn has the usual tools, and those can write.
     const mayHaveChangedFiles = hasUsedTools && MAY_WRITE.test(turn.tools ?? 'Write')
     // The next agent doesn't know the conversation, so it gets the prompt for a new one.
     const promptParts = [

@@ -85,7 +85,7 @@ const phone: Layout = (pen, width, height, turn) => {
 
 const WIDE = [chart, table, rota, split]
 
-/** As the driver sends them: 960 pixels wide, or as high for a phone. */
+/** As the driver sends them: 960 pixels wide, or as high for a phone. Each `turn` gives another picture. */
 export function drawing(turn: number, isTall = false): string {
   const canvas = document.createElement('canvas')
   canvas.width = isTall ? 444 : 960

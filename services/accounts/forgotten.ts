@@ -27,6 +27,7 @@ export function forgottenApp(house: House): Hono {
     await updateKept<number>(house, LAST_REQUESTS, requestName, lastRequestAt => {
       // A time in the future doesn't count: the clock has been set back since.
       isTooSoon = lastRequestAt !== undefined && lastRequestAt <= now
+      // Null changes nothing, so the minute still counts from the earlier request.
       return isTooSoon ? null : { value: now, lastsMs: NEXT_REQUEST_MS }
     })
     if (isTooSoon) throw new Refusal('rate_limited', 'Wait a minute before you ask for another link.')

@@ -5,7 +5,7 @@ import { spawn } from 'node:child_process'
 import { join } from 'node:path'
 import type { Services } from '..'
 
-/** Runs a module of this folder in a process of its own, until it has sent its first message. */
+/** Starts a module of this folder in a process of its own, and waits for its first message. */
 export async function startProcess<T>(
   module: string,
   args: unknown[] = [],

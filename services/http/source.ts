@@ -6,8 +6,8 @@ import type { Context } from 'hono'
 import type { House } from '../house'
 
 /**
- * Private networks, where a proxy of the server's operator may stand. From elsewhere, nobody is
- * believed when they say whom they ask for.
+ * Private networks, where a proxy of the server's operator may stand. Unless the operator has named their
+ * proxies, nobody from elsewhere is believed when they say whom they ask for.
  */
 const PRIVATE_NETWORKS = new BlockList()
 for (const [network, bits] of [

@@ -223,6 +223,7 @@ const messageRecord = (row: MessageRow): TeamMessage => ({
   authorName: row.author_name,
   text: row.text,
   attachments: JSON.parse(row.attachments),
+  // Always so. Screens find in the text itself who is mentioned.
   mentions: [],
   event: null,
   clientId: row.client_id,

@@ -81,8 +81,8 @@ function pluginIn(root: Root | null, url: string): FoundPlugin | null {
 }
 
 /**
- * Checks the key with the plugin that answers now, and ties it to that plugin's certificate: it will be sent to no other. Throws
- * a `ServiceError` when the key can't be used.
+ * Checks the key with the plugin that answers now, and ties it to that plugin's certificate: it will be sent to no other. A
+ * plugin that only answers with http has none, and `ca` is null. Throws a `ServiceError` when the key can't be used.
  */
 export async function pinKey(
   addresses: PluginAddresses,

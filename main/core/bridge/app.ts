@@ -18,7 +18,7 @@ export const IpcChannels = channels(
     appInfo: ask<() => AppInfo>(),
     openDocs: ask<() => void>(),
     pickDirectory: ask<() => string | null>(),
-    /** Whether the system has a key store that opens. */
+    /** Whether the system has a key store that opens. "locked": it has one that the user could unlock. */
     keepsSecrets: ask<() => boolean | 'locked'>(),
     /** What the screens have given `keepText`, by name. Null: they never have. */
     keptTexts: ask<() => Record<string, string> | null>(),

@@ -4,8 +4,8 @@
 export type Family = 'mac' | 'windows' | 'linux'
 
 /**
- * `noKeychain` and `lockedKeychain` say what is wrong, and what helps. A sentence begins with them, and goes on with what that is
- * good for.
+ * `noKeychain` and `lockedKeychain` say what is wrong, and what helps. The sentence that they stand in goes on after them, as
+ * "… Unlock it first."
  */
 export const COPY = {
   mac: {
@@ -64,7 +64,7 @@ export function platformCopy(platform: string) {
   return { family, ...COPY[family], shortcut }
 }
 
-/** The keys of a Mac, by what a PC's keyboard has in their place. */
+/** What a PC's keyboard has in place of a Mac's keys. */
 export const KEY_NAMES: Readonly<Record<string, string>> = {
   '⌘': 'Ctrl',
   '⌃': 'Ctrl',

@@ -13,8 +13,8 @@ const buffer = Buffer.alloc(2 ** 16)
 export const processNumbers = (): string[] => readdirSync('/proc').filter(name => /^\d+$/.test(name))
 
 /**
- * Reads what Linux tells of a process. The text has a character for each byte. Empty when the process has ended, or belongs to somebody else. Reading doesn't wait
- * for a disk, and so isn't asynchronous: that would take several times as long.
+ * Reads what Linux tells of a process. The text has a character for each byte. Empty when the process has ended, and "environ" also
+ * when it belongs to somebody else. Reading doesn't wait for a disk, and so isn't asynchronous: that would take several times as long.
  */
 export function readProc(pid: string, name: 'cmdline' | 'environ' | 'stat'): string {
   let file: number | undefined

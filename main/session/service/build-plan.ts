@@ -23,7 +23,10 @@ export const updatePhase = (id: string, change: Partial<PlannedPhase & Pick<Phas
 export const approvePhase = (projectId: string, id: string) =>
   call<Phase>('POST', path`/projects/${projectId}/phases/${id}/approve`, undefined, idempotent())
 
-/** The key keeps a phase from getting a task twice, when the first answer was lost and the request is sent again. */
+/**
+ * The key keeps a phase from getting a task twice, when the first answer was lost and the request is sent again. A task
+ * without an external id has none.
+ */
 export const createTask = (phaseId: string, body: Pick<PhaseTask, 'externalId' | 'name' | 'status'>) =>
   call<PhaseTask>(
     'POST',

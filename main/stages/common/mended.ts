@@ -15,6 +15,9 @@ export const tellMended = <K extends StageKind, R extends StageRecord>(
   record: R,
 ): void => store.post(record, { method: 'POST', path: changedCode(record), body: {} })
 
-/** After a stage has only found a fault. To be waited for: until the service knows, it refuses to run the tests again. */
+/**
+ * When a stage finds commits of others that came after the tests. To be waited for: until the service knows, it refuses to
+ * run the tests again.
+ */
 export const tellChanged = (record: Pick<StageRecord, 'project' | 'stage'>): Promise<unknown> =>
   call('POST', changedCode(record))

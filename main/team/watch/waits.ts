@@ -29,6 +29,7 @@ async function tellWaits({ teammates, assignments }: AgenticTeamOverview): Promi
   announcedIds = new Set(waitingAssignments.map(waitId))
 
   // Waits that only the inbox still has are over. Those of assignments have an event's id, which a teammate's question in a talk lacks.
+  // An entry that is only seconds old stays: this overview may have been asked for before it.
   const workspace = activeWorkspaceId()
   settleWaits(
     item =>

@@ -22,7 +22,7 @@ const LONGEST_TURN_MS = 30 * 60_000
 export interface TalkDrawerProps {
   teammate: Pick<Teammate, 'id' | 'name' | 'roleTitle'>
   onClose: () => void
-  /** Called after each turn: the teammate may wait for somebody now, or its stage be approved. */
+  /** Called after each answer, and after an approval: the teammate may wait for somebody now, or its stage be done. */
   onTurn?: () => void
 }
 

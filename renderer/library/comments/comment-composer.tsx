@@ -1,4 +1,4 @@
-/** Where a comment or a reply is written. What was typed is kept until it is sent or canceled. */
+/** Where a comment or a reply is written. What was typed is kept until it is sent or Cancel is clicked: Escape only closes. */
 import { type KeyboardEvent, useId } from 'react'
 import { useDraft } from '../../ui/data'
 import { Button, Textarea } from '../../ui/kit'

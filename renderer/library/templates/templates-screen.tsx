@@ -28,6 +28,7 @@ import styles from './templates-screen.module.css'
 
 const UNSUPPORTED_SAVE = 'The Pipeline API doesn’t store templates yet, so changes can’t be saved.'
 
+/** True also while it isn't known: the services refuse whoever may not. */
 function useCanManage() {
   const { me } = useWorkspace()
   return me?.permissions.canManageTemplates ?? true

@@ -9,6 +9,7 @@ export type LoadedStage09 = Shown<ReturnType<typeof useStage09>>
 export function useStage09(projectId: string) {
   const bridge = () => window.plovin!.stage09
   const { act, submit, showRefusal, ...handle } = useStageView('validation', bridge, projectId, {
+    // The test environment may have got another version meanwhile, so the stage is read anew whenever its screen opens.
     fresh: true,
   })
   return {

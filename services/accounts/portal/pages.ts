@@ -40,7 +40,7 @@ const newPassword = field(
 
 /**
  * The forms that a page begins with when it needs to know who is
- * there: email and password, then the code from their mail.
+ * there: email and password, then the code from their mail if the account asks for one.
  */
 const signInForms = html`
   <form id="sign-in">

@@ -27,7 +27,7 @@ export function stateOf(project: ProjectWithRuns): ProjectWord {
   return project.stages.at(-1)?.status === 'done' ? 'in_production' : 'running'
 }
 
-/** The next stage that can be started, and what has to be done before. Null: all have been started. */
+/** The next stage to be started, and which others have to be done before. Null: all have been started. */
 export function nextUp(project: ProjectState): Project['nextUp'] {
   const next = project.stages.find(({ status }) => status === 'not_started')
   if (!next) return null

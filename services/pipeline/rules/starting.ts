@@ -51,6 +51,7 @@ export function refusedStart(
     }
   }
 
+  // A stage that was done, and is only back in review since somebody has edited its result, holds up no other.
   const unfinished = project.stages.find(
     earlier => earlier.number < stage.number && earlier.status !== 'done' && !isReopened(earlier),
   )

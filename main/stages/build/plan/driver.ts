@@ -152,6 +152,7 @@ export function handOnIfMissing(record: Stage05Memory): Promise<void> {
     if (taken) store.log(record, run, lines)
     handingOn.delete(record)
   }
+  // With null, the requests carry no claim on a run: the one that has made the plan is over.
   const sending = handingOn.get(record) ?? inWorkspace(record.workspaceId, () => inDrive(null, send))
   handingOn.set(record, sending)
   return sending

@@ -32,7 +32,7 @@ import { showTerminal } from './terminal'
 
 /**
  * Installs packages wherever they are missing or outdated. Answers whether it has tried any. An install that has failed isn't tried again
- * before its files change, or a new pass begins.
+ * before its files change, or a new pass over the checks begins.
  */
 export async function installPackages(record: Stage07Memory, drive: Drive, tree: Tree): Promise<boolean> {
   const { failedInstalls } = record

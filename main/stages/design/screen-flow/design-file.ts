@@ -30,6 +30,7 @@ export async function hasOlderDesign({ inventory }: Stage04Memory, folder: strin
 
 /** Brings what others have pushed into the folder. Throws when their design and the one here have both changed. */
 export async function takePushed(tree: Tree): Promise<void> {
+  // Before anything is fetched: until then, Pen.dev can only show the design that is in the folder.
   await noteShown(tree.path)
   const rival = await tree.rivalVersion(PEN_FILE)
   if (!rival) return tree.catchUp()

@@ -61,6 +61,6 @@ export async function done(t: TestStages, operation: Promise<Result<Stage04View>
 }
 
 export const ALL = { kind: 'all', feedback: null } as const
-/** What the screen shows. */
+/** Approves what the screen shows now. */
 export const approve = (t: TestStages, acknowledge = false) =>
   stage04.approve(t.id, acknowledge, stage04.peek(t.id)?.approves?.mark ?? '')

@@ -220,6 +220,7 @@ const putInOrder = (projectId: string): Promise<Result<Stage10View>> =>
   store.use(
     projectId,
     record => {
+      // The refusal itself is shown to nobody, so it needs no text.
       const isSomebodyAtWork = refusedNow(record, '') !== null || Boolean(driverElsewhere(record))
       // Whoever works on the release puts it in order as well.
       if (!isSomebodyAtWork && !tidyUp(record)) noteUnfinished(record, { isUnfinished: false })

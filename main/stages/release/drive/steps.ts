@@ -57,7 +57,7 @@ export function failSteps(journey: Journey, problem: Problem): void {
   }
 }
 
-/** Marks all steps that weren't done as skipped. None counts as failed, so the next attempt begins with the first. */
+/** Marks all open steps as skipped, but for one that has failed. Where none has, the next attempt begins with the first. */
 export function cancelSteps(journey: Journey): void {
   const { run, context } = journey
   const { id: deploymentId } = context.deployment

@@ -63,7 +63,10 @@ const LIST_RULES = {
   extraHosts: { item: /:/, least: 0, most: 20 },
 } satisfies { [Of in keyof AgentFields as AgentFields[Of] extends string[] ? Of : never]: object }
 
-/** The value, if it has the same type as the example. Null: it hasn't. The last parameter counts for lists alone. */
+/**
+ * The value, if it has the same type as the example. Null: it hasn't. A number has to be a port. The last parameter counts for
+ * lists alone.
+ */
 function valueLike(example: unknown, value: unknown, { item, least, most } = LIST_RULES.extraHosts): unknown {
   if (typeof example === 'string') return textOf(value, LONGEST_PLACE)
   if (typeof example === 'number') return isPort(value) ? value : null

@@ -145,6 +145,7 @@ function dockerfileNote({ checkout, facts }: Stage08View, { isCompose }: DockerF
     if (facts.dockerfile) return null
     return <Warning>No Dockerfile found in {checkout}. Testing’s “Build & run” check can add one.</Warning>
   }
+  // Null: nobody has chosen yet between a compose file and the Dockerfile.
   if (isCompose !== null) return null
   return 'The repository isn’t on this computer yet. If it has a compose file, the first deployment runs its services.'
 }

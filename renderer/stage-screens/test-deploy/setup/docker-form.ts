@@ -62,7 +62,7 @@ export function dockerForm({ config, facts }: SetupState): DockerForm {
 
 /**
  * Whether the services of a compose file run, as the saved setup says. For a first setup, they do if at least one of them is built from
- * the repository.
+ * the repository. Null: the setup doesn't say, or no compose file could be read.
  */
 function isComposeAtFirst({ config, facts: { compose } }: SetupState): boolean | null {
   if (config?.composeFile !== undefined) return config.composeFile !== null

@@ -36,6 +36,7 @@ export function portsOf(
 
   /** The rows of published ports. The first one belongs to the product's own port, and follows when that changes. */
   function publishedFor(container: number): readonly HostPort[] {
+    // Rows were sent, but none has anything in it: no port is to be published.
     if (ports !== undefined) return []
     if (hostPorts !== undefined) {
       const [host] = parseHostPorts(hostPorts) ?? []

@@ -93,7 +93,10 @@ export async function renderSvg(svg: string): Promise<Uint8Array | null> {
     .catch(() => null)
 }
 
-/** Draws all that isn't clear or white in black, as a PNG file: what is left of a gradient in one color. Null: that is the whole picture. */
+/**
+ * Draws all that isn't clear or white in black, as a PNG file: what is left of a gradient in one color. Null: that is the whole
+ * picture, or the bytes are none.
+ */
 export async function silhouetteOf(bytes: Uint8Array): Promise<Uint8Array | null> {
   const picture = await decode(bytes)
   if (!picture) return null
