@@ -1,4 +1,5 @@
-// How much fits: the screens let nobody type more, and the services refuse it.
+// How much fits. The screens let nobody type more. What is longer all the same is cut by the main process, or refused by it or by the
+// services.
 
 /** In characters. */
 export const LONGEST = {

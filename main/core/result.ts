@@ -44,6 +44,6 @@ export class Failed extends Error {
 /** The message of whatever was thrown: that needn't be an Error. */
 export const messageOf = (error: unknown): string => (error instanceof Error ? error.message : String(error))
 
-/** Makes a value of what such a module has thrown. Errors that nobody has expected get the code "error". */
+/** Makes a value of whatever was thrown: the failure inside a `Failed`. Errors that nobody has expected get the code "error". */
 export const failureOf = (error: unknown): Failure =>
   error instanceof Failed ? error.failure : { code: 'error', message: messageOf(error) }

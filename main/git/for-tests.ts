@@ -120,7 +120,7 @@ function makeRepository(folder: string): void {
 /** Files by their paths. */
 export type Files = Record<string, string>
 
-/** The same with more files on "main", for whoever needs them in several tests. */
+/** Answers a folder like the template, with more files on "main", for whoever needs them in several tests. */
 export async function repositoryWith(files: Files): Promise<string> {
   const mark = createHash('sha1').update(JSON.stringify(files)).digest('hex')
   return madeOnce(`repository-${mark}`, folder => {

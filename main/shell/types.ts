@@ -13,7 +13,7 @@ export interface ShellOptions {
   name: string
   version: string
   packaged: boolean
-  /** The key store is a stand-in, and `debugPort` counts. */
+  /** The key store is a stand-in, `debugPort` counts, and the computer always seems to be online. */
   testMode: boolean
   /** No window appears on a screen. */
   background: boolean

@@ -46,6 +46,7 @@ export async function testHouse({ embedded = true } = {}) {
   const { house, close } = await openHouse(folder, plan, clock)
   const first = pipelineApp(house)
   const second = server ? await secondServer(folder, plan, house.now) : null
+  // On PostgreSQL, every other request goes to a second server, as in a large installation: nothing may depend on which one answers.
   let turn = 0
   const app = {
     routes: first.routes,

@@ -162,6 +162,7 @@ async function attempt(options: TurnOptions, program: GeminiProgram): Promise<At
       sessionId: session ?? sessionId,
       model,
       text: joinTexts(texts),
+      // Gemini CLI counts tokens, and names no price.
       costUsd: 0,
       durationMs: Math.round(performance.now() - started),
       ...(usage && { usage }),

@@ -7,6 +7,7 @@ const END_READ = 20_000
 const COUNTS_RESULTS = /\d+\s+(?:passed|failed|passing|failing|tests?|errors?|warnings?|problems?)\b/i
 const TELLS_RESULT = /[✓✔✗✖]|error|fail|warning|success|done|built|compiled|no problems|no errors|no issues/i
 
+/** The last such line near the end, or else the very last line. Null: the command has printed nothing. */
 export function outcomeLine(output: string): string | null {
   const lines = output
     .slice(-END_READ)

@@ -6,10 +6,13 @@ import { extname, resolve } from 'node:path'
 import { type Env, type Family, OS } from '../platform'
 import { fallbackDirs, pathDirs } from './path'
 
-/** The extensions of files that Windows can start, in the order in which they are tried. */
+/**
+ * The extensions of files that Windows can start. Which of them are tried, and in which order, is in the user's PATHEXT. When that has
+ * none of them, all are tried in this order.
+ */
 const RUNNABLE = ['.exe', '.cmd', '.bat', '.com']
 
-/** The names that the file of a program may have: on Windows, with each of the extensions. */
+/** The names that the file of a program may have: on Windows, with each of the extensions, unless it has one already. */
 export function executableNames(name: string, family: Family, env: Env): string[] {
   if (family !== 'windows' || RUNNABLE.includes(extname(name).toLowerCase())) return [name]
   const extensions = (env.PATHEXT || env.PathExt || '.COM;.EXE;.BAT;.CMD')

@@ -52,6 +52,7 @@ export async function checkIncluded(repo: string, file: string): Promise<void> {
     /** The whole path of a file that is named in this one. */
     const resolveInside = (name: string): string => {
       const resolved = resolve(base, name)
+      // With a variable in its name, nobody knows yet which file it will be.
       if (!name.includes('$') && realPathInside(repo, resolved) !== null) return resolved
       throw new ComposeError(`${relative(repo, path)} takes in ${name}, which isn’t in the repository.`, [
         'Only what is committed can be deployed: point it to a file inside the repository.',

@@ -14,7 +14,7 @@ import { imagesOf } from './passed'
 
 /** The script prints this line when the host has no Docker. */
 const NO_DOCKER = '#nodocker'
-/** For Docker: prints the commit that an image was built of. */
+/** For Docker: prints the commit that an image was built of. The "|" shows that there is an image, also when it names no commit. */
 const REVISION = '{{index .Config.Labels "org.opencontainers.image.revision"}}|'
 /** The log gets a line for each so many bytes that were sent, after compression. */
 const BYTES_PER_LINE = 25_000_000

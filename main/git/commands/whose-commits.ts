@@ -64,7 +64,7 @@ export interface Commit extends OwnCommit {
   isOurs: boolean
   /** The id of the project whose stage has made it; empty when the commit names none. */
   project: string
-  /** That stage's number. 0 for a commit of an agent. */
+  /** That stage's number. 0 for a commit of an agent, and NaN when the message names no stage. */
   stage: number
   /** The author's address and time, which stay the same when a commit is copied. */
   authorAndTime: string

@@ -6,7 +6,7 @@ import { why } from './why'
 
 /**
  * Writes files as they are in git's index, but never over an existing one: `git restore` would overwrite what somebody is
- * saving there. False when something was in the way.
+ * saving there. False when something was in the way, or a path isn't in the index.
  */
 export async function writeMissing(handle: CheckoutHandle, paths: readonly string[]): Promise<boolean> {
   if (!paths.length) return true

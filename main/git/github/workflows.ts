@@ -136,7 +136,7 @@ export const rerunFailedJobs = operation(async (repository: string, runId: numbe
   await requestOrThrow('POST', `${repo}/actions/runs/${runId}/rerun-failed-jobs`, { owner })
 })
 
-/** The log of a job. Null: it has none, or GitHub has deleted it. */
+/** The log of a job. Null: GitHub doesn't give it, as when the job has none, or an old one was deleted. */
 export const jobLog = operation(async (repository: string, jobId: number): Promise<string | null> => {
   const log = `${repoPath(repository).repo}/actions/jobs/${jobId}/logs`
   const answer = await request('GET', log, { isText: true })

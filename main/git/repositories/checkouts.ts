@@ -83,7 +83,7 @@ export const isShared = (projectId: string, { path }: Checkout): boolean =>
 /** The address of the repository that each project's clone belongs to, by project id. */
 const addressesFile = settingsFile<Record<string, string>>('checkout-addresses.json')
 
-/** That address. Null: an earlier version has made the clone, and didn't save it. */
+/** That address. Null: an earlier version has made the clone, and didn't save it. Empty: see `forgetAddress`. */
 export function knownAddress(projectId: string): string | null {
   const addresses = addressesFile.read()
   return Object.hasOwn(addresses, projectId) ? (addresses[projectId] ?? null) : null

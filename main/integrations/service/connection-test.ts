@@ -1,5 +1,5 @@
-// Tests a tool from this computer, and notes the result down in the workspace if it holds for everybody there. Stages only start
-// with tools that work.
+// Tests a tool from this computer, and notes the result down in the workspace: a success always, and a failure if it holds for everybody
+// there. Stages only start with tools that work.
 
 import type { ConnectorStatus } from '../../../common/connections'
 import { TOOLS, type ToolId, toolName } from '../../../common/tools'

@@ -53,7 +53,10 @@ async function list(artifactId: string): Promise<Result<Comment[]>> {
 /** The ids of the open comments that the user was last shown before an approval, by "project:stage". */
 const toldCommentIds = new Map<string, string[]>()
 
-/** The open comments on a stage's documents. Whoever is about to approve the stage is shown them. */
+/**
+ * The open comments on a stage's documents, without replies, and without those that were sent to the stage's agent. Whoever is about to
+ * approve the stage is shown them.
+ */
 export async function openComments(projectId: string, stageNumber: number): Promise<Result<OpenComment[]>> {
   if (!isId(projectId)) return refused('Unknown project.')
   const artifacts = await getArtifacts(projectId)

@@ -1,5 +1,5 @@
 // The entries of one outbox, in memory and in its file. Lines are only added to the file, whatever happens to an entry, so
-// that a crash can't cost more than the last line.
+// that a crash can't cost more than the last line. Only after a full disk is it written anew.
 
 import { appendFileSync, mkdirSync, readFileSync, rmSync } from 'node:fs'
 import { dirname } from 'node:path'

@@ -12,7 +12,7 @@ interface PageOptions<T> {
   maxPages?: number
 }
 
-/** Reads the list to its end. When a single page fails, all of it does. */
+/** Reads the list to its end, or as far as `maxPages` allows. When a single page fails, all of it does. */
 export async function readPages<T>(
   path: string,
   query: Record<string, string>,

@@ -95,7 +95,10 @@ export function approveStage(projectId: string, stageNumber: number, approval: A
 
 // ── Template and pipeline file ───────────────────────────────────────────────────────────────────────────────────
 
-/** What the template's newest version would change in the project. Null: the project follows no template. */
+/**
+ * What the template's newest version would change in the project. Null: the project follows no template, or the service is too old to
+ * compare them.
+ */
 export async function getTemplateSync(projectId: string): Promise<Result<TemplatePlan | null>> {
   const plan = await call<TemplatePlan | null>('GET', path`/projects/${projectId}/template-sync`)
   return isMissingRoute(plan) ? ok(null) : plan

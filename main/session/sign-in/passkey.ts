@@ -9,6 +9,7 @@ import { askBrowser, type BrowserFlow } from './loopback'
 import { PASSKEY_DONE_HTML, passkeyStartHtml } from './pages'
 
 class Cancelled extends Error {
+  // Browsers call it so when somebody cancels a passkey.
   override name = 'NotAllowedError'
 }
 

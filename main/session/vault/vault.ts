@@ -16,7 +16,9 @@ import { hide } from './hide'
 import { type NewSecret, type NewValue, readNewSecret, readNewValue } from './input'
 import { keyOf, listSecrets, type UserKey, userKeys } from './secrets'
 
+/** A value that is older is shown as overdue for a new one. */
 const ROTATION_DAYS = 90
+/** Secrets that were sealed longer ago are sealed anew when somebody who manages them looks at the list. Their values stay. */
 const KEY_ROTATION_DAYS = 90
 const DAY_MS = 24 * 60 * 60_000
 
@@ -121,6 +123,7 @@ export async function remove(id: string): Promise<Result<VaultState>> {
   return removed.ok ? state() : removed
 }
 
+/** Seals the user's secrets anew at once. Their values stay, and so does the user's own key. */
 export async function rotateMasterKey(): Promise<Result<VaultState>> {
   const keys = await userKeys()
   if (!keys.ok) return keys

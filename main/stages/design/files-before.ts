@@ -19,6 +19,7 @@ export async function filesBefore(checkout: string, paths: readonly string[]): P
     async putBack() {
       for (const [path, content] of contents) {
         const isSame = content && (await readBytesInside(checkout, path))?.equals(content)
+        // With `isBack`, a file that the user has written doesn't begin to count as the application's.
         if (!isSame) await writeInside(checkout, path, content, { isBack: true })
       }
     },

@@ -36,7 +36,10 @@ export const isStandard = ({ builtIn, builtInKey }: PipelineTemplate) =>
 const rank = (template: PipelineTemplate) =>
   4 * Number(isStandard(template)) + 2 * Number(template.builtIn) + Number(template.isDefault)
 
-/** The template with this id, as long as it is published; else the workspace's default. Null where there is none at all. */
+/**
+ * The template with this id, as long as it is published; else the workspace's default, or the first one. Null where there is none at
+ * all.
+ */
 export const pickTemplate = (
   { published }: { published: readonly PipelineTemplate[] },
   id: string | null,

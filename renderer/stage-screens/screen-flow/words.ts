@@ -36,7 +36,7 @@ const TABLET = { width: 1024, height: 1.65 }
 
 /**
  * Width to height of what a phone or a tablet shows of the frame at once, which may go on below. Null: it is a page in a window,
- * however long.
+ * however long, or its size isn't known.
  */
 export function displayRatio({ width, height }: Size): number | null {
   if (!width || !height || width > TABLET.width || height <= width) return null

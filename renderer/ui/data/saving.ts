@@ -11,7 +11,7 @@ interface SaveWords {
   failed: string
 }
 
-/** `shownMs` null: it stays until it is closed. */
+/** `shownMs`: how long a success is told. With null it stays until somebody closes it, as a failure always does. */
 export function useSaving<Name extends string>(shownMs: number | null = SHOWN_MS) {
   const [busy, setBusy] = useState<Name | null>(null)
   const [notice, setNotice] = useState<{ tone: 'success' | 'danger'; text: string } | null>(null)

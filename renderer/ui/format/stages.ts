@@ -79,7 +79,7 @@ export const APPROVAL_RULE: Record<StageKind, string> = {
   deploy_production: 'pre-flight passes and you type DEPLOY',
 }
 
-/** How a finished project is called. Some pipelines end before any deployment: those are only "Done". */
+/** How a finished project is called. Some pipelines end before production: those are only "Done". */
 export const endOf = (last: { kind?: StageKind | null } | undefined) =>
   !last?.kind || last.kind === 'deploy_production' ? 'In production' : 'Done'
 

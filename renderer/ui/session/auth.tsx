@@ -25,7 +25,7 @@ interface Session {
   user: User | null
   /** Set while the session can't be checked: why, and when it is tried again. */
   sessionCheck: { message: string; retryAt: number } | null
-  /** Why the main process has signed the user out. Null when nobody was, or the user did it. */
+  /** Why the user was signed out without asking for it. Null when nobody was. */
   signedOutReason: string | null
   /** What the server says of itself: whether it has accounts, and how one signs in. It is asked only while nobody is signed in. */
   installation: Installation | null

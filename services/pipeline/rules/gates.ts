@@ -34,6 +34,7 @@ export const hasMended = (findings: readonly Pick<Evidence['findings'][number], 
 
 type Gate = (run: RunState, evidence: Evidence) => boolean
 
+/** A computer that ends a run says with it why a person has to look at the result, as at a screen on which nothing is drawn. */
 const withoutHoldReasons: Gate = run => run.hold_reasons.length === 0
 const whenDone: Gate = run => run.status === 'done'
 

@@ -28,6 +28,7 @@ import { monitor, WATCH_BUSY_MS } from '../pull-request/refresh'
 import { taskLabel } from '../tasks/ids'
 import { giveUpFix } from '../turns/pull-request'
 
+/** `mark` stands for what the user was shown: when there is something newer, the approval is refused. */
 export const approvePhase = (
   projectId: string,
   input: Partial<PhaseApproval> | undefined,

@@ -66,7 +66,7 @@ export interface TaskRow extends TaskFile {
   /** Files that its agent has written outside the checkout. */
   outside?: string[]
   steps: StepChip[]
-  /** Why it is blocked, failed or skipped. */
+  /** Why it is blocked, or has failed, or was skipped or stopped. */
   reason: string | null
   /** Where the user can mend that. Null: nowhere. Missing: the log doesn't say, so the reason's words have to tell. */
   way?: WayOn | null
@@ -399,7 +399,7 @@ export interface Stage06View extends Omit<AuthoredView, 'failure'> {
   unplanned: UnplannedIteration | null
   phase: Stage06Phase
   phases: PhaseView[]
-  /** The number of the phase that is built or reviewed. */
+  /** The number of the phase that is built or reviewed. Once all are merged, the last one's; null after the stage's approval. */
   current: number | null
   working: Stage06Working | null
   pausing: boolean

@@ -24,6 +24,7 @@ export interface CiSummary {
   /** Skipped checks are counted in `passed` as well, because they hold nothing up. */
   skipped?: number
   failed: number
+  /** With those that are queued. */
   running: number
   /** "GitHub Actions" */
   provider: string | null
@@ -51,7 +52,7 @@ export interface PullRequestReport {
   deletions: number
   files: number
   mergeable: 'clean' | 'conflicts' | 'behind' | 'blocked' | 'unknown'
-  /** How many commits of the base branch are missing. */
+  /** How many commits of the base branch are missing. Null: nobody has counted them, as when nothing has diverged. */
   behindBy: number | null
   conflicts: PhaseConflict[]
   ci: CiSummary
@@ -61,7 +62,10 @@ export interface PullRequestReport {
   review: { approvals: number; changesRequested: number; unread?: string }
   /** What stands in the way of merging, for the user: "2 conflicts with main" */
   problems: string[]
-  /** A text that changes whenever there is something new to show. */
+  /**
+   * Changes with the commit, and whenever something else stands in the way of merging. The screen opens the report by itself for a
+   * signature that the user hasn't seen.
+   */
   signature: string
   canRerun: boolean
   canFix: boolean

@@ -105,6 +105,7 @@ interface PassOptions {
   override?: TestingOverrides | null
 }
 
+/** Begins a pass over the checks: a new run of all, or the rest of one that was interrupted. */
 function startPass(
   record: Stage07Memory,
   job: Stage07Job,

@@ -173,7 +173,10 @@ export interface Stage03View extends AuthoredView {
   log: StoryLine[]
   /** Whom the stage's settings ask for. */
   preferredEngine: IdentityEngine
-  /** Who worked on the run with the number `engineRun`, and why it wasn't the preferred one. */
+  /**
+   * Who worked on the run with the number `engineRun`, and why it wasn't the preferred one. Before anything was asked for, it is the
+   * preferred one, and the number is null.
+   */
   engine: IdentityEngine
   engineRun: number | null
   engineNote: string | null
@@ -191,8 +194,8 @@ export interface Stage03View extends AuthoredView {
   /** The files of the selected direction, or of the first while none is selected. */
   deliverables: Deliverable[]
   artifacts: Record<string, Artifact>
-  /** The deliverables differ from what was last saved. */
+  /** The deliverables differ from what was last saved. Never so once the stage is approved. */
   unsaved: boolean
-  /** The last request couldn't begin: nobody here can draw its marks. */
+  /** The last request came to nothing, since nobody here can draw its marks. */
   noImages: boolean
 }

@@ -11,6 +11,7 @@ import { isHosted } from './deployments'
 export function setupMarks(setup: DeploySetup, route: DeployRoute): SetupMarks {
   return {
     build: markOf(setup, isHosted(route) ? 'service' : 'build'),
+    // A hosting service has no container to start anew.
     container: isHosted(route) ? '' : markOf(setup, 'container'),
     proxy: markOf(setup, 'proxy'),
     dns: markOf(setup, 'dns'),

@@ -7,7 +7,7 @@ export interface Choice {
   open: FindingView[]
   /** Those that the agent can be asked to fix now. */
   fixable: FindingView[]
-  /** Empty when there is only one: it needs no selection. */
+  /** Empty when there is only one, which needs no selection, and for those who may not select. */
   selectable: FindingView[]
   selected: FindingView[]
   selectedFixable: FindingView[]

@@ -21,7 +21,7 @@ export interface GateContext {
   next: Pick<Stage, 'number' | 'name'> | null
   canApprove: boolean
   agentName: string
-  /** Who has approved the stage. */
+  /** Who has approved the stage, or what is named in their place when its gate has opened by itself. */
   approver: string | null
 }
 

@@ -89,7 +89,7 @@ interface PhaseTabProps extends PhaseFlags {
   column: number
   /** The phase can be deployed: the tab leaves room for the button that lies over it. */
   deployable: boolean
-  /** The phase is being built. */
+  /** The stage is at this phase: it is built, or waits for its review. */
   current: boolean
   selected: boolean
   /** The tabulator key reaches this tab. */
