@@ -1,4 +1,5 @@
-// Dates and clocks in words, the same on every screen, in every log and in every document. Clocks have 24 hours.
+// Dates and clocks in words, the same on every screen, in every log and in every document. Clocks have 24 hours, but for the
+// end of a usage limit.
 
 /** ISO text; what is missing or can't be read is a dash. */
 export type Time = string | null | undefined

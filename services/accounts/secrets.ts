@@ -1,4 +1,5 @@
-// The workspace's secrets. They arrive sealed and leave sealed: nothing here can open them.
+// The workspace's secrets. They arrive sealed and leave sealed, and are only opened by the application, with a key that
+// gateway-keys.ts gives to its user.
 
 import type { Selectable } from 'kysely'
 import { z } from 'zod'

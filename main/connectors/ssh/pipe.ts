@@ -22,7 +22,7 @@ interface Piped {
   ok: boolean
   /** How many bytes were sent, after compression. */
   bytes: number
-  /** True when ssh itself failed, and neither of the programs. */
+  /** True when the connection failed, and neither of the programs. Where ssh couldn't even be started, this is false. */
   sshFailed: boolean
   /** The end of what both programs have printed as messages. */
   stderr: string

@@ -6,7 +6,10 @@ import type { Env } from '../../core/platform'
 import { listeningPorts } from './listening-ports'
 import { LAST_PORT, portOf, SetupError } from './ports'
 
-/** What people type, as "8080 8081". A single port gets the next one beside it. Null: the application chooses. */
+/**
+ * What people type, as "8080 8081". A single port gets the next one beside it. Null: the application chooses. Throws a
+ * `SetupError` for whatever won't do.
+ */
 export function parseHostPorts(raw: unknown): [number, number] | null {
   const texts = Array.isArray(raw) ? raw.map(String) : String(raw ?? '').split(/[\s,;/–-]+/)
   const pieces = texts.filter(text => text.trim())

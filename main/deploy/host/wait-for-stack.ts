@@ -61,7 +61,10 @@ export async function waitForStack(
   }
 }
 
-/** Whether a service is as the new version's compose file asks for: `condition` is "service_healthy" or the like. */
+/**
+ * Whether a service is as the new version's compose file asks for: `condition` is "service_healthy" or the like. When it is empty,
+ * nothing is asked for, and only a crash or a bad health check counts as a failure.
+ */
 function standingOf(
   { state, health, exitCode }: ComposeRow,
   condition: string,

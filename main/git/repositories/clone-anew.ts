@@ -15,7 +15,7 @@ import { clone } from './clone'
 
 const CHECK_TIMEOUT_MS = 600_000
 
-/** Does nothing when `git fsck` finds no damage. */
+/** Does nothing when `git fsck` finds no damage. Throws when no new clone can be made. The damaged one then stays in its place. */
 export async function cloneAnew({ path, display }: Checkout, env: Env): Promise<void> {
   const bin = await which('git', env)
   if (!bin) return

@@ -1,5 +1,5 @@
-// Answers the screens that set tools up. What comes from them names a tool, a method or a mode that this side knows:
-// nothing of it becomes part of a command.
+// Answers the screens that set tools up. To install one or to sign in, they name a tool, a method or a mode that this side
+// knows: nothing of that becomes part of a command. Settings, such as a host's address, are checked by the tool's connector.
 
 import { handle, pushTo } from '../../core/bridge/handlers'
 import { IntegrationsChannels } from '../../core/bridge/integrations'

@@ -40,6 +40,7 @@ const findVersion = askVersion(output => /codex-cli\s+(\S+)/.exec(output)?.[1])
 export const codex: ToolAdapter = {
   toolId: 'chatgpt',
   cli: 'codex',
+  // For its usual sign-in, Codex opens the page itself.
   opensBrowserFor: mode => mode === 'device',
   isTrustedAuthHost: onDomains('openai.com', 'chatgpt.com'),
 

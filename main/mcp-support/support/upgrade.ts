@@ -11,7 +11,15 @@ const PROBE_TIMEOUT_MS = 10_000
 
 export type UpgradeVerdict =
   /** The problem may pass by itself. */
-  'retry' | 'auth' | 'refused' | 'disabled' | 'unsupported'
+  | 'retry'
+  /** The sign-in isn't accepted. */
+  | 'auth'
+  /** The user may not do this. */
+  | 'refused'
+  /** Remote support is turned off on the server. */
+  | 'disabled'
+  /** The server doesn't know remote support. */
+  | 'unsupported'
 
 export function verdictOf(status: number | null): UpgradeVerdict {
   if (status === 503) return 'disabled'

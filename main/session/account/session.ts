@@ -89,6 +89,7 @@ function removeFile(): void {
 }
 
 function sessionOf(refreshToken: string): Session {
+  // Here and below, `remember` has logs show this name in place of the token.
   remember('session', refreshToken)
   return { refreshToken, bearer: null, renewing: null, resolved: null }
 }

@@ -119,6 +119,7 @@ function openBox(file: string, user: string | null) {
 
   function add(content: Pick<Entry, 'fact' | 'log'>): void {
     count++
+    // `drive` is the claim on a run in whose name this is sent. Once another computer has the run, the service refuses it.
     entries.add({ key: randomUUID(), workspaceId: activeWorkspaceId(), drive: activeDrive(), ...content })
     if (!retryTimer) void send()
   }

@@ -1,4 +1,5 @@
-// Contents that come and go as they are: the text and the bytes of artifacts, and files on their way to the service.
+// Contents that travel by themselves, and not within JSON: the text and the bytes of artifacts, and files on their way to the
+// service. Secrets are taken out of what is uploaded.
 
 import { objectIn, textOf } from '../../../common/json'
 import { redactedInTurns } from '../../core/process'

@@ -315,6 +315,7 @@ export async function converse<K extends StageKind, R extends Authored>(
   const attempt = () => askAgent(record, drive, tree, askWithLog, conversation, runner)
 
   const answer = retried ? await withRetryNotes(record, drive, attempt, retried) : await attempt()
+  // The application quits, or another user begins: nothing more is written, not even that the turn has failed.
   if (drive.signal.reason === QUITTING) throw new Error(QUITTING)
 
   const { ok, error, code, way, stashed } = answer

@@ -136,6 +136,6 @@ export const planFor = ({ id, route }: Deployment, more: Partial<DeployPlan> = {
   ...more,
 })
 
-/** One after the other. */
+/** The events as the log has them, each a second after the one before. */
 export const logged = (...events: Stage08Event[]): LoggedEvent[] =>
   events.map((event, at) => ({ ...event, ts: `2026-01-01T12:00:${String(at).padStart(2, '0')}.000000Z` }))

@@ -18,6 +18,7 @@ export interface DeploymentIndexEntry {
   sha?: string | null
   version?: string
   image?: string
+  /** Null: the version runs in a single container. Missing: nobody knows any more, and a rollback goes by the present setup. */
   compose?: { file: string; service: string } | null
   /** For a preview: the merged phase that it shows. */
   phase?: { id: string; number: number; name: string }

@@ -33,7 +33,7 @@ const TOOL_IDS: Partial<Record<CheckKey, string>> = {
   llm_review: 'claude_code',
 }
 
-/** Passed, in so many seconds. */
+/** A check that has passed without findings, unless `more` says otherwise. */
 export function checkOf(key: CheckKey, more: Partial<CheckView> = {}): CheckView {
   const [, name, tool, queued] = SUITE.find(([each]) => each === key)!
   const findings = more.findings ?? []

@@ -29,7 +29,7 @@ export function Header09({ state }: { state: Stage09View }) {
   const isRunShown = run !== null && hasResults
   return (
     <StageHead
-      // A cost of 0 isn’t shown.
+      // This head doesn’t tell what the run has cost: a cost of 0 isn’t shown.
       view={{ ...state, run: isRunShown ? run : null, costUsd: 0 }}
       words={{ stopped: 'Canceled' }}
       badge={isBeingFixed(state) && <Badge variant="running" label="Being fixed" />}

@@ -84,7 +84,7 @@ export function lastSeenLabel(time: Time, now = Date.now()) {
   return daysBack === 0 ? `${Math.floor(ageMs / HOUR)} h ago` : pastDayName(time, daysBack)
 }
 
-/** When something was last said: 9:05; Yesterday; Tue; Mar 5. */
+/** When something was last said: 9:05; Yesterday; Tue; Mar 5. Nothing when the time can't be read. */
 export function conversationTime(time: Time, now = Date.now()) {
   const timeMs = parse(time)
   if (Number.isNaN(timeMs)) return ''

@@ -158,6 +158,7 @@ async function exchangeCode(
   const grant = await takeKept<Grant>(house, CODES, hashOf(form.get('code') ?? ''))
   if (!grant || !isForGrant(form, grant)) return null
 
+  // The user has agreed on the account pages, where they were fully signed in. So no code by mail is asked for.
   const session = await openSession(house, grant.account, 'mcp', { hasSecondFactor: true })
   if (!session) return null
   const program = JSON.stringify(clientName(house, grant.wish.client_id))

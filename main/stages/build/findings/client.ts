@@ -42,7 +42,7 @@ export const createFindings = (checkId: string, findings: readonly NewFinding[])
 
 const noReason = () => fail('validation_failed', 'Say why the finding is dismissed.')
 
-/** `superseded`: a newer finding has taken the place of this one. */
+/** `superseded`: a newer run closes the finding, and nobody has decided about it. */
 export const resolveFinding = async (
   id: string,
   resolution: Resolution,

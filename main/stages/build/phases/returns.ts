@@ -18,7 +18,7 @@ export function currentReturn({
   return isCurrent ? loopReturn : null
 }
 
-/** The number of the stage that has sent the work back. */
+/** The number of the stage that has sent the work back. When none is known, that of testing, or else of the next stage. */
 export const returnSource = (record: Pick<Stage06Memory, 'project' | 'stage'>): number =>
   currentReturn(record)?.from.stageNumber ??
   stageOfKind(record.project.stages, 'testing')?.number ??

@@ -61,6 +61,7 @@ export function failureExcerpt(log: string): TrackerLine[] | null {
   const hasSummary = summaryIndex >= 0
   const summary = hasSummary ? body[summaryIndex] : lines.slice(start + BODY_LINES).findLast(isSummary)
   const [firstLine = '', ...details] = hasSummary ? body.slice(0, summaryIndex) : body
+  // Nothing here was said by an agent: the kinds only choose the colors of the lines.
   return [
     { kind: 'err', text: excerptLine(firstLine.trim()) },
     ...details.map(

@@ -52,6 +52,7 @@ export const dismissMany = (projectId: string, ids: string[], why: string): Answ
     const reason = givenText(why, LONGEST.dismissal)
     if (!reason) return fail('validation_failed', 'Say why they’re dismissed.')
 
+    // Findings have to be named to be dismissed: without names, it is none of them, and not all.
     const open = [...(pickedIds(ids) ?? [])].flatMap(id => {
       const finding = findingIn(record, id)?.finding
       return finding && isOpenFinding(finding) ? finding : []

@@ -11,7 +11,8 @@ const namesOf = ({ type, name, parent }) => (type === 'module' ? [] : [...namesO
 
 export default class {
   onInit({ config: { coverage } }) {
-    // Before version 1, the thresholds were settings of their own, as `lines`.
+    // `measures`: a run whose tests all pass may still fail, for code that they don't cover. Before version 1, the thresholds were settings
+    // of their own, as `lines`.
     this.more = { measures: !!coverage?.enabled && !!(coverage.thresholds ?? coverage.lines) }
   }
 

@@ -1,5 +1,5 @@
-// The beginning of a pass. The checkout gets the newest code and its packages. A new run also takes the place of the earlier runs: since
-// the service may be far away and the history long, that goes on while the first check runs.
+// The beginning of a pass over the queue of checks and fixes. The checkout gets the newest code and its packages. A new run also takes the
+// place of the earlier runs: since the service may be far away and the history long, that goes on while the first check runs.
 
 import { AGENT_PRODUCT, resolveAgent } from '../../../agents'
 import type { Drive } from '../../common/drive'

@@ -1,4 +1,4 @@
-// Does one job of a pass: runs a check, or has a finding fixed. Nothing else works in the checkout meanwhile.
+// Does one job of a pass over the queue: runs a check, or has a finding fixed. Nothing else works in the checkout meanwhile.
 
 import { failureOf } from '../../../core/result'
 import type { Drive } from '../../common/drive'
@@ -17,8 +17,8 @@ import { prepare } from './prepare'
 import { queueCheck } from './queue'
 
 /**
- * What goes wrong in the job itself ends up in the record. Throws when the checkout can't be prepared, since no other job could run there
- * either.
+ * What goes wrong in the job itself ends up in the record. Throws when the pass is stopped, and when the checkout can't be prepared, since
+ * no other job could run there either.
  */
 export async function runJob(record: Stage07Memory, drive: Drive, job: Stage07Job): Promise<void> {
   const findingId = job.kind === 'fix' ? job.findingId : null

@@ -43,5 +43,5 @@ export async function done(t: TestStages, operation: Promise<Result<Stage03View>
 /** The application has ended and is there again. */
 export const restart = (t: TestStages) => stage03.forget(t.id)
 
-/** What the screen shows. */
+/** Approves what the screen shows. */
 export const approve = (t: TestStages) => stage03.approve(t.id, stage03.peek(t.id)?.approves?.mark ?? '')

@@ -8,7 +8,7 @@ import { DIRECTION_IDS, IDENTITY_FILE, markFile } from './document'
 import type { BrandKit, DirectionId, IdentityBrief, IdentityEngine, ShownDirection } from './records'
 
 export interface PromptInputs {
-  /** Who reads the prompt: ChatGPT is also told to draw the marks. */
+  /** Who reads the prompt: ChatGPT is also told to draw the marks, which are the symbols of the logos. */
   engine: IdentityEngine
   brief: IdentityBrief
   spec: { content: string; version: number } | null

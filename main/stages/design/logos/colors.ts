@@ -23,7 +23,7 @@ export function hexOfRgb(rgb: Readonly<Rgb>): string {
   return `#${digits.toUpperCase()}`
 }
 
-/** Null: this is no color, or one with a name other than black and white. */
+/** Null: this is no color, or one that isn't read here, such as "navy" or "hsl(…)". Of all names, only black and white are. */
 export function hexOfColor(value: string): string | null {
   const color = value.trim().toLowerCase()
   if (color === 'black') return '#000000'

@@ -75,7 +75,7 @@ const CHOICES: Record<ReleaseMode, (record: Stage10Memory, wanted: ReleaseChoice
 
 /**
  * For a rollback that was interrupted before anything was written down for it: what it brings back is known from its target. Undefined: the
- * deployment is no rollback.
+ * deployment is no rollback, or nothing is known of its target.
  */
 function lostRollbackEntry(record: Stage10Memory, failed: Deployment): ReleaseEntry | undefined {
   const targetEntry = record.entries[failed.rollbackTargetDeploymentId ?? '']

@@ -126,7 +126,7 @@ async function askAgent(
 ): Promise<{ reply: Reply; replyParts: ReplyParts }> {
   const { signal, say } = job
   const conversation = conversationOf(record.project.id)
-  // Without a shell, Gemini CLI can't write a Dockerfile.
+  // Gemini CLI's tools for files refuse build files such as a Dockerfile, and without a shell it can't write them in another way.
   const tools = seesProductOutput ? record.stage.tools.filter(tool => tool !== 'gemini') : record.stage.tools
   const agent = await chooseAgent(null, env, tools)
   signal.throwIfAborted()
@@ -210,6 +210,8 @@ async function carryOut(
   if (commit) noteDone({ commit })
 
   const texts = [reply.text]
+  // An address, and here and there a port, is only changed when the user has named the new value. What the application has written
+  // itself doesn't count for that.
   const userText = request.byPlovin ? '' : request.text
   const { accepted, suggested, portsForUser } = sortProposal(reply.proposal, userText, seesProductOutput)
   const setup = changesOf(accepted, record.setup && viewSetup(record.setup))

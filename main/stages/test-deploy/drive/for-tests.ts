@@ -45,11 +45,11 @@ export const IN_ROUNDS: StagesInput = {
   },
 }
 
-/** What its visitors read. */
+/** The code of a product that answers every visitor with this text. */
 export const server = (says: string, status = 200) =>
   `${ENDS}require('http').createServer((_, answer) => answer.writeHead(${status}).end('${says}')).listen(3000)\n`
 
-/** The product is ready only with a setup that says so. */
+/** As `server`, but it answers only where the setup has the variable READY. Otherwise it runs, and nobody hears of it. */
 export const waiting = (says: string) =>
   `if (process.env.READY) ${server(says).replace(ENDS, '')}else setInterval(() => {}, 1000)\n${ENDS}`
 

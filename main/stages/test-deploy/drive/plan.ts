@@ -50,6 +50,7 @@ export async function makePlan(
   const newest = planOf(record)
   const earlier = newest?.deploymentId === deploymentId && newest.route === route ? newest : null
   const version = sha?.slice(0, 7) ?? chosen.target?.version ?? versionOf(record, deployment)
+  // A digest of each part of the setup: steps whose part has changed since this plan are done again.
   const marks = setupMarks(setup ?? NO_SETUP, route)
   const common = {
     // The steps find these out, or change them. An earlier try may have done so already.

@@ -14,6 +14,7 @@ import type { Stage08Memory } from '../memory'
 import { planOf } from './fold'
 import { versionOf } from './versions'
 
+/** `version` is null when nothing answers at the address. Functions that answer null itself couldn't find out. */
 type Live = NonNullable<Stage08Memory['live']>
 
 /** Time limit where a decision depends on the answer: a busy host may be slow. */

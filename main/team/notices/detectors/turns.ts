@@ -27,7 +27,7 @@ export interface KnownProject {
 }
 
 export interface Turn {
-  /** Stands for the turn. All computers have the same key for it. */
+  /** Stands for the turn. All computers have the same key for it, unless the stage has no mark: then each counts by itself. */
   key: string
   projectId: string
   project: KnownProject

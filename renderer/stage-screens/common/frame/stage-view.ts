@@ -207,6 +207,7 @@ function useStageActions<View extends StageView>(stageKey: string, state: View |
       if (refusals.some(Boolean)) return null
       view = lastAnswer.current
     }
+    // Empty when nothing is up for approval. The main process refuses to approve that.
     return view?.approves?.mark ?? ''
   }
 

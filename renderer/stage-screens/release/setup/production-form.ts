@@ -1,6 +1,7 @@
 /** Turns production’s setup into the values of the dialog’s fields, and those back into what is saved. */
 import type { DeployRoute } from '../../../../main/deploy/records'
 import type { ProductionConfig, ProductionSetupInput } from '../../../../main/stages/release/records'
+import { pathsOf } from '../../common/deploy/fields'
 import {
   type ExtraHostRow,
   extraHostRows,
@@ -9,7 +10,6 @@ import {
   portRows,
   portValues,
 } from '../../common/deploy/rows'
-import { pathsOf } from '../../common/deploy/text-entry'
 
 export interface ProductionForm {
   hostname: string

@@ -2,7 +2,7 @@
 import type { DeployFacts } from '../../../../main/stages/test-deploy/records'
 import { Pill, RadioCard, TextEntry } from '../../../ui/kit'
 import { FieldGroup } from '../../common/deploy/field-group'
-import { Warning } from '../../common/deploy/text-entry'
+import { Warning } from '../../common/deploy/fields'
 import { composeFileOf, type DockerForm, pickService, servicesOf } from './docker-form'
 import styles from './setup.module.css'
 

@@ -2,6 +2,7 @@
 import { SETUP_TEXTS, type SetupText } from '../../../../common/deploy-setup'
 import type { SetupInput } from '../../../../main/stages/common/deploying/setup/records'
 import type { Stage08View } from '../../../../main/stages/test-deploy/records'
+import { pathsOf } from '../../common/deploy/fields'
 import {
   type ExtraHostRow,
   extraHostRows,
@@ -10,7 +11,6 @@ import {
   portRows,
   portValues,
 } from '../../common/deploy/rows'
-import { pathsOf } from '../../common/deploy/text-entry'
 import { type VariablesEdit, variablesEdit, variablesInput } from '../../common/deploy/variables'
 
 export interface DockerForm extends VariablesEdit, Record<SetupText, string> {

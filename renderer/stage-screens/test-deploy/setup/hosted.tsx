@@ -2,7 +2,7 @@
 import type { SetupInput, SetupView } from '../../../../main/stages/common/deploying/setup/records'
 import type { Stage08View } from '../../../../main/stages/test-deploy/records'
 import { TextEntry } from '../../../ui/kit'
-import { pathsOf } from '../../common/deploy/text-entry'
+import { pathsOf } from '../../common/deploy/fields'
 import { EXAMPLE_ADDRESS, type Service } from './setup-frame'
 
 export interface HostedForm {

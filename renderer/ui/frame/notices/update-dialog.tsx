@@ -47,6 +47,7 @@ function UpdateDialog({ state, onClose }: { state: UpdateSnapshot; onClose: () =
         const result = await updates.download()
         if (!result.ok || result.data.status !== 'ready' || hasLeft.current) return
       }
+      // A development build can’t be replaced, so the download was all that there is to do.
       if (canInstall) await updates.install()
       else onClose()
     } catch {

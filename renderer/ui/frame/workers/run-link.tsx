@@ -1,6 +1,8 @@
 /**
  * Opens the run that a link has asked for. The link is held outside the frame: the run may be in another workspace,
  * and switching to it builds the frame anew.
+ *
+ * Such links stand in the status file for the maker’s other applications, whose texts are Portuguese, and so are these notices.
  */
 import { useEffect, useEffectEvent, useState } from 'react'
 import { useNavigate } from 'react-router'

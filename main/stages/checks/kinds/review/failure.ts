@@ -37,6 +37,7 @@ export function turnFailure(answer: Answer, timeoutMs: number): Failure | null {
 
 function errorFinding({ error, way, engine }: Answer): Found {
   const title = `The LLM review didn’t finish: ${error || 'the agent’s turn failed.'}`
+  // OpenCode has no sign-in of its own.
   const signedIn = engine === 'opencode' ? '' : ' and signed in'
   const fixHint = `Run the check again; ${AGENT_PRODUCT[engine]} must be installed${signedIn} (Integrations).`
   return way?.open === 'integrations'

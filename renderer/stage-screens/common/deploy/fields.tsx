@@ -1,4 +1,4 @@
-/** Fields that the setup of more than one environment has. */
+/** What the dialogs of more than one environment’s setup have: rows with a switch, warnings, and paths as people type them. */
 import { type ReactNode, useId } from 'react'
 import { Switch } from '../../../ui/kit'
 import styles from './fields.module.css'
