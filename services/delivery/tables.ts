@@ -1,5 +1,5 @@
 // What testing and validation found in a run, and how a project's versions got onto its servers. Columns with
-// lists and records in them hold JSON.
+// lists and records in them hold JSON. `serial` counts up, and tells in which order the rows were made.
 
 import type { Generated } from 'kysely'
 import type { Deployment, EnvironmentRecord } from '../../main/deploy/records'

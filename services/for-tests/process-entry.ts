@@ -13,6 +13,7 @@ const { addresses } = await startServices({
   models: null,
 })
 process.send?.(addresses)
+// Whatever the message is, it asks how long this process has kept a processor busy, in ms.
 process.on('message', () => {
   const { user, system } = process.cpuUsage()
   process.send?.((user + system) / 1000)

@@ -104,6 +104,7 @@ export function artifactRoutes(app: App, house: House): void {
       versionOf(db, artifact.id, queryNumber(c, name, { min: 0, max: 1e9, default: 0 }))
     const from = await versionInQuery('from')
     const to = await versionInQuery('to')
+    // An empty patch says that the two can't be compared line by line.
     if (Math.max(from.size_bytes, to.size_bytes) > MOST_COMPARED_BYTES) return answer(c, { patch: '' })
 
     const patch = await runInTurn(`compare ${c.get('person').id}`, async () => {
@@ -225,7 +226,10 @@ const etagOf = (artifact: Artifact) => `"${artifact.id}:${artifact.currentVersio
 /** A proxy that compresses an answer makes its tag W/"…" or "…-gzip", and clients send it back like that. */
 const asWeSentIt = (tag: string) => tag.replace(/^W\//, '').replace(/-\w+"$/, '"')
 
-/** Stores a text that came with the request, so that the content is on the disk before any row speaks of it. */
+/**
+ * The id of the content that a request brings: of what was uploaded before, or of a text in the request itself. The text is stored here, so
+ * that it is on the disk before any row speaks of it.
+ */
 async function storedContentId(
   house: House,
   caller: Caller,

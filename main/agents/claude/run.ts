@@ -29,6 +29,7 @@ import { type LiveInput, liveInput } from './live-input'
 const PRODUCT = 'Claude Code'
 
 export async function runClaudeTurn(options: ClaudeOptions): Promise<TurnResult> {
+  // For a turn that judges the repository, its instructions to agents are a part of what is judged, and aren't followed.
   const env = { ...cleanEnv(options.env), ...(!options.judges && READ_INSTRUCTIONS) }
   const bin = await which('claude', env)
   if (!bin) {

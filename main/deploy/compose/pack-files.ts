@@ -26,6 +26,7 @@ export const packFiles = (repo: string, paths: Iterable<string>, env: Env): Prom
     const names = [...paths].map(path => (path ? `./${path}` : '.'))
     const args = ['-czf', archive, ...options, '--exclude=./.git', '-C', repo, ...names]
     const packed = await run(tar, args, {
+      // Without this variable, the tar of macOS adds files of its own.
       env: { ...env, COPYFILE_DISABLE: '1' },
       timeoutMs: PACK_MS,
       windowsHide: true,

@@ -22,7 +22,7 @@ export const isInRepository = ({ repo }: Pick<Rewriting, 'repo'>, path: string):
 /** What a link in the repository leads to: the link alone would lead nowhere on the host. */
 const behindLink = (repo: string, path: string): string => realPathInside(repo, join(repo, path)) ?? path
 
-/** Has the file or folder sent to the host, below `folder`. Answers its path there. */
+/** Has the file or folder sent to the host, below `folder`. Answers its path there. An empty `path` is the whole repository. */
 export function upload({ repo, uploads }: Rewriting, folder: string, path: string): string {
   const sentPath = behindLink(repo, path)
   const copies = `${folder}/repo`

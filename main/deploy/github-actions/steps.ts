@@ -64,6 +64,7 @@ export async function runDeployWorkflow(context: StepContext, pace: Pace = {}): 
   if (!githubActions) throw new StepError('The workflow isn’t known yet: retry from step 1.')
   const repository = actionsRepository(project)
   const { workflow: file, workflowId } = githubActions
+  // The step before this one has noted the id.
   const workflow = { id: workflowId ?? 0, name: file, path: `.github/workflows/${file}` }
   const run = await runWorkflow(context, { repository, workflow, sha }, pace)
 

@@ -15,7 +15,10 @@ import { ensureDiskSpace } from './must-fit'
 import { goTo } from './switch-to'
 import { withLocalChanges } from './with-local-changes'
 
-/** The wanted branch if it exists, else the remote's default branch or the one that is checked out. */
+/**
+ * The wanted branch if it exists, else the remote's default branch or the one that is checked out. Where there is none of them,
+ * the wanted name all the same, or "main" when no branch can have it.
+ */
 export async function resolveBase(handle: CheckoutHandle, wantedBranch: string): Promise<string> {
   const isValid = await validBranch(handle, wantedBranch)
   const { local, remote } = await tipsOf(handle, wantedBranch)

@@ -130,6 +130,7 @@ async function usesMergePrograms(handle: CheckoutHandle, revision: string): Prom
   const { values } = await handle.settings()
   const programs = [...values].flatMap(([setting, programNames]) => {
     const name = /^merge\.(.+)\.driver$/s.exec(setting)?.[1]
+    // The program "true" leaves our version of the file as it is, and reads nothing.
     return name && programNames.at(-1) !== 'true' ? name : []
   })
   if (!programs.length) return false

@@ -8,6 +8,7 @@ const PARALLEL_PAGES = 5
 interface PagesOptions {
   /** Later pages aren't read. */
   maxPages: number
+  /** The user or organization that the repository belongs to, for the sentence about a refusal. */
   owner?: string
   /** What the user is told when GitHub doesn't find the list. */
   notFound?: string

@@ -128,6 +128,7 @@ async function stagesToPublish(
   const difference = await aheadBehind(handle, ours, theirs)
   if (difference?.ahead === 0) return []
   const { isThere, waitsOn } = await publicationOf(handle, base)
+  // The remote has the same files already: on its base branch, or on the branch of a pull request for it.
   if (isThere || waitsOn) return []
   const range = difference ? `${theirs}..${ours}` : ours
   const areUnpushed = await Promise.all(

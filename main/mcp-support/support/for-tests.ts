@@ -23,7 +23,7 @@ export async function tunnelServer() {
   const control = {
     connections,
     address: '',
-    /** How the next upgrades are refused; 0: they aren't answered. */
+    /** The status with which the next upgrades are refused. 0: they aren't answered. Null: they are accepted. */
     refuseWith: null as number | null,
     refused: 0,
     /** The connection of this number, once it has said hello. */

@@ -1,4 +1,5 @@
-// Saves artifacts to the user's disk: one, all of a project, or what has changed between two versions.
+// Saves artifacts to the user's disk: one, all of a project, or what has changed between two versions. It also saves the changes of a
+// pull request.
 
 import { mkdir, rm } from 'node:fs/promises'
 import { join, parse } from 'node:path'

@@ -26,7 +26,7 @@ interface ProposalBranch {
 
 const firstBranch = (base: string) => `${plumbing.PROPOSALS}${base}-pipeline`
 
-/** All branches that were ever made for a new version of the file, as the remote has them. */
+/** The branches that were made for new versions of the file, as the last fetch has brought them here. */
 async function proposalBranches(handle: CheckoutHandle, base: string): Promise<ProposalBranch[]> {
   const first = remoteRef(firstBranch(base))
   const args = ['for-each-ref', '--format=%(objectname) %(refname)', first, `${first}-*`]

@@ -15,7 +15,7 @@ interface StageActivity {
   projectId: string
   stageNumber: number
   seconds: number
-  /** The time of the first and the last report, in milliseconds. */
+  /** From the beginning of what the first report tells of to the arrival of the last one, both in milliseconds. */
   from: number
   to: number
 }

@@ -1,5 +1,5 @@
-// The only road to the pipeline service. Nothing here throws, waits longer than the service does, or tries twice: each
-// request is sent once, and what became of it is the result.
+// The only road to the pipeline service. Nothing here throws: what became of a request is its result. Each is sent once, and a second time
+// only when the service has refused the user's token and there is a new one.
 
 import { createHash, randomUUID } from 'node:crypto'
 import { objectIn } from '../../../common/json'

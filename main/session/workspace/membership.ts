@@ -19,7 +19,7 @@ export async function readMe(): Promise<Result<MeRecord>> {
   const me = await call<MeRecord>('GET', '/me')
   if (!me.ok) return me
   const { user, workspace, membership, permissions } = me.data
-  // Somebody who left and was invited again is another member, so each answer counts.
+  // With this, `ownMemberId` needs to ask nobody.
   if (membership) memberIds.set(keyOf(user?.id, workspace?.id), membership.id)
   // Whoever listens for another role of the user is told if this is one.
   noteRole(membership?.role, workspace?.id, user?.id)

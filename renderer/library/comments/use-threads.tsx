@@ -1,4 +1,4 @@
-/** The threads of comments on an artifact. Resolved ones are hidden until the user asks for them. */
+/** The threads of comments on an artifact. Resolved ones are hidden, unless the user asks for them or is writing a reply there. */
 import { useMemo, useState } from 'react'
 import { Button } from '../../ui/kit'
 import { threadsOf } from './threads'

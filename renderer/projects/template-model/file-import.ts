@@ -1,6 +1,6 @@
 /**
- * Templates from files. JSON templates are read here, everything else by the pipeline service; either way the result is a
- * new draft with ids of its own, and nothing is stored until it is saved.
+ * Templates from files. Those in JSON are read here, and by the pipeline service those in YAML or in its own form of JSON. Either
+ * way the result is a new draft with ids of its own, and nothing is stored until it is saved.
  */
 import { givenText, jsonIn } from '../../../common/json'
 import { PHASE_DEFAULT_ATTEMPTS } from '../../../common/pipelines'

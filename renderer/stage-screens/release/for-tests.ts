@@ -71,7 +71,10 @@ const VERCEL_STEPS = [
   ),
 ]
 
-/** All before it are done, all behind it wait, or were left out after a failure. */
+/**
+ * The steps when the release is `at` one of them: null before it begins, "end" after the last. All before that one are done, all behind it
+ * wait, or were left out after a failure.
+ */
 export function stepsAt(
   at: DeployStepKey | 'end' | null,
   status: ReleaseStepView['status'] = 'pending',

@@ -41,6 +41,7 @@ async function openInvitedWorkspace(
   const access = await refresh()
   if (!access.ok) {
     const { code, message } = access.error
+    // The session has ended: the sign-in screen takes over, and says why.
     if (code === 'unauthorized') return null
     return { tone: 'danger', text: `Couldn’t check the invite: ${message}`, retry: true }
   }

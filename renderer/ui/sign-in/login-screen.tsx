@@ -1,4 +1,4 @@
-/** Signing in with email and password, or in the browser with an account that the user has elsewhere. */
+/** Signing in with email and password, or in the browser: with a passkey, or an account that the user has elsewhere. */
 import { Eye, EyeOff, FingerprintPattern, KeyRound, Mail } from 'lucide-react'
 import { type FormEvent, useEffect, useState } from 'react'
 import type { SignInWay } from '../../../common/installation'
@@ -237,7 +237,7 @@ function PasswordField({ isNew, value, disabled, onChange }: PasswordFieldProps)
 
 type OtherWaysProps = Pick<FormProps, 'attempt' | 'remember'> & { onSso: () => void }
 
-/** Buttons for signing in with an account that the user has elsewhere. */
+/** Buttons for signing in without a password: with a passkey, or an account that the user has elsewhere. */
 function OtherWays({ attempt, remember, onSso }: OtherWaysProps) {
   const auth = useAuth()
   const { waiting } = attempt

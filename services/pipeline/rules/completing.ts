@@ -86,6 +86,8 @@ function whatFollows(project: ProjectState, number: number): Todo[] {
   const stage = stageOf(project, number)
   const next = project.stages.find(later => later.number > number && !isCarried(later))
   if (stage?.status !== 'done' || next?.status !== 'not_started') return []
+  // Behind a gate that has opened by itself, any stage begins. After a person's approval only some kinds do: the application or a person
+  // begins the others.
   if (stage.approved_by !== null && !traitsOf(next.kind)?.followsApproval) return []
 
   const queueRun: Todo = { do: 'queue run', stage: next.number }

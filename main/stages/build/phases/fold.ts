@@ -261,7 +261,10 @@ const STAGE: Handlers<Stage06Memory> = {
 
 // ── What the stage waits for ─────────────────────────────────────────────────────────────────────────────────────
 
-/** After these events the build goes on, so it waits for nobody. */
+/**
+ * After these events the build has got further, and no task waits for the user any more. With "review" all of a phase's tasks are
+ * done: then the phase itself waits for an approval.
+ */
 const GOES_ON: readonly EventType[] = ['task-start', 'checkpoint-end', 'review', 'merged', 'phase-start']
 
 /**

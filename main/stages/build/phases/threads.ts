@@ -46,8 +46,8 @@ export const asInput = (messages: readonly TaskMessage[]): { mode: MessageMode; 
   messages.map(({ mode, text }) => ({ mode: mode ?? 'comment', text }))
 
 /**
- * What the agent of `current` is told of earlier messages: the comments on the phase's other tasks, and all that its own task
- * was told in an attempt that may have failed since.
+ * What the agent of `current` is told of earlier messages: the comments on the phase's other tasks, and what its own task was
+ * told in an attempt that may have failed since, but for questions.
  */
 export const phaseNotes = ({ tasks }: PhaseRow, current: TaskRow): string[] =>
   tasks

@@ -6,7 +6,7 @@ import { idOf, uniqueId } from '../../common/text'
 import { openChangeOf } from './parse'
 import type { BasePlan, BegunPhase, CuratedPlan, PlanDecision, PlanPhase, ScopeFeature } from './records'
 
-/** Those of the service's phases that are begun. */
+/** Those of the service's phases that are begun. A phase gets its tasks when the coding agent has planned how to build it. */
 export const begunOf = (phases: readonly Phase[]): BegunPhase[] =>
   phases
     .filter(({ kind, status, tasks }) => kind === null && (status === 'merged' || tasks.length))

@@ -15,7 +15,7 @@ export const isTypeScript = (path: string): boolean => /\.(?:[cm]?tsx?|vue|svelt
 
 const TEST_FILE = /\.(?:spec|test)\.[cm]?tsx?$/
 
-/** The folder of the nearest package above a file. "" is the repository itself. */
+/** The folder of the nearest package above a file: each of `packages` stands behind those above it. "" is the repository itself. */
 export const packageOf = (path: string, packages: readonly RepoFacts[]): string =>
   packages.findLast(each => isInFolder(path, each))?.dir ?? ''
 

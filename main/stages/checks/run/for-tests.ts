@@ -1,4 +1,5 @@
-// For the tests of the pass: a project whose product is built, and waits to be checked by real programs.
+// For the tests of a pass, which does all checks and fixes that are queued: a project whose product is built, and waits to be checked by
+// real programs.
 
 import { writeFileSync } from 'node:fs'
 import { join } from 'node:path'

@@ -46,7 +46,8 @@ export async function resolveEngine(
   const asksForChatGpt = preferredEngine(stage) === 'chatgpt'
   const agentFacts = new Map(await agentsHere(env))
 
-  // Whether the platform can draw. It is only asked when the stage wants an agent, and marks are needed.
+  // Whether the platform can draw. It is only asked when the stage wants an agent, and marks are needed. Otherwise it is taken to be
+  // able to.
   const images = asksForChatGpt || !draws || (platformDraws ?? (await checkImageModels()).ok)
   agentFacts.set('plovin_platform', { ...agentFacts.get('plovin_platform')!, models: { images } })
 

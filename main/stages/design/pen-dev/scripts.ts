@@ -70,7 +70,8 @@ export interface LogoComponent {
 
 /**
  * Puts the components into the document, and answers with their ids by their variants. One that is there already keeps its id, and is only
- * drawn anew when its SVG has changed. It is looked for in frames as well: the agent may have moved it.
+ * drawn anew when its SVG has changed. It is looked for in frames as well, but for those of screens: the
+ * agent may have moved it.
  */
 export const logoComponents = (
   components: readonly LogoComponent[],

@@ -11,7 +11,10 @@ import type { LocalCheck } from '../records'
 
 const ASK_MS = 20_000
 
-/** Null: the address is free, or shows this product already. Throws where that can't be told. */
+/**
+ * Null: the address is free or shows this product already, as far as Nginx Proxy Manager and Cloudflare can be asked. Throws when the proxy
+ * or the host behind it doesn't answer.
+ */
 export async function addressFreeCheck(record: Stage10Memory, live: Live | null): Promise<LocalCheck | null> {
   const { config, project } = record
   const login = await readProxyLogin()

@@ -17,7 +17,10 @@ export const versionOf = (
   { id, imageTag }: Pick<Deployment, 'id' | 'imageTag'>,
 ): string => imageTag ?? entries[id]?.plan.version ?? '—'
 
-/** The release that visitors see. Null: nothing answers, or something that no release has made. Without an answer, the records count. */
+/**
+ * The release that visitors see. Null: nothing answers at the address, or something that no release has made. While it isn't known what
+ * answers there, the records count.
+ */
 export function liveDeployment(record: ReleasesRecord): Deployment | null {
   const passedReleases = succeededDeployments(record)
   if (!record.live) {
@@ -131,7 +134,8 @@ export const keptUntil = (record: ReleasesRecord, deployment: Deployment): strin
 
 /**
  * The version before the one that visitors see, whatever has failed since. It has to have the same route as the live one: an address can't
- * be moved between a host and a hosting service in a moment. Null: there is none, or it is too long ago.
+ * be moved between a host and a hosting service in a moment. Null: there is none, it is too long ago, or it can't be brought back from here,
+ * as with GitHub Actions.
  */
 export function rollbackTarget(record: ReleasesRecord): Deployment | null {
   const live = liveDeployment(record)

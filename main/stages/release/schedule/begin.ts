@@ -10,7 +10,7 @@ import type { ReleaseSchedule, Stage10View } from '../records'
 import { store } from '../store'
 import { dropSchedule } from './file'
 
-/** Refuses while another release goes on. */
+/** What people read who schedule or begin a release while another one goes on. */
 export const RUNNING = 'A deployment is running.'
 
 /** Why a scheduled release can't begin. Null: it can. The version is compared twice, since another may pass while the checks are made. */

@@ -89,7 +89,8 @@ export function leftoversOf(record: Stage10Memory): Leftover[] {
     alone,
   }
 
-  // If one thing was changed several times, only the first change knows what was there before.
+  // If one thing was changed several times, only the first change knows what was there before. The map keeps the last of equal keys, so it
+  // begins with the newest change.
   const firstChanges = new Map(
     entry.plan.changes
       .filter(change => !isSeenUndone(record, entry, change))

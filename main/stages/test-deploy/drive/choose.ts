@@ -1,5 +1,5 @@
-// Chooses the deployment to work on, and the commit that it brings. Resume and retry go on with the newest deployment; the other
-// modes make a new one.
+// Chooses the deployment to work on, and the commit that it brings. Resume and retry go on with the newest deployment, and start
+// takes it when nobody has begun with it yet. Otherwise a new one is made.
 
 import { stageOfKind } from '../../../../common/stage-kinds'
 import type { Deployment } from '../../../deploy/records'

@@ -55,6 +55,7 @@ function Sections({ source, ...commented }: Commented & { source: string }) {
         <SectionRow
           key={section.slug ?? ''}
           section={section}
+          // The text before the first heading has no slug, and no comments of its own.
           threads={section.slug ? visible.filter(thread => slugOf(thread) === section.slug) : []}
           first={index === 0 && documentComments}
           {...commented}

@@ -162,7 +162,8 @@ async function dockerBuild(context: CheckContext, { startsContainer = true } = {
 
 /**
  * `ports` are options for `docker run`. They publish all ports of the image, and only to this computer: otherwise everybody in the same
- * network could use the product, with the weak passwords that it has for being tried out.
+ * network could use the product, with the weak passwords that it has for being tried out. Only when the image can't be inspected, Docker
+ * publishes the ports by itself, and to the network as well.
  */
 async function inspectImage(docker: Docker, image: string): Promise<{ size: number; ports: string[] }> {
   const format = '{{.Size}}{{range $port, $_ := .Config.ExposedPorts}} {{$port}}{{end}}'

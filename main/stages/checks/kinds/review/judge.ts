@@ -28,7 +28,7 @@ export interface ReviewRound {
   allowsNew: boolean
   /** Counts from 1. */
   number: number
-  /** The open findings of the last review. */
+  /** The open findings of the last review, and those that it had no room for (`waiting`). */
   previous: readonly Found[]
   /** The files that have changed since the last review; null: unknown. */
   changed: ReadonlySet<string> | null
@@ -39,7 +39,10 @@ export interface Judged {
   open: Found[]
   /** New findings. */
   fresh: Found[]
-  /** New findings beyond the most that one review reports. Until the next review, they are shown as suggestions. */
+  /**
+   * New findings beyond the most that one review reports. The next one takes them up. Until then they are shown as suggestions, as far as
+   * there is room.
+   */
   waiting: Found[]
   suggestions: Suggestion[]
 }

@@ -22,7 +22,7 @@ type Retired = 'stopped' | 'over' | 'later'
 
 const DAY_MS = 86_400_000
 
-/** Stops a container, unless visitors are led to it. */
+/** Stops a container, unless visitors are led to it. After that, containers that have ended long ago are removed. */
 export async function retireContainer(
   { projectId, container }: ContainerStop,
   now = Date.now(),
