@@ -267,7 +267,7 @@ export interface OllamaAccess {
   chosen: string | null
   /** What OpenCode's turns would use. */
   effective: string | null
-  /** The context that Ollama gives this model now, in tokens; null while the model isn't loaded. */
+  /** The context that Ollama gives this model now, in tokens; null while the model isn't loaded, and from older servers, which don't tell. */
   loadedContext: number | null
   /** What OpenCode runs on first. */
   primary: ModelProvider

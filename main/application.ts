@@ -63,6 +63,7 @@ import { beginUpdate, isBeingUpdated, registerUpdates, type StartedUpdate } from
 
 /** `build` is the folder with the built screens and the command pack. */
 export async function beginApplication(window: WindowSetup, build: string): Promise<void> {
+  // A new version is just taking this one's place.
   if (isBeingUpdated()) return shell().app.exit(0)
   const data = ownData()
   const update = beginUpdate(data)
@@ -86,6 +87,7 @@ function start(window: WindowSetup, build: string, update: StartedUpdate): void 
   void initInterruptions(app.path('userData'), { send, inWorkspace, activeWorkspaceId, tellEnd }).catch(
     () => {},
   )
+  // Nothing is read from the services before the runs are closed that were cut off when the application last ended.
   gateReads(ready)
   onSessionChange(sessionChanged)
   onSessionChange(forgetActiveWorkspace)
@@ -128,6 +130,7 @@ function start(window: WindowSetup, build: string, update: StartedUpdate): void 
   registerDiagnosticsHandlers()
   registerAppHandlers()
 
+  // What the last process couldn't tell the services any more.
   sendLeft()
   startMonitor()
   createWindow(window)

@@ -21,7 +21,7 @@ export function ownData() {
 const dataFolder = () => join(shell().app.path('userData'), 'services')
 
 /**
- * Starts the services, unless they are somewhere else. When their data can't be opened, `failed` is called with the reason, and
+ * Starts the services, unless they are somewhere else, as always in test mode. When their data can't be opened, `failed` is called with the reason, and
  * `opened` is false.
  */
 export async function embedServices(

@@ -18,7 +18,7 @@ export interface RepositoryDefaults {
   provider: 'github' | 'ssh' | null
   owner: string | null
   cloneProtocol: 'https' | 'ssh'
-  /** How the branches of stages are called: `{stage}` stands for the stage's number, `{slug}` for the project's name. */
+  /** How the branches of stages are called: `{stage}` stands for the stage's number, `{slug}` for its name. */
   branchPattern: string
   draftPullRequests: boolean
   requireGreenChecks: boolean

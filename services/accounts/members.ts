@@ -88,6 +88,7 @@ export function memberRoutes(app: App, house: House): void {
       await tx.updateTable('members').set({ role }).where('id', '=', member.id).execute()
       return memberById(tx, caller, member.id)
     })
+    // Who may only look from now on can't go on with the runs that their computers work on. Others can.
     if (!may(role, 'canApproveDocuments')) await endDrivesOf(house, caller, member.id)
     return answer(c, memberRecord(member))
   })

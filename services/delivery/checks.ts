@@ -1,5 +1,6 @@
 // The routes of checks, as tests and scans, and of their findings. Findings outlive their run: newer runs
-// resolve them, and nothing deletes them.
+// resolve them, and nothing deletes them. `asDriver` refuses what a computer reports from which another one has taken
+// the run over.
 
 import type { Selectable, Updateable } from 'kysely'
 import { z } from 'zod'

@@ -143,6 +143,7 @@ export async function moveFilesToDatabase(house: House, stop: AbortSignal): Prom
       .executeTakeFirst()
     // The file belongs to another database, which may be in use again tomorrow.
     if (!content) continue
+    // An upload that was never completed has no checksum. Its file is only deleted.
     if (content.checksum && content.number === null) {
       const file = await open(join(folderOf(house), id))
       // In one transaction: whoever reads the file meanwhile finds all of it, in the folder or in the database.

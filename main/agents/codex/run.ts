@@ -151,6 +151,7 @@ function codexStream({ cwd, onBlock, plovin }: CodexTurnOptions) {
         ...endedWith(failureOf(ended, { timeoutMs, completed, error, isOwnAccount: !plovin })),
         sessionId,
         text: joinTexts(texts),
+        // Codex tells how many tokens a turn took, but no price.
         costUsd: 0,
         ...(usage && { usage }),
       }

@@ -96,6 +96,7 @@ export async function runAgent(
   const { stdout, stderr, ...ended } = result
   return {
     ...ended,
+    // Its turn was complete when it was ended, so it counts as a program that has ended well by itself.
     ...((wasLingering as boolean) && { code: 0, exitSignal: null }),
     aborted: ended.aborted && signal?.aborted === true,
     otherOutput: [...otherLines.stderr, ...otherLines.stdout].join('\n'),

@@ -1,4 +1,4 @@
-// Pipeline templates.
+// Pipeline templates. `update` and `publish` are refused when the template has a newer version than the one that is named.
 
 import type { ImportedTemplate } from '../../pipeline/templates/import'
 import type { PipelineTemplate, TemplateChange, TemplateInput } from '../../session/records'
@@ -11,7 +11,6 @@ export const TemplatesChannels = channels(
     list: ask<() => Result<PipelineTemplate[]>>(),
     create: ask<(input: TemplateInput) => Result<PipelineTemplate>>(),
     update: ask<(id: string, version: number, input: TemplateChange) => Result<PipelineTemplate>>(),
-    /** Refused when the template has a newer version than the one that is named. */
     publish: ask<(id: string, version?: number) => Result<PipelineTemplate>>(),
     exportYaml: ask<(id: string, name: string) => Result<string | null>>(),
     importYaml: ask<(content: string) => Result<ImportedTemplate>>(),

@@ -6,6 +6,7 @@ import type { Stage08View } from '../../stages/test-deploy/records'
 import type { Result } from '../result'
 import { ask, channels, news } from './operations'
 
+/** A `mark` stands for what the user saw when they clicked. If there is something newer by then, the click is refused. */
 export const Stage08Channels = channels('stage08:', {
   state: ask<(projectId: string, refresh?: boolean) => Result<Stage08View>>(),
   saveSetup: ask<(projectId: string, setup: SetupInput) => Result<Stage08View>>(),

@@ -5,6 +5,7 @@ import type { Result } from '../result'
 import { ask, channels, news } from './operations'
 import type { TestingOverrides } from './testing-policy'
 
+/** `mark` stands for what the user saw when they approved. If there is something newer by then, the approval is refused. */
 export const Stage09Channels = channels('stage09:', {
   state: ask<(projectId: string, refresh?: boolean) => Result<Stage09View>>(),
   start: ask<(projectId: string, options?: ValidationOptions) => Result<Stage09View>>(),

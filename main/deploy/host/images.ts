@@ -57,8 +57,8 @@ export async function sizeOnHost(context: StepContext, images: readonly string[]
 }
 
 /**
- * The size of all images together, in this computer's Docker. Null: one is missing, or was built for another platform than the
- * host's.
+ * The size of all images together, in this computer's Docker. Null: one is missing, or was built of another commit, with another setup
+ * or for another platform than the host's. Null also when the plan has no commit.
  */
 export async function sizeHere(
   { plan, env, signal }: StepContext,

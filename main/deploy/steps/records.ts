@@ -32,6 +32,7 @@ export interface VercelPlan {
   team: string
   project: string
   projectId: string | null
+  /** When the project on Vercel got this deployment's variables. */
   preparedAt?: string
   deploymentId: string | null
   url: string | null
@@ -121,11 +122,11 @@ export interface StepContext {
   /** The version that visitors of the environment see, as the service has it. */
   liveVersion: string | null
   plan: DeployPlan
-  /** Null on the routes that need no setup. */
+  /** Null: there is none on this computer. Only the way onto the user's own host needs one. */
   setup: DeploySetup | null
   /** A digest of everything in the setup that a container is started with. One with another mark has to be replaced. */
   setupMark: string
-  /** Null on the routes that need no host of the user's own. */
+  /** The user's own host, whatever the route is. Null: none is set up on this computer. */
   host: SshHost | null
   checkout: Checkout
   env: Env

@@ -50,7 +50,7 @@ export async function buildOnVercel(context: StepContext, pace: Pace = {}): Prom
   }
   const target = environment === 'production' ? 'production' : 'preview'
   const commit: Commit = { sha, projectId: vercel.projectId, target }
-  // A build from before that has other variables.
+  // Since then, Vercel's project has this deployment's variables. An earlier build has others.
   const since = Date.parse(vercel.preparedAt ?? '')
   const existing = since
     ? await askVercel(context, connection => findDeployment(connection, { ...commit, since }), pace)
@@ -149,6 +149,7 @@ async function create(
   /** The deployment that an earlier try has made, whose answer got lost. */
   const findMade = async (vercel: Vercel) => {
     if (!requestTime) return null
+    // A minute earlier, since Vercel's clock may be behind this computer's.
     const newest = await findDeployment(vercel, { ...commit, since: requestTime - MINUTE_MS })
     return newest && newest.id !== failedId ? newest : null
   }

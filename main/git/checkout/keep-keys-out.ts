@@ -80,7 +80,7 @@ async function linesMissingIn(
   return missing
 }
 
-/** Whether a message or a file of these commits has one of the lines. */
+/** Whether a message or a file of these commits has one of the lines. Commits that the remote has don't count. */
 async function isAnyLineIn(
   handle: CheckoutHandle,
   range: string,

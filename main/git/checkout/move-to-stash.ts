@@ -59,6 +59,7 @@ export async function stashFilesAs(
   source: string,
 ): Promise<string> {
   const files = await filesOfTree(handle, source)
+  // `source` is an id, and all of git's ids have the same length.
   const lines = paths.map(path => indexLine(files, path, source.length))
   const tree = await inOwnIndex(handle, async own => {
     await must(own, ['read-tree', 'HEAD'])

@@ -27,7 +27,7 @@ export async function rivalVersion(
   await fetch(handle)
   const ours = localRef(branch)
   const theirs = remoteRef(branch)
-  // What an earlier round left on the remote is nobody's new work.
+  // What an earlier approval has merged may still be on the remote branch. It is nobody's new work.
   if (!(await sha(handle, theirs)) || (await landed(handle, target, theirs, branch))) return null
   const author = await lastAuthor(handle, `${ours}..${theirs}`, path)
   if (!author) return null

@@ -143,7 +143,7 @@ export async function stageFor(
   return stage ? ok({ project: project.data, stage }) : fail('not_found', 'This project has no such stage.')
 }
 
-/** The same for the screens, which only have the ids. */
+/** How a stage's branch stands, for the screens, which only have the ids. */
 export async function state(projectId: string, stageNumber: number): Promise<Result<StageGitState>> {
   const projectAndStage = await stageFor(projectId, stageNumber)
   if (!projectAndStage.ok) return projectAndStage

@@ -32,8 +32,8 @@ export function schedule(projectId: string, delay = DELAY_MS): void {
 
 /**
  * Compares as soon as the running comparison has ended. It never fails: the state tells what went wrong. Whoever asks
- * while a comparison runs may know of newer changes, so they all share the next one. `keep` always gets a
- * comparison of its own.
+ * while a comparison runs may know of newer changes, so they all share the next one. `keep` is the file
+ * that the user wants to be replaced by the project's pipeline: that always gets a comparison of its own.
  */
 export function syncNow(projectId: string, keep?: SeenFile): Promise<PipelineFileState> {
   const previous = newestComparisons.get(projectId)

@@ -5,6 +5,7 @@ import type { Stage10Memory } from './memory'
 import { isLocked } from './record/phase'
 import { liveVersion } from './record/versions'
 
+/** Null: there is nothing new to release. When any of the `pieces` has changed since the user looked, their click is refused. */
 export function approves(record: Stage10Memory): { what: string; pieces: unknown } | null {
   const { image } = record
   if (!image || isLocked(record) || image.version === liveVersion(record)) return null

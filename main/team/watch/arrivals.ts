@@ -14,7 +14,7 @@ const LOOK_MS = 30_000
  * Without a network, it is looked at more often. The services may be on this computer, so nothing else notices when the network is back.
  */
 const NO_NETWORK_MS = 3000
-/** After each failure the pause is twice as long, but no longer than this. */
+/** After each further failure in a row the pause is twice as long, but no longer than this. */
 const LONGEST_MS = 30 * 60_000
 
 export function watchArrivals(): void {

@@ -99,7 +99,10 @@ export class Downloads {
     this.#dispatch({ type: 'reset' })
   }
 
-  /** Discards the download, unless it is of this version, which is on offer now. Without one, nothing is on offer. */
+  /**
+   * Discards the download, unless it is of this version, which is on offer now. Without one, nothing is on offer. An installer that is
+   * ready goes also when it is of another channel.
+   */
   async keepOnly(offeredVersion?: string): Promise<void> {
     const download = this.state
     if (download.status === 'idle') return

@@ -30,7 +30,8 @@ export interface BegunUpdate {
 
 /**
  * Whether switch.mjs is just starting another version. Somebody
- * who starts the application meanwhile only has to wait.
+ * who starts the application meanwhile only has to wait. It runs
+ * on Linux alone, so it can be looked for in /proc.
  */
 export function isSwitching(userData: string): boolean {
   const switcher = readUnfinished(userData)?.switcher

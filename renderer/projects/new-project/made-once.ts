@@ -39,7 +39,10 @@ export function useMadeOnce({ name, premise, template }: Product) {
   return {
     /** The repositories that the workspace's projects use. */
     repositories: (projects.data ?? []).flatMap(({ repository }) => repository ?? []),
-    /** Whether a project with this repository would be another one than the user is making. */
+    /**
+     * For a repository that a project has already: whether that is another project than the one that the user is making. An earlier
+     * attempt may have made the same one.
+     */
     isTaken: (repository: string) => attemptWith(repository)?.asked !== productKey,
     /** The repository that an earlier attempt has created for the same project. */
     homeOf(repository: string): CreatedRepository | null {

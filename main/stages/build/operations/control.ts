@@ -190,7 +190,7 @@ export const stop = (projectId: string): StageAnswer =>
     return store.reply(record)
   })
 
-// ── Looking ──────────────────────────────────────────────────────────────────────────────────────────────────────
+// ── Options and output ───────────────────────────────────────────────────────────────────────────────────────────
 
 export const setOptions = (projectId: string, raw: unknown): StageAnswer =>
   store.use(projectId, record => {

@@ -87,7 +87,8 @@ async function readBuildPlan({ path }: Tree, row: PhaseRow): Promise<void> {
 }
 
 /**
- * Tells when the written files have a secret's value. Whatever else is changed in the folder is the user's, and isn't searched.
+ * Tells when the written files have a secret's value. Whatever else is changed in the folder is the user's, and isn't searched. `since` is
+ * the last commit before the agent's turn. Null: only what isn't committed is searched.
  */
 async function leakInTasks(tree: Tree, drive: Drive, since: string | null): Promise<string | null> {
   const isWritten = (path: string) => WRITES.some(folder => path.startsWith(`${folder}/`))
@@ -129,6 +130,7 @@ async function askForTasks(
       ...PLAN_TURN,
       purpose: 'plan',
       integrations: 'plan',
+      // By this, an answer that was paid for is found again when the application was killed before it could use it.
       question: row.api.id,
       prompt: kit => planPrompt({ ...request, template, design: designOf(documents, kit) }),
       appendSystemPrompt: PLAN_PROTOCOL,

@@ -78,7 +78,7 @@ export async function runTask(
     try {
       const work = await askForTask(turn, conversation, messages, liveMessages)
       // A computer that has taken over the run must not find a commit of ours behind its own. If there is one, this check ends our
-      // work, and `isStopped` below tells so.
+      // work, and `isStopped` below throws.
       await drive.check().catch(() => {})
       await ignoreMasses(tree, { say: line => tracker.info(line) })
 

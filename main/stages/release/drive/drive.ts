@@ -60,6 +60,7 @@ export function drive(
   // A rollback that is tried again is still a rollback: it has no run of its own, and approves nothing.
   const isRollback = mode === 'rollback' || (mode === 'retry' && Boolean(target?.rollbackTargetDeploymentId))
   const borrowsRun = isRollback || redeploysWhileNextWaits(record, mode, target)
+  /** The release under way, with its run and what its steps work with. Null until it is planned. */
   let journey: Journey | null = null
 
   endValidation(record)

@@ -18,6 +18,7 @@ import { type Answer, refuse } from './refuse'
 
 const LONGEST = { note: 2000, comment: 8000 }
 
+/** `mark` stands for what the user saw when they approved. If there is something newer by now, they have to look first. */
 export const approve = (projectId: string, note: string | null, mark: unknown): Answer =>
   store.use(
     projectId,

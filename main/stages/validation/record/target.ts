@@ -27,7 +27,7 @@ export async function readTarget(record: Stage09Memory): Promise<void> {
     return
   }
 
-  // This computer may have deployed just now, and the service hasn't heard of it yet.
+  // This computer may have deployed just now, and the service knows the deployment, but not its address yet.
   const shownEnvironment = live && driverOf('deploy_test')?.peek(id)?.environment
   record.target =
     shownEnvironment?.url && shownEnvironment.live
@@ -52,7 +52,10 @@ const versionOf = ({ imageTag, commit }: Deployment): string | null =>
 
 const shortened = (tag: string | null): string | null => tag?.slice(tag.lastIndexOf(':') + 1) ?? null
 
-/** Whether another version is live than the one that was tested. When the same version was deployed again, it isn't another. */
+/**
+ * Whether another version is live than the one that was tested. When the same version was deployed again, it isn't another. Nor is the
+ * same deployment: only the name of its version may have come from another place.
+ */
 export const isAnother = (tested: ValidationTarget, live: ValidationTarget): boolean =>
   tested.version !== live.version && tested.deploymentId !== live.deploymentId
 

@@ -59,6 +59,7 @@ export function drive(record: Stage09Memory, options: RunOptions = {}): Result<S
         if (row.status === 'running') row.status = 'queued'
       }
       if (!stopped) outcome = 'failed'
+      // When the run is lost, another computer has it now, or somebody has canceled it: there is nothing more to write.
       if (!drive || lost) return
       if (stopped) {
         log(record, drive.run, { type: 'canceled' })

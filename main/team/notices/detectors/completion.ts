@@ -16,6 +16,7 @@ export interface StageCompletion extends StagePlace {
   before: StageStatus | null
 }
 
+/** A turn is a stage's change to another status, here to the end of its work. */
 export function completionOf(turn: Turn): StageCompletion {
   const { project, stage, before } = turn
   const { stageCount, stages } = project
