@@ -156,6 +156,7 @@ export interface Stage {
   /** The newest run, whatever the stage's status is. Null before the first one, and after the stage was put back. */
   lastRunId: string | null
   lastRunAt: string | null
+  /** Empty: who works on a stage is told by the team's overview alone. */
   memberIds: string[]
   /** Set when the stage's result comes from an earlier iteration. */
   carried: { fromIteration: number } | null
@@ -263,7 +264,7 @@ export interface RunError {
 }
 
 interface RunDrive {
-  /** Counts up whenever somebody takes the run over or cancels it. */
+  /** Counts up whenever a computer begins to work on the run, or loses it: an earlier claim is known by its lower number. */
   number: number
   /** The computer, by the id that it has given itself. */
   device: string

@@ -20,7 +20,7 @@ type FailureCode =
   | 'storage'
   | 'install_failed'
 
-/** After these failures, another attempt would fail in the same way. */
+/** After these failures, another attempt would fail in the same way, or the user doesn't want one. */
 const PERMANENT: ReadonlySet<FailureCode> = new Set<FailureCode>([
   'invalid_response',
   'no_artifact',

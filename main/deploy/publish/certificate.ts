@@ -45,7 +45,8 @@ const TRIES = 2
 const WAIT_S = 20
 const HOUR_MS = 3_600_000
 /**
- * How long no certificate is asked for after Let's Encrypt has refused one: each request takes the address offline for seconds.
+ * How long no certificate is asked for after Let's Encrypt has refused one, while people use the address: each request takes it
+ * offline for seconds.
  */
 const NOT_AGAIN_MS = { test: HOUR_MS, production: 7 * 24 * HOUR_MS }
 

@@ -31,7 +31,10 @@ export interface Undone {
   kind: Change['kind']
   /** The name of the container, the stack or the address. */
   name: string
-  /** What is there again. Null: nothing was there before, and what the deployment has made stays. */
+  /**
+   * What is there again. Null: nothing was there before, and what the deployment has made stays. It is also null when `error` says
+   * why it couldn't be put back.
+   */
   to: string | null
   error: string | null
 }

@@ -40,9 +40,10 @@ export interface Tree {
   /** A branch of the user's own that was checked out before. Null: there was none. */
   left: string | null
   /**
-   * Runs an agent, a test or another foreign program in the folder. Throws when it ends on another branch. `writes` are the
-   * paths that it may change, a folder standing for all below it; without `writes` it may change everything. Other changes
-   * go into git's stash, and `stashed` names the entry.
+   * Runs an agent, a test or another foreign program in the folder. Throws when it ends on another branch, or has rewritten
+   * this one's commits. `writes` are the paths that it may change, a folder standing for all below it; without `writes` it may
+   * change everything. Other changes go into git's stash, and `stashed` names the entry. Without such changes it may name one
+   * with the user's unfinished work as it was before.
    */
   guard<T>(label: string, work: () => Promise<T>, writes?: Writes): Promise<Guarded<T>>
   /** Merges what others have pushed to the branch. Throws when that conflicts. */
@@ -54,7 +55,7 @@ export interface Tree {
    * Else null.
    */
   rivalVersion(path: string): Promise<RivalVersion | null>
-  /** Replaces the branch's own commits by those that others have pushed. */
+  /** Replaces the branch's own commits by those that others have pushed. They stay on another branch. */
   takeTheirs(): Promise<void>
   /**
    * Moves what was changed in these files since the last commit into git's stash, and gives the name of the entry. With

@@ -133,7 +133,10 @@ function shownContent({ show }: AllowedFile, json: string): unknown {
 
 const REDACTED = '[redacted]'
 
-/** Hides all texts below a secret's name. `isSecret` says whether `value` itself stands below such a name. */
+/**
+ * Hides the texts that have a secret's name, alone or in a list. The fields of an object below such a name go by their own names.
+ * `isSecret` says whether `value` itself has one.
+ */
 export function redactSecrets(value: unknown, depth = 0, isSecret = false): unknown {
   if (typeof value === 'string') return isSecret ? REDACTED : value
   if (typeof value !== 'object' || value === null) return value

@@ -65,6 +65,7 @@ export interface Stage06Memory extends StageRecord {
   live: LiveTurn | null
   /** The fixes for the queued run were begun once already: they don't begin by themselves again. */
   returnTried: boolean
+  /** What the turns of these fixes have cost: no phase counts them. */
   returnCostUsd: number
   /** The timer that looks at the pull request next. */
   monitor: NodeJS.Timeout | null

@@ -57,9 +57,9 @@ async function sendPhases(record: Stage05Memory, plan: CuratedPlan): Promise<Sen
       risks,
     }),
   )
-  // The service may have got these phases before the application ended, and could log that. Sent again, they would be new ones,
-  // and lose their tasks. When all of them are built, they are sent all the same: the service has to hear that there is nothing
-  // more to build.
+  // The service may have these phases already, when the application has ended before it could log that. Sent again, they would be
+  // new ones, and lose their tasks. When all of them are built, they are sent all the same: the service has to hear that there is
+  // nothing more to build.
   const areAllBuilt = oldPhases.every(({ status }) => status === 'merged')
   if (!areAllBuilt && isDeepStrictEqual(phasesToBuild(oldPhases).map(asPlanned), phases)) {
     return { created: phases.length, note: null }

@@ -11,7 +11,10 @@ import { allSchedules, forgetSchedule, isMissed } from './file'
 /** Ids of the missed releases that the user was told of. */
 const toldMissed = new Set<string>()
 
-/** Looks only at the releases of whoever is signed in. All others wait until their user is there. */
+/**
+ * Looks only at the releases of whoever is signed in. All others wait until their user is there. The watching ends once no release is
+ * scheduled any more.
+ */
 export const { watch: watchSchedules, lookNow: lookAtSchedules } = watcher(
   'A scheduled release',
   async now => {

@@ -177,6 +177,7 @@ function beginTurn(
         await takeTurn(record, request, job, addReply)
       },
       async failed({ message, stopped }) {
+        // The reply that the agent had given already, if the turn has failed after that.
         const { said } = conversation
         const commit = said?.change?.commit
         // The turn has failed after the agent's change was committed, which can still be deployed.
