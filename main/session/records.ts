@@ -250,7 +250,7 @@ export interface Run {
   /** Why an automatic gate holds the run for a person. */
   holdReasons: string[]
   toolInvocations: ToolInvocation[]
-  /** The computer that works on the run. Null: none does, or the service is older and can't say. */
+  /** The computer that works on the run. Null: none does. An older service can't say, and leaves this out. */
   drive: RunDrive | null
   /** What the run waits for from a person while it is queued or running, as "Your answers". */
   waitsFor?: string

@@ -11,7 +11,7 @@ import { activeUser, activeWorkspaceId, inWorkspace } from './workspace/active'
 const EXTENSIONS = {
   /** What the service hasn't been told yet. */
   outbox: 'jsonl',
-  /** The steps that are left to do, such as a merge. */
+  /** What the user has asked a stage's agent for, until it is done. */
   steps: 'json',
   /** What agents have answered, until all is done that follows on it. */
   answers: 'json',

@@ -35,7 +35,10 @@ export function toolBlock(name: string, input: Fields, cwd: string, { withComman
   return { kind: 'tool', name, summary: subject ? `${name} ${subject}` : name, input }
 }
 
-/** Reads the tokens as Claude Code reports them. Those of OpenCode are counted in the same form. Null when all counts are zero: then nothing was reported. */
+/**
+ * Reads the tokens as Claude Code reports them. Those of OpenCode are counted in the same form. Null when all counts are zero: then nothing
+ * was reported.
+ */
 export function usageOf(usage: Fields): TurnUsage | null {
   const counts = {
     inputTokens: numberOf(usage.input_tokens) + numberOf(usage.cache_creation_input_tokens),

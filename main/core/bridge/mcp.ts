@@ -10,7 +10,7 @@ export const McpChannels = channels('mcp:', {
   listRepositories: ask<(provider: string) => Result<GitHubRepository[]>>(),
   /** `repository` is "owner/name" or an address. */
   listBranches: ask<(provider: string, repository: string) => Result<string[]>>(),
-  /** Opens the page on which the user enters the code. */
+  /** Opens the page on which the user enters the code. Nothing is opened while the access from before still works. */
   startConnect: ask<(provider: string) => Result<StartedCodeHostConnection>>(),
   /** Answers when the user has decided there, or canceled. */
   finishConnect: ask<(provider: string) => Result<CodeHostState>>(),

@@ -54,6 +54,7 @@ export async function enterStage(
       }
       return entered
     },
+    // `hurry`: the agent needn't wait until the screens have heard of the branch.
     { env, take, inFolder: true, hurry: true },
   )
   afterBaseWork(target.project.id)

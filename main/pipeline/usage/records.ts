@@ -49,6 +49,7 @@ function turnRecord(context: TurnContext, turn: FinishedTurn, finishedAt: number
   const { engine, startedAt, result } = turn
   const { ok, error, usage } = result
   return {
+    // Agents are counted by the ids of their tools, and Codex belongs to "chatgpt".
     agent: context.agent ?? (engine === 'codex' ? 'chatgpt' : engine),
     engine,
     model: result.model?.replace(/^(OpenCode|Claude Code|ChatGPT) · /, '') || null,

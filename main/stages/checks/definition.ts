@@ -67,7 +67,7 @@ export interface CheckContext {
   /** "owner/name" */
   repository: string
   commit: Commit | null
-  /** Findings of earlier attempts that are neither fixed nor dismissed. */
+  /** Open findings of earlier attempts, as far as an agent can fix them. */
   openFindings?: readonly NewFinding[]
   /** The testing time limit, for each program that the check runs. */
   timeoutMs: number
@@ -120,7 +120,7 @@ export interface CheckState {
   output: CheckOutput | null
   config: CheckConfig | null
   costUsd: number
-  /** What the newest attempt has printed. Empty when it ran on another computer, or before a restart. */
+  /** What the newest attempt has printed. When it ran on another computer, or before a restart, this is empty until somebody opens it. */
   lines: OutputLine[]
   /** Counts from 1. 0: it has never run. */
   attempt: number

@@ -118,7 +118,7 @@ interface SeenApproval {
   what: string
   /** The stage was approved already, and may be so anew. */
   wasDone: boolean
-  /** Commits that people have made themselves: they are merged with the stage's work. */
+  /** What people have committed or merged themselves, and the approval publishes with the stage's work. */
   ownCommits: OwnCommit[]
 }
 

@@ -199,7 +199,7 @@ export async function refreshRecord<K extends StageKind, R extends StageRecord>(
 export const runsOf = (project: Project, stage: Stage): Promise<Result<Run[]>> =>
   listStageRuns(project.id, stage.number, runsIteration(project, stage))
 
-/** Looks for what somebody has committed on the stage's branch themselves. `fetches` asks the remote as well. */
+/** Looks for the commits by people themselves that the next approval would publish. `fetches` asks the remote as well. */
 export async function seeOwnCommits<K extends StageKind, R extends StageRecord>(
   spec: StageSpec<K, R>,
   record: R,

@@ -7,7 +7,7 @@ const BEAT_MS = 1000
 /** After a look that has failed, the next one is due in this time. */
 const AFTER_TROUBLE_MS = 60_000
 
-interface Round {
+interface RepeatedLook {
   /** Makes the next look due in so many milliseconds, whatever was planned. */
   in(ms: number): void
 }
@@ -22,7 +22,7 @@ interface PlannedLook {
 const plannedLooks: PlannedLook[] = []
 
 /** Calls `look` again and again while there is a workspace, for the first time after `firstMs`. */
-export function repeatLook(firstMs: number, look: PlannedLook['look']): Round {
+export function repeatLook(firstMs: number, look: PlannedLook['look']): RepeatedLook {
   const planned: PlannedLook = { dueAt: Date.now() + firstMs, isLooking: false, look }
   plannedLooks.push(planned)
   return {

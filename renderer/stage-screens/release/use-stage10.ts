@@ -9,6 +9,7 @@ export type LoadedStage10 = Shown<ReturnType<typeof useStage10>>
 
 export function useStage10(projectId: string) {
   const bridge = () => window.plovin!.stage10
+  // `fresh`: production changes outside the pipeline, so it is looked at anew whenever the screen opens.
   const { act, submit, ...handle } = useStageView('deploy_production', bridge, projectId, { fresh: true })
   /** For dialogs, which say themselves why they were refused: answers with the refusal, or null. */
   const send = (request: () => Promise<Result<Stage10View>>, failure: string) =>

@@ -20,7 +20,10 @@ export function routeTools(record: Pick<Stage08Memory, 'stage'>): string[] {
   return [route, ...['cloudflare', 'playwright'].filter(tool => record.stage.tools.includes(tool))]
 }
 
-/** By the tool's id: when its connection checks began to fail. Only tools that are unreachable now are in it. */
+/**
+ * By the tool's id: when its connection checks began to fail, as far as its latest ones tell. Only tools that are unreachable now are in
+ * it.
+ */
 export async function readSince(record: Stage08Memory): Promise<Record<string, string>> {
   const unreachable = record.integrations.filter(
     ({ toolId, status }) => status === 'unreachable' && routeTools(record).includes(toolId),

@@ -8,12 +8,12 @@ export type RunOutcome =
   /** Every requirement has a verdict, good or bad. */
   | 'validated'
   | 'failed'
-  /** The user has stopped it, or another computer has taken over the run. */
+  /** The user has stopped it. */
   | 'stopped'
 
 interface RunHooks {
   onBegin(record: Stage09Memory, by: 'user' | 'autopilot'): void
-  /** Called when the work is over, so that other work may begin. */
+  /** Called when the work is over, so that other work may begin. Not when another computer has taken over the run, which goes on there. */
   onEnded(record: Stage09Memory, outcome: RunOutcome): void
 }
 

@@ -19,6 +19,7 @@ export function FixBar({ handle }: { handle: LoadedStage09 }) {
   const hasFailures = hasProblems(handle.state)
   const question = hasFailures && !active ? autoFix.question : null
 
+  // A remembered view is from an earlier visit: its question may be answered by now.
   const questionKey = question && canRun && !handle.remembered ? `${projectId}:${question.at}` : null
   useEffect(() => {
     if (!questionKey || presented.has(questionKey)) return
