@@ -40,7 +40,10 @@ interface StageTraits {
   phase: 'Plan' | 'Design' | 'Build' | 'Test' | 'Deploy'
   /** Later iterations keep its documents, unless a loop says otherwise. */
   isForFirstIteration?: true
-  /** The approval of the stage before it queues its run. All others are begun by their driver or by a person. */
+  /**
+   * A person's approval of the stage before it queues its run. All others are then begun by their driver or by a person, and
+   * queued only when that stage passes by itself.
+   */
   followsApproval?: true
   /** An approval may come with a note, which is kept. */
   keepsNote?: true

@@ -40,7 +40,7 @@ export interface Release {
  */
 export interface InstallPlan {
   version: string
-  /** The version that ran when it was downloaded. */
+  /** The version that runs now. */
   fromVersion: string
   channel: UpdateChannel
   kind: ArtifactKind

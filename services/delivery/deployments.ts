@@ -264,8 +264,8 @@ async function outdateValidation(tx: Tx, house: House, caller: Caller, row: Depl
 }
 
 /**
- * A rollback has succeeded: all versions that came after its target are marked as rolled back, so that none of them is
- * offered to go back to. Does nothing for other deployments.
+ * A rollback has succeeded: all versions that came after its target are marked as rolled back. Production doesn't offer
+ * to go back to them any more, and the test environment not as the first choice. Does nothing for other deployments.
  */
 async function markLaterRolledBack(
   tx: Tx,

@@ -38,7 +38,7 @@ export interface PipelineTables {
     owner: string
     created_at: string
     paused: 0 | 1
-    /** The stage that was completed during the pause: what follows it waits for the end of the pause. */
+    /** The last stage that was completed during the pause: what follows it waits for the end of the pause. */
     follow_up: number | null
     iteration: number
     kind: PipelineKind

@@ -14,7 +14,7 @@ const BUNDLE = 'com.docker.docker'
 const START_MS = 30_000
 const OPEN_MS = 15_000
 
-/** The path of an application, or null when it isn't there. */
+/** The path of an application. Null when it isn't there, or the configuration leaves out the system's own folders. */
 const ifInstalled = (path: string | null): string | null =>
   path && config().systemApps && existsSync(path) ? path : null
 

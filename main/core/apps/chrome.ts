@@ -1,4 +1,4 @@
-// Where Google Chrome is: the browser that the pipeline tests products with, not the one that shows the window.
+// Where Google Chrome is, for the pipeline's tests of products. The window may be shown by another browser.
 
 import { existsSync } from 'node:fs'
 import { posix, win32 } from 'node:path'

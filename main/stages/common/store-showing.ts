@@ -81,7 +81,7 @@ interface SenderParts<R extends StageRecord> {
   /** The records in memory, by project id. */
   records: ReadonlyMap<string, R>
   loader: RecordLoader<R>
-  /** Whether the record belongs to somebody who doesn't use this computer any more. */
+  /** Whether the record belongs to somebody who doesn't use this computer any more, or to a workspace that the user is out of. */
   isAbandoned(record: R): boolean
 }
 

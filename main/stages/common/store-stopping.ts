@@ -1,5 +1,5 @@
 // The part of a stage's store that ends work and lets go of records: when the user stops a project's work or deletes it,
-// when the application quits, and when somebody else begins to use this computer.
+// when the application quits, when somebody else begins to use this computer, and when the user is removed from a workspace.
 
 import type { Work } from '../../core/bridge/stage-view'
 import type { WorkItem } from '../../core/work-guard'
@@ -23,7 +23,7 @@ interface WorkStopper<R extends StageRecord> {
   cancelAll(): void
   /** Ends the work of a workspace and lets go of its records. Without an id, those of all workspaces. */
   leave(workspaceId?: string): void
-  /** Whether the record belongs to somebody who doesn't use this computer any more. */
+  /** Whether the record belongs to somebody who doesn't use this computer any more, or to a workspace that the user is out of. */
   isAbandoned(record: R): boolean
   /** How often this computer has got another user. */
   userChanges(): number

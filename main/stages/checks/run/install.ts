@@ -94,6 +94,7 @@ async function install(
   const timeoutMs = stepMs(record)
   const add = showTerminal(record, { key: 'setup', title: 'setup · live', lines: [] })
   drive.say(`Installing dependencies (${name})…`)
+  // Nobody has to be told of the time limit: the result below says whether it was reached.
   const exec = execIn({ env, repo, timeoutMs, signal: drive.signal, add, onLimit() {} })
   const file = (await which(program, env)) ?? program
   await ignorePackagesInGit(repo, drive.env)

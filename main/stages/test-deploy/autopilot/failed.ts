@@ -56,7 +56,10 @@ export async function readFailureFacts(
 
 const READ_MS = 30_000
 
-/** What the product's container has printed last. Empty when there is no container yet, or when the host can't be asked. */
+/**
+ * What the product's container has printed last. Empty when there is no container yet, when the host can't be asked, and for
+ * steps that aren't about the container.
+ */
 async function containerLogs(
   record: Stage08Memory,
   { key }: DeployStep,
