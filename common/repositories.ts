@@ -3,7 +3,7 @@
 
 /** One letter before the colon is a disk of Windows. Behind a user's name, the path may begin at the root: "git@host:/srv/shop.git" */
 const SCP_FORM = /^(?!\w:)((?:[\w.-]+@)?)([\w.-]+):(?:(?<=@[\w.-]+:)\/)?(?![/:])(.+)$/
-/** Nothing before the path begins like an option, no line ends within, and no path of Windows is one. */
+/** A user or a host that begins like an option, a line break or the like, or a backslash, as paths of Windows have. */
 const UNSAFE = /^(?:\w+:\/\/)?(?:[^/@]*@)?-|[\p{Cc}\\]/u
 const SCHEMES: ReadonlySet<string> = new Set(['http:', 'https:', 'ssh:', 'git:'])
 const NO_ADDRESS = { protocol: '', hostname: '', pathname: '' }

@@ -84,6 +84,7 @@ async function signIn(
   const noteSignedIn = async () => {
     await Promise.all(missCounts.map(({ target, origin }) => clearMisses(house, target, origin)))
     if (asker.isApplication || asker.isShared) return
+    // The name is all that counts, so `true` stands for the value.
     await keepBriefly(house, knownNetworksOf(email), networkOf(asker.source), true, NETWORK_KNOWN_MS)
   }
 

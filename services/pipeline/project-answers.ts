@@ -59,6 +59,7 @@ async function releasesOf(db: Db, projects: string[]): Promise<Map<string, Parti
         .onRef('environments.environment', '=', 'deployments.environment'),
     )
     .select(['deployments.project_id', 'finished_at as at', 'environments.url'])
+    // `called` is the number in the release notes, as "1.4". Without one, the image's tag has to do.
     .select(row => row.fn.coalesce('called', 'image_tag').as('version'))
     .where('deployments.project_id', 'in', projects)
     .where('deployments.environment', '=', 'production')

@@ -38,6 +38,7 @@ export function runLogRoutes(app: App, house: House): void {
     const run = await runFor(db, caller, c.req.param('id'))
     const { chunks } = await readBody(c, Lines)
 
+    // Refused when it was sent as work on a run that another computer has taken over.
     const lastSeq = await asDriver(house, caller, async tx => {
       // The run's row is changed first, which locks it: two that append at once get different numbers for their lines.
       const { log_lines: lastNumber } = await tx

@@ -27,6 +27,7 @@ export async function hostPlatform(host: SshHost, env: Env): Promise<string | nu
 
   if (Date.now() - (failedAt.get(label) ?? Number.NEGATIVE_INFINITY) < ASK_AGAIN_AFTER_MS) return null
 
+  // The connectors hand their functions in at the start, since they can't be imported here.
   const { code, stdout } = await neighbours().ssh(host, COMMAND, env, { timeoutMs: TIME_LIMIT_MS })
   const platform = lastLine(stdout)
   if (code !== 0 || !/^linux\/[\w-]+$/.test(platform)) {

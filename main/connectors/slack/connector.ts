@@ -45,6 +45,7 @@ export const slackConnector: Connector = {
   },
   configure: configuring(async (input, signal) => {
     const { token: typed, channelId, events } = (input ?? {}) as Record<string, unknown>
+    // While the key store is locked there seem to be no settings, and the saved ones would be replaced: this throws then.
     await ensureReadable('slack', 'bot')
     const saved = await readSettings()
     const token = tokenFrom(typed, saved?.token)

@@ -10,7 +10,7 @@ interface RenderedPage {
 }
 
 /**
- * Throws when the page doesn't open. Null: there is no browser that could open it. `homeUrl` is for a home page that needs more
+ * Throws when the page doesn't open, or the browser doesn't start. Null: Playwright isn't installed. `homeUrl` is for a home page that needs more
  * than its plain address, such as a secret that lets the browser in.
  */
 export async function renderCheck(

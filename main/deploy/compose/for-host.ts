@@ -22,6 +22,7 @@ export function forHost(model: ComposeModel, repo: string, target: HostTarget): 
     model,
     repo,
     target,
+    // Filled below: the files to send, and which of them each of the other services reads.
     uploads: new Map(),
     reads: new Map(),
     notes: [],

@@ -46,6 +46,7 @@ export async function pointAtService(
   }
   return {
     detail: `${record.type} ${nameInZone(hostname, zone)} → ${record.content}`,
+    // What the stage's screen tells of the DNS record.
     fact: { kind: 'dns', value, tone: 'default' },
     used: true,
   }

@@ -12,7 +12,10 @@ import { dockerProblem } from './transfer-image'
 /** How much a version may write at its start. */
 const LEAST_KB = 100_000
 
-/** Throws when the disk is full. Docker is asked to make a container, which says more than any figure. */
+/**
+ * Throws when the disk is full, or the container can't be made for another reason. Docker is asked to make one, which says more than any
+ * figure. A new version also needs room for what it writes.
+ */
 export async function mustHaveRoom(context: StepContext): Promise<void> {
   const { plan } = context
   const checkImage = 'docker image inspect "$image" >/dev/null 2>&1'

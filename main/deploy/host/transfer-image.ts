@@ -33,6 +33,7 @@ export async function transferImage(context: StepContext): Promise<StepResult> {
   const missing = await missingOf(context, images)
   if (!missing.length) {
     add(`${imagesText(images)} ${images.length === 1 ? 'is' : 'are'} already on ${plan.host}.`, 'ok')
+    // `used`: Docker has answered on the host, which Integrations notes down as a sign that it works.
     return { detail: `${imagesText(images)} already on ${plan.host}`, used: true }
   }
 

@@ -16,7 +16,7 @@ export const hasAgentsCommits = async (handle: CheckoutHandle, since: string): P
   (await must(handle, ['log', '--format=%ce', `${since}..HEAD`, '--'])).split('\n').includes(AGENT_EMAIL)
 
 /**
- * The commits that people have made themselves, the newest first. One of the application's that somebody has amended
+ * The commits that people have made themselves, the newest first, but with merges before all others. One of the application's that somebody has amended
  * counts as theirs: its author's time is then older than its commit. A merge counts only when somebody has amended it.
  */
 export async function ownCommits(

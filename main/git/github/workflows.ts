@@ -1,4 +1,5 @@
-// Lists and starts the workflows of a repository on GitHub Actions, and reads how their runs went.
+// Lists and starts the workflows of a repository on GitHub Actions, and reads how their runs went. Requests
+// name the repository's owner for the sentence about a refusal: it may be an organization that has to allow the access.
 
 import { z } from 'zod'
 import { mayPass } from '../../core/may-pass'

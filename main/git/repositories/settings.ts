@@ -13,6 +13,7 @@ import type { CloneFolder, GitSshServer } from './records'
 interface RepositoriesFile {
   defaults: Partial<RepositoryDefaults>
   cloneRoot: string
+  /** The user's own git server, which ssh-server.ts sets up. */
   ssh: GitSshServer | null
 }
 

@@ -36,8 +36,8 @@ import { announce } from './state'
 type UnmergedStage = { target: StageTarget; branch: string; workIs: 'local' | 'remote' | 'uncommitted' }
 
 /**
- * Updates the base branch from the remote, merges approved stages that it lacks, and pushes it. `warning` says what
- * couldn't be pushed, or null. Throws when an earlier stage can't be merged.
+ * Updates the base branch from the remote, merges approved stages that it lacks, and pushes it. `warning` tells
+ * the user what was left out or couldn't be pushed, or that the branch has another name now. Null: nothing of that. Throws when an earlier stage can't be merged.
  */
 export async function prepareBase(
   handle: CheckoutHandle,

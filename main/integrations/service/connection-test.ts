@@ -33,7 +33,9 @@ interface LocalTest extends Outcome {
   tokenExpiry: string | null
 }
 
-/** Answers a test that has failed as well, with `ok` false in its data. */
+/**
+ * Answers a test that has failed as well, with `ok` false in its data. `mirrorError` says why the workspace doesn't have the result.
+ */
 export async function testConnection(toolId: string): Promise<Result<ConnectionTestResult>> {
   const [recordBefore, localTest] = await Promise.all([get(toolId), runLocalTest(toolId)])
   if (!localTest) return unsupported()

@@ -41,6 +41,7 @@ export const claudeCode: ToolAdapter = {
       binaries,
       auth:
         binaries.state === 'ready' ? await readAuth(binaryPath({ ...binaries, product }), env) : undefined,
+      // What comes after the installation.
       step2: 'sign_in',
       signInModes: [
         { mode: 'browser', label: 'Sign in with Claude' },

@@ -62,6 +62,7 @@ async function apply(projectId: string, digest: string): Promise<Result<Project>
     content === null
       ? fail('pipeline_file_changed', `${PIPELINE_FILE_PATH} isn’t on ${base} anymore.`)
       : await applyPipelineFile(projectId, { content, digest, commit })
+  // Compares them again at once, so that the screens see what the change has come to.
   schedule(projectId, 0)
   return applied
 }

@@ -21,6 +21,7 @@ import { projectResult } from './project-results'
 
 // ── Projects ─────────────────────────────────────────────────────────────────────────────────────────────────────
 
+/** `seen` shows the answer to whoever watches the stages, so that notices need few requests of their own. */
 export const listProjects = () =>
   seen(call<ProjectCard[]>('GET', '/projects'), cards => ({ kind: 'cards', cards }))
 

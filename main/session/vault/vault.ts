@@ -56,6 +56,7 @@ export async function state(): Promise<Result<VaultState>> {
   return ok({
     secrets: secrets.map(secret => {
       const { envelope, ...fields } = secret
+      // Those who run no stages get only the sealed values that they have set themselves. The others are empty.
       const canTell = keys.ok && Boolean(envelope.ciphertext)
       return { ...fields, usable: canTell ? keyOf(secret, keys.data) !== undefined : null }
     }),

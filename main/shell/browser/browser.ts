@@ -62,6 +62,7 @@ export function createBrowser(options: BrowserOptions): Browser {
 
   async function open(size: WindowSize): Promise<Page> {
     if (running?.isLeaving) await running.exited
+    // By the mark at the end of its address, the page that opens for this call is told from others.
     const mark = randomUUID()
     const address = `${FIRST_ADDRESS}#${mark}`
     const expectedPage = pages.expect(mark)
@@ -97,6 +98,7 @@ export function createBrowser(options: BrowserOptions): Browser {
       height: size.height,
       headless: options.headless,
       debugPort: options.debugPort,
+      // As root, the browser only starts without its sandbox.
       root: process.getuid?.() === 0,
     })
     follow(browser)

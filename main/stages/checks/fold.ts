@@ -31,9 +31,11 @@ const HANDLERS: Handlers = {
     record.override = override
     record.testedWith = effective
   },
+  /** Why findings were dismissed in earlier runs: they stay so in this one. */
   carry(record, { reasons }) {
     record.carry = new Map(Object.entries(reasons))
   },
+  /** The last review of an earlier run, which the next one goes on from. */
   review_carry(record, { meta, previous }) {
     record.reviewCarry = { meta, previous }
   },
@@ -67,6 +69,7 @@ const HANDLERS: Handlers = {
     if (review) row.review = review
     if (!hadNoResult) noteFailedFixes(record, row)
   },
+  /** Files that a stopped fix has left changed. */
   left(record, { files }) {
     record.leftFiles = files
   },

@@ -44,6 +44,7 @@ export const store: StageStore<'deploy_production', Stage10Memory> = stageStore<
   fold,
   // A release's log may be that of an earlier iteration: `load` finds out which ones tell of those that matter.
   logs: () => ({ runs: [], only: 'system' }),
+  // Other activity of the project is no reason to read the record again.
   activityOf: stagesMark('deploy_production'),
   keepOnReload: (old, { deployments, local, postValidation, notes, error }) => ({
     live: stillSeen(old, { deployments }),

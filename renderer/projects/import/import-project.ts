@@ -58,6 +58,7 @@ function inputOf({ name, repository, startFrom, template, pipelineFile }: Import
     ...(template ? { templateId: template.id } : { template: 'standard' }),
     ...(pipelineFile !== null && { pipelineFile: { content: pipelineFile } }),
     source: {
+      // With "import", the agent of the first stage reads the code before it asks anything.
       mode: startFrom === 'analyze' ? 'import' : 'existing',
       ...(repository.id && { repositoryId: repository.id }),
       repositoryName: repository.name,

@@ -88,6 +88,7 @@ async function buildNext(record: Stage06Memory, drive: Drive): Promise<boolean> 
 
   await ensureApiTasks(record, row)
   await ensurePullRequest(record, drive.run, row)
+  // The inbox has the user's messages that no agent has had yet.
   const { ran } = await handleInbox(record, drive)
   if (waitingOf(record) || isStopped(drive)) return false
   if (ran) return true

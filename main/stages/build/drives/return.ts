@@ -114,6 +114,7 @@ const mergeFixes = (record: Stage06Memory, drive: Drive, { joinsOthers }: Joinin
   inCheckout(store, record, drive, async tree => {
     const { run, env } = drive
     updateWorking(record, { activity: `Merging the fixes into ${tree.base}…` })
+    // Throws when the run was canceled, or another computer has taken it over.
     await drive.check()
     const subject = `fix(stage-${pad2(record.stage.number)}): what was mended by hand`
     await commitStage(targetOf(record), { subject, run }, { env })

@@ -145,6 +145,7 @@ async function writeApproval(
   const event = line.event({
     type: 'approved',
     phase: api.number,
+    // What is `exact` is logged letter for letter, also where it looks like a secret: the phase is found by it later.
     phaseId: exact(api.id),
     note,
     sha: sha && exact(sha),

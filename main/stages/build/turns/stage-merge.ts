@@ -75,6 +75,7 @@ async function resolve(
     return subject ? null : 'the agent didn’t say whether the merge is finished.'
   }
 
+  // No task or phase is in focus: the screen shows the round of fixes.
   const scene = { key: fixTaskKey(LABEL), focus: null }
   await withTerminal(record, drive, tree, scene, async tracker => {
     updateWorking(record, { task: null, planning: false, fixing: true, activity: `Merging ${from}…` })
@@ -90,6 +91,7 @@ async function resolve(
         integrations: 'fix',
         prompt: pullRequestPrompt({
           project: record.project.name,
+          // Others' work is merged into the stage's own branch, which belongs to no phase and has no pull request.
           phase: null,
           pullRequest: null,
           base: tree.base,

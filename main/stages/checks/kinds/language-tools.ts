@@ -61,6 +61,7 @@ export async function lookByTool(
     passed: `${tool} ${success}`,
     failed: `${tool} failed`,
     hint: `The log has the output of ${tool}.`,
+    // Its output names them with file and line, so each becomes a finding of its own.
     problems: true,
   }
   return {

@@ -151,6 +151,7 @@ const nothingScanned = (): Verdict => ({
     finding({
       severity: 'medium',
       title: 'Semgrep looks at no file of the product',
+      // The repository lacks something that an agent can set up.
       rule: `${MISSING_RULE}.semgrep`,
       fixHint:
         'All files are ignored (.semgrepignore, .gitignore), or in languages that its rules don’t know.',

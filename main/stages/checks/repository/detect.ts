@@ -66,7 +66,7 @@ export async function detect(root: string): Promise<RepoFacts> {
   return { ...whole, packages }
 }
 
-/** A package that belongs to the workspace of another one gets that one's package manager. `others` are the packages above it. */
+/** A package that belongs to the workspace of another one gets that one's package manager. `others` has those above it. */
 function asMember(part: RepoFacts, others: readonly RepoFacts[]): RepoFacts {
   const { node, dir } = part
   const workspaceRoot = others.findLast(other => {

@@ -151,6 +151,7 @@ function begin(
     eventLine({ type: 'inputs', ...inputs }),
   ]
 
+  // Kept on disk until it is done, so that a crash doesn't lose what the user has asked for.
   const step: IdentityStep = {
     ...newStep(record, lines, runParams(record, request)),
     wants: { feedback, scope, task },

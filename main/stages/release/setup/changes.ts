@@ -19,6 +19,7 @@ export function changesForLive(record: Stage10Memory): string[] | null {
   const live = liveRelease(record)
   const { config } = record
   if (!live || !config) return null
+  // What is kept of the live release: its setup, and in `applied` fingerprints of what its container was started with.
   const { entry } = live
   const setup = setupForSteps(record)
   // The variables were read some time ago, and another container may be live by now.

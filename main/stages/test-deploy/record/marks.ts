@@ -10,8 +10,8 @@ import { isHosted } from './deployments'
 /** A digest of each part of the setup. The plan keeps them, to be compared later. */
 export function setupMarks(setup: DeploySetup, route: DeployRoute): SetupMarks {
   return {
+    // Hosting services build with other fields, and have no container.
     build: markOf(setup, isHosted(route) ? 'service' : 'build'),
-    // A hosting service has no container to start anew.
     container: isHosted(route) ? '' : markOf(setup, 'container'),
     proxy: markOf(setup, 'proxy'),
     dns: markOf(setup, 'dns'),

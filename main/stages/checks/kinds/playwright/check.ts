@@ -38,7 +38,8 @@ export const playwright: CheckDefinition = {
 const programOf = async (repo: RepoFacts) => (repo.playwrightConfig ? localBin(repo, 'playwright') : null)
 
 /**
- * Has all tests run, whatever the settings say. A "test.only" would hide the others, even from the report, and so would a limit of failures.
+ * No test may be left out, whatever the settings say. A "test.only" would hide the others, even from the report: with it, the run fails. A
+ * limit of failures, which would end the run early, is lifted.
  */
 const ALL_TESTS = ['--forbid-only', '--max-failures=0']
 

@@ -61,7 +61,7 @@ export interface Results {
   measures: Record<string, string>
 }
 
-/** Throws when one of the answers is missing. */
+/** Throws when one of the answers is missing. `analysisId`: whose quality gate is read. Null: that of the newest analysis. */
 export async function readResults(
   access: ScannerAccess,
   { key, organization }: SonarProject,
