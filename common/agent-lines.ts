@@ -14,7 +14,7 @@ export interface StepChip {
 
 export type StepStatus = 'pending' | 'active' | 'done'
 
-/** A stage goes on with another tool, because the one that it ran on has reached its usage limit. */
+/** A stage goes on with another tool, or with another model, because the tool that it ran on has reached its usage limit. */
 export interface HarnessFallback {
   /** The id of the tool that reached its limit. */
   from: string

@@ -51,6 +51,7 @@ function argumentsOf({ args, absent = [] }: Request): unknown[] {
 export function parseFromPage(text: string): FromPage | null {
   try {
     const message = JSON.parse(text)
+    // `broken` says why the page has no bridge: the script that makes it has failed.
     if (typeof message?.broken?.message === 'string') return message
     const { id, channel, args, absent = [] } = message
     const isRequest =

@@ -19,8 +19,8 @@ interface Scheme {
 }
 
 /**
- * The registry entries that Windows looks a scheme up in. They name Node.js itself: anybody can write a link, and in the
- * hands of a command script it could run something else.
+ * The registry entries that Windows looks a scheme up in. For an application that runs from its sources they name Node.js
+ * itself: anybody can write a link, and in the hands of a command script it could run something else.
  */
 export function registryCommands({ scheme, program, start }: Scheme): Command[] {
   const key = `HKCU\\Software\\Classes\\${scheme}`

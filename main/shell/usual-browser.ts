@@ -17,8 +17,8 @@ const askForApplication = (address: string): Command => ({
 })
 
 /**
- * The command that opens `target` in the user's usual browser. Null when another application than the browser of our
- * windows takes addresses like `url`.
+ * The command that opens `target` in the user's usual browser: the address `url`, or a file that leads there when it is
+ * secret. Null when another application than the browser of our windows takes addresses like `url`.
  */
 export async function usualInstance(
   url: string,

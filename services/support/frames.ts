@@ -56,7 +56,7 @@ const Frame = z.union([
   z.object({ t: z.literal('bye'), reason: z.enum(['user_ended', 'quit', 'expired', 'signed_out']) }),
 ])
 
-/** Null when this server doesn't know such a frame. */
+/** Null when the frame has too many values, or when this server doesn't know such a frame. */
 export function readFrame(text: string): ClientFrame | null {
   if (hasTooManyValues(Buffer.from(text), MOST_VALUES)) return null
   try {

@@ -85,6 +85,7 @@ export const obsidianConnector = (addresses: PluginAddresses = ADDRESSES): Conne
   async openApp() {
     const { running } = await inspectApp(APP)
     if (!running || (await findPlugin(addresses, null))) return openApp(APP)
+    // Obsidian runs without the plugin: its page there is where the user installs it, or switches it on.
     const link = 'obsidian://show-plugin?id=obsidian-local-rest-api'
     const { code, stderr, stdout } = await openAppLink(link, { timeoutMs: OPEN_MS })
     if (code === 0) return { ok: true, message: `Showing ${PLUGIN} in Obsidian…` }

@@ -32,8 +32,8 @@ export interface Undone {
   /** The name of the container, the stack or the address. */
   name: string
   /**
-   * What is there again. Null: nothing was there before, and what the deployment has made stays. It is also null when `error` says
-   * why it couldn't be put back.
+   * What is there again. Null: there was nothing to put back, as when nothing was there before, and what the deployment has made stays. It
+   * is also null when `error` says why it couldn't be put back.
    */
   to: string | null
   error: string | null

@@ -28,13 +28,16 @@ import { deploymentAt } from '../vercel/deployments'
 import { assignAlias } from '../vercel/domains'
 import type { Change, ProxyTarget, Undone } from './records'
 
-/** The answer when a later deployment has the address: then this one has nothing to put back any more. */
+/** The answer when something else has taken the place, as a later deployment: then this one has nothing to put back any more. */
 const TAKEN = Symbol()
 
 type Kind = Change['kind']
 /** All changes of one thing, the oldest first: what was there before that one is put back. */
 type Changes<K extends Kind> = [Extract<Change, { kind: K }>, ...Extract<Change, { kind: K }>[]]
-/** Answers what is there again, in words for the user. Null: nothing was there before, and what the deployment has made stays. */
+/**
+ * Answers what is there again, in words for the user. Null: there was nothing to put back, as when nothing was there before. Then what is
+ * there stays.
+ */
 type Undo<K extends Kind> = (
   context: StepContext,
   changes: Changes<K>,

@@ -29,6 +29,7 @@ export interface McpApp extends LocalApp {
     /** Reads the path of the open document from the answer. */
     document(answer: string): string | null
   }
+  /** The e-mail address of whoever is signed in to the application. Null: nobody knows. */
   readAccount?(): Promise<string | null>
 }
 

@@ -55,7 +55,7 @@ interface Session {
 
 /** The session that runs now: there is one at most. */
 let live: Session | null = null
-/** How often a session was stopped. With this, the start notices that the user has stopped it again while it was preparing. */
+/** How often a stop was asked for, with or without a session. By this, the start notices one that came while it was preparing. */
 let stopRequests = 0
 
 const statusResult = (): Result<RemoteSupportStatus> => ok(supportStatus())

@@ -62,6 +62,7 @@ export function createPages(options: PagesOptions): Pages {
 
   async function answer(connection: Connection, event: Protocol.Fetch.RequestPausedEvent): Promise<void> {
     const { requestId, request, frameId, resourceType } = event
+    // Every window opens with this page, until it is led to its own.
     if (request.url === FIRST_ADDRESS) {
       sendAnswer(connection, requestId, FIRST_PAGE)
       return

@@ -24,7 +24,7 @@ const DEFS: Record<CheckKey, CheckDefinition> = {
 }
 export const ALL_DEFS: readonly CheckDefinition[] = Object.values(DEFS)
 
-/** These run only where their tool is chosen for the stage. */
+/** Except in a quick stage, these run only where their tool is chosen for the stage. */
 const OPTIONAL: readonly CheckDefinition[] = [semgrep, sonarqube, playwright]
 /** All that a quick stage runs. */
 const QUICK: readonly CheckDefinition[] = [lint, typecheck, playwright]

@@ -48,6 +48,7 @@ export function failureOf(record: StageRecord): {
   failure: FailureKind | 'interrupted' | null
   way: WayOn | null
 } {
+  // An interruption is over once somebody works on the stage again, or has approved it.
   const isPast = isBusy(record) || isStageDone(record.stage)
   const failure = record.error ?? (isPast ? null : interruptionOf(record.runs))
   if (!failure) return { error: null, failure: null, way: null }

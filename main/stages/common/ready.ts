@@ -10,7 +10,10 @@ import { getProject } from '../../session'
 import type { Stage } from '../../session/records'
 import { repositoryOf } from './record'
 
-/** Answers the project's checkout. The repository is cloned if needed, while the other computer still works. */
+/**
+ * Answers the project's checkout. The repository is cloned if needed, while the other computer still works. Stages also ask for it when
+ * they only need a file, as to open the design.
+ */
 export async function readyHere(projectId: string): Promise<Result<Checkout>> {
   const project = await getProject(projectId)
   if (!project.ok) return project

@@ -23,7 +23,7 @@ import type { DeployStepView } from '../test-deploy/records'
 /** Production's own setup. It holds secrets, so it is kept in a sealed file on this computer. */
 export interface ProductionSetup {
   hostname: string
-  /** Where the DNS record of the hostname points. Null: to the proxy. */
+  /** Where the DNS record of the hostname points. Null: to the `defaultDnsTarget` of `ProductionConfig`. */
   dnsTarget: string | null
   /** Visitors come through Cloudflare's own proxy. */
   proxied: boolean

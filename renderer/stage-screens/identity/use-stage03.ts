@@ -25,7 +25,7 @@ export function useStage03(projectId: string) {
     generate: (request: IdentityRequest) => act(() => bridge().generate(projectId, request)),
     /** As `generate`, but for a dialog, which shows a refusal itself: answers why the run couldn’t begin, or null. */
     regenerate: (request: IdentityRequest) => submit(() => bridge().generate(projectId, request)),
-    /** The screen shows the decision at once, and takes it back when it can’t be kept. */
+    /** Only an approval waits until the decision is saved, and nothing else on the screen. */
     decide: (decision: IdentityDecision) => act(() => bridge().decide(projectId, decision), { quiet: true }),
     /** As `decide`, but for a dialog: answers why the decision was refused, or null. */
     save: (decision: IdentityDecision) => submit(() => bridge().decide(projectId, decision), { quiet: true }),

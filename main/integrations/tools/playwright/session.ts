@@ -28,7 +28,7 @@ const SETTLE_MS = 100
 /** How long a page may take to open. This is less than CALL_MS, so that the server gives up by itself, and is free for the next call. */
 const NAVIGATION_MS = 30_000
 
-/** Playwright has no browser, and none could be downloaded. */
+/** Playwright has no browser, or isn't installed itself. `openBrowser` tries to download a browser first. */
 export class BrowserMissing extends Failed {
   constructor(message: string) {
     super(newFailure('missing', message, inIntegrations('playwright')))

@@ -6,6 +6,7 @@ import { join } from 'node:path'
 import { fileURLToPath, pathToFileURL } from 'node:url'
 import Ours from './vitest-reporter.mjs'
 
+/** The folder of the product's own Vitest, and the arguments that the product's script has given it. */
 const [home, ...args] = process.argv.slice(2)
 const { exports } = JSON.parse(readFileSync(join(home, 'package.json'), 'utf8'))
 /** The file that an entry of a package's "exports" stands for. The entry may have conditions. */
@@ -36,6 +37,8 @@ async function start() {
   options.bail = 0
   options.passWithNoTests = true
   if (options.reporter) options.reporter = [options.reporter, reporter].flat()
+  // Reporters among the arguments take the place of those in the settings. Without any, this list is added to the settings' own, and has
+  // Vitest's usual reporter where they name none.
   const config = ({ test = {} }) =>
     options.reporter
       ? undefined

@@ -43,6 +43,7 @@ export async function readFigma(
     throw signal?.aborted ? error : new FigmaError(messageOf(error))
   })
   record.thumbsVersion++
+  // These are digests of the design file, and a design in Figma has none.
   return { ...inventory, design: null, copy: null }
 }
 

@@ -16,7 +16,7 @@ export async function passesTest(
   must(await finishDeployment(id, 'succeeded'))
 }
 
-/** A person has looked at its result. */
+/** Has the stage run and its result approved, as far as the services know. */
 export async function approves(projectId: string, stageNumber: number): Promise<void> {
   const run = must(await startRun(projectId, stageNumber, { trigger: 'user' }))
   must(await patchRun(run.id, { status: 'needs_review' }))

@@ -14,7 +14,10 @@ type ImageSources = Pick<Stage10Memory, 'project' | 'testSetup'>
 export const vercelProject = ({ project, testSetup }: ImageSources, image: string | undefined): string =>
   testSetup?.vercel?.project ?? vercelProjectIn(image) ?? slugOf(project)
 
-/** `deployments` are those to the test environment. A preview of a single phase doesn't count: it was never tested. */
+/**
+ * `deployments` are those to the test environment. Null: none has passed, nobody knows the version of the last that has, or that is a
+ * preview of a single phase, which was never tested.
+ */
 export async function readImage(
   record: ImageSources,
   deployments: readonly Deployment[],

@@ -14,6 +14,7 @@ type Field = keyof Proposal
 
 const FIELDS = Object.keys(SETUP_FIELDS) as Field[]
 
+/** Whether the agent leaves the ports to the application. The setup has an empty text for that. */
 const isAutomatic = (value: unknown): boolean =>
   typeof value === 'string' && /^auto(?:matic)?$/i.test(value.trim())
 
@@ -122,7 +123,10 @@ export function sortProposal(
   }
 }
 
-/** Whether the user has named the new value in the request. */
+/**
+ * Whether the user has named the new value in the request. For `proxied`, and to empty `extraHosts`, naming the field is enough. Ports that
+ * are chosen automatically needn't be asked for.
+ */
 function isAskedFor(field: Field, value: unknown, request: string): boolean {
   if (field === 'proxied') return /\bprox(?:y|ied|ying)\b|cloudflare/i.test(request)
   if (Array.isArray(value) && value.length) {

@@ -47,7 +47,7 @@ async function runStep(journey: Journey, key: DeployStepKey): Promise<void> {
   run.tell({ type: 'step', deploymentId: id, key, status, detail, fact })
 }
 
-/** Marks the step under way as failed and those behind it as skipped, and logs why. */
+/** Marks the step under way as failed and those behind it as skipped. Logs why, or that the deployment was canceled. */
 export function failSteps(journey: Journey, problem: Problem, { isCanceled }: { isCanceled: boolean }): void {
   const { run, context } = journey
   const { id } = context.deployment

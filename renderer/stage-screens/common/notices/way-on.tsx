@@ -20,7 +20,7 @@ const SCREENS: Partial<Record<Way['open'], { label: string; icon: LucideIcon; pa
 
 interface WayOnProps extends Pick<ButtonProps, 'size' | 'variant'> {
   way: Way | null
-  /** Stands on the button in the place of its usual words. */
+  /** Stands on a button that leads to a screen, in the place of its usual words. Those that mend at once keep theirs. */
   label?: string
   /** Called once the failure has been mended right here, to try again what has failed. */
   onMended?: () => void

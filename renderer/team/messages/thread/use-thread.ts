@@ -36,7 +36,7 @@ const THREAD_POLL_MS = 4000
 const TYPING_EVERY_MS = 4000
 /** How many messages are loaded at once. */
 const PAGE_SIZE = 50
-/** The same for new messages, while catching up with them. */
+/** How many new messages are loaded at once, while catching up with them. */
 const NEW_PAGE_SIZE = 100
 
 /** Where the messages of a conversation are kept between two visits. */

@@ -18,8 +18,8 @@ export interface PlacedLogo {
 }
 
 /**
- * `svg` and `inverse`: the logo in color, and the one for dark backgrounds. A logo that is in the document already stays as it is. Null: it has
- * something that only the agent can rebuild.
+ * `svg` and `inverse`: the logo in color, and the one for dark backgrounds. Where the document has the same logo already, it stays as it is;
+ * another one is replaced. Null: it has something that only the agent can rebuild.
  */
 export async function placeLogo(
   pen: Pick<OpenPen, 'execute'>,

@@ -100,7 +100,7 @@ interface HostAccess {
   say(activity: string): void
 }
 
-/** A text for the agent, with the output of all commands. Never throws: failures stand in the text, too. */
+/** A text for the agent, with the output of all commands, or why none was run. Never throws: failures stand in the text, too. */
 export async function readHost(
   { route, plan, step, setup }: FailedDeployment,
   { host, env, signal, say }: HostAccess,
