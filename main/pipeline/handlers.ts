@@ -101,6 +101,7 @@ export function registerPipelineHandlers(): void {
   onBaseWork(pipelineChanged)
   guardWork(() => [...stageWork(), ...running()], cancelStageWork)
   shell().app.on('will-quit', cancelStageWork)
+  // A new iteration begins its stages anew: what they remember of the last one doesn't hold any more.
   service.onIterationChange(forgetStages)
   // Somebody else has signed in: all work ends, in every workspace.
   service.onAnotherUser(() => leaveStages())

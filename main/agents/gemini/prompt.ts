@@ -20,6 +20,7 @@ export function geminiPrompt(
 ): string {
   const { prompt, tools, appendSystemPrompt } = options
   const system = appendSystemPrompt?.trim()
+  // An empty text of tools is none at all, so there is nothing to explain.
   if (tools === '' && !system && !servers.length) return prompt
 
   // TOOL_NOTE says how the tools of servers are called. Only servers whose names Gemini CLI can't take are called otherwise.

@@ -97,6 +97,7 @@ function wantedTools(
   { project, stage, purpose }: IntegrationsRequest,
   importedFromTool: 'pen_dev' | 'figma' | null,
 ): string[] {
+  // The design that an earlier stage has made is read in the tool that made it, whichever tools this stage names itself.
   const designToolsBefore = project.stages
     .filter(({ number }) => number < stage.number)
     .flatMap(({ tools }) => tools.filter(tool => DESIGN_TOOLS.includes(tool)))

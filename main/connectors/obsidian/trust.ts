@@ -23,7 +23,8 @@ export async function withTrust<T>(trust: Trust, use: (ask: typeof fetch) => Pro
   const { fetch } = await import('undici')
   const dispatcher = await agentFor(trust)
   try {
-    // The library's fetch and the global one do the same, but TypeScript has types of their own for them.
+    // The library's fetch and the global one do the same, but TypeScript has types of their own for them. Redirects aren't followed:
+    // they could carry the key to another server.
     const ask = (url: string | URL, init?: object) =>
       fetch(url, { redirect: 'manual', ...(init as RequestInit), dispatcher })
     return await use(ask as unknown as typeof globalThis.fetch)

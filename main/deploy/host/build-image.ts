@@ -31,6 +31,7 @@ export async function buildImage(context: StepContext): Promise<StepResult> {
   if (size !== null) {
     plan.builtOn = 'host'
     add(`${plan.image} is already built on ${plan.host}.`, 'ok')
+    // `used`, here and below: Docker has answered, which counts as a sign that the tool works.
     return { detail: `${plan.image} · already built on ${short}`, used: true }
   }
   if (!plan.sha) throw unknownCommit(plan)

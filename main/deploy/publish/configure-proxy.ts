@@ -84,6 +84,7 @@ export const configureProxy = (context: StepContext, pace: Pace = {}): Promise<S
     const detail = `${hostname} → ${target}`
     add(certificate ? `${detail} (certificate “${certificate.name}”)` : detail, 'ok')
     const value = plan.tls ? `${target} · TLS` : target
+    // `used`: the proxy manager has answered, which counts as a sign that the tool works.
     return { detail, fact: { kind: 'proxy', value, tone: 'default' }, used: true }
   })
 

@@ -59,6 +59,7 @@ export async function sourceOf(checkout: Checkout, sha: string, mostBytes = MOST
       timeout: READ_MS,
       windowsHide: true,
     } as const
+    // `toolId: null`, here and below: the repository is to blame, and not Vercel.
     const { stdout } = await promisify(execFile)(bin, args, options).catch(() => {
       throw new StepError(`Couldn’t read ${path} from git.`, [], { toolId: null })
     })

@@ -45,6 +45,7 @@ export async function appStatus(app: McpApp): Promise<ConnectorStatus> {
     transport: server.transport,
     serverUrl: server.transport === 'stdio' ? tildify(endpoint || '') : endpoint || '',
     app: appFacts,
+    // Stays 0 unless the server answers.
     latencyMs: 0,
   })
 

@@ -33,6 +33,7 @@ export async function withSession<T>(
     throw new GrantError(server, message)
   }
   const refusal = `The authorization for your ${server.account} expired or was revoked. Authorize again${where}.`
+  // Whose grant it is gets noted now: somebody else may sign in while the session goes on.
   const authorizedFetch = fetchWithGrant(server, lastAccountId(), refusal)
   const { StreamableHTTPClientTransport } = await import('@modelcontextprotocol/sdk/client/streamableHttp.js')
   const transport = new StreamableHTTPClientTransport(new URL(server.url), { fetch: authorizedFetch })

@@ -45,6 +45,7 @@ export async function hostedStatus(server: HostedServer): Promise<ConnectorStatu
     transport: 'http',
     serverUrl: server.url,
     authorized: await hasGrant(server),
+    // Stays 0 unless the server answers.
     latencyMs: 0,
   })
   if (!status.authorized) return status

@@ -68,6 +68,7 @@ export async function recordUse(toolId: string, { ok, message = '', lasting }: U
   lastRecordedAt.set(key, Date.now())
   if (!(await recordInUse(toolId))) return
   if (ok) await patchRecord(toolId, { lastUsedAt: new Date().toISOString() })
+  // A use isn't timed, unlike a test.
   else await recordCheck(toolId, { ok, latencyMs: 0, message: message.slice(0, LONGEST_MESSAGE) })
 }
 

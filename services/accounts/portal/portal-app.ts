@@ -1,5 +1,5 @@
-// The account pages: choosing a password by a one-time link, passkeys, and letting another program in. They are the
-// only part of the services that people meet in their browser.
+// The account pages: choosing a password by a one-time link, passkeys, and letting another program in. Beside them, people
+// only meet the documentation (docs.ts) in their browser.
 
 import font from '@fontsource-variable/inter/files/inter-latin-wght-normal.woff2?inline'
 import { Hono } from 'hono'

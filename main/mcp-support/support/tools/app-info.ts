@@ -86,6 +86,7 @@ export async function appInfo(signal: AbortSignal) {
     },
     endpoints: { b2c: accountsUrl, pipelineApi: pipelineApiUrl },
     account,
+    // In "active" this very call is made; "selected" is what the user has open.
     workspace: { active: activeWorkspaceId(), selected: selectedWorkspaceId() },
     mcpServer: readOr(mcpServer, null),
     childProcesses: liveChildren().length,

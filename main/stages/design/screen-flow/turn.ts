@@ -182,6 +182,7 @@ async function listScreens(
     purpose: isImport ? 'import' : 'design',
     // The usage is counted for the design tool, and not for the agent that works in it.
     teammate: tool,
+    // The design tool comes with `tools`. The agent needs none of the project's other integrations.
     integrations: null,
     prompt,
     appendSystemPrompt: protocol,

@@ -22,7 +22,7 @@ export interface VariablesCheck extends CheckResult {
 /** How many filled in variables the row names. */
 const MOST_SHOWN = 5
 
-/** `hasHttps` tells whether visitors will get the address with HTTPS. It is only asked when variables need that. */
+/** `hasHttps` tells whether visitors will get the address with HTTPS. It is only asked when the product needs any variables. */
 export async function checkVariables(
   record: Stage08Memory,
   context: StepContext,
