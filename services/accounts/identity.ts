@@ -28,6 +28,7 @@ export function identityApp(house: House): Hono {
     const account = await signInWithPassword(
       house,
       { email: body?.email, password: body?.password },
+      // Services that are embedded in the application are asked for sign-ins by that alone.
       { isApplication: house.embedded, ...placeOf(house, c) },
     )
     if (typeof account === 'string') return refuse(c, account)

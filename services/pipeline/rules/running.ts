@@ -36,7 +36,8 @@ export function refusedStatus(run: RunState, status: RunStatus): RuleRefusal | n
 
 /**
  * How the project goes on once the status of a run has changed. Only the newest run of a stage changes it, and a stage
- * that is done stays done. `earlier` is the stage's newest run whose result waits for approval or has been approved.
+ * that is done stays done. `earlier` is for a run that has ended without a result: the run whose result the stage had
+ * before, perhaps in an earlier iteration. Null: there is none.
  */
 export function afterRun(
   project: ProjectState,

@@ -13,7 +13,10 @@ export interface PlannedPhase
   features: PhaseFeature[]
 }
 
-/** `text` is what the file says; null when there is none. Then, or when it can't be read, there are no phases. */
+/**
+ * `text` is what the file says; null when there is none. Then, or when it can't be read, there are no phases. Phases without
+ * features are left out, unless none has any.
+ */
 export function plannedPhases(text: string | null): PlannedPhase[] {
   const plan = text === null ? null : parseJson(text)
   return phasesToBuild(listOf(fieldsOf(plan).phases).flatMap(phaseIn))

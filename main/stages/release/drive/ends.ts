@@ -29,6 +29,7 @@ export function finishDeployment(record: Stage10Memory, id: string, result: 'suc
   const finishedAt = new Date().toISOString()
   const deployment = record.deployments.find(each => each.id === id)
   if (deployment) putDeployment(record, { ...deployment, result, finishedAt })
+  // The number that its release notes give it, as "v1.5.0".
   const called = record.entries[id]?.called ?? undefined
   store.post(record, {
     method: 'PATCH',

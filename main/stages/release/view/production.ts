@@ -51,7 +51,10 @@ export function productionOf(record: Stage10Memory, route: DeployRoute): Stage10
   }
 }
 
-/** The present health of production. What the service has noted at the release counts only while nobody can ask. */
+/**
+ * The present health of production. What the service has noted at the release counts only while nobody can ask. `isUnseen`: this
+ * computer knows how to reach the host, and gets no answer now.
+ */
 function healthOf({ live, isUnseen, environment }: Stage10Memory): EnvironmentRecord['health'] {
   if (live?.trouble !== undefined) return live.trouble === null ? 'healthy' : 'degraded'
   if (live?.version === null || (!live && isUnseen)) return 'unknown'
