@@ -1,5 +1,5 @@
-// The accounts service: what the application asks around its
-// sign-in, such as who is signed in, codes by mail, and keys.
+// The accounts service: what the application asks around its sign-in, such as who is signed in, codes by mail, and keys. Its
+// routes and fields have the names by which the application knows them.
 
 import { Hono } from 'hono'
 import { z } from 'zod'

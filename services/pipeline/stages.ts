@@ -76,6 +76,7 @@ async function approveStage(
   const refusal = refusedApproval(project, stage, facts)
   if (refusal) throw refused(refusal)
 
+  // Later than the last approval in any case: clients notice another one by its time.
   const approvedAt = momentAfter(house, stage.approved_at)
   await tx
     .insertInto('approvals')

@@ -113,6 +113,7 @@ async function attachFile(
     .where('content_id', '=', fileId)
     .executeTakeFirst()
   if (!sharedFile) {
+    // An uploaded file that belongs to nothing is removed after a while.
     await takeOverContent(tx, workspaceId, fileId)
     await tx
       .insertInto('conversation_files')

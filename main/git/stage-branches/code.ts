@@ -69,6 +69,8 @@ async function codeAheadOnRemote(handle: CheckoutHandle, target: StageTarget): P
   if (!difference?.behind || difference.ahead) return null
   const { remote } = await tipsOf(handle, branch)
   if (!remote) return null
+
+  // `leaveOut` has the documents of the stages: they are no code.
   const { leaveOut = [] } = await scopeOf(handle, target)
   const outsideCoverOf = coverFinder([RESULTS_FOLDER, PIPELINE_FILE_PATH, ...leaveOut])
   return digestOf(await filesOfTree(handle, remote), outsideCoverOf)

@@ -24,6 +24,7 @@ import { pathsOf } from './paths'
 import type { StageTarget } from './records'
 
 interface MergeOptions {
+  /** The run in whose log the merge is noted. Without one, it is noted nowhere. */
   runId?: string | null
   /** Merges only here: nothing is pushed, and no branch is deleted. */
   local?: boolean
@@ -136,7 +137,8 @@ export async function mergeInto(
 ): Promise<void> {
   await syncBase(handle, base)
   let landing = await landed(handle, target, localRef(branch), base)
-  // "replaced" may be wrong when the computers' clocks differ. The approved documents tell.
+  // "replaced": a later merge of the same stage took its place. That may be wrong when the computers' clocks differ. The approved
+  // documents tell.
   if (landing === 'replaced' && isApproved && (await hasOtherDocuments(handle, target, branch, base))) {
     landing = null
   }

@@ -21,6 +21,7 @@ const contentOf = (id: string) => streamBytes(path`/artifacts/${id}/content`)
 
 const nameOf = ({ fileName }: Artifact) => safeName(fileName, 'artifact')
 
+/** Answers where the file is, as all functions here. Null: the user has closed the dialog. */
 export async function download(over: ShellWindow, id: string): Promise<Result<string | null>> {
   const artifact = await getArtifact(id)
   if (!artifact.ok) return artifact

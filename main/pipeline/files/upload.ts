@@ -45,6 +45,7 @@ interface Pick {
 
 const picks = pickedFiles<Pick>()
 
+/** Null: the user has closed the dialog. */
 export async function pickFile(over: ShellWindow): Promise<Result<ArtifactUploadPick | null>> {
   const question = { title: 'Upload a new version', button: 'Choose' }
   const [picked] = await shell().dialogs.openFiles(question, over)
@@ -75,6 +76,7 @@ export async function uploadVersion(id: string, input: VersionUpload): Promise<R
   const project = await getProject(artifact.data.projectId)
   if (!project.ok) return project
   const stage = project.data.stages.find(({ number }) => number === stageNumber)
+  // The service may not know yet of work that has begun on this computer.
   const isBusyHere = stageWork().some(isWorkOf(project.data.id, stageNumber))
   const refusal = stage && whyNoUpload(isBusyHere ? { number: stageNumber, status: 'running' } : stage)
   if (refusal) return fail('busy', refusal)

@@ -12,6 +12,7 @@ type Outcome = 'done' | 'skipped'
 export interface OnboardingState {
   step: WizardStep
   steps: Partial<Record<WizardStep, Outcome>>
+  /** The template that the user has chosen. Null: none yet. */
   templateId: string | null
   startedAt: string
   /** Null: the wizard is still shown. */

@@ -23,7 +23,7 @@ interface StageActivity {
 let pending = new Map<string, StageActivity>()
 let timer: NodeJS.Timeout | null = null
 
-/** Adds a screen's report. One that makes no sense is ignored. */
+/** Adds a screen's report. One that makes no sense is ignored. Where it names no workspace, it counts for the one that is open now. */
 export function addActivity(
   projectId: string,
   stageNumber: number,

@@ -21,6 +21,7 @@ type Headers = Record<string, string>
 
 export interface Answer<T> {
   data: T
+  /** What is needed to read the next page of a list. Null: the service tells nothing more. */
   meta: Record<string, unknown> | null
 }
 

@@ -30,6 +30,7 @@ export interface StageRecord {
   runs: Run[]
   /** The iteration that `runs` belong to. Null: they are those of all iterations. */
   iteration: number | null
+  /** Null: the project's repository isn't on this computer yet. */
   checkout: Checkout | null
   /** What somebody has committed on the stage's branch themselves: an approval merges it, too. */
   ownCommits: OwnCommit[]

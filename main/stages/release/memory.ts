@@ -65,7 +65,9 @@ export interface Stage10Memory extends DeployingRecord {
   image: ReleaseImage | null
   /** Where the test environment can be looked at. */
   testUrl: string | null
+  /** That of the test environment, which production takes over where its own says nothing. Null: this computer has none, or can't read it. */
   testSetup: DeploySetup | null
+  /** That of production. Null: this computer has none, or can't read it. */
   setup: ProductionSetup | null
   /** The setup as the next release uses it, completed with the test environment's. */
   config: ProductionConfig | null

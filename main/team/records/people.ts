@@ -5,7 +5,9 @@ import type { StageKind, StageStatus } from '../../session/records'
 
 export type PresenceStatus = 'active' | 'idle' | 'offline'
 
-/** What the user has on the screen, as the others in the workspace see it. */
+/**
+ * What the user works on, as the others in the workspace see it: what is on the screen, or was there before they looked at something else.
+ */
 export interface PresenceReport {
   projectId: string | null
   stageNumber: number | null
@@ -44,6 +46,7 @@ export interface MemberWork {
   projectId: string
   projectName: string
   repository: string
+  /** Null, as the stage's name and status: they are at none of the project's stages. */
   stageNumber: number | null
   stageName: string | null
   stageStatus: StageStatus | null

@@ -1,6 +1,7 @@
-// Recognises in a person's message that they tell a teammate to approve something, or to notify them. It understands orders in
-// English and Portuguese, and German words around them, as "bitte" and "nicht". Nothing is approved by that alone: the application asks the person first. It asks only after an order, as "Approve it" or
-// "You can approve the SPEC". Somebody who reports, wonders, forbids, sets a condition or describes their product has ordered nothing.
+// Recognises in a person's message that they tell a teammate to approve something, or to notify them. It understands orders in English and
+// Portuguese, and German words around them, as "bitte" and "nicht". Nothing is approved by that alone: the application asks the person
+// first. It asks only after an order, as "Approve it" or "You can approve the SPEC". Somebody who reports, wonders, forbids, sets a
+// condition or describes their product has ordered nothing.
 
 /** Words that order an approval. */
 const APPROVAL =

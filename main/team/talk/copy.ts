@@ -10,6 +10,7 @@ import type { Project, Stage } from '../../session/records'
 
 interface TalkPlace {
   teammateId: string
+  /** Null: the teammate has no assignment, or its project can't be read. */
   project: Project | null
   stage: Stage | null
 }

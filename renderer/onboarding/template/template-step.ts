@@ -12,6 +12,7 @@ type TemplateChoice = { kind: 'template'; id: string } | { kind: Preset }
 
 const NO_STAGES: TemplateStage[] = []
 
+/** `templateId` is what the user has chosen on an earlier visit. `onNext` gets what they have chosen now. */
 export function useTemplateStep(
   templateId: string | null,
   canManage: boolean,

@@ -17,8 +17,8 @@ const STAGES = [
 ] as const
 
 /**
- * Calls back when a stage on this computer has another status, and at the first news of each stage. The user may have approved it, or a teammate or another program have got
- * it further.
+ * Calls back when a stage on this computer has another status, and at the first news of each stage. The user may have approved it, or a
+ * teammate or another program have got it further.
  */
 export function useStageNews(changed: (projectId: string) => unknown) {
   const lastStatuses = useRef(new Map<string, string>())

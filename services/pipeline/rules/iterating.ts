@@ -32,6 +32,7 @@ export function nextIteration(project: ProjectState): Outcome {
 
   const stages = project.stages.map((stage): StageState => {
     if (!isCarriedOver(stage)) return { ...stage, ...STARTED_OVER, loop_return: null, returns: 0 }
+    // The iteration that has made the stage's result, however often it is carried over.
     return { ...stage, carried_from: stage.carried_from ?? stage.iteration ?? iteration, returns: 0 }
   })
   const restarted = project.stages.filter(stage => !isCarriedOver(stage)).map(({ number }) => number)

@@ -64,6 +64,7 @@ export const vask: ToolAdapter = {
     return { ok: false, message: explainFailure(result) }
   },
 
+  // Without the variables of a session of Claude Code, which this application may have been started in.
   probe: (_, context) => checkInClaude({ ...context, env: cleanEnv(context.env) }),
 
   async configFor(status) {

@@ -23,7 +23,7 @@ const BUSY = 'The coding agent is working on this stage. Stop it first.'
 const CLOSED = 'That task is already closed.'
 const LONGEST_SUBJECT = 100
 
-/** `id` is the task's number in the phase, or in the phase that mends findings, the service's id of the task. */
+/** `id` is the task's number, as "007" or "7", or in the phase that mends findings, the service's id of the task. */
 export const skip = (projectId: string, phase: number, id: string): StageAnswer =>
   store.use(projectId, async record => {
     const refused = refusedNow(record, BUSY)

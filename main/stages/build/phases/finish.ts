@@ -16,6 +16,7 @@ export async function finishStage(record: Stage06Memory, note: string | null): P
   const wasDone = isStageDone(record.stage)
   const run = newestRun(record)
   if (run && isOpen(run)) {
+    // `outputs` names documents, and this stage makes code.
     await completeRun(store, record, run, { status: 'done', costUsd: totalCost(record), outputs: [] }).catch(
       () => {},
     )

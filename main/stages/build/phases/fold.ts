@@ -31,7 +31,8 @@ export function fold(record: Stage06Memory, line: LogLine): void {
   record.events.push(logged)
   apply(record, logged)
 
-  // Nobody works here, so somebody has got further on another computer: what had failed here counts no more.
+  // Nobody works here, so somebody has got further on another computer. What had failed here counts no more, nor what the user could do
+  // about it (`recovery`).
   if (!isBusy(record) && GOES_ON.includes(event.type)) {
     record.error = null
     record.recovery = null
@@ -229,6 +230,7 @@ function areRemarks({ thread }: TaskRow, messageIds: readonly string[]): boolean
 
 // ── What events change in the stage ──────────────────────────────────────────────────────────────────────────────
 
+/** `focus` is what the screen's terminal shows: the work on a task, on the plan of a phase (no task), or on a fix. */
 const STAGE: Handlers<Stage06Memory> = {
   'phase-start'(record, { base }) {
     record.base = base

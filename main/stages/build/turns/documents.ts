@@ -47,7 +47,7 @@ export async function documentsIn(checkout: string, { stages }: Pick<Project, 's
 /** What the product has already, for agents that plan or build. */
 export const productFactsOf = ({ brand }: Documents, project: Project): ProductFacts => ({
   brand,
-  // From the second iteration on, the first one has been released.
+  // From the second iteration on, the product counts as live, also when the first one was closed without a release.
   isLive: planIteration(project) !== null,
 })
 

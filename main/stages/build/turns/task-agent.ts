@@ -26,8 +26,8 @@ const MOST_OTHERS = 200
 
 /**
  * Runs the agent's turn, and another one for as long as there are messages that it couldn't hear while it was at work.
- * `firstMessages` are those with which it goes on after it had stopped. `liveMessages` gets those that it is handed while it
- * works, by the text that it gets.
+ * `resumed` is the conversation that it goes on with, or null for a new one. `firstMessages` are those with which it goes on after
+ * it had stopped. `liveMessages` gets those that it is handed while it works, by the text that it gets.
  */
 export async function askForTask(
   turn: TaskTurn,

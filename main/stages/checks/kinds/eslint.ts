@@ -23,6 +23,7 @@ const REPORT = 'eslint.json'
 const RULES_PAGE = 'https://eslint.org/docs/latest/rules/'
 
 interface Message {
+  /** Null: the message comes from no rule, as when a file can't be parsed. */
   ruleId: string | null
   /** 1 is a warning, 2 an error. */
   severity: 1 | 2

@@ -61,7 +61,7 @@ export function reservedIds(
   return new Set(shipped.map(({ id }) => id).filter(id => !returning.has(id)))
 }
 
-/** The number of the iteration, when the list adds to a product that is live already. Null: this is the first release. */
+/** The number of the iteration, when the list adds to what earlier ones have made. Null: this is the first. */
 export function deltaOf(iteration: number | null, shipped: readonly ShippedFeature[]): number | null {
   if (iteration !== null && iteration > 1) return iteration
   return shipped.length ? Math.max(1, ...shipped.map(feature => feature.iteration)) + 1 : null

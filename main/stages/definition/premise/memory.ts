@@ -208,6 +208,7 @@ const WAITS: Partial<Record<Stage01Phase, string>> = {
   spec_review: 'Your approval of SPEC.md',
 }
 
+/** What the stage needs of the user before it goes on. Null: nothing, or something has to be tried again. */
 export function waits(record: Stage01Memory): string | null {
   if (isBusy(record) || record.error || runFailure(record)) return null
   return WAITS[phaseOf(record)] ?? null
@@ -218,6 +219,7 @@ const APPROVES: Partial<Record<Stage01Phase, DocumentName>> = {
   spec_review: 'SPEC.md',
 }
 
+/** What a click on "Approve" stands for: the documents in their present versions. Null: nothing can be approved now. */
 export function approves(record: Stage01Memory): { what: string; pieces: unknown } | null {
   const what = APPROVES[phaseOf(record)]
   if (!what) return null

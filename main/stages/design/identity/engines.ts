@@ -60,6 +60,7 @@ export async function resolveEngine(
     noteAccount('chatgpt', { isSignedIn: !chatGpt.signedOut })
   }
 
+  // `hasLogo`: nobody has to draw marks.
   const { agent } = whoCan({ ...stage, hasLogo: !draws }, agentFacts)
   if (agent === 'chatgpt') {
     const note = asksForChatGpt ? null : 'The Plovin Platform can’t draw here — using ChatGPT.'

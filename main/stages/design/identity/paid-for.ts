@@ -88,7 +88,7 @@ export async function proposalText(record: Stage03Memory, inputs: IdentityInputs
   return isSame ? text : renderProposal(proposal)
 }
 
-/** The proposal of a turn that was cut off by the user, or by the end of the application. Null: the turn had written none that can be used. */
+/** The proposal of a turn that was cut off by the user, or by the end of the application. Null: it had written none that is of use. */
 export async function findLeftProposal(
   record: Stage03Memory,
   inputs: IdentityInputs,

@@ -18,6 +18,7 @@ const picks = pickedFiles<{ path: string; name: string }>()
 
 export const pickedDocument = picks.find
 
+/** Null: the user has closed the dialog. */
 export async function pickPen(over: ShellWindow): Promise<Result<{ token: string; name: string } | null>> {
   const filters = [{ name: 'Pen.dev documents', extensions: ['pen'] }]
   const question = { title: 'Import a Pen.dev design', button: 'Import', filters }

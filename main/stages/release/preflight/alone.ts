@@ -19,6 +19,7 @@ export async function servedThroughoutCheck(
   const migrations = record.config?.migrationCommand ? ' The migrations run in that time too.' : ''
   const version = live.version === null ? 'The live version' : nameOf(record, live.version)
   const detail = `${version} has the stored data for itself (${holder}), so it stops first: ${addressNow(record)} doesn’t answer until the new version does${lastStartText(record)}.${migrations}`
+  // `asks`: people can confirm it. Once another container is live, they are asked again.
   return { passed: false, detail, toolId: null, asks: `alone ${live.container}` }
 }
 

@@ -61,6 +61,7 @@ export function autopilot(record: Stage08Memory): void {
         })
         // In a loop, an earlier stage may have to mend the failure. The service decides that once it has heard of it.
         await store.delivered(record, job.signal)
+        // Only one computer at a time mends a run.
         await mendRun(record, job)
         await unlessAborted(job.signal, store.refresh(record))
         returnedStage = returnedTo(record.project, record.stage, runsOfDeployment(record, deployment)[0])

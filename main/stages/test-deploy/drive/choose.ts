@@ -121,6 +121,7 @@ async function startNewest(record: Stage08Memory, checkout: Checkout): Promise<C
       const deployment = dataOrThrow(await nameDeployment(newest.id, version), 'name the deployment')
       return { deployment, sha: commit }
     }
+    // It has the steps of another route.
     await finishDeployment(newest.id, 'failed')
   }
 

@@ -127,6 +127,7 @@ async function begin(
   const { deployment, sha } = chosenDeployment
   deploymentHooks().onBegin(record, trigger, mode)
   putDeployment(record, { ...deployment, runIds: [...new Set([...deployment.runIds, run.run.id])] })
+  // By the run, others find the deployment's log.
   store.post(record, {
     method: 'PATCH',
     path: path`/deployments/${deployment.id}`,

@@ -44,6 +44,7 @@ const FRESH_MS = 30 * 60_000
 export const isForgotten = ({ createdAt }: Deployment): boolean =>
   Date.now() - Date.parse(createdAt) > FRESH_MS
 
+/** What the stage needs of the user before a deployment can begin. Null: nothing. */
 export function whatStageWaitsFor(record: Stage08Memory): string | null {
   const phase = phaseOf(record)
   if (phase === 'setup') return 'Your setup of the test environment'

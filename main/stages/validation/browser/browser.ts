@@ -36,6 +36,7 @@ interface BrowserOptions {
 interface ChosenLocale {
   /** Null: the language of this computer. */
   locale: string | null
+  /** Who has named the language. */
   from: 'plan' | 'app' | null
 }
 
