@@ -66,6 +66,7 @@ export function environmentRoutes(app: App, house: House): void {
           )
           .execute(),
       )
+      // Lists of projects show the address in production.
       await noteListChange(db, id)
       return answer(c, await environmentOf(db, id, environment))
     })

@@ -118,6 +118,7 @@ export function projectRoutes(app: App, house: House): void {
         .set({ deleted_at: house.now().toISOString(), changes: sql`changes + 1` })
         .where('id', '=', id)
         .execute()
+      // Lists of runs leave them out from now on, and whoever works on one loses it.
       await tx
         .updateTable('runs')
         .set(run => ({ workspace_id: null, ...takenFromDriver(run) }))
@@ -202,6 +203,7 @@ async function createProject(
     stages: pipeline.stages.map((stage, index) => newStage(id, index + 1, stage)),
   }
   return house.db.transaction().execute(async tx => {
+    // The card is what lists show of a project. `saveProject` writes it below.
     await tx
       .insertInto('projects')
       .values({ ...projectRow(project), card: '{}' })

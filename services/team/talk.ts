@@ -43,6 +43,7 @@ export function talkRoutes(app: App, house: House): void {
     const { author, text, answers } = await readBody(c, NewMessage)
     const isByMember = author === 'user'
     const row = await db.transaction().execute(async tx => {
+      // Of two answers that come at the same time, only one may be taken for a question.
       await lockRow(tx, 'teammates', id)
       return tx
         .insertInto('talk_messages')

@@ -33,6 +33,7 @@ export async function discoverSso(input: string): Promise<SsoDiscovery> {
   const providerId = textOf(recordOf(json.data).providerId)
   if (status === 200 && providerId) return { ok: true, providerId }
   if (errorCode(json) === 'SSO_NOT_CONFIGURED') {
+    // "email and password, Google or Microsoft", without the ways that this server doesn't have.
     return refused(notConfigured(await passwordOr('google', 'microsoft')))
   }
   return refused(REFUSALS[status] ?? UNKNOWN)

@@ -18,6 +18,7 @@ interface ApproveStageProps {
 }
 
 export function ApproveStage({ teammateId, busy, onApproved }: ApproveStageProps) {
+  // Not kept on disk (`keep`): the last answer could offer a stage that is approved by now.
   const stage = useApi(
     'agenticTeam.inReview',
     () => window.plovin!.agenticTeam.inReview(teammateId),

@@ -66,6 +66,7 @@ async function decide(projectId: string, raw: unknown): Answer {
         'Keep the same number of colors; change their names or hex values instead.',
       )
     }
+    // `approvals`: by their number, a choice that arrives late doesn't change what was approved since it was made.
     return newestRun(record)
       ? recordDecision(store, record, { ...decision, approvals: record.approvals }, curation)
       : NO_RUN

@@ -39,7 +39,7 @@ const CLAIM_COUNTS_MS = 1000
 /** How long the application may take to quit: production is put back first. */
 const WIND_DOWN_MS = 120_000
 
-/** For releases with Docker and for rollbacks, which don't read the code and shouldn't wait for a clone. */
+/** For releases that don't read the code, and shouldn't wait for a clone. Only a new one on Vercel does, and gets its checkout later. */
 const NO_CHECKOUT: Checkout = { path: '', display: '' }
 
 /** The release to work on, and all that is known of it. */

@@ -156,6 +156,7 @@ export async function redeploy(
         )
       }
 
+      // The version isn't new to anybody, so no notes are posted.
       const redeployOptions = { ...optionsOf(record, options), postReleaseNotes: false }
       const problem = (await refuseBlocked(record, redeployBlockers)) ?? refuse(record)
       if (problem) return problem

@@ -31,6 +31,7 @@ export async function findImage(context: ReleaseContext): Promise<StepResult> {
     add(`${plan.image} is on ${plan.host} (${shortId}).`, 'ok')
     return {
       detail: `${plan.image} on ${plan.host}${isRollback ? ' (kept for the rollback)' : ''}`,
+      // Docker has answered, which counts as a sign that it works.
       used: true,
     }
   }

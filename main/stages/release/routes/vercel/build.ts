@@ -40,6 +40,7 @@ async function keptBuild(context: ReleaseContext, pace: Pace): Promise<StepResul
     return finishBuild(context, plan.vercel, deployment, 'kept for the rollback')
   }
   const state = deployment ? ` (${deployment.state.toLowerCase()})` : ''
+  // `toolId: null`: Vercel itself works, so the failure isn't put down to it.
   throw new StepError(
     `${plan.version}’s deployment isn’t on Vercel any more${state}: it can’t be rolled back to.`,
     ['Deploy that version again instead.'],

@@ -13,6 +13,7 @@ export async function bringCommit(context: ReleaseContext): Promise<void> {
   const { plan, checkout, signal, add, savePlan } = context
   const testStage = stageCalled(context.project.stages, 'deploy_test')
   const { sha } = plan
+  // None of these errors is put down to Vercel, so their `toolId` is null.
   if (!sha || !/^[\da-f]{7,40}$/i.test(sha)) {
     const cause = `Deploy to test (${testStage}) again: it records the commit.`
     throw new StepError('Plovin doesn’t know which commit this release ships.', [cause], { toolId: null })
