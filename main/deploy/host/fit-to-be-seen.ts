@@ -39,7 +39,7 @@ export async function mustBeFitToBeSeen(context: StepContext, secondMs = 1000): 
         `The app fails at ${path}: its log on the host says why (docker logs ${container}).`,
         `The path changed: update the smoke paths in the ${setupName(context)}.`,
       ],
-      // The product is to blame, and not Docker.
+      // The product is to blame, and not the step's own tool.
       { toolId: null, code: 'unfit' },
     )
   }

@@ -182,7 +182,7 @@ async function listScreens(
     purpose: isImport ? 'import' : 'design',
     // The usage is counted for the design tool, and not for the agent that works in it.
     teammate: tool,
-    // The design tool comes with `tools`. The agent needs none of the project's other integrations.
+    // The design tool comes with `...tools` above. The agent gets none of the other integrations.
     integrations: null,
     prompt,
     appendSystemPrompt: protocol,
