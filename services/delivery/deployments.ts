@@ -1,5 +1,6 @@
 // The routes of deployments, which bring versions of a project onto its servers. The application that carries one out
-// may vanish at any moment, so an unfinished deployment never stands in the way of the next.
+// may vanish at any moment, so an unfinished deployment never stands in the way of the next. `asDriver` refuses what comes
+// from work on a run that another computer has taken over.
 
 import type { Updateable } from 'kysely'
 import { z } from 'zod'

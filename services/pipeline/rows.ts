@@ -137,6 +137,7 @@ export const runRecord = (run: RunState): Run => ({
   id: run.id,
   number: run.number,
   projectId: run.project_id,
+  // 0 for clients, when the stage was dropped from the pipeline since.
   stageNumber: shownStage(run.stage_number),
   iteration: run.iteration,
   status: run.status,

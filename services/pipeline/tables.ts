@@ -1,6 +1,7 @@
 // The tables of projects: their stages, runs, artifacts, build phases, iterations and backlog, the templates that they
 // are made from, and what was audited. Most columns are explained by the field of the same name in
-// main/session/records.ts. Columns for lists and records hold them as JSON.
+// main/session/records.ts. Columns for lists and records hold them as JSON. A stage's number below 0 stands for one that
+// was dropped from the pipeline: see history.ts.
 
 import type { Generated } from 'kysely'
 import type {

@@ -71,6 +71,7 @@ export async function routedPort({ plan, signal }: StepContext): Promise<number 
 export const routedPorts = (context: StepContext): Promise<number[]> =>
   onProxy(context, {}, async (session, _, patiently) => {
     const { plan, signal } = context
+    // `patiently` asks again when there is no answer.
     const hosts = (await patiently(() => listProxyHosts(session, signal))).filter(({ enabled }) => enabled)
     const isOwn = ({ domain_names }: (typeof hosts)[number]) => domain_names.includes(plan.hostname)
     return hosts

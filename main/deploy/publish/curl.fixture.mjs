@@ -7,4 +7,4 @@ const say = status => process.stdout.write(String(status))
 get(process.argv.at(-1), { headers: { host } }, answer => {
   say(answer.statusCode)
   answer.resume()
-}).on('error', () => say('000'))
+}).on('error', () => say('000')) // As curl does when nothing answers.

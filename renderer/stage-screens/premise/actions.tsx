@@ -35,6 +35,7 @@ export function Actions({ handle, onChange }: ActionsProps) {
             disabledReason={null}
             unsent={message}
             approve={handle.approveBrainstorm}
+            // The stage goes on with SPEC.md after this approval.
             staysOpen
           />
         </StageActionsGuard>

@@ -31,6 +31,7 @@ function Loaded({ handle }: { handle: LoadedStage08 }) {
     <>
       <StagePage
         handle={isRefusalRedundant ? { ...handle, error: null } : handle}
+        // The rail has a history of the deployments instead.
         withoutRuns
         actions={<Actions08 handle={handle} onDialog={openDialog} />}
         head={<Header08 state={handle.state} />}

@@ -46,6 +46,7 @@ export function App() {
   }
   return (
     <AuthProvider>
+      {/* Draws nothing: it tells the maker’s other applications, in a file, whether somebody is signed in. */}
       <EcosystemAuthBridge />
       <InviteLinkProvider>
         <AuthGate />
@@ -74,6 +75,7 @@ function AuthGate() {
     case 'authenticated':
       return (
         <WorkspaceProvider>
+          {/* Draws nothing either: it writes into the same file why there is no workspace. */}
           <WorkspaceTrouble />
           <WorkspaceGate />
           <InviteLinkNotice />

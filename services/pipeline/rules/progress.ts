@@ -68,6 +68,7 @@ export function cardOf(project: ProjectWithRuns, run: RunState | null): ProjectC
     runNumber: run?.number ?? null,
     runStatus: run?.status ?? null,
     reason: isWithoutResult ? (run.error?.message ?? null) : null,
+    // These three are filled in whenever the list is read: see project-answers.ts.
     openComments: null,
     version: null,
     url: null,

@@ -112,6 +112,7 @@ export const driver: StepDriver<'phase_breakdown', Stage05Memory> = {
     await commitFiles(targetOf(record), message, planFiles(record), { isGenerated: true }).catch(() => {})
 
     const holdReasons = [...holdReasonsOf(record), ...(await whyNotApprovable(record))]
+    // An approval also publishes what people have committed on the stage's branch themselves, so a person has to give it.
     await store.seeOwnCommits(record)
     const isHeld = holdReasons.length > 0 || record.ownCommits.length > 0
     if (record.stage.gateMode !== 'approval' && !isHeld && !signal.aborted) {

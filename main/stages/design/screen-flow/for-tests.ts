@@ -11,6 +11,7 @@ import { type TestStages, testStages } from '../../for-tests'
 import { stage04 } from './operations'
 import type { Stage04View } from './records'
 
+/** Stands in the prompts of stage 04: `planTurn(MARK, …)` says what the agent does in its next turn there. */
 export const MARK = /stage 04 — Screen flow/
 
 const frame = (screen: string, fill = '#FFFFFF') =>

@@ -68,6 +68,7 @@ async function containerLogs(
   const plan = planOf(record)
   if (!record.host || !plan?.container || (key !== 'start_container' && key !== 'smoke_test')) return ''
   const command = `docker logs --tail 200 ${shellQuoted(plan.container)} 2>&1`
+  // Private: the product may print secrets, and the diagnostics log gets none of that.
   const options = { timeoutMs: READ_MS, signal, isPrivate: true }
   const { code, stdout } = await ssh(record.host, command, await getShellEnv(), options)
   return code === 0 ? stdout : ''

@@ -47,6 +47,7 @@ export function journeyOf(
     host: record.host,
     env: run.env,
     signal: run.signal,
+    // By this digest, a container that was started with another setup is recognised and replaced.
     setupMark: record.setup ? markOf(record.setup, 'container') : '',
     liveVersion: record.live?.version ?? record.environment?.liveVersion ?? null,
     // Each step gets a function of its own in place of this one, which adds lines to the step's log.
