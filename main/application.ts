@@ -70,6 +70,7 @@ export async function beginApplication(window: WindowSetup, build: string): Prom
   // When a new version on trial can't open the services' database, it ends, and the version before takes over at once.
   const onFailure = update.isOnTrial ? () => shell().app.exit(1) : undefined
   const { opened } = await embedServices(process.env, onFailure)
+  // The file in which the maker's other applications see how this one stands.
   setupEcosystemState()
   onSessionChange(clearAccountData)
 
@@ -98,11 +99,13 @@ function start(window: WindowSetup, build: string, update: StartedUpdate): void 
   registerWorkspaceHandlers()
   registerPipelineHandlers()
   registerPipelineFileHandlers()
+
   registerReposHandlers(gitHubMirror)
   registerMcpHandlers(gitHubMirror)
   setVaskSource(join(build, 'vask'))
   registerIntegrationsHandlers()
   registerConnectors()
+
   startAgents({
     reachVault: () => reachVault(),
     startRelay,
@@ -110,12 +113,16 @@ function start(window: WindowSetup, build: string, update: StartedUpdate): void 
     testHost: readTestHost,
     proxyLogin: readProxyLogin,
   })
+
+  // Programs that run in threads of their own, and the reporters that the products' test runners load.
   setTraceWorker(join(build, 'main'))
   setDesignWorker(join(build, 'main'))
   setCompareWorker(join(build, 'main'))
   setTestReporters(join(build, 'main/reporters'))
+
   registerStages()
   exportDocumentsWith(exportDocuments)
+
   registerConnectivityHandlers()
   registerTemplatesHandlers()
   registerOnboardingHandlers()
@@ -123,6 +130,7 @@ function start(window: WindowSetup, build: string, update: StartedUpdate): void 
   registerCommentsHandlers()
   registerVaultHandlers()
   registerDeepLinkHandlers()
+
   registerTeam()
   registerUpdates(update)
   // This file isn't in `build`, which is another folder for each version: clients keep the path for months.

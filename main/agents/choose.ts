@@ -31,8 +31,8 @@ export async function chooseAgent(
 }
 
 /**
- * For what a person asks beside the pipeline. Somebody has taken Claude Code out of the pipeline, for everybody: it is still the
- * person's own where they are signed in.
+ * For what a person asks beside the pipeline. Where the workspace doesn't have Claude Code as connected, it is still the person's own, and
+ * answers them as long as they are signed in.
  */
 export async function ownAgent(sessionId: string | null, env: Env): Promise<AgentChoice> {
   const choice = await chooseAgent(sessionId, env)

@@ -36,6 +36,7 @@ export function AgenticTeamScreen() {
   const [dialog, setDialog] = useState<OpenDialog | null>(null)
   const [notice, setNotice] = useState<string | null>(null)
   const talk = useTalk(team.data)
+
   // `follow` reads the overview more often for a moment: after a change, teammates take a while to begin or to stop.
   const { data, follow } = team
   const canManage = me?.permissions.canManageMembers ?? false

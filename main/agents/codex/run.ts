@@ -76,7 +76,7 @@ exclude = ["PLOVIN_API_TOKEN"]
 async function runProgram(bin: string, options: CodexTurnOptions, model: string | null): Promise<TurnResult> {
   const { cwd, prompt, env, signal, plovin, timeoutMs = CODEX_LIMIT_MS } = options
   const stream = codexStream(options)
-  const started = performance.now()
+  const startedAt = performance.now()
 
   const linkedInstructions = outsideInstructions(cwd, await linksOut(cwd, env))
   const ended = await runAgent(
@@ -100,7 +100,7 @@ async function runProgram(bin: string, options: CodexTurnOptions, model: string 
 
   const result = stream.result(ended, timeoutMs)
   if (result.ok) noteSuccessfulUse(plovin ? 'plovin_platform' : 'chatgpt')
-  return { ...result, model, durationMs: Math.round(performance.now() - started) }
+  return { ...result, model, durationMs: Math.round(performance.now() - startedAt) }
 }
 
 function codexStream({ cwd, onBlock, plovin }: CodexTurnOptions) {

@@ -73,6 +73,7 @@ export async function runAgent(
 
   const result = await run(file, args, {
     ...options,
+    // Git notes by these who commits, so that the agent's commits can be told from those of people.
     env: { ...env, ...MARKS_AGENT },
     endsAll: true,
     signal: signal ? AbortSignal.any([signal, stop.signal]) : stop.signal,

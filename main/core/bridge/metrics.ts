@@ -8,7 +8,7 @@ import { ask, channels, tell } from './operations'
 export const MetricsChannels = channels('metrics:', {
   get: ask<(projectId: string, query?: Partial<MetricsQuery>) => Result<AgentMetrics>>(),
   listReports: ask<(projectId: string) => Result<MetricsReport[]>>(),
-  /** `saved`: the path of the report's file. Null: it isn't ready yet, or the user has closed the dialog that asks where to save it. */
+  /** `saved`: the path of the report's file. Null: there is none yet, it couldn't be made, or the user has closed the dialog that asks where to save it. */
   generateReport:
     ask<
       (

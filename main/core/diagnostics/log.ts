@@ -207,16 +207,16 @@ function matchingEntries(entries: Entry[], query: DiagnosticsQuery): Entry[] {
   const since = Date.parse(query.since ?? '')
   const lowestRank = LEVEL_RANK[query.level ?? ''] ?? 0
   const search = query.search?.trim().toLowerCase()
-  const hasSearched = (text: string) => !search || text.toLowerCase().includes(search)
+  const matchesSearch = (text: string) => !search || text.toLowerCase().includes(search)
 
   const matching = entries.filter(({ event }) => {
     if (Date.parse(event.ts) < since || (query.kind && event.kind !== query.kind)) return false
     if ((LEVEL_RANK[event.level] ?? 0) < lowestRank) return false
-    return hasSearched(textOf(event))
+    return matchesSearch(textOf(event))
   })
   if (!search || !query.searchable) return matching
 
   // Whoever doesn't see a part of a text must not find it by searching, either.
   const searchableTexts = query.searchable(matching.map(({ event }) => textOf(event)))
-  return matching.filter((_, index) => hasSearched(searchableTexts[index] ?? ''))
+  return matching.filter((_, index) => matchesSearch(searchableTexts[index] ?? ''))
 }

@@ -74,6 +74,7 @@ export function trackTransport(
 
 /** For the application's own end, when nothing can wait: each is asked to end, with the group that it leads. */
 export function signalChildren(): void {
+  // Those that are just starting have no process number here yet.
   signalStarting()
   for (const pid of childrenByPid.keys()) {
     for (const target of [-pid, pid]) {

@@ -24,7 +24,7 @@ export async function requireAnswer<T>(
   let waitedS = 0
   for (;;) {
     throwIfCanceled(context.signal)
-    const started = performance.now()
+    const startedAt = performance.now()
     const result = await request()
     if (result.ok) return result.data
 
@@ -33,7 +33,7 @@ export async function requireAnswer<T>(
     waitedS += seconds
     if (!seconds || waitedS > LONGEST_LIMIT_S) {
       const unreachable = code === 'network_error' || code === 'unavailable'
-      const latencyMs = Math.round(performance.now() - started)
+      const latencyMs = Math.round(performance.now() - startedAt)
       throw new StepError(message, unreachable ? [] : causes, { toolId, unreachable, latencyMs })
     }
     context.add(`GitHub takes no more questions for ${seconds} s: waiting.`, 'retry')

@@ -17,7 +17,7 @@ export async function writeInside(
 ): Promise<void> {
   const place = await placeInside({ dir: checkout, display: 'the repository' }, path)
   if (content === null) return rm(place, { recursive: true, force: true })
-  const isUsers = isBack || (await isUnfinished(checkout, path))
+  const isUsersWork = isBack || (await isUnfinished(checkout, path))
   replaceFile(place, content)
-  if (!isUsers) noteDocument(checkout, path, content)
+  if (!isUsersWork) noteDocument(checkout, path, content)
 }

@@ -20,15 +20,15 @@ import { keepPreview } from './previews'
 const PICK_TTL_MS = 30 * 60_000
 
 /** The picked files by their tokens, and when they were picked. */
-const picked = new Map<string, { path: string; at: number }>()
+const pickedFiles = new Map<string, { path: string; at: number }>()
 
 export async function pickFiles(over: ShellWindow | null): Promise<PickedFile[]> {
   const question = { title: 'Share files', button: 'Attach', multiple: true }
   const paths = await shell().dialogs.openFiles(question, over)
   if (!paths.length) return []
   const now = Date.now()
-  for (const [token, { at }] of picked) {
-    if (now - at > PICK_TTL_MS) picked.delete(token)
+  for (const [token, { at }] of pickedFiles) {
+    if (now - at > PICK_TTL_MS) pickedFiles.delete(token)
   }
 
   const files: PickedFile[] = []
@@ -36,7 +36,7 @@ export async function pickFiles(over: ShellWindow | null): Promise<PickedFile[]>
     const file = await stat(path).catch(() => null)
     if (!file?.isFile()) continue
     const token = randomUUID()
-    picked.set(token, { path, at: now })
+    pickedFiles.set(token, { path, at: now })
     const name = basename(path)
     files.push({ token, name, sizeBytes: file.size, contentType: typeOf(name) })
   }
@@ -45,7 +45,7 @@ export async function pickFiles(over: ShellWindow | null): Promise<PickedFile[]>
 
 /** Uploads a picked file. Nobody can see it until it is sent with a message. */
 export async function upload(token: string): Promise<Result<FileAttachment>> {
-  const pick = picked.get(token)
+  const pick = pickedFiles.get(token)
   if (!pick) return fail('validation_failed', 'Pick the file again.')
   const name = shortenName(basename(pick.path))
   const read = await readPicked(pick.path, name)
@@ -59,7 +59,7 @@ export async function upload(token: string): Promise<Result<FileAttachment>> {
   const uploaded = await orNoTeam(uploadBlob(name, contentType, bytes, place))
   if (!uploaded.ok) return uploaded
 
-  picked.delete(token)
+  pickedFiles.delete(token)
   keepPreview(uploaded.data, contentType, bytes)
   return ok({ kind: 'file', fileId: uploaded.data, name, contentType, sizeBytes: bytes.byteLength })
 }

@@ -94,7 +94,7 @@ export interface AssignmentInput {
   stageNumber: number
   title?: string
   status?: AssignmentStatus
-  /** "auto": no person has given the work. Then it is refused if the stage has a newer run than `afterRunId`. */
+  /** "auto": no person has given the work. Then it is refused if the stage is done, or has a newer run than `afterRunId`. */
   trigger?: 'user' | 'auto'
   afterRunId?: string | null
 }

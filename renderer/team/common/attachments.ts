@@ -1,4 +1,4 @@
-/** The line below an attachment's name: for a document its project, stage and version, for a file its size. */
+/** The line below an attachment's name: for a document its project, stage and version, for a stage its project, for a file its size. */
 import type { MessageAttachment } from '../../../main/team/records'
 import { pad2, sizeLabel } from '../../ui/format'
 

@@ -31,6 +31,7 @@ import { normalizeId, taskLabel } from '../tasks/ids'
 
 export type StageAnswer = Promise<Result<Stage06View>>
 
+/** Shows the stage, and takes up what waits for it: findings that came back from a later stage, and the user's messages. */
 export const state = (projectId: string, reload = false): StageAnswer =>
   store.use(
     projectId,

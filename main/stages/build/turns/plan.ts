@@ -49,6 +49,7 @@ export async function planPhase(
   const firstTask = (await maxTaskId(tree.path)) + 1
   updateWorking(record, { phase, task: null, planning: true })
 
+  // Null in place of a task: the terminal is that of the phase's plan.
   const scene = { key: termKey(phase, null), focus: { phase, task: null } }
   return withTerminal(record, drive, tree, scene, async tracker => {
     const head = await tree.head()

@@ -190,15 +190,15 @@ async function problemLines(output: string, root: string): Promise<Problem[]> {
     const ruleAtEnd = rule ? ` (${rule})` : ''
     return `${place}: ${message}${ruleAtEnd}`
   })
-  const listed = text.split('\n').flatMap(textLine => {
+  const listedProblems = text.split('\n').flatMap(textLine => {
     const [, path, line, message] = PROBLEM.exec(textLine.trim()) ?? []
     return path ? [{ path, line: Number(line), message: message! }] : []
   })
-  const paths = [...new Set(listed.map(({ path }) => path))]
+  const paths = [...new Set(listedProblems.map(({ path }) => path))]
   const files = new Map(
     await Promise.all(paths.map(async path => [path, await fileInCheckout(root, path)] as const)),
   )
-  return listed.flatMap(({ path, line, message }) => {
+  return listedProblems.flatMap(({ path, line, message }) => {
     const file = files.get(path)
     return file ? [{ file, line, ...splitRule(message) }] : []
   })

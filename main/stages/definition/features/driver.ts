@@ -65,6 +65,7 @@ export const store: StageStore<'features', Stage02Memory> = stageStore<'features
   fold,
   keepOnReload: ({ missingRepository }) => ({ missingRepository }),
   onLoaded(record) {
+    // What had failed, or was cut off when the application ended, is offered to go on with.
     resumeStep(record)
     // Anybody may have stopped the run. The screen shows an error that says "canceled" as the user's own doing.
     if (phaseOf(record) === 'review' && stoppedBeforeReview(record)) record.error ??= SOMEBODY_STOPPED

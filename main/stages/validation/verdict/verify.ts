@@ -32,12 +32,15 @@ export function verify(
   const answers = answersIn(answer?.requirementChecks, new Set(scenarios.map(({ key }) => key)))
   const keysOf = (isOne: (scenario: ScenarioResult) => boolean) =>
     new Set(scenarios.filter(isOne).map(({ key }) => key))
-  const seen = { passed: keysOf(showsSomething), failed: keysOf(({ status }) => status === 'failed') }
+  const seenScenarios = {
+    passed: keysOf(showsSomething),
+    failed: keysOf(({ status }) => status === 'failed'),
+  }
   const statusOnly = keysOf(({ steps }) => !showsContent(steps))
   return {
     summary: plainWords(answer?.summary, LONGEST.summary) || null,
     requirements: requirements.map(({ id, text, scenarioIds }) => {
-      const judged = judge(scenarioIds, answers.get(id) ?? null, seen, mode)
+      const judged = judge(scenarioIds, answers.get(id) ?? null, seenScenarios, mode)
       const isThin = judged.verified && judged.evidence.every(key => statusOnly.has(key))
       const note = isThin ? [ONLY_ANSWERED, judged.note].filter(Boolean).join(' ') : judged.note
       return { id, text, ...judged, note: note?.slice(0, LONGEST.note) ?? null }

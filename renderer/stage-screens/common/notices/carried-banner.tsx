@@ -7,7 +7,7 @@ import { useAction } from '../../../ui/data'
 import { Button, InlineAlert } from '../../../ui/kit'
 
 /** The notices that the user has answered with “Keep”, as "project:stage:iteration". They are back when the window opens anew. */
-const kept = new Set<string>()
+const keptNotices = new Set<string>()
 
 /** Stages refuse longer feedback. */
 const MOST_CHARACTERS = 4000
@@ -63,7 +63,7 @@ export function CarriedBanner({ stage, artifactName, busy = false, onRegenerate 
   const { busy: asking, error, run } = useAction<'backlog'>()
   const from = stage.carried?.fromIteration
   const key = [stage.projectId, stage.number, from].join(':')
-  if (from === undefined || kept.has(key)) return null
+  if (from === undefined || keptNotices.has(key)) return null
   const regenerate = async () => {
     const feedback = await run(
       'backlog',
@@ -88,7 +88,7 @@ export function CarriedBanner({ stage, artifactName, busy = false, onRegenerate 
             size="sm"
             variant="ghost"
             onClick={() => {
-              kept.add(key)
+              keptNotices.add(key)
               setAnswered(true)
             }}
           >

@@ -34,8 +34,8 @@ export function OutputPane(props: OutputPaneProps) {
   const isNew = directions.length === 0
 
   // Whether it is the user’s own logo that is shown, or will be.
-  const own = isNew ? task !== 'directions' : isOwnLogo(directions)
-  const title = own ? 'Your logo' : 'Logo directions'
+  const showsOwnLogo = isNew ? task !== 'directions' : isOwnLogo(directions)
+  const title = showsOwnLogo ? 'Your logo' : 'Logo directions'
 
   const imagesNotice = lacksImages && phase !== 'locked' && (
     <NoImages handle={handle} isNew={isNew} leads={noticeLeads} onUpload={onUpload} />
@@ -49,7 +49,7 @@ export function OutputPane(props: OutputPaneProps) {
       <PaneHead title={title}>
         {!isNew && (
           <p className={styles.about}>
-            {own
+            {showsOwnLogo
               ? 'From your brand kit, delivered in full color, mono and inverse.'
               : `${editable ? 'Pick one. ' : ''}The mark is delivered in full color, mono and inverse.`}
           </p>
