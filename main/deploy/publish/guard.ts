@@ -72,6 +72,7 @@ export async function guardAddress(session: ProxySession, host: ProxyHost, secon
     if (!current?.enabled || askedAt(current.advanced_config) !== requestTime) return
     // The request is over: the line about it can go, and the access list comes back with the new settings.
     const settings = withoutAsked(current.advanced_config)
+    // Nobody here has heard how it ended, so no refusal of the certificate is noted down.
     await restoreProxyHost(session, { id, advanced_config: settings }, { isRefused: false })
   })
 }

@@ -65,7 +65,7 @@ export interface PhaseConflict {
   path: string
   /** How many places of the file conflict. Null: they can't be counted. */
   hunks: number | null
-  /** "main: Change the price", after the last commit there that has changed the file. */
+  /** "main: Change the price", after the last commit there that has changed the file. For a lockfile it is always the same. */
   reason: string
   /** A package manager writes the file, and can write it anew. */
   lockfile: boolean

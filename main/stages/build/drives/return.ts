@@ -151,7 +151,10 @@ export function hasFixesToDo(record: Stage06Memory): boolean {
 
 const isToDo = ({ status }: PhaseTask) => status === 'pending' || status === 'in_progress'
 
-/** Begins the round by itself, once for each run that waits for it, when there is something that an agent can mend. */
+/**
+ * Begins the round when somebody only looks at the stage: a run waits for it, and there is something that an agent can mend. Not after
+ * an earlier round was begun here (`returnTried`).
+ */
 export function maybeStartReturned(record: Stage06Memory): void {
   const run = newestRun(record)
   const isWaiting = run?.status === 'queued' && returnFromOf(run) !== null

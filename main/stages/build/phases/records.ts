@@ -128,7 +128,7 @@ export interface CommitRow {
   files: number
   pushed: boolean
   url: string | null
-  /** The id of the task that it belongs to. Null for commits of the phase's plan, a fix or a skipped task. */
+  /** The id of the task that it belongs to. Null for commits of the phase's plan, a fix or a skipped task, and for those that others have pushed. */
   task: string | null
 }
 
