@@ -10,7 +10,7 @@ const TOKEN_LENGTH = 20
 
 interface SplitAddress {
   address: string
-  /** "name:password", as it is sent. Null when there is no secret in the address: a name alone stays there. */
+  /** "name:password", as it is sent. Null when the address has no password or token, or one for ssh, which takes none: a name alone stays there. */
   login: string | null
 }
 

@@ -37,6 +37,7 @@ export function createNotices({ anyWindow, onReport }: NoticesOptions): Notices 
       async function show(): Promise<void> {
         const window = anyWindow()
         if (window) {
+          // `notify` is a function of the shell's own script in the page.
           await window.evaluate(`notify(${id}, ...${JSON.stringify([title, { body, silent }])})`, SHOWING_MS)
         } else if (process.platform === 'darwin') {
           await showWithoutWindow(title, body)

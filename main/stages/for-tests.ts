@@ -156,6 +156,7 @@ async function approved(stage: Stage): Promise<void> {
   must(await approveStage(projectId, number, { artifactVersions }))
 }
 
+/** Stands in for what tells the workspace that GitHub was connected or disconnected. */
 const NOBODY = {
   catchUp: async () => {},
   followBase: async () => {},

@@ -63,6 +63,7 @@ export function sshCommand(
       SSH_ASKPASS: askpass(),
       SSH_ASKPASS_REQUIRE: 'force',
       [PASSPHRASE]: encrypted(passphrase),
+      // Before version 8.4, ssh asks a program only where there is a display.
       DISPLAY: env.DISPLAY || ':0',
     },
   }

@@ -100,6 +100,7 @@ const ADDRESSES: readonly Kind[] = ['proxy', 'alias', 'dns']
  */
 export async function keepChanges(context: StepContext): Promise<void> {
   const { plan, savePlan } = context
+  // The first release keeps how to give the address back to another site that had it before.
   if (context.environment === 'production' && !plan.previous) {
     const takenOver = plan.changes.filter(
       change =>

@@ -4,7 +4,9 @@
 import { isObject } from '../../../common/texts'
 import type { News, Push } from './page'
 
-/** In characters. A value that is shorter is sent whole each time, and nothing is remembered of it. */
+/**
+ * In characters. As long as a channel has only had shorter values, each is sent whole, and nothing is remembered of it.
+ */
 const SHORT_LENGTH = 2000
 
 export interface Pushes {

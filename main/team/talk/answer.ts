@@ -66,6 +66,7 @@ export async function answerOf({
       cwd,
       agent: await ownAgent(session.id, env),
       prompt: talkPrompt({ ...promptParts, earlier: earlier.slice(session.id ? lastToldIndex + 1 : 0) }),
+      // For an agent that doesn't know the session, as when another one has to take over.
       anew: talkPrompt({ ...promptParts, earlier }),
       sessionId: session.id,
       tools: TALK_TOOLS,

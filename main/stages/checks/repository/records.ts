@@ -11,8 +11,8 @@ export interface RepoFacts {
   /** Its path in the checkout: "apps/web", and "" for the repository itself. */
   dir: string
   /**
-   * The packages below: all folders with a package.json, a TypeScript project, a Dockerfile, or a package in another language. Only the
-   * repository itself has this list; in its packages, it is empty.
+   * The packages below: all folders with a package.json, a TypeScript project, a Dockerfile, or a package in another language, but for
+   * examples, test data and what git ignores. Only the repository itself has this list; in its packages, it is empty.
    */
   packages: RepoFacts[]
   /** Null without a readable package.json. */

@@ -98,7 +98,7 @@ export interface Stage03Memory extends WithStory {
   /** The tokens that the user has edited: they take the place of a direction's own. */
   edits: ById<DesignTokens>
   chosen: DirectionId | null
-  /** How often people have approved the identity. */
+  /** How often the identity was approved in this iteration. */
   approvals: number
   /** The user's brief, with the agent's answers to what they had left open. Null before the first generation. */
   brief: IdentityBrief | null

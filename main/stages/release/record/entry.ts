@@ -19,6 +19,7 @@ const LONGEST_TEXT = 1000
 const Text = z.string().max(LONGEST_TEXT)
 /** The name of a container, a version, or the id of something at Vercel. */
 const Name = z.string().regex(/^[A-Za-z\d_][\w.-]{0,199}$/)
+/** For what a release doesn't have, as a container at a hosting service, or what isn't known yet. */
 const NoName = z.literal('')
 /** "acme/shop:1a2b3c4", "vercel:shop" */
 const Image = z.string().regex(/^[A-Za-z\d][\w./:@-]{0,254}$/)

@@ -9,7 +9,7 @@ export interface ReleaseContext extends StepContext {
   mode: 'deploy' | 'redeploy' | 'rollback'
   /** What is kept of the release. Its `plan` is the same object as that of the context. */
   entry: ReleaseEntry
-  /** The command that runs the new version's migrations before it starts. Null: there is none. */
+  /** The command that runs the new version's migrations before it starts. Null: there is none, or the version was live before. */
   migrationCommand: string | null
   /** Lines for the log that say how the test environment's variables were changed for production. */
   notes: readonly string[]

@@ -22,7 +22,7 @@ interface WayOnProps extends Pick<ButtonProps, 'size' | 'variant'> {
   way: Way | null
   /** Stands on a button that leads to a screen, in the place of its usual words. Those that mend at once keep theirs. */
   label?: string
-  /** Called once the failure has been mended right here, to try again what has failed. */
+  /** Called once the failure has been mended right here, as to try again what has failed. */
   onMended?: () => void
 }
 

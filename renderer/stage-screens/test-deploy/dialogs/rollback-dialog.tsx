@@ -1,4 +1,4 @@
-/** Deploys an earlier version again that has passed its smoke test: the one before the live version, unless another is chosen. */
+/** Deploys a version again that has passed its smoke test: the newest that isn't live or rolled back, unless another is chosen. */
 import { Undo2 } from 'lucide-react'
 import { useState } from 'react'
 import { deployRouteOf } from '../../../../common/deployments'

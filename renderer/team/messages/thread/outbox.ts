@@ -65,6 +65,7 @@ export function send(
     event: null,
     clientId,
     createdAt: new Date().toISOString(),
+    // Only the service gives messages their place among the others.
     cursor: '',
     local: { status: 'sending', attachments: items.map(({ input }) => input) },
   }
