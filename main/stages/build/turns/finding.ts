@@ -166,7 +166,7 @@ async function endFix({ record, drive, task, tracker, label }: FixTurn, end: Fix
   const { id: taskId } = task
   const { outcome, reason, commit, costUsd } = end
   if (outcome === 'blocked' || outcome === 'failed') {
-    // The merge at the end of the round takes everything in the folder along.
+    // The merge at the end of the round of fixes takes everything in the folder along.
     const name = `“${label}” fix (not committed)`
     const stash = await stashPhaseWork(targetOf(record), name, { env }).catch(() => null)
     if (stash) tracker.info(`  · what was changed is in git stash: ${stash}`)

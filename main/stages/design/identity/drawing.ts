@@ -1,4 +1,4 @@
-// Draws a logo's mark with an image model of the Plovin Platform, which is reached through its gateway.
+// Draws a logo's mark, its symbol without the name, with an image model of the Plovin Platform, which is reached through its gateway.
 
 import { type Fields, objectIn } from '../../../../common/json'
 import { lackText } from '../../../../common/who-can'

@@ -14,7 +14,7 @@ import { liveVersion, versionOf } from './versions'
 
 /**
  * The other computer that works on the stage. Usually the run names it. A rollback has no run of its own: its computer
- * leaves a sign in the log every few seconds instead, as long as it works.
+ * leaves a sign in the log every 15 seconds instead, as long as it works.
  */
 export const driverElsewhere = (record: Stage10Memory): Run['drive'] =>
   elsewhereOf(record) ??

@@ -1,4 +1,5 @@
 // Reads the pixels of logos and marks from PNG, JPEG and WebP files, and prepares them for tracing. Also turns SVGs into pixels.
+// A mark is the symbol that an image model has drawn for a proposed logo. A logo here is one that the user has brought.
 
 import type { Rgb } from '../../../../core/bridge/brand'
 import { enlargedPixelSize, softnessOf, withoutSquares } from './enlarged'

@@ -10,7 +10,7 @@ import { backgroundOf, colorsOf } from './palette'
 import type { Picture } from './pixels'
 
 interface TraceJob extends Picture {
-  /** The hexes that the mark is drawn in. Null for a logo, whose colors have to be found. */
+  /** The hexes that an image model was to draw the mark in. Null for a logo of the user's, whose colors have to be found. */
   colors: readonly string[] | null
   /** The color that it stands on. Null: the one that most of the picture's border has. */
   ground: Rgb | null
