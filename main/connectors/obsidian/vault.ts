@@ -41,7 +41,7 @@ export async function reachVault(addresses: PluginAddresses = ADDRESSES): Promis
 
 /**
  * Copies documents to the project's folder in the vault. `written` has the paths there, also of those that were copied before an
- * error. Null: the user doesn't want copies.
+ * error. Null: there are no documents, or the user doesn't want copies.
  */
 export async function exportDocuments(
   project: string,

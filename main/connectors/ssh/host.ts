@@ -7,7 +7,7 @@ import { readSealed } from '../../integrations'
 export const hostLabel = ({ user, host, port }: Pick<SshHost, 'user' | 'host' | 'port'>): string =>
   `${user}@${host}${port === 22 ? '' : `:${port}`}`
 
-/** The host of the test environment, as it was set up with Docker. */
+/** The host that products are deployed to, for production too, as it was set up with Docker. */
 export async function readTestHost(): Promise<SshHost | null> {
   const saved = (await readSealed('docker', 'remote')) as Partial<SshHost> | undefined
   if (!saved?.host || !saved.user) return null

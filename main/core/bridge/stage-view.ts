@@ -18,10 +18,10 @@ export interface Work {
   harmless?: true
 }
 
-/** Another person has gone on with a run that this computer worked on. */
+/** Another computer has gone on with a run that this one worked on. */
 export interface TakenOver {
   run: string
-  /** That person's member id. Null: their work was over before this computer could ask who it was. */
+  /** Member id of the person there, who may be this user. Null: their work was over before this computer could ask who it was. */
   by: string | null
   at: string
 }

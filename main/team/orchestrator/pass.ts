@@ -166,7 +166,7 @@ async function carryOut(
   assignment: Assignment,
 ): Promise<boolean> {
   const step = nextStepOf(await situationOf(look, project, stage, run, assignment))
-  // When another computer works on the run, only further looks can find out that it has fallen silent.
+  // When another member's computer works on the run, only further looks can find out that it has fallen silent.
   if (!step) return !run?.drive || run.drive.memberId === look.memberId
 
   if (step.do === 'note') {

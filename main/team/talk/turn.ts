@@ -32,7 +32,8 @@ interface TalkOptions {
 const runningTurns = new Map<AbortController, string | null>()
 
 /**
- * Stops all conversations, or those of one workspace. Called when the application ends, and when the user signs out or loses a workspace.
+ * Stops all conversations, or those of one workspace. Called when the application ends, when somebody else signs in, and when the user loses a
+ * workspace.
  */
 export function stopTalking(workspaceId?: string): void {
   for (const [turn, workspace] of runningTurns) {
