@@ -70,6 +70,7 @@ export async function hostedSmokeTest(
     }
     if (!transient || performance.now() > deadline) {
       const message = status === null ? `GET ${path} failed: ${error}` : `GET ${path} answered ${status}`
+      // `toolId: null`: the product or its address is to blame, and no tool.
       throw new StepError(message, causes(result, Boolean(pass)), { toolId: null, status })
     }
     activity(`Waiting for ${new URL(base).host} (certificate or DNS)…`)

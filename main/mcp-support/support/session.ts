@@ -78,6 +78,7 @@ export const startRemoteSupport = onceAtATime(async (): Promise<Result<RemoteSup
   registerScrubSource('gateway key', cachedGatewayKey)
   const keys = agentKeys()
   const prepared = prepareCatalog()
+  // The tools that support gets, and the secrets that have to be hidden from it.
   await inTime(PREPARE_WAIT_MS, Promise.allSettled([prepared, keys, hideVault(), accountToken()]))
   if (stopRequests !== earlierStops) return statusResult()
 
@@ -114,6 +115,7 @@ async function offerLateTools(session: Session, prepared: Promise<void>): Promis
 
 function createSession(url: string, codeHash: string): Session {
   const offResume = shell().power.on('resume', () => scheduleEnd(session))
+  // Until this is called, the diagnostics log keeps what support may need.
   const releaseLog = holdRetention()
   const session: Session = {
     codeHash,

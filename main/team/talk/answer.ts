@@ -90,6 +90,7 @@ export async function answerOf({
     const edits = assignment
       ? await publishTalkEdits(cwd, documents, { ...assignment, name: teammate.name })
       : { published: [], refused: [] }
+    // Whatever else the agent has written is lost with the copy, and the user is told so.
     const documentPaths = new Set(documents.map(({ path }) => path))
     const otherFiles = [...writtenFiles].filter(path => !documentPaths.has(path))
     const wereWritten = await Promise.all(otherFiles.map(path => wasWritten(join(cwd, path), since)))

@@ -72,6 +72,7 @@ export async function runCheck(
 function showAsRunning(record: Stage07Memory, row: CheckState, lines: OutputLine[]): void {
   const { def } = row
   row.status = 'running'
+  // The line below the check's name: "vs PRODUCT.md"
   row.sub = record.repo && def.queued ? def.queued(record.repo, record.featuresDoc) : null
   row.summary = null
   row.progress = null

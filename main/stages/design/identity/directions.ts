@@ -54,6 +54,7 @@ export async function makeDirections(
       samples: proposal.samples,
     }),
     ...directions.flatMap(item => {
+      // `lines` has the logos that the log doesn't know yet. The event only names them.
       const { lines, direction } = directionForLog(item, record.logos)
       return [...lines, eventLine({ type: 'direction', item: direction })]
     }),

@@ -25,6 +25,7 @@ export async function readPen(
   // left them out for a reason.
   const earlierScreens = modeOf(record) === 'import' ? undefined : (record.inventory?.screens ?? [])
   const { inventory, live } = await pen.readBack(listed, earlierScreens)
+  // Has the screens load the pictures again.
   record.thumbsVersion++
   record.document = await writeLive(penFile(record, tree), live)
   record.pen = await penStatus(tree.path, record.document.saved)

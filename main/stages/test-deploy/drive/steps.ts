@@ -16,6 +16,7 @@ export async function runSteps(journey: Journey): Promise<void> {
   const steps = stepsOf(journey)
   const unknown = steps.find(({ key }) => !Object.hasOwn(STEP_META, key))
   if (unknown) {
+    // `toolId: null`: no tool is to blame, as for the other error below.
     throw new StepError(
       `The deployment has a step this version of Plovin doesn’t know (${unknown.key}): update Plovin.`,
       [],

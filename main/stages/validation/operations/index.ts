@@ -10,6 +10,7 @@ import { begin, cancel, start, state } from './control'
 import { ignore, setTestAccount } from './review'
 import { downloadReport, reveal, screenshot } from './show'
 
+// The automatic fixes, which follow a run. They build on its folder, so that can't import them.
 handInToRun({ onBegin: validationBegins, onEnded: validationEnded })
 
 export const stage09 = {
