@@ -25,6 +25,11 @@ const wording = { subject: 'docs: the spec' }
 /** The end of a commit's message by which the application knows its own commits again, here those of stage 1. */
 const PREMISE_MARKS = 'Plovin-Project: p1\nPlovin-Stage: 01 · premise'
 
+/** Merges a branch as another computer's application does when stage 1 is approved there. */
+function mergePremise(colleague: ReturnType<GitProject['colleague']>, branch: string): void {
+  colleague.git('merge', '--quiet', '--no-ff', '--message', 'Merge', '--message', PREMISE_MARKS, branch)
+}
+
 /** Commits the document of stage 1 as its agent's work. */
 async function workOn(shop: GitProject, content: string) {
   await enterStage(shop.stage(1))
@@ -746,16 +751,7 @@ test('what was approved without a network arrives though a colleague’s compute
   const colleague = shop.colleague()
   shop.commit('seen.txt', 'shown with the approval\n')
   shop.approve(1, await noteApproved(shop.stage(1), await ownWork(shop.stage(1))))
-  colleague.git(
-    'merge',
-    '--quiet',
-    '--no-ff',
-    '--message',
-    'Merge',
-    '--message',
-    PREMISE_MARKS,
-    `origin/${PREMISE_BRANCH}`,
-  )
+  mergePremise(colleague, `origin/${PREMISE_BRANCH}`)
   colleague.git('push', '--quiet')
   shop.commit('late.txt', 'not for anybody yet\n')
 
@@ -962,16 +958,7 @@ test('what is approved arrives though the clock of whoever approved the last rou
   await workOn(shop, 'the first round\n')
   const colleague = shop.colleague()
   withClockAhead(7_200_000, () => {
-    colleague.git(
-      'merge',
-      '--quiet',
-      '--no-ff',
-      '--message',
-      'Merge',
-      '--message',
-      PREMISE_MARKS,
-      `origin/${PREMISE_BRANCH}`,
-    )
+    mergePremise(colleague, `origin/${PREMISE_BRANCH}`)
   })
   colleague.git('push', '--quiet')
   await workOn(shop, 'the second round\n')
@@ -1008,7 +995,7 @@ test('a stage’s next round arrives where the remote takes no push by force', a
   other.git('switch', '--quiet', '--create', 'theirs')
   other.commit(SPEC, 'as approved\n')
   other.git('switch', '--quiet', 'main')
-  other.git('merge', '--quiet', '--no-ff', '--message', 'Merge', '--message', PREMISE_MARKS, 'theirs')
+  mergePremise(other, 'theirs')
   other.git('push', '--quiet')
 
   shop.approve(1)
