@@ -218,7 +218,7 @@ export function lackText({ toolId, why, until }: Lack): string {
       return `${name} isn’t connected yet, and ${NOBODY_ELSE}.`
     case 'not_installed':
       return toolId === 'vask'
-        ? 'The VASK commands that this stage works with aren’t installed here yet.'
+        ? 'The VASK commands aren’t installed in Claude Code. Set up VASK in Integrations.'
         : `${name} isn’t installed here yet.`
     case 'signed_out':
       return `${name} isn’t signed in any more.`

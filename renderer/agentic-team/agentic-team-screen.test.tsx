@@ -121,7 +121,7 @@ test('queued work says that nobody begins it, and how somebody will', async () =
   await expect.element(column('Queued')).toHaveTextContent('Nothing here begins while Atlas is paused.')
   await button('Resume Atlas').click()
   await expect.element(column('Queued')).toHaveTextContent('Begins after stage 01 on your computer')
-  await expect.element(mate('Quill')).toHaveTextContent(/Queued.*Begins after stage 01 on your computer/)
+  await expect.element(mate('Quill')).toHaveTextContent(/Idle.*Begins after stage 01 on your computer/)
 })
 
 test('who has added teammates and sees nothing happen learns why, and what to do', async () => {

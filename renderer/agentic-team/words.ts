@@ -4,7 +4,6 @@ import {
   Clock,
   ExternalLink,
   FileText,
-  Hourglass,
   LoaderCircle,
   Megaphone,
   Minus,
@@ -26,14 +25,10 @@ const STATUS: Readonly<Record<Teammate['status'], StatusWords>> = {
   waiting: { label: 'Waiting', tone: 'warning', icon: Clock },
   idle: { label: 'Idle', tone: 'ghost', icon: Minus },
 }
-const QUEUED: StatusWords = { label: 'Queued', tone: 'neutral', icon: Hourglass }
 
-/** The pill on a teammate's card. `hasQueuedWork` means that it does nothing yet, but has work that begins by itself. */
-export function statusPillOf(
-  { status, paused }: Pick<Teammate, 'status' | 'paused'>,
-  { hasQueuedWork }: { hasQueuedWork: boolean },
-) {
-  const words = hasQueuedWork ? QUEUED : (STATUS[status] ?? STATUS.idle)
+/** The pill on a teammate's card. */
+export function statusPillOf({ status, paused }: Pick<Teammate, 'status' | 'paused'>) {
+  const words = STATUS[status] ?? STATUS.idle
   if (paused) return { ...words, label: 'Paused', tone: 'neutral' as const }
   return { ...words, spin: status === 'working' }
 }

@@ -35,12 +35,16 @@ interface ApprovalOptions {
 }
 
 /** Why the stage's result can't be approved now. Of two who approve it at once, the second learns that it is done. */
-export const notUpForApproval = ({ stage }: Pick<StageRecord, 'stage'>, what: string): Result<never> =>
+export const notUpForApproval = (
+  { stage }: Pick<StageRecord, 'stage'>,
+  what: string,
+  notReady = `${what} isn’t ready for approval.`,
+): Result<never> =>
   fail(
     'invalid_state',
     isStageDone(stage)
       ? `${what} is approved already: somebody was faster. If you wrote a note, nobody has had it yet.`
-      : `${what} isn’t ready for approval.`,
+      : notReady,
   )
 
 /**

@@ -99,7 +99,7 @@ const TeammateCard = memo(function TeammateCard({
         </div>
       </div>
       <div className={styles.status}>
-        <StatusPill {...statusPillOf(teammate, { hasQueuedWork: beginning !== null })} />
+        <StatusPill {...statusPillOf(teammate)} />
       </div>
       <div className={styles.on}>
         <p title={assignment?.text} className={assignment ? styles.text : styles.idle}>

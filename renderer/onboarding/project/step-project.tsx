@@ -27,7 +27,7 @@ const MODES = [
   {
     value: 'import' as const,
     title: 'Import a repository',
-    description: 'Analyse existing code and pick up at the right stage.',
+    description: 'Stage 01 reads its code before it writes the spec.',
   },
   {
     value: 'create' as const,

@@ -14,14 +14,7 @@ import { Button } from '../../ui/kit'
 import { StageActionsGuard } from '../../ui/session'
 import { OnlineButton } from '../common'
 import type { LoadedStage10 } from './use-stage10'
-import {
-  areStepsDone,
-  hasBegun,
-  hasNewerVersion,
-  isSetupOutdated,
-  nameOf,
-  waysAfterInterruption,
-} from './words'
+import { areStepsDone, hasBegun, hasNewerVersion, nameOf, waysAfterInterruption } from './words'
 
 export type Dialog10 = 'confirm' | 'schedule' | 'rollback' | 'redeploy' | 'setup' | 'notes'
 
@@ -139,10 +132,9 @@ function InterruptedButtons({ handle }: Pick<Actions10Props, 'handle'>) {
   )
 }
 
-/** Left out when the setup has changed since the last release: then the notice about that has this button. */
 function RedeployButton({ handle, onDialog }: Actions10Props) {
   const { redeploy } = handle.state
-  if (!redeploy || isSetupOutdated(redeploy)) return null
+  if (!redeploy) return null
   return (
     <OnlineButton
       icon={RefreshCw}

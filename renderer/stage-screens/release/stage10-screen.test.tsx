@@ -105,7 +105,7 @@ test.each<[string, Stage10View, string[]]>([
   [
     'live, with a newer version and a changed setup',
     outdated,
-    ['Roll back', 'Schedule for later', 'Deploy to production', 'Redeploy 9c3e07b'],
+    ['Roll back', 'Redeploy', 'Schedule for later', 'Deploy to production', 'Redeploy 9c3e07b'],
   ],
   ['locked', nextIteration, []],
 ])('each way to deploy stands there once while the stage is %s', async (_, state, ways) => {

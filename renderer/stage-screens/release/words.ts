@@ -11,10 +11,6 @@ export const isShowingRelease = ({ phase }: Pick<Stage10View, 'phase'>): boolean
 export const hasNewerVersion = ({ image, production }: Pick<Stage10View, 'image' | 'production'>): boolean =>
   image !== null && image.version !== production.live?.version
 
-/** Whether the production setup was changed on this computer since the live version started with it. */
-export const isSetupOutdated = ({ changed, isFromHere }: NonNullable<Stage10View['redeploy']>): boolean =>
-  Boolean(changed?.length) && isFromHere
-
 /** What people call a version that went out. */
 export const nameOf = ({ releases }: Pick<Stage10View, 'releases'>, version: string): string =>
   releaseName(releases, version)

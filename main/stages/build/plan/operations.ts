@@ -194,7 +194,7 @@ const unconfirmedOf = ({ assumptions }: CuratedPlan): string[] =>
 
 const approvePlan = (projectId: string, input: unknown, mark: unknown): Answer =>
   store.change(projectId, record => {
-    if (phaseOf(record) !== 'review') return notUpForApproval(record, 'The build plan')
+    if (phaseOf(record) !== 'review') return notUpForApproval(record, 'The plan')
     const { acknowledge, note } = (input ?? {}) as Record<string, unknown>
     const run = newestRun(record)
     const plan = planOf(record)

@@ -191,7 +191,7 @@ async function brokenOff(
 
   const service = (await servicesOf(repo))(output)
   if (service) return [needsService([service])]
-  const title = passed ? 'All tests passed, but the test command failed' : 'The test command failed'
+  const title = passed ? 'All tests passed, but the test command failed' : 'The test script failed'
   return [failedRun(title, RULE, output, HINT)]
 }
 

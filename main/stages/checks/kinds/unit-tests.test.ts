@@ -270,7 +270,7 @@ test.each([
   ['node --test pay.test.js && node --test broken.js', true, 'failed', '1 of 2 tests failed'],
   ['node --test broken.js || true', true, 'failed', '1 of 1 test failed'],
   ['node --test pay.test.js && exit 3', false, 'failed', 'All tests passed, but the test command failed'],
-  ['exit 3', false, 'failed', 'The test command failed'],
+  ['exit 3', false, 'failed', 'The test script failed'],
   ['node --test hook.js', true, 'failed', 'hook.js failed outside its tests'],
   ['node --test pay.test.js suite.js', true, 'failed', 'suite.js couldn’t run'],
   ['node --test pay.test.js exits.js', false, 'failed', '1 test didn’t finish'],

@@ -163,7 +163,9 @@ async function approveSpec(projectId: string, mark: unknown): Answer {
     await isIdle(found.data, STOP_MS)
   }
   return store.change(projectId, record => {
-    if (phaseOf(record) !== 'spec_review') return notUpForApproval(record, 'SPEC.md')
+    if (phaseOf(record) !== 'spec_review') {
+      return notUpForApproval(record, 'SPEC.md', 'SPEC.md isn’t ready for approval yet.')
+    }
     return approve(store, record, mark, { body: () => approvalOf(record), shownWork: workNow('Approving…') })
   })
 }

@@ -92,7 +92,7 @@ function cleanDecision(raw: unknown): IdentityDecision | null {
 
 const approveIdentity = (projectId: string, mark: unknown): Answer =>
   store.change(projectId, record => {
-    if (phaseOf(record) !== 'review') return notUpForApproval(record, 'The visual identity')
+    if (phaseOf(record) !== 'review') return notUpForApproval(record, 'The identity')
     const selected = selectedOf(record)
     if (!selected) return fail('validation_failed', 'Select a logo direction.')
     const run = newestRun(record)
