@@ -7,6 +7,7 @@ import { expectAccessible } from '../../for-tests/accessibility'
 import { answer, callsOf, push } from '../../for-tests/fake-bridge'
 import { HALDEN, me } from '../../for-tests/people'
 import { ok, openProjectScreen, refused } from '../../for-tests/project-screen'
+import { openTemplate } from '../../projects/navigation'
 import { App } from '../../ui/app/app'
 import { router } from '../../ui/app/router'
 import { BRAND, exampleShelf, LANDING, LOOP, STANDARD } from './for-tests'
@@ -42,6 +43,31 @@ async function connection(online: boolean) {
   await (online ? banner.not : banner).toBeInTheDocument()
 }
 const storedAs = (id: string) => shelf.all().find(template => template.id === id) as PipelineTemplate
+
+describe('a screen that leads here for one template', () => {
+  const openFor = async (templateId: string) => {
+    await openProjectScreen('/', { ...shelf.answers, 'integrations:list': () => TOOLS })
+    await router.navigate('/templates', { state: openTemplate(templateId) })
+    return render(<App />)
+  }
+
+  test('gets that one, and not the standard', async () => {
+    await openFor(LOOP.id)
+    await expect.element(title).toHaveTextContent('Product loop')
+    expect(router.state.location.state).toBeNull()
+  })
+
+  test('changes to another one are not lost by it', async () => {
+    const screen = await open()
+    await field('Description').fill('Mine')
+    await screen.unmount()
+    await router.navigate('/templates', { state: openTemplate(LOOP.id) })
+    await render(<App />)
+    await expect.element(alertdialog).toHaveTextContent('Your changes to “Standard MVP” aren’t saved.')
+    await button('Discard changes').click()
+    await expect.element(title).toHaveTextContent('Product loop')
+  })
+})
 
 describe('two people edit the same template', () => {
   const CONFLICT = /^Someone saved this template after you opened it\./

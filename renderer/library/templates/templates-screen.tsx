@@ -1,6 +1,8 @@
 /** The stages that new projects go through: the workspace's templates, and beside them the one that is edited. */
 import { ChevronDown, LayoutTemplate, Plus, Repeat, TriangleAlert, Upload, Workflow } from 'lucide-react'
-import { useRef, useState } from 'react'
+import { useEffect, useEffectEvent, useRef, useState } from 'react'
+import { useLocation, useNavigate } from 'react-router'
+import { wantedTemplate } from '../../projects/navigation'
 import { useMemberName } from '../../projects/pipeline/stages/members'
 import { useToolStatuses } from '../../projects/pipeline/stages/tool-statuses'
 import type { TemplateDraft } from '../../projects/template-model'
@@ -34,6 +36,20 @@ function useCanManage() {
   return me?.permissions.canManageTemplates ?? true
 }
 
+/** Other screens can lead here for one template. That is taken out of the history at once: going back must not open it again. */
+function useWantedTemplate(isLoaded: boolean, select: (id: string) => void) {
+  const { state, pathname } = useLocation()
+  const navigate = useNavigate()
+  const wantedId = wantedTemplate(state)
+  const fulfil = useEffectEvent((id: string) => {
+    select(id)
+    void navigate(pathname, { replace: true, state: null })
+  })
+  useEffect(() => {
+    if (isLoaded && wantedId) fulfil(wantedId)
+  }, [isLoaded, wantedId])
+}
+
 export function TemplatesScreen() {
   const canManage = useCanManage()
   const shelf = useTemplates()
@@ -58,6 +74,7 @@ export function TemplatesScreen() {
   const select = useStable((id: string | null) => {
     if (id !== null && id !== selectedId) guard(() => editing.openStored(id))
   })
+  useWantedTemplate(loaded, select)
   const startFromScratch = useStable(() => openNew(emptyDraft()))
 
   const offlineNote = online ? null : NEEDS_CONNECTION

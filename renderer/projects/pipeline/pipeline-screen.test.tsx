@@ -219,10 +219,15 @@ describe('the list of stages', () => {
 })
 
 test('a pipeline that runs once says after its release how another iteration begins', async () => {
-  await open(projectOf(stagesOf(done(10)), { state: 'in_production', templateId: 'standard' }))
+  const own = { ...BUILT_IN_STANDARD, id: 'tpl_own', name: 'Our own way', isDefault: false }
+  await open(projectOf(stagesOf(done(10)), { state: 'in_production', templateId: own.id }), {
+    'templates:list': () => ok([BUILT_IN_STANDARD, own]),
+  })
   await expect.element(group('Next up')).toHaveTextContent('This pipeline runs once.')
   await button('Open Templates').click()
   await expectPath('/templates')
+  // There, the loop can be switched on for this project, and for no other.
+  await expect.element(page.getByRole('heading', { level: 1 })).toHaveTextContent(own.name)
 })
 
 test('the project is followed, also while nothing is at work here', async () => {

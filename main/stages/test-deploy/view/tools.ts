@@ -3,7 +3,7 @@
 import { STEP_META } from '../../../deploy/steps/table'
 import type { IntegrationRecord } from '../../../integrations/records'
 import type { Stage08Memory } from '../memory'
-import { routeTools } from '../record/tools'
+import { type RouteTool, routeTools } from '../record/tools'
 import type { Stage08View } from '../records'
 import { andList, sinceText } from './words'
 
@@ -17,11 +17,14 @@ export const toolName = (record: Stage08Memory, toolId: string): string =>
   TOOL_NAMES.get(toolId) ?? integration(record, toolId)?.name ?? toolId
 
 /** Whether this computer can use the tool. That is enough for the steps, even if the workspace hasn't connected it. */
-const isGranted = ({ facts, host }: Stage08Memory, toolId: string): boolean =>
-  (toolId === 'vercel' && facts.vercel?.authorized === true) ||
-  (toolId === 'cloudflare' && facts.cloudflare) ||
-  (toolId === 'playwright' && facts.playwright) ||
-  (toolId === 'docker' && host !== null)
+const CAN_USE: Record<RouteTool, (record: Stage08Memory) => boolean> = {
+  docker: ({ host }) => host !== null,
+  nginx_proxy_manager: ({ facts }) => facts.proxyManager !== null,
+  cloudflare: ({ facts }) => facts.cloudflare,
+  playwright: ({ facts }) => facts.playwright,
+  vercel: ({ facts }) => facts.vercel?.authorized === true,
+  github_actions: ({ facts }) => facts.githubActions?.authorized === true,
+}
 
 export const toolsOf = (record: Stage08Memory): Stage08View['tools'] =>
   routeTools(record).map(toolId => {
@@ -32,7 +35,7 @@ export const toolsOf = (record: Stage08Memory): Stage08View['tools'] =>
     return {
       toolId,
       name: toolName(record, toolId),
-      status: status === 'disconnected' && isGranted(record, toolId) ? 'connected' : status,
+      status: status === 'disconnected' && CAN_USE[toolId](record) ? 'connected' : status,
       lastUsedAt: knownTool?.lastUsedAt ?? null,
       since: record.since[toolId] ?? null,
       tokenExpiry: knownTool?.tokenExpiry ?? null,

@@ -364,12 +364,21 @@ test('the steps say what they will do, what they do and what they have done', ()
 })
 
 test('a tool that deployments can use isn’t called missing', () => {
-  const record = memory({ tools: ['vercel', 'cloudflare', 'playwright'] })
-  const statuses = (more: object) =>
-    view({ ...record, facts: { ...record.facts, ...more } }).tools.map(({ status }) => status)
-  expect(statuses({})).toEqual(Array(3).fill('disconnected'))
+  const statuses = (tools: string[], more: object) => {
+    const record = memory({ tools })
+    return view({ ...record, host: null, ...more }).tools.map(({ status }) => status)
+  }
+  const { facts } = memory()
   const vercel = { authorized: true, teams: null, error: null, suggestedProject: 'shop' }
-  expect(statuses({ vercel, cloudflare: true, playwright: true })).toEqual(Array(3).fill('connected'))
+  const hosted = ['vercel', 'cloudflare', 'playwright']
+  expect(statuses(hosted, {})).toEqual(Array(3).fill('disconnected'))
+  const granted = { ...facts, vercel, cloudflare: true, playwright: true }
+  expect(statuses(hosted, { facts: granted })).toEqual(Array(3).fill('connected'))
+
+  const host = { host: 'docker.example.com', user: 'deploy', port: 22, key: null }
+  const proxyManager = { url: 'https://proxy.example.com', host: 'proxy.example.com' }
+  expect(statuses([], {})).toEqual(Array(4).fill('disconnected'))
+  expect(statuses([], { host, facts: { ...granted, proxyManager } })).toEqual(Array(4).fill('connected'))
 })
 
 test('the history names what is live, what came before, and the newest preview of each phase', () => {

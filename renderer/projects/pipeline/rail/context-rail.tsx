@@ -64,7 +64,9 @@ export function ContextRail({
       <ArtifactsCard project={project} artifacts={artifacts} onViewAll={onViewArtifacts} />
       {nextUp && <NextUpCard {...nextUp} />}
       {/* It advises to change the template. An update that is there already has a card of its own. */}
-      {isReleasedForGood && project.templateId && !update && <AnotherIterationCard />}
+      {isReleasedForGood && project.templateId && !update && (
+        <AnotherIterationCard templateId={project.templateId} />
+      )}
     </aside>
   )
 }

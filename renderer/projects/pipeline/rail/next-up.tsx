@@ -3,6 +3,7 @@ import { useNavigate } from 'react-router'
 import type { Project } from '../../../../main/session/records'
 import { pad2 } from '../../../ui/format'
 import { Button, Card, CardTitle } from '../../../ui/kit'
+import { openTemplate } from '../../navigation'
 import { missingFor, type ToolStatuses } from '../stages/rules'
 import styles from './rail.module.css'
 
@@ -42,13 +43,17 @@ export function NextUpCard({ stageNumber, title, description, blockedBy }: NextU
 }
 
 /** After the release of a pipeline that runs once, nothing else would say how the product goes on. */
-export function AnotherIterationCard() {
+export function AnotherIterationCard({ templateId }: { templateId: string }) {
   const navigate = useNavigate()
   return (
     <Card role="group" aria-label="Next up" className={styles.nextUp}>
       <CardTitle
         aside={
-          <Button variant="link" size="sm" onClick={() => navigate('/templates')}>
+          <Button
+            variant="link"
+            size="sm"
+            onClick={() => navigate('/templates', { state: openTemplate(templateId) })}
+          >
             Open Templates
           </Button>
         }
