@@ -4,6 +4,7 @@ import {
   type StageSeen,
   type StageShown,
   shownStatus,
+  standingOf,
   turnAt,
   type WhoseTurn,
   whoseTurn,
@@ -64,6 +65,17 @@ test.each<[string, StageSeen, string, StageSeen['status']]>([
   expect(said(stage)).toBe(whose)
   expect(shownStatus(stage)).toBe(shown)
 })
+
+test.each<[string, StageSeen, ReturnType<typeof standingOf>]>([
+  [
+    'its run says so',
+    { status: 'failed', run: { status: 'failed', error: { code: 'interrupted' } } },
+    'interrupted',
+  ],
+  ['the services say so', { status: 'failed', halt: 'interrupted' }, 'interrupted'],
+  ['it failed by itself', { status: 'failed', halt: 'failed' }, 'failed'],
+  ['an agent is at it again', { status: 'failed', halt: 'interrupted', device: 'one' }, 'running'],
+])('whether a stage was cut off, when %s', (_, stage, standing) => expect(standingOf(stage)).toBe(standing))
 
 test.each<[Partial<StageSeen>, string | null]>([
   [{ status: 'running' }, 'Stage 01 is working right now. Upload once it stops.'],

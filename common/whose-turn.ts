@@ -48,13 +48,23 @@ export interface StageSeen {
   device?: string | null
   /** The stage's newest run. */
   run?: Ended | null
+  /** Why that run has come to nothing, for who has the stage without its run, as lists do. */
+  halt?: Halt
   /** Nothing before it is left to do. */
   isNext?: boolean
 }
 
-export function whoseTurn({ status, kind = null, waitsFor, device, run, isNext }: StageSeen): WhoseTurn {
+export function whoseTurn({
+  status,
+  kind = null,
+  waitsFor,
+  device,
+  run,
+  halt,
+  isNext,
+}: StageSeen): WhoseTurn {
   if (device && status !== 'done') return { who: 'agent' }
-  const person: WhoseTurn = { who: 'person', does: waitsFor || null, halt: haltOf(run) }
+  const person: WhoseTurn = { who: 'person', does: waitsFor || null, halt: haltOf(run) ?? halt ?? null }
   switch (status) {
     case 'canceled':
     case 'not_started':
@@ -130,6 +140,16 @@ export function shownStatus<Status extends StageSeen['status']>(
   }
   return who === 'agent' ? 'running' : stage.status
 }
+
+/** A stage that was cut off has not failed: it can go on from there. */
+export function isInterrupted(stage: StageSeen): boolean {
+  const turn = whoseTurn(stage)
+  return stage.status === 'failed' && turn.who === 'person' && turn.halt === 'interrupted'
+}
+
+/** How people see it in lists: as `shownStatus` has it, or as cut off. */
+export const standingOf = <Status extends StageSeen['status']>(stage: StageSeen & { status: Status }) =>
+  isInterrupted(stage) ? 'interrupted' : shownStatus(stage)
 
 export const askedAt = (stage: StageSeen): string | null => askedIn(whoseTurn(stage))
 

@@ -6,6 +6,7 @@ import type { BACKLOG_STATUSES, BacklogKind, ProjectSource } from '../../common/
 import type { RunStatus } from '../../common/runs'
 import type { GateMode, StageKind, StageMode } from '../../common/stage-kinds'
 import type { IntegrationStatus } from '../../common/tools'
+import type { Halt } from '../../common/whose-turn'
 
 import type { WayOn } from '../core/result'
 
@@ -53,6 +54,8 @@ export interface ProjectActivity {
   waitsFor?: string
   /** The computer that works on the run, also after its end: an agent may be mending there what the run has found. */
   device?: string
+  /** Why the run has come to nothing. */
+  halt?: Halt
 }
 
 export interface Project {
@@ -168,6 +171,8 @@ export interface Stage {
   waitsFor?: string
   /** The computer that works on its run, as `ProjectActivity.device`. */
   device?: string
+  /** Why its newest run has come to nothing. Only there when the whole project was asked for. */
+  halt?: Halt
 }
 
 interface StageGate {

@@ -103,6 +103,20 @@ test('a run that waits for a person says so to everybody, until somebody works o
   expect([activity.stageNumber, activity.waitsFor, action.stageNumber]).toEqual([2, 'Your answers', 2])
 })
 
+test('a run that was cut off is told from one that failed, in the lists as well', async () => {
+  const { builder, run, claim, as, project } = await queuedRun()
+  const endWith = async (code: string, drive: number) => {
+    await claim('one')
+    await builder('PATCH', `/runs/${run.id}`, { status: 'running' }, as(drive))
+    const error = { code, message: 'The application was quit.' }
+    await builder('PATCH', `/runs/${run.id}`, { status: 'failed', error }, as(drive))
+    const [card] = (await builder('GET', '/projects')).data
+    const { stages } = await project()
+    return [stages[1].status, stages[1].halt, card.state, card.activity.halt]
+  }
+  expect(await endWith('interrupted', 1)).toEqual(['failed', 'interrupted', 'failed', 'interrupted'])
+})
+
 test('what a run needs before it can begin is told once, and forgotten when somebody takes it', async () => {
   const { builder, run, claim, project } = await queuedRun()
   const tell = (waitsFor: string) => builder('PATCH', `/runs/${run.id}`, { waitsFor })

@@ -2,6 +2,7 @@
 // happens outside of its stages, as comments and releases, is added here.
 
 import type { ExpressionBuilder } from 'kysely'
+import { haltOf } from '../../common/whose-turn'
 import type { Project, ProjectActivity, ProjectCard } from '../../main/session/records'
 import type { Db } from '../storage/records'
 import type { Tables } from '../storage/tables'
@@ -86,7 +87,7 @@ export const stagesWithRuns = (db: Db) =>
 const isOpenOrDriven = (run: ExpressionBuilder<Tables, 'runs'>) =>
   run.or([run('runs.status', 'in', WAITING), run('runs.drive_device', 'is not', null)])
 
-/** The project, each stage with what its newest run waits for and who works on it. */
+/** The project, each stage with what its newest run waits for, who works on it, and why it has come to nothing. */
 export async function withRunDetails(db: Db, project: ProjectState): Promise<ProjectWithRuns> {
   const runIds = project.stages.flatMap(({ status, last_run_id }) =>
     status !== 'done' && status !== 'not_started' && last_run_id ? last_run_id : [],
@@ -95,15 +96,20 @@ export async function withRunDetails(db: Db, project: ProjectState): Promise<Pro
     ? []
     : await db
         .selectFrom('runs')
-        .select(['id', 'waits_for', 'drive_device'])
+        .select(['id', 'status', 'error', 'waits_for', 'drive_device'])
         .where('id', 'in', runIds)
-        .where(isOpenOrDriven)
         .execute()
   const stages = project.stages.map(stage => {
     const run = runs.find(({ id }) => id === stage.last_run_id)
-    return run
-      ? { ...stage, waitsFor: run.waits_for ?? undefined, device: run.drive_device ?? undefined }
-      : stage
+    if (!run) return stage
+    const isOpen = WAITING.includes(run.status)
+    const halt = haltOf({ status: run.status, error: run.error ? JSON.parse(run.error) : null })
+    return {
+      ...stage,
+      waitsFor: ((isOpen || run.drive_device) && run.waits_for) || undefined,
+      device: run.drive_device ?? undefined,
+      halt: halt ?? undefined,
+    }
   })
   return { ...project, stages }
 }

@@ -101,6 +101,7 @@ export const stageRecord = (stage: StageWithRun): Stage => ({
   loopReturn: stage.loop_return,
   ...(stage.waitsFor && { waitsFor: stage.waitsFor }),
   ...(stage.device && { device: stage.device }),
+  ...(stage.halt && { halt: stage.halt }),
 })
 
 export const projectRecord = (project: ProjectWithRuns, buildPlanPhase: string | null): Project => ({

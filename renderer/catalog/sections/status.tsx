@@ -88,7 +88,15 @@ export function Buttons() {
   )
 }
 
-const STAGE_BADGES = ['done', 'running', 'failed', 'needs_review', 'queued', 'not_started'] as const
+const STAGE_BADGES = [
+  'done',
+  'running',
+  'failed',
+  'interrupted',
+  'needs_review',
+  'queued',
+  'not_started',
+] as const
 const NAMED_BADGES = (Object.keys(BADGE_VARIANTS) as BadgeVariant[]).filter(
   key => !STAGE_BADGES.some(status => status === key),
 )

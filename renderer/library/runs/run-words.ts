@@ -2,7 +2,7 @@
 import type { RunStatus } from '../../../main/session/records'
 
 export const RUN_STATUS: Record<
-  RunStatus,
+  RunStatus | 'interrupted',
   { label: string; tone: 'neutral' | 'accent' | 'warning' | 'success' | 'danger' }
 > = {
   queued: { label: 'Queued', tone: 'neutral' },
@@ -10,6 +10,7 @@ export const RUN_STATUS: Record<
   needs_review: { label: 'Needs review', tone: 'warning' },
   done: { label: 'Done', tone: 'success' },
   failed: { label: 'Failed', tone: 'danger' },
+  interrupted: { label: 'Interrupted', tone: 'warning' },
   canceled: { label: 'Canceled', tone: 'neutral' },
 }
 

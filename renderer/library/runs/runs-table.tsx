@@ -1,6 +1,6 @@
 /** The table of runs, with one row for each. Its first cell leads to the run's stage. */
 import { memo } from 'react'
-import { shownStatus } from '../../../common/whose-turn'
+import { standingOf } from '../../../common/whose-turn'
 import type { Project, Run, StageKind } from '../../../main/session/records'
 import { useMemberName } from '../../projects/pipeline/stages/members'
 import { useProjects } from '../../ui/data'
@@ -83,7 +83,7 @@ const RunRow = memo(function RunRow({ run, projectName, stageName, kind, inLoop,
   const memberName = useMemberName(triggeredBy)
   const startedBy = trigger === 'auto' ? 'Automatically' : (memberName ?? '—')
   const stage = runStageLabel(run, stageName)
-  const { label, tone } = RUN_STATUS[shownStatus({ ...run, kind })]
+  const { label, tone } = RUN_STATUS[standingOf({ ...run, kind, run })]
   const description = (
     <>
       <span title={projectName} className={styles.project}>

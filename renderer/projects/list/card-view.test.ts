@@ -64,6 +64,28 @@ describe('a row tells', () => {
       ],
     ],
     [
+      'which run was cut off',
+      {
+        state: 'failed',
+        activity: activity({
+          stageNumber: 4,
+          stageName: 'Screen flow',
+          stageKind: 'screen_flow',
+          reason: 'Interrupted: Plovin was quit while this stage was running.',
+          runNumber: 3,
+          halt: 'interrupted',
+        }),
+      },
+      [
+        '04 · Screen flow',
+        'interrupted',
+        'Run #3 was interrupted · 2 h ago',
+        'Can go on from there',
+        'Open stage 04',
+        '/pipeline/stage/4',
+      ],
+    ],
+    [
       'which run failed, and that its stage has no screen',
       { state: 'failed', action: { stageNumber: 12 }, activity: activity({ runNumber: 3 }) },
       ['12 · Stage 12', 'failed', 'Run #3 failed · 2 h ago', 'Needs attention', 'Open stage 12', '/pipeline'],

@@ -1,14 +1,14 @@
 /** What a row of the projects list says: where the project stands, what happened last and what to do about it. */
-import type { ProjectActivity, ProjectCard, StageStatus } from '../../../main/session/records'
+import type { ProjectActivity, ProjectCard } from '../../../main/session/records'
 import { counted, pad2 } from '../../ui/format/numbers'
 import { endOf, stagePath } from '../../ui/format/stages'
 import { formatDate, relativeTime } from '../../ui/format/time'
-import type { ButtonProps } from '../../ui/kit'
+import type { ButtonProps, StageStanding } from '../../ui/kit'
 
 export interface CardView {
   /** "04 · Screen flow" */
   stageLabel: string
-  status: StageStatus
+  status: StageStanding
   /** What happened last, and when: "Run #12 in progress · 4 min ago" */
   line: string
   lineTone: 'normal' | 'danger'
@@ -65,6 +65,16 @@ export function cardView(
         action: openPipeline,
       }
     case 'failed':
+      if (activity?.halt === 'interrupted') {
+        return {
+          stageLabel,
+          status: 'interrupted',
+          line: `${interruptionWords(activity)} · ${when}`,
+          lineTone: 'normal',
+          detail: 'Can go on from there',
+          action: { label: `Open stage ${pad2(number)}`, variant: 'primary', to: stageAddress },
+        }
+      }
       return {
         stageLabel,
         status: 'failed',
@@ -118,6 +128,9 @@ function nextStepLabel(activity: ProjectActivity | null, number: number): string
 const failureWords = (activity: ProjectActivity | null) =>
   activity?.reason || (activity?.runNumber ? `Run #${activity.runNumber} failed` : 'The stage failed')
 
+const interruptionWords = ({ runNumber }: ProjectActivity) =>
+  runNumber ? `Run #${runNumber} was interrupted` : 'The stage was interrupted'
+
 function progressWords(activity: ProjectActivity | null): string {
   const run = activity?.runNumber && `Run #${activity.runNumber}`
   switch (run && activity.runStatus) {
@@ -132,6 +145,14 @@ function progressWords(activity: ProjectActivity | null): string {
       return 'Waiting to start'
   }
 }
+
+/** The stages of a project for its line of segments. Of one stage, its card also tells that it was cut off. */
+export const segmentsOf = ({ stageStatuses, activity }: ProjectCard): StageStanding[] =>
+  stageStatuses.map((status, index) =>
+    activity?.halt === 'interrupted' && activity.stageNumber === index + 1 && status === 'failed'
+      ? 'interrupted'
+      : status,
+  )
 
 /** "example.com:8080" for "https://example.com:8080/start". A text that is no address stays as it is. */
 export const hostOf = (address: string) => (URL.canParse(address) && new URL(address).host) || address

@@ -4,7 +4,7 @@ import { memo } from 'react'
 import type { ProjectCard } from '../../../main/session/records'
 import { shortRepo } from '../../ui/format'
 import { Badge, Button, cx, Pill, StageProgress } from '../../ui/kit'
-import type { CardView } from './card-view'
+import { type CardView, segmentsOf } from './card-view'
 import styles from './projects-screen.module.css'
 
 export interface Point {
@@ -64,7 +64,7 @@ export const ProjectListCard = memo(function ProjectListCard({
           )}
           <Badge status={view.status} />
         </div>
-        <StageProgress fluid stages={card.stageStatuses} />
+        <StageProgress fluid stages={segmentsOf(card)} />
       </div>
       <div>
         <p title={view.line} className={cx(styles.line, view.lineTone === 'danger' && styles.danger)}>

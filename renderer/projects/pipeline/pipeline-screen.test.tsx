@@ -190,6 +190,21 @@ describe('the list of stages', () => {
     await expect.element(page.getByText('last 1 line')).toBeVisible()
   })
 
+  test('goes on with a stage that was cut off', async () => {
+    const cutOff = runOf(4, {
+      status: 'failed',
+      finishedAt: new Date(Date.now() - 60_000).toISOString(),
+      error: { code: 'interrupted', message: 'Interrupted: Plovin was quit.' },
+    })
+    const stages = stagesOf(done(3, 'failed'), { 4: { halt: 'interrupted' } })
+    await open(projectOf(stages, { state: 'failed' }), { 'pipeline:get-run': () => ok(cutOff) })
+    const stage = group('04 · Screen flow')
+    await expect.element(stage.getByText('Interrupted', { exact: true })).toBeVisible()
+    await expect.element(stage.getByText(/^Run #9 · interrupted 1 min ago/)).toBeVisible()
+    await expect.element(button('Resume stage 04')).toBeEnabled()
+    expect(page.getByText(/failed/i).elements()).toEqual([])
+  })
+
   test('lets a reviewer look, and says what is not theirs', async () => {
     const rights = me()
     rights.permissions = { ...rights.permissions, canApproveDocuments: false, canDeploy: false }

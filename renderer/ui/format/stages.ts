@@ -36,21 +36,23 @@ export const AUTO_START = { autoStart: true } as const
 export const wantsAutoStart = (state: unknown) =>
   (state as Partial<typeof AUTO_START> | null)?.autoStart === true
 
-export const STATUS_PHRASE: Record<StageStatus, string> = {
+export const STATUS_PHRASE: Record<StageStatus | 'interrupted', string> = {
   not_started: 'not started',
   queued: 'queued',
   running: 'in progress',
   needs_review: 'needs review',
   done: 'done',
   failed: 'failed',
+  interrupted: 'interrupted',
 }
 
-export const RUN_STATUS_PHRASE: Record<RunStatus, string> = {
+export const RUN_STATUS_PHRASE: Record<RunStatus | 'interrupted', string> = {
   queued: 'queued',
   running: 'running',
   needs_review: 'waiting for review',
   done: 'finished',
   failed: 'failed',
+  interrupted: 'interrupted',
   canceled: 'canceled',
 }
 

@@ -26,6 +26,7 @@ export {
   SIGNS,
   type SignState,
   STAGE_STATUS_LABEL,
+  type StageStanding,
   type StatusTone,
   segmentOf,
 } from './display/status'

@@ -1,7 +1,7 @@
 // How far a project has come, in the words of the project list and the project's own page.
 
 import { pad2 } from '../../../common/texts'
-import { askedAt, shownStatus } from '../../../common/whose-turn'
+import { askedAt, haltOf, shownStatus } from '../../../common/whose-turn'
 import type {
   Project,
   ProjectActivity,
@@ -59,6 +59,7 @@ export function cardOf(project: ProjectWithRuns, run: RunState | null): ProjectC
   const waitsFor = askedAt(focus)
   const state = stateOf(project)
   const isWithoutResult = run?.status === 'failed' || run?.status === 'canceled'
+  const halt = haltOf(run)
   const activity: ProjectActivity = {
     stageNumber: focus.number,
     stageName: focus.name,
@@ -74,6 +75,7 @@ export function cardOf(project: ProjectWithRuns, run: RunState | null): ProjectC
     url: null,
     ...(waitsFor && { waitsFor }),
     ...(run?.drive_device && { device: run.drive_device }),
+    ...(halt && { halt }),
   }
   return {
     id: project.id,

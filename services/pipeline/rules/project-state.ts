@@ -35,8 +35,8 @@ export type ProjectState = Read<
   { loop: ProjectLoop | null; pipeline_file: PipelineFileSync | null }
 > & { stages: StageState[] }
 
-/** A stage with what only its newest run tells: what it waits for, and which computer works on it. */
-export type StageWithRun = StageState & Pick<Stage, 'waitsFor' | 'device'>
+/** A stage with what only its newest run tells: what it waits for, which computer works on it, and why it has come to nothing. */
+export type StageWithRun = StageState & Pick<Stage, 'waitsFor' | 'device' | 'halt'>
 export type ProjectWithRuns = ProjectState & { stages: StageWithRun[] }
 
 export type RunState = Read<

@@ -1,7 +1,7 @@
 /** One iteration of a loop as a picture: its stages on a ring, how far it has come, and where it goes on. */
 import { Calendar, Check, LoaderCircle, Undo2 } from 'lucide-react'
 import { restartOf } from '../../../../common/iterations'
-import { shownStatus } from '../../../../common/whose-turn'
+import { standingOf } from '../../../../common/whose-turn'
 import type { Project, ProjectLoop, Stage } from '../../../../main/session/records'
 import { formatDate, pad2 } from '../../../ui/format'
 import { cx, Icon, Pill, STAGE_STATUS_LABEL, StatusDot } from '../../../ui/kit'
@@ -141,7 +141,7 @@ interface StageNodeProps {
 }
 
 function StageNode({ stage, phase, x, y, selected, onSelect }: StageNodeProps) {
-  const status = shownStatus(stage)
+  const status = standingOf(stage)
   const tone = nodeTone(status)
   const label = `${pad2(stage.number)} · ${stage.name}`
 

@@ -1,6 +1,6 @@
 /** What there is to know of a project's loop: its iteration, its phases, and how far it has come. */
 import { restartOf } from '../../../../common/iterations'
-import { shownStatus } from '../../../../common/whose-turn'
+import { isInterrupted, standingOf } from '../../../../common/whose-turn'
 import type { LoopPhase, Project, ProjectLoop, Stage } from '../../../../main/session/records'
 import { pad2 } from '../../../ui/format/numbers'
 import { endOf } from '../../../ui/format/stages'
@@ -27,6 +27,7 @@ const NODE_TONES = {
   done: 'done',
   running: 'running',
   needs_review: 'review',
+  interrupted: 'review',
   failed: 'failed',
   queued: 'queued',
 } as const
@@ -74,7 +75,7 @@ const STATE_PHRASE: Partial<Record<Project['state'], string>> = {
 }
 
 type UnfinishedProject = Pick<Project, 'currentStage'> & {
-  stages: readonly (Pick<Stage, 'status' | 'carried'> & { kind?: Stage['kind'] })[]
+  stages: readonly (Pick<Stage, 'status' | 'carried' | 'halt'> & { kind?: Stage['kind'] })[]
 }
 
 /** What an iteration that isn't over is doing. Between two stages and before the first, nothing runs. */
@@ -89,6 +90,8 @@ function unfinishedPhrase({ stages, currentStage }: UnfinishedProject): string {
 export function iterationPhrase(project: Pick<Project, 'paused' | 'state'> & UnfinishedProject): string {
   if (project.paused) return 'paused'
   if (project.state === 'in_production') return uncapitalized(endOf(project.stages.at(-1)))
+  const failed = project.stages.filter(({ status }) => status === 'failed')
+  if (project.state === 'failed' && failed.length && failed.every(isInterrupted)) return 'interrupted'
   return STATE_PHRASE[project.state] ?? unfinishedPhrase(project)
 }
 
@@ -97,16 +100,16 @@ type PhaseTone = 'danger' | 'warning' | 'accent' | 'success' | 'neutral'
 /** How many of the phase's stages are done. The tone is that of the stage which most needs somebody's attention. */
 export function phaseProgress(
   phase: Pick<LoopPhase, 'stages'>,
-  stages: readonly Pick<Stage, 'number' | 'status' | 'waitsFor'>[],
+  stages: readonly Pick<Stage, 'number' | 'status' | 'waitsFor' | 'halt'>[],
 ): { done: number; total: number; tone: PhaseTone } {
   const phaseStages = stages.filter(({ number }) => phase.stages.includes(number))
   const done = doneStages(phaseStages)
   const total = phaseStages.length
 
-  const statuses = phaseStages.map(shownStatus)
+  const statuses = phaseStages.map(standingOf)
   const toneOfPhase = (): PhaseTone => {
     if (statuses.includes('failed')) return 'danger'
-    if (statuses.includes('needs_review')) return 'warning'
+    if (statuses.includes('needs_review') || statuses.includes('interrupted')) return 'warning'
     if (statuses.includes('running') || statuses.includes('queued')) return 'accent'
     return total > 0 && done === total ? 'success' : 'neutral'
   }

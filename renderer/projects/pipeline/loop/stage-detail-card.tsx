@@ -2,7 +2,7 @@
 import { ArrowRight, Repeat } from 'lucide-react'
 import { useNavigate } from 'react-router'
 import { kindOf } from '../../../../common/stage-kinds'
-import { shownStatus } from '../../../../common/whose-turn'
+import { standingOf } from '../../../../common/whose-turn'
 import type { Project, RunCheck, Stage } from '../../../../main/session/records'
 import { useApi } from '../../../ui/data'
 import { chipStatus, hasStageScreen, pad2, stagePath, stageWhen, toolName } from '../../../ui/format'
@@ -40,10 +40,10 @@ export function StageDetailCard({ project, stage, statuses }: StageDetailCardPro
           {phaseOfStage(project.loop, stage.number)?.name ?? 'Stage'} · {stage.number} of{' '}
           {project.stages.length}
         </p>
-        <Badge status={shownStatus(stage)} />
+        <Badge status={standingOf(stage)} />
       </header>
       <div className={styles.head}>
-        <span className={cx(nodeStyles.node, nodeStyles[nodeTone(shownStatus(stage))], styles.badge)}>
+        <span className={cx(nodeStyles.node, nodeStyles[nodeTone(standingOf(stage))], styles.badge)}>
           {pad2(stage.number)}
         </span>
         <h2 title={stage.name} className={styles.name}>

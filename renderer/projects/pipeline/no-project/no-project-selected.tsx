@@ -1,4 +1,5 @@
 /** Stands in for a screen about one project while none is selected, with the ways to select one. */
+
 import { ArrowRight, ChevronRight, Folder, Plus, Workflow } from 'lucide-react'
 import { useNavigate } from 'react-router'
 import type { ProjectCard } from '../../../../main/session/records'
@@ -7,6 +8,7 @@ import { cardStageLabel, shortRepo } from '../../../ui/format'
 import { Page } from '../../../ui/frame/page'
 import { Button, EmptyState, Icon, Loading, Panel, StageProgress } from '../../../ui/kit'
 import { useSelectedProject } from '../../../ui/session'
+import { segmentsOf } from '../../list/card-view'
 import { NEW_PROJECT } from '../../navigation'
 import styles from './no-project.module.css'
 
@@ -101,7 +103,7 @@ function RecentRow({ card, onOpen }: { card: ProjectCard; onOpen: () => void }) 
         <span title={stage} className={styles.stage}>
           {stage}
         </span>
-        <StageProgress fluid stages={card.stageStatuses} />
+        <StageProgress fluid stages={segmentsOf(card)} />
       </span>
       <Icon icon={ChevronRight} className={styles.chevron} />
     </button>

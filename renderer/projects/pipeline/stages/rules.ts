@@ -10,7 +10,7 @@ import {
   whoCan,
   workerOf,
 } from '../../../../common/who-can'
-import { askedAt, shownStatus } from '../../../../common/whose-turn'
+import { askedAt, haltOf, standingOf } from '../../../../common/whose-turn'
 import type { Artifact, Project, Run, Stage } from '../../../../main/session/records'
 import { NEEDS_CONNECTION } from '../../../ui/data'
 import {
@@ -69,7 +69,7 @@ export function progressLabel(
 /** "in progress", or "waits for your answers" */
 function standingPhrase(stage: Stage): string {
   const awaited = askedAt(stage)
-  return awaited ? `waits for ${uncapitalized(awaited)}` : STATUS_PHRASE[shownStatus(stage)]
+  return awaited ? `waits for ${uncapitalized(awaited)}` : STATUS_PHRASE[standingOf(stage)]
 }
 
 export interface StageOutput {
@@ -113,18 +113,22 @@ export function gateText(stage: GatedStage): string {
 
 /** "Run #9 · started 6 min ago by Ines Moreau" */
 export function runSummary(
-  run: Pick<Run, 'number' | 'status' | 'startedAt' | 'finishedAt' | 'durationMs' | 'trigger' | 'triggeredBy'>,
+  run: Pick<
+    Run,
+    'number' | 'status' | 'error' | 'startedAt' | 'finishedAt' | 'durationMs' | 'trigger' | 'triggeredBy'
+  >,
   relativeTime: (time: string) => string,
   memberName: string | null = null,
 ): string {
   const parts = [`Run #${run.number}`]
+  const phrase = RUN_STATUS_PHRASE[haltOf(run) === 'interrupted' ? 'interrupted' : run.status]
   if (run.status === 'running' && run.startedAt) {
     parts.push(`started ${relativeTime(run.startedAt)}`)
   } else if (run.finishedAt && run.status !== 'queued') {
-    parts.push(`${RUN_STATUS_PHRASE[run.status]} ${relativeTime(run.finishedAt)}`)
+    parts.push(`${phrase} ${relativeTime(run.finishedAt)}`)
     if (run.durationMs != null) parts.push(formatDuration(run.durationMs))
   } else {
-    parts.push(RUN_STATUS_PHRASE[run.status])
+    parts.push(phrase)
   }
   const facts = parts.join(' · ')
   return run.status === 'canceled' ? facts : `${facts} ${startedBy(run, memberName)}`

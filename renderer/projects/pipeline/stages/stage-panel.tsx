@@ -5,6 +5,7 @@ import { useNavigate } from 'react-router'
 import { runsIteration } from '../../../../common/iterations'
 import { kindOf } from '../../../../common/stage-kinds'
 import { wayOf } from '../../../../common/way-on'
+import { haltOf, isInterrupted } from '../../../../common/whose-turn'
 import type { Failure, Result } from '../../../../main/core/result'
 import type { Project, Run, RunCheck, Stage } from '../../../../main/session/records'
 import { integrationPath } from '../../../integrations/catalog'
@@ -114,7 +115,7 @@ export function StagePanel({ project, stage, refreshKey, onChanged, statuses }: 
             title={start.reason ?? undefined}
             onClick={startStage}
           >
-            Start stage {pad2(stage.number)}
+            {isInterrupted(stage) ? 'Resume' : 'Start'} stage {pad2(stage.number)}
           </Button>
         )}
       </div>
@@ -254,11 +255,11 @@ function RunSteps({ run }: { run: Run }) {
 function RunWords({ run }: { run: Run }) {
   const now = useNow({ everyMs: 30_000 })
   const starter = useMemberName(run.triggeredBy)
-  const hasFailed = run.status === 'failed'
+  const hasFailed = haltOf(run) === 'failed'
   return (
     <>
       <p>{runSummary(run, time => relativeTime(time, now), starter)}</p>
-      {(hasFailed || run.status === 'canceled') && run.error?.message && (
+      {haltOf(run) && run.error?.message && (
         <p className={cx(styles.error, hasFailed && styles.failed)}>{run.error.message}</p>
       )}
     </>

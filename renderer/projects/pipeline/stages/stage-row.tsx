@@ -1,7 +1,7 @@
 /** A stage as one line of a list: what it is, what it works with, what it hands over, and where it stands. */
 import { ChevronDown, ChevronRight, FileText, GitBranch, Globe } from 'lucide-react'
 import type { ReactNode } from 'react'
-import { shownStatus } from '../../../../common/whose-turn'
+import { standingOf } from '../../../../common/whose-turn'
 import type { Stage } from '../../../../main/session/records'
 import { type chipStatus, pad2, stageWhen } from '../../../ui/format'
 import { Badge, cx, Icon, type KitIcon, StalePill, ToolChip } from '../../../ui/kit'
@@ -32,7 +32,7 @@ export function visibleChips(chips: readonly Pick<Chip, 'label'>[]): number {
 const OUTPUT_ICON: Record<StageOutput['kind'], KitIcon> = { file: FileText, repo: GitBranch, url: Globe }
 
 interface StageRowProps {
-  stage: Pick<Stage, 'number' | 'name' | 'status' | 'stale' | 'lastRunAt' | 'waitsFor'>
+  stage: Pick<Stage, 'number' | 'name' | 'status' | 'stale' | 'lastRunAt' | 'waitsFor' | 'halt'>
   output: StageOutput
   chips: readonly Chip[]
   expanded: boolean
@@ -51,7 +51,7 @@ export function StageRow({ stage, output, chips, expanded, onToggle, onOpen, chi
     <fieldset
       id={`stage-${stage.number}`}
       aria-label={`${number} · ${stage.name}`}
-      data-status={shownStatus(stage)}
+      data-status={standingOf(stage)}
       className={styles.stage}
     >
       <div className={styles.row}>
@@ -79,7 +79,7 @@ export function StageRow({ stage, output, chips, expanded, onToggle, onOpen, chi
           <Icon icon={OUTPUT_ICON[output.kind]} className={styles.quiet} />
           <span className={styles.outputName}>{output.label}</span>
         </span>
-        <Badge status={shownStatus(stage)} />
+        <Badge status={standingOf(stage)} />
         <span className={styles.when}>{stage.status !== 'not_started' && stageWhen(stage)}</span>
         <button
           type="button"

@@ -1,5 +1,5 @@
 /** Whose turn it is at a stage, in its head. */
-import { CalendarClock, Pause } from 'lucide-react'
+import { CalendarClock } from 'lucide-react'
 import { type Halt, haltOf, type StageShown, turnAt } from '../../../../common/whose-turn'
 import type { StageView } from '../../../../main/core/bridge/stage-view'
 import { Badge, StatusPill } from '../../../ui/kit'
@@ -30,7 +30,7 @@ export function TurnBadge({ view, words = {} }: TurnBadgeProps) {
 
   // From here on it is a person's turn.
   if (turn.halt === 'interrupted') {
-    return <StatusPill tone="warning" icon={Pause} label={words.interrupted ?? 'Interrupted'} />
+    return <Badge variant="interrupted" label={words.interrupted} />
   }
   if (status === 'needs_review') return <Badge variant="needs_review" />
   if (turn.halt === 'failed') return <Badge variant="failed" label={words.failed} />

@@ -1,7 +1,7 @@
 /** Lets the user pick a stage or a document of a project, to attach it to a message. */
 import { FileText, Layers } from 'lucide-react'
 import { useState } from 'react'
-import { shownStatus } from '../../../../common/whose-turn'
+import { shownStatus, standingOf } from '../../../../common/whose-turn'
 import type { Artifact, Project, ProjectCard, Stage } from '../../../../main/session/records'
 import { type Loaded, useArtifacts, useProject } from '../../../ui/data'
 import { pad2, stageLabel } from '../../../ui/format'
@@ -103,7 +103,7 @@ function Offers({ project, artifacts: { data, error }, onPick }: OffersProps) {
             <button type="button" className={styles.offer} onClick={() => pickStage(stage)}>
               <Icon icon={Layers} className={styles.offerIcon} />
               <span className={styles.offerName}>{stageLabel(stage.number, stage.name)}</span>
-              <Badge status={shownStatus(stage)} />
+              <Badge status={standingOf(stage)} />
             </button>
           </li>
         ))}

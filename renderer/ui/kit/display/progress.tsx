@@ -1,10 +1,9 @@
 /** How far something is: a bar for a share, a line of segments for stages. The line is the product's own sign. */
 import type { ComponentProps } from 'react'
-import type { StageStatus } from '../../../../main/session/records'
 import { pad2 } from '../../format/numbers'
 import { cx } from '../cx'
 import styles from './progress.module.css'
-import { type SegmentState, STAGE_STATUS_LABEL, segmentOf } from './status'
+import { type SegmentState, STAGE_STATUS_LABEL, type StageStanding, segmentOf } from './status'
 
 interface SegmentedProgressProps extends Omit<ComponentProps<'div'>, 'children'> {
   segments: SegmentState[]
@@ -51,7 +50,7 @@ export function SegmentedProgress({
 }
 
 interface StageProgressProps extends Omit<SegmentedProgressProps, 'segments' | 'titles' | 'label'> {
-  stages: StageStatus[]
+  stages: StageStanding[]
   label?: string
 }
 
@@ -67,7 +66,7 @@ export function StageProgress({ stages, label, ...rest }: StageProgressProps) {
   )
 }
 
-const stageTitle = (status: StageStatus, index: number) =>
+const stageTitle = (status: StageStanding, index: number) =>
   `Stage ${pad2(index + 1)} — ${STAGE_STATUS_LABEL[status]}`
 
 interface ShareProps extends Omit<ComponentProps<'div'>, 'children'> {

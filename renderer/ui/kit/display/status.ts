@@ -36,6 +36,7 @@ export const BADGE_VARIANTS = {
   done: { tone: 'success', icon: Check, label: 'Done' },
   running: { tone: 'accent', icon: LoaderCircle, label: 'Running', spin: true },
   failed: { tone: 'danger', icon: X, label: 'Failed' },
+  interrupted: { tone: 'warning', icon: Pause, label: 'Interrupted' },
   needs_review: { tone: 'warning', icon: TriangleAlert, label: 'Needs review' },
   queued: { tone: 'neutral', icon: Hourglass, label: 'Queued' },
   not_started: { tone: 'ghost', icon: CircleDashed, label: 'Not started' },
@@ -71,13 +72,17 @@ export const SIGNS = {
 
 export type SignState = keyof typeof SIGNS
 
-export const STAGE_STATUS_LABEL: Record<StageStatus, string> = {
+/** A stage's status, or what a list says in its place. */
+export type StageStanding = StageStatus | 'interrupted'
+
+export const STAGE_STATUS_LABEL: Record<StageStanding, string> = {
   not_started: 'Not started',
   queued: 'Queued',
   running: 'Running',
   needs_review: 'Needs review',
   done: 'Done',
   failed: 'Failed',
+  interrupted: 'Interrupted',
 }
 
 export type SegmentState = 'done' | 'current' | 'review' | 'failed' | 'pending'
@@ -86,6 +91,7 @@ const SEGMENTS: Partial<Record<string, SegmentState>> = {
   done: 'done',
   running: 'current',
   needs_review: 'review',
+  interrupted: 'review',
   failed: 'failed',
 }
 
