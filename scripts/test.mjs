@@ -11,6 +11,7 @@ import { ensureCompose, findCompose } from './compose.mjs'
 import { DEPLOY_HOST_PACKAGES, findDeployHost } from './deploy-host.mjs'
 import { findNginx } from './nginx.mjs'
 import { hasOpenSsh } from './open-ssh.mjs'
+import { npmFolder } from './package/node.mjs'
 import { findPostgres } from './postgres.mjs'
 import { ensureBrowser, ensureBuild, ensureDependencies, installDebianPackages, root } from './prepare.mjs'
 import { canPackAndUnpack } from './zip.mjs'
@@ -80,6 +81,10 @@ function bringTestPrograms() {
   }
   if (!canPackAndUnpack() && !installDebianPackages('zip', 'unzip')) {
     noteUntested('Neither zip and unzip nor python3 is installed: updates of an installation are not tested.')
+  }
+
+  if (process.platform === 'linux' && !npmFolder()) {
+    noteUntested('This Node.js came without npm, which a package brings along: updates are not tested.')
   }
 
   // Whether this machine can make such a disk only shows when one is made.

@@ -5,6 +5,7 @@ import { chmodSync, copyFileSync, cpSync, existsSync, mkdirSync, readFileSync, w
 import { join } from 'node:path'
 import { root } from '../prepare.mjs'
 import { licences } from './licences.mjs'
+import { bringNode } from './node.mjs'
 
 /** Libraries with binaries of their own, which the build can't hold. */
 const WITH_BINARIES = ['libsql', '@napi-rs/keyring', 'sharp']
@@ -51,8 +52,7 @@ export function layOut(folder, { version, build, settings }) {
     cpSync(join(build, part), join(versionFolder, part), { recursive: true })
   }
   copyFileSync(join(root, 'main', 'updates', 'install', 'switch.mjs'), join(versionFolder, 'switch.mjs'))
-  copyFileSync(process.execPath, join(versionFolder, 'node'))
-  chmodSync(join(versionFolder, 'node'), 0o755)
+  bringNode(versionFolder)
   for (const name of withDependencies(WITH_BINARIES)) {
     cpSync(join(root, 'node_modules', name), join(versionFolder, 'node_modules', name), { recursive: true })
   }

@@ -4,6 +4,7 @@
 import { existsSync, readdirSync, readFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { root } from '../prepare.mjs'
+import { npmFolder } from './node.mjs'
 
 /** The names of files with such texts: LICENSE, licence.md, COPYING, NOTICE.txt … */
 const LICENCE_FILE = /^(licen[cs]e|copying|notice|copyright)/i
@@ -19,8 +20,14 @@ export function licences() {
       return chapter(`${name} ${version} (${license})`, join(root, folder))
     })
   const nodeFolder = join(dirname(process.execPath), '..')
+  const npm = npmFolder()
+  const { version: npmVersion, license: npmLicence } = JSON.parse(
+    readFileSync(join(npm, 'package.json'), 'utf8'),
+  )
   return [
     chapter(`Node.js ${process.version}, https://github.com/nodejs/node/blob/main/LICENSE`, nodeFolder),
+    // Its own libraries lie in its folder as they are, each with its text.
+    chapter(`npm ${npmVersion} (${npmLicence})`, npm),
     ...libraries,
   ].join('\n')
 }

@@ -10,6 +10,7 @@ import { basename, join, resolve } from 'node:path'
 import { ensureBuild, ensureDependencies, root } from '../prepare.mjs'
 import { canPack } from '../zip.mjs'
 import { layOut, zipInstallation } from './layout.mjs'
+import { whyNotPortable } from './node.mjs'
 import { addRelease, signingKey } from './release.mjs'
 import { remarksOn, sharedSettings, whyUseless } from './settings.mjs'
 
@@ -21,9 +22,8 @@ function stop(message) {
 if (process.platform !== 'linux') {
   stop('Packages are made on Linux, for Linux. Elsewhere the application runs from its checkout.')
 }
-if (process.config.variables.node_shared) {
-  stop('This Node.js needs libraries that other computers may lack. Use one from nodejs.org.')
-}
+const nodeProblem = whyNotPortable()
+if (nodeProblem) stop(nodeProblem)
 if (!canPack()) {
   stop('A package is a zip file, and neither zip nor python3 was found. Install one of them and start again.')
 }

@@ -1,9 +1,10 @@
 import { execFileSync, spawnSync } from 'node:child_process'
-import { existsSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
 import { settingsText } from './layout.mjs'
+import { bringNode, npmFolder, rareLibraries } from './node.mjs'
 import { addRelease, signingKey } from './release.mjs'
 import { remarksOn, sharedSettings, whyUseless } from './settings.mjs'
 
@@ -90,3 +91,45 @@ test.runIf(process.platform === 'linux')('what can’t be zipped is not begun', 
   expect([status, stderr]).toEqual([1, expect.stringContaining('neither zip nor python3 was found')])
   expect(existsSync(key)).toBe(false)
 })
+
+test('tells which libraries of a Node.js other computers may lack', () => {
+  const ofNode24 = [
+    'linux-vdso.so.1',
+    '/lib/x86_64-linux-gnu/libdl.so.2',
+    '/usr/lib64/libstdc++.so.6',
+  ].concat(
+    ['/lib/libm.so.6', '/lib/libgcc_s.so.1', '/lib/libpthread.so.0', '/lib/libc.so.6'],
+    ['/lib64/ld-linux-x86-64.so.2'],
+  )
+  const ofAlpine = ['/lib/ld-musl-x86_64.so.1', '/usr/lib/libstdc++.so.6', '/lib/libc.musl-x86_64.so.1']
+  expect(rareLibraries([...ofNode24, ...ofAlpine])).toEqual([])
+  const ofNode26 = [...ofNode24, '/lib/x86_64-linux-gnu/libatomic.so.1']
+  expect(rareLibraries(ofNode26)).toEqual(['libatomic.so.1'])
+  expect(rareLibraries(['/lib/libnode.so.108', '/lib/libcares.so.2'])).toEqual([
+    'libnode.so.108',
+    'libcares.so.2',
+  ])
+})
+
+test.runIf(process.platform === 'linux' && npmFolder())(
+  'the npm of a package installs into the user’s own folder, unless they have chosen another',
+  () => {
+    const folder = temporaryFolder()
+    const version = join(folder, 'plovin-arbenza', '0.1.0')
+    mkdirSync(version, { recursive: true })
+    bringNode(version)
+
+    const vask = join(import.meta.dirname, '..', '..', 'vask')
+    const install = () =>
+      execFileSync(join(version, 'npm'), ['install', '-g', '--install-links', vask], {
+        env: { HOME: folder, PATH: process.env.PATH },
+        cwd: folder,
+      })
+    install()
+    expect(readdirSync(join(folder, '.local', 'bin'))).toEqual(['vask'])
+    writeFileSync(join(folder, '.npmrc'), `prefix=${folder}/chosen`)
+    install()
+    expect(readdirSync(join(folder, 'chosen', 'bin'))).toEqual(['vask'])
+    expect(readdirSync(join(folder, 'plovin-arbenza'))).toEqual(['0.1.0'])
+  },
+)

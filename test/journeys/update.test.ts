@@ -3,6 +3,7 @@ import { join } from 'node:path'
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
 import { layOut, zipInstallation } from '../../scripts/package/layout.mjs'
+import { npmFolder } from '../../scripts/package/node.mjs'
 import { addRelease, signingKey } from '../../scripts/package/release.mjs'
 import { ensureBuild } from '../../scripts/prepare.mjs'
 import { canPackAndUnpack } from '../../scripts/zip.mjs'
@@ -52,7 +53,7 @@ async function update(page: Page, version: string) {
 }
 
 /** Installations are for Linux, and updates are packed and unpacked here. */
-const canInstallHere = process.platform === 'linux' && canPackAndUnpack()
+const canInstallHere = process.platform === 'linux' && canPackAndUnpack() && npmFolder() !== null
 
 test.runIf(canInstallHere)(
   'an installation becomes the next version, and comes back from one that doesn’t start',

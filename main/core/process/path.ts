@@ -1,7 +1,7 @@
 // Reads and writes the PATH of an environment, by the rules of each system.
 
 import { homedir } from 'node:os'
-import { posix, win32 } from 'node:path'
+import { dirname, posix, win32 } from 'node:path'
 import { config } from '../config'
 import { type Env, type Family, OS } from '../platform'
 
@@ -46,7 +46,8 @@ export function fallbackBinDirs(family: Family, home: string, env: Env): string[
     : [local, '/usr/local/bin', '/home/linuxbrew/.linuxbrew/bin']
 }
 
-const FALLBACK_BIN_DIRS = fallbackBinDirs(OS.family, homedir(), process.env)
+/** Last comes the folder of the Node.js that runs this process, since npm lies beside it: not everybody has their own. */
+const FALLBACK_BIN_DIRS = [...fallbackBinDirs(OS.family, homedir(), process.env), dirname(process.execPath)]
 
 /** The folders to search beside those on the PATH. None when tools get this process's own environment: its PATH decides. */
 export const fallbackDirs = (): string[] => (config().inheritShellEnv ? [] : FALLBACK_BIN_DIRS)

@@ -2,7 +2,7 @@ import { spawn } from 'node:child_process'
 import { once } from 'node:events'
 import { chmodSync, copyFileSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { homedir, tmpdir } from 'node:os'
-import { delimiter, join } from 'node:path'
+import { delimiter, dirname, join } from 'node:path'
 import { afterAll, afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { loadConfig, setConfig } from '../config'
 import { batchCommand, escapeArg } from './batch'
@@ -46,6 +46,17 @@ b'; sleep 30 & echo $! > ${left}`)
   expect(second).toBe(first)
   expect(first).toMatchObject({ TWO: 'a=1\nb', PATH: expect.stringMatching(/^\/from\/profile:/) })
   expect(readFileSync(starts, 'utf8')).toBe('x\n')
+})
+
+test('programs find Node.js and each other, also where the login shell’s PATH leads to neither', async () => {
+  loginShell('export PATH=/of/shell:/usr/bin')
+  const dirs = pathDirs(await getShellEnv(), 'linux')
+  expect([...dirs.slice(0, 3), dirs.at(-1)]).toEqual([
+    '/of/shell',
+    '/usr/bin',
+    join(homedir(), '.local/bin'),
+    dirname(process.execPath),
+  ])
 })
 
 test('keeps the operator’s own key from every other program', async () => {

@@ -46,7 +46,7 @@ async function readShellEnv(): Promise<Env> {
   }
   const env = withoutOwnSecrets(variables)
   if (!env.PATH) throw new Error('The login shell has no PATH.')
-  return env
+  return withFallbackDirs(env)
 }
 
 function shellOutput(shell: string, command: string): Promise<string> {
@@ -88,8 +88,13 @@ async function readWindowsEnv(): Promise<Env> {
   return withPath(process.env, joinPath(dirs, 'windows'), 'windows')
 }
 
-/** This process's own environment, with the folders on the PATH in which tools often are. */
-function fallbackEnv(): Env {
-  const dirs = [pathValue(process.env, OS.family), ...fallbackDirs()]
-  return withPath(process.env, dirs.filter(Boolean).join(delimiter(OS.family)), OS.family)
+const fallbackEnv = (): Env => withFallbackDirs(process.env)
+
+/**
+ * An environment with all folders on its PATH in which this application finds programs. So they also find each other: what npm has
+ * installed looks for `node`, and an agent for the commands that it was given.
+ */
+function withFallbackDirs(env: Env): Env {
+  const dirs = [pathValue(env, OS.family), ...fallbackDirs()]
+  return withPath(env, dirs.filter(Boolean).join(delimiter(OS.family)), OS.family)
 }

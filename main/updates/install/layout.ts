@@ -4,7 +4,7 @@
 //   settings.env     what a team shares, such as its server's addresses
 //   current          "0.1.0"
 //   before           the version that the last update has left, to which the user can go back
-//   0.1.0/           the application, its libraries, and the Node.js that runs it
+//   0.1.0/           the application, its libraries, and the Node.js that runs it, with its npm
 
 import { existsSync, readdirSync, readFileSync, rmSync, statSync } from 'node:fs'
 import { join } from 'node:path'

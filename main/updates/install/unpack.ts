@@ -36,7 +36,8 @@ export async function unpack(
       if (!existsSync(file)) throw installFailed(`The archive of ${version} doesn’t hold that version.`)
     }
     // Python doesn't keep the right to run a file when it unpacks one.
-    await chmod(node, 0o755)
+    const programs = [node, join(unpacked, 'npm'), join(unpacked, 'npx')]
+    for (const program of programs.filter(existsSync)) await chmod(program, 0o755)
     const firstRun = await run(node, ['--version'], { timeoutMs: FIRST_RUN_MS })
     if (firstRun.code !== 0) {
       throw installFailed(`${version} doesn’t run on this computer: ${firstRun.stderr.trim()}`)
