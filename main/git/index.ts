@@ -30,7 +30,7 @@ export { phaseConflicts } from './phase-branches/conflicts'
 export { enterPhase } from './phase-branches/enter'
 export { findPhaseCommit } from './phase-branches/find-commit'
 export { mergePhaseLocally, settleMergedPhase } from './phase-branches/merge'
-export { noteApproved, ownWork } from './phase-branches/own-work'
+export { forgetApproved, noteApproved, notePhaseApproved, ownWork } from './phase-branches/own-work'
 export type {
   MergedPhase,
   PhaseCommit,

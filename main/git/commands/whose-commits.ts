@@ -1,6 +1,8 @@
 // Tells who has made a commit. The application's commits name their project in the message, and those of agents have an
 // address of their own as committer. All others were made by people themselves: these are "own" commits.
 
+import { readFile } from 'node:fs/promises'
+import { join } from 'node:path'
 import type { OwnCommit } from '../../../common/repositories'
 import { type CheckoutHandle, must } from './git'
 import { PRODUCT } from './identity'
@@ -75,11 +77,15 @@ export interface Commit extends OwnCommit {
 async function commitsIn(handle: CheckoutHandle, range: readonly string[]): Promise<Commit[]> {
   const format =
     '--format=%H%x00%s%x00%ce%x00%ae%x00%at%x00%ct%x00%(trailers:key=Plovin-Project,valueonly,separator=%x20)%x00%(trailers:key=Plovin-Stage,valueonly,separator=%x20)'
-  const log = await must(handle, ['log', '--no-merges', format, ...range, '--'])
+  const [log, amended] = await Promise.all([
+    must(handle, ['log', '--no-merges', format, ...range, '--']),
+    amendedHere(handle),
+  ])
   return log.split('\n').flatMap(line => {
     const [sha = '', subject = '', committer, author, written = '', committed, project = '', stage = ''] =
       line.split('\0')
-    const isOurs = committer === AGENT_EMAIL || (!!project && written === committed)
+    const isAsMade = written === committed && !amended.has(sha)
+    const isOurs = committer === AGENT_EMAIL || (!!project && isAsMade)
     if (!sha) return []
     return {
       sha,
@@ -92,6 +98,15 @@ async function commitsIn(handle: CheckoutHandle, range: readonly string[]): Prom
       committedAt: Number(committed),
     }
   })
+}
+
+/**
+ * The commits that `git commit --amend` has made on this computer, from git's own record of them. With `--reset-author`,
+ * such a commit itself doesn't tell.
+ */
+async function amendedHere({ gitDir }: CheckoutHandle): Promise<ReadonlySet<string>> {
+  const log = await readFile(join(gitDir, 'logs', 'HEAD'), 'utf8').catch(() => '')
+  return new Set([...log.matchAll(/^\w+ (\w+) .*\tcommit \(amend\)/gm)].map(([, sha = '']) => sha))
 }
 
 /**

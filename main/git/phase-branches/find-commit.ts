@@ -14,8 +14,8 @@ import type { CommitStats, PhaseTarget } from './records'
 const FORMAT = '--format=%H%x00%s%x00%(trailers:key=Plovin-Task,valueonly,separator=%x00)'
 
 /**
- * The newest commit on the phase's branch since the commit `since`; without that, the newest that the base branch lacks. It can be
- * limited to those of a task, as "VASK-7", and to those after a time. Null: there is none.
+ * The newest commit on the phase's branch that the base branch lacks. It can be limited to those since the commit `since`, to those
+ * of a task, as "VASK-7", and to those after a time. Null: there is none.
  */
 export const findPhaseCommit = (
   target: PhaseTarget,
@@ -27,7 +27,6 @@ export const findPhaseCommit = (
     async handle => {
       const branch = localRef(await phaseBranchOf(handle, target))
       const base = await newestRef(handle, await resolveBase(handle, target.project.facts.branch))
-      const start = since ?? base
       // Git counts in whole seconds.
       const timeLimit = after ? [`--since=${Math.floor(Date.parse(after) / 1000)}`] : []
       const { stdout } = await git(handle, [
@@ -35,7 +34,11 @@ export const findPhaseCommit = (
         '--no-merges',
         FORMAT,
         ...timeLimit,
-        `${start}..${branch}`,
+        branch,
+        // What somebody has merged from there is no work of the phase.
+        '--not',
+        base,
+        ...(since ? [since] : []),
         '--',
       ])
       const commits = stdout.split('\n').map(line => line.split('\0'))

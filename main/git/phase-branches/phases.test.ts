@@ -9,8 +9,9 @@ import { startBaseMerge, stashPhaseWork, unresolvedConflicts } from './base-merg
 import { commitPhase, phaseUnpushed, pushPhase } from './commit'
 import { phaseConflicts } from './conflicts'
 import { enterPhase } from './enter'
+import { findPhaseCommit } from './find-commit'
 import { mergePhaseLocally, settleMergedPhase } from './merge'
-import { noteApproved, ownWork } from './own-work'
+import { notePhaseApproved, ownWork } from './own-work'
 
 const BRANCH = 'plovin/stage-06-phase-2-auth-billing'
 const LOCK = 'web/package-lock.json'
@@ -70,9 +71,24 @@ test('a phase is merged whole though somebody has tried it out and reverted that
   shop.git('merge', '--quiet', '--no-edit', BRANCH)
   shop.git('revert', '--no-edit', '--mainline', '1', 'HEAD')
 
-  for (const { sha } of await ownWork(phase)) await noteApproved(phase, [{ sha, subject: '' }])
+  for (const { sha } of await ownWork(phase)) await notePhaseApproved(phase, [{ sha, subject: '' }])
   await mergePhaseLocally(phase)
   expect(shop.remote.git('ls-tree', '--name-only', 'main').split('\n')).toEqual(['README.md', 'new.ts'])
+})
+
+test('the newest commit of a phase is none that somebody has merged from the base branch', async () => {
+  const shop = gitProject()
+  const phase = phaseOf(shop)
+  await enterPhase(phase)
+  shop.write('a.ts', '')
+  const { commit } = await commitPhase(phase, { subject: 'feat: a' })
+  const colleague = shop.colleague()
+  colleague.commit('price.ts', 'theirs\n')
+  colleague.git('push', '--quiet')
+  shop.git('pull', '--quiet', '--no-rebase', '--no-edit', 'origin', 'main')
+
+  expect(await findPhaseCommit(phase, { since: commit?.sha })).toBeNull()
+  expect(await findPhaseCommit(phase, {})).toMatchObject({ sha: commit?.sha })
 })
 
 test('a refused push is told, and the work waits for the next one', async () => {

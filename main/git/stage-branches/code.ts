@@ -67,13 +67,15 @@ async function codeAheadOnRemote(handle: CheckoutHandle, target: StageTarget): P
   const branch = await branchOf(handle, target)
   const difference = await aheadBehind(handle, localRef(branch), remoteRef(branch))
   if (!difference?.behind || difference.ahead) return null
-  const { remote } = await tipsOf(handle, branch)
-  if (!remote) return null
+  return codeOf(handle, target, remoteRef(branch))
+}
 
+/** The digest of the code that a commit has. */
+export async function codeOf(handle: CheckoutHandle, target: StageTarget, commit: string): Promise<string> {
   // `leaveOut` has the documents of the stages: they are no code.
   const { leaveOut = [] } = await scopeOf(handle, target)
   const outsideCoverOf = coverFinder([RESULTS_FOLDER, PIPELINE_FILE_PATH, ...leaveOut])
-  return digestOf(await filesOfTree(handle, remote), outsideCoverOf)
+  return digestOf(await filesOfTree(handle, commit), outsideCoverOf)
 }
 
 const toCodeState = ({ code, left, differs, pending }: CodeReading): CodeState => ({
@@ -159,21 +161,21 @@ interface CodeReading extends CodeState {
   committedCode: string | null
 }
 
-/** Does what `commitCode` does, within a git job and after a fetch. `commit` is the new commit, or null. */
-export async function commitIfUnchanged(
+/** Does what `commitCode` does, within a git job and after a fetch. */
+async function commitIfUnchanged(
   handle: CheckoutHandle,
   target: StageTarget,
   code: string,
   text: string,
-): Promise<CodeReading & { commit: string | null }> {
+): Promise<CodeReading> {
   // First what others have pushed, since the approval would merge it as well: it has to be part of the code.
   await mergeRemoteBranch(handle, target, await branchOf(handle, target))
   const reading = await readCode(handle, target)
-  if (reading.code !== code || reading.committedCode === code) return { ...reading, commit: null }
+  if (reading.code !== code || reading.committedCode === code) return reading
 
   const { leaveOut = [] } = await scopeOf(handle, target)
-  const commit = await commitTree(handle, text, { leaveOut: [...leaveOut, ...reading.left] })
-  return { ...reading, committedCode: code, pending: [], commit }
+  await commitTree(handle, text, { leaveOut: [...leaveOut, ...reading.left] })
+  return { ...reading, committedCode: code, pending: [] }
 }
 
 /** `folderFiles` are judged in place of the files that are in the folder now. */

@@ -10,7 +10,7 @@ import { commitTree } from './commit-tree'
 import { filesThatMustWait } from './listeners'
 import { branchName, branchOf, joinParagraphs, patternOf, trailers } from './names'
 import { pathsOf } from './paths'
-import type { GitProject } from './records'
+import type { GitProject, StageTarget } from './records'
 
 /** Ends the subjects of these commits, by which they are found again. */
 const KEPT_BY_HAND = 'keep what was changed by hand'
@@ -31,20 +31,27 @@ export async function keepDocuments(
   const candidates = project.stages.filter(stage => currentBranch?.startsWith(branchName(pattern, stage)))
   for (const stage of candidates) {
     if (approved(stage) || (await branchOf(handle, { project, stage })) !== currentBranch) continue
-
-    const paths = await pathsOf(handle, stage)
-    const changed = paths.length ? await changedFiles(handle, paths) : []
-    if (!changed.length) return
-
-    // Files with conflict markers mustn't be committed.
-    await ensureNoConflicts(handle)
-    const leaveOut = await filesThatMustWait(
-      handle.dir,
-      changed.map(({ path }) => path),
-    )
-    const subject = `docs(stage-${pad2(stage.number)}): ${KEPT_BY_HAND}`
-    await commitTree(handle, joinParagraphs(subject, trailers(project, stage)), { paths, leaveOut })
+    await keepDocumentsOf(handle, { project, stage })
   }
+}
+
+/** Commits what somebody has changed by hand in the stage's documents. The folder has to be on its branch. */
+export async function keepDocumentsOf(
+  handle: CheckoutHandle,
+  { project, stage }: Pick<StageTarget, 'project' | 'stage'>,
+): Promise<void> {
+  const paths = await pathsOf(handle, stage)
+  const changed = paths.length ? await changedFiles(handle, paths) : []
+  if (!changed.length) return
+
+  // Files with conflict markers mustn't be committed.
+  await ensureNoConflicts(handle)
+  const leaveOut = await filesThatMustWait(
+    handle.dir,
+    changed.map(({ path }) => path),
+  )
+  const subject = `docs(stage-${pad2(stage.number)}): ${KEPT_BY_HAND}`
+  await commitTree(handle, joinParagraphs(subject, trailers(project, stage)), { paths, leaveOut })
 }
 
 /** Those of these files whose last change since `commit` was committed by `keepDocuments`. */

@@ -383,6 +383,42 @@ test('an approval leaves the user on their own branch, and keeps what they have 
   expect([shop.branch(), shop.status()]).toEqual(['idea', '?? idea.ts'])
 })
 
+test.each<[string, (shop: GitProject) => Promise<unknown>]>([
+  [
+    'by the user',
+    async shop => {
+      shop.approve(9, await noteApproved(shop.stage(9), []))
+      await mergeStage(shop.stage(9))
+    },
+  ],
+  [
+    'by a colleague',
+    async shop => {
+      shop.approve(9)
+      await mergeStage(shop.stage(9))
+    },
+  ],
+])(
+  'what lies in the folder when a stage is approved %s stays there, and off the remote',
+  async (_, approve) => {
+    const shop = gitProject()
+    await commitStage(shop.stage(9), wording, { paths: [] })
+    shop.write('README.md', 'half written\n')
+    shop.write('salaries.txt', 'nobody’s business\n')
+    shop.write('staged.ts', 'tried out\n')
+    shop.git('add', 'staged.ts')
+    const status = shop.status()
+
+    await approve(shop)
+    expect([noteOf('p1', 9).error, shop.status(), shop.read('README.md')]).toEqual([
+      null,
+      status,
+      'half written\n',
+    ])
+    expect(shop.remote.git('log', '--all', '--format=%s')).toBe('Change README.md')
+  },
+)
+
 test('a file that goes while git looks at the folder stops nothing', async () => {
   const shop = gitProject()
   await enterStage(shop.stage(7))

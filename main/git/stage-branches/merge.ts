@@ -4,8 +4,8 @@ import type { Env } from '../../core/platform'
 import { catchUp, resolveBase, syncBase } from '../checkout/base-branch'
 import { mustBeIdle } from '../checkout/must-be-idle'
 import { unapprovedCommits } from '../checkout/not-approved'
-import { inSpareWorkTree } from '../checkout/spare-work-tree'
-import { goTo } from '../checkout/switch-to'
+import { onBranch } from '../checkout/on-branch'
+import { inSpareWorkTree, isSpareWorkTree } from '../checkout/spare-work-tree'
 import { type BranchTips, tipsOf } from '../commands/branch-tips'
 import { currentBranch } from '../commands/current-branch'
 import { fetch } from '../commands/fetch'
@@ -13,7 +13,7 @@ import { type CheckoutHandle, git, must } from '../commands/git'
 import { GitError, messageOf } from '../commands/git-error'
 import { remoteMoved } from '../commands/push'
 import { localRef, remoteRef } from '../commands/refs'
-import { commitIfUnchanged } from './code'
+import { codeOf } from './code'
 import { type StageFile, writeAndCommit } from './commit'
 import { commitTree } from './commit-tree'
 import { mergeRemoteBranch } from './join-remote'
@@ -22,7 +22,6 @@ import { afterBaseWork } from './listeners'
 import { leaveOwnWork, mergeInto } from './merge-into'
 import { branchOf, joinParagraphs, stageSubject, trailers } from './names'
 import { note } from './notes'
-import { isNamedOnly, scopeOf } from './paths'
 import { undoReverts } from './prepare-base'
 import { publish } from './publish'
 import { pushWithoutMerging } from './push-branch'
@@ -84,17 +83,15 @@ export async function mergeStage(
     }
 
     const merge: ApprovedMerge = { target, branch, base, tips, files, code, textOf }
-    // Before the approved files are written, so that what the user has changed in them stays in the branch's history.
-    const committed = await commitFolder(handle, merge)
+    await ensureApprovedCode(handle, merge)
     const written = files.length ? await writeApprovedFiles(handle, merge) : null
     const reverts = await revertsOf(handle, target, localRef(branch), base)
     if (reverts.length) {
-      await onBranch(handle, target, branch, place => undoReverts(place, base, branch, reverts))
+      await onBranch(handle, branch, place => undoReverts(place, base, branch, reverts))
     }
 
-    const hasNewCommit = Boolean(written ?? committed)
-    const mayNeedPush = offline || hasNewCommit || tips.local !== tips.remote
-    const pushError = !isMergedAlready && mayNeedPush ? await pushApproved(handle, merge, hasNewCommit) : null
+    const mayNeedPush = offline || written || tips.local !== tips.remote
+    const pushError = !isMergedAlready && mayNeedPush ? await pushApproved(handle, merge, !!written) : null
 
     note(target, { busy: `Merging into ${base}…` })
     await mergeInto(handle, target, branch, base, { runId: run?.id, isApproved: true })
@@ -119,25 +116,33 @@ interface ApprovedMerge extends Pick<MergeOptions, 'code'> {
   textOf: (how: string) => string
 }
 
-/** Commits what the folder has of the approved work. Gives the commit, or null when there is nothing to commit. */
-async function commitFolder(
+/** Throws when the stage was approved with other code than its branch has by now. */
+async function ensureApprovedCode(
   handle: CheckoutHandle,
-  { target, tips, base, files, code, textOf }: ApprovedMerge,
-): Promise<string | null> {
-  if (tips.current && !isNamedOnly(target.stage)) {
-    const how = files.length ? 'as it was in the checkout' : 'as approved'
-    return commitTree(handle, textOf(how), await scopeOf(handle, target))
-  }
-  if (!code || (await isSettled(handle, target, tips, base))) return null
-  return commitApproved(handle, target, code, textOf('as approved'))
+  { target, branch, tips, base, code }: ApprovedMerge,
+): Promise<void> {
+  if (!code || (await isSettled(handle, target, tips, base))) return
+  await onBranch(handle, branch, place => mergeRemoteBranch(place, target, branch))
+  if ((await codeOf(handle, target, localRef(branch))) === code) return
+  throw new GitError(
+    `${branch} isn’t what was approved anymore. Look at it, then retry to merge it as it is.`,
+  )
 }
 
-/** Writes the approved files on the stage's branch. Gives the commit, or null when the branch has them already. */
+/**
+ * Writes the approved files on the stage's branch. What the user has written into them stays in its history. Gives the
+ * commit, or null when the branch has them already.
+ */
 const writeApprovedFiles = (
   handle: CheckoutHandle,
-  { target, branch, files, textOf }: ApprovedMerge,
+  { branch, files, textOf }: ApprovedMerge,
 ): Promise<string | null> =>
-  onBranch(handle, target, branch, place => writeAndCommit(place, textOf('as approved'), files))
+  onBranch(handle, branch, async place => {
+    const paths = files.map(({ path }) => path)
+    const isInFolder = !isSpareWorkTree(place)
+    const kept = isInFolder && (await commitTree(place, textOf('as it was in the checkout'), { paths }))
+    return (await writeAndCommit(place, textOf('as approved'), files)) ?? (kept || null)
+  })
 
 /** Pushes the stage's branch, unless somebody else has merged it already. Gives why that was refused, or null. */
 async function pushApproved(
@@ -162,21 +167,6 @@ async function pushApproved(
   return refused && !remoteMoved(refused) ? refused : null
 }
 
-/** Commits the approved code. Throws when the branch has other code by now. */
-async function commitApproved(
-  handle: CheckoutHandle,
-  target: StageTarget,
-  code: string,
-  text: string,
-): Promise<string | null> {
-  const { committedCode, commit } = await commitIfUnchanged(handle, target, code, text)
-  if (committedCode === code) return commit
-  const branch = await branchOf(handle, target)
-  throw new GitError(
-    `${branch} isn’t what was approved anymore. Look at it, then retry to merge it as it is.`,
-  )
-}
-
 /** Whether the base branch has these files with the same content. */
 async function hasFiles(handle: CheckoutHandle, base: string, files: readonly StageFile[]): Promise<boolean> {
   const { local, remote } = await tipsOf(handle, base)
@@ -185,19 +175,4 @@ async function hasFiles(handle: CheckoutHandle, base: string, files: readonly St
     return code === 0 && stdout === content
   })
   return (await Promise.all(comparisons)).every(Boolean)
-}
-
-/** Runs `work` with the branch checked out: in the folder if it is there already, else in a spare work tree. */
-async function onBranch<T>(
-  handle: CheckoutHandle,
-  { checkout }: StageTarget,
-  branch: string,
-  work: (handle: CheckoutHandle) => Promise<T>,
-): Promise<T> {
-  if ((await currentBranch(handle)) === branch) return work(handle)
-  const switchAndWork = async (place: CheckoutHandle) => {
-    await goTo(place, branch)
-    return work(place)
-  }
-  return handle.dir === checkout.path ? inSpareWorkTree(handle, switchAndWork) : switchAndWork(handle)
 }

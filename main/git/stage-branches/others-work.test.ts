@@ -828,16 +828,31 @@ test('nor does it go along when they push it at the very moment of the merge', a
   expect(shop.remote.subjects('main')).not.toContain('Change late.txt')
 })
 
-test('what somebody has added to a stage’s own commit is named before an approval, too', async () => {
+test.each(['--no-edit', '--reset-author'])(
+  'what somebody has added to a stage’s own commit is named before an approval, too (%s)',
+  async how => {
+    const shop = gitProject()
+    await workOn(shop, 'a spec\n')
+    expect(await ownWork(shop.stage(1))).toEqual([])
+
+    shop.write('wip.txt', 'not for anybody yet\n')
+    shop.git('add', '--all')
+    withClockAhead(60_000, () => shop.git('commit', '--quiet', '--amend', '--no-edit', how))
+
+    expect(await ownWork(shop.stage(1))).toMatchObject([{ subject: wording.subject }])
+  },
+)
+
+test('a commit that the repository’s own check refuses says so, and where to mend it', async () => {
   const shop = gitProject()
-  await workOn(shop, 'a spec\n')
-  expect(await ownWork(shop.stage(1))).toEqual([])
-
-  shop.write('wip.txt', 'not for anybody yet\n')
-  shop.git('add', '--all')
-  withClockAhead(60_000, () => shop.git('commit', '--quiet', '--amend', '--no-edit'))
-
-  expect(await ownWork(shop.stage(1))).toMatchObject([{ subject: wording.subject }])
+  await enterStage(shop.stage(1))
+  const check = '#!/bin/sh\necho "✖ 3 problems (eslint)"\nexit 1\n'
+  writeFileSync(join(shop.path, '.git/hooks/pre-commit'), check, { mode: 0o755 })
+  shop.write(SPEC, 'a spec\n')
+  await commitStage(shop.stage(1), wording)
+  expect(noteOf('p1', 1).error).toBe(
+    'The repository’s own check (pre-commit) has refused the commit: ✖ 3 problems (eslint). Mend that in ~/Plovin/shop, then retry.',
+  )
 })
 
 test('a stage’s files stay in the folder while they are merged', async () => {
@@ -898,6 +913,8 @@ test('what a colleague has pushed to the stage’s branch is approved with the r
   await commitStage(shop.stage(1), wording)
   const message = `What others have pushed to ${PREMISE_BRANCH} conflicts with the work here in ${SPEC}. Merge origin/${PREMISE_BRANCH} into it in ~/Plovin/shop, then retry.`
   expect(noteOf('p1', 1).error).toBe(`Couldn’t push ${PREMISE_BRANCH}: ${message}`)
+
+  await expect(noteApproved(shop.stage(1), await ownWork(shop.stage(1)))).rejects.toThrow(message)
 
   shop.approve(1)
   await mergeStage(shop.stage(1))

@@ -41,12 +41,6 @@ export async function scopeOf(
   return { leaveOut: [...Object.values(STAGE_PATHS).flat(), ...features.flatMap(featuresDocPaths)] }
 }
 
-/**
- * Whether the stage commits only files that are named one by one. In the testing stage, the folder may also have files
- * that checks have written, or half of a fix that was stopped.
- */
-export const isNamedOnly = (stage: Pick<Stage, 'number' | 'kind'>): boolean => kindOf(stage) === 'testing'
-
 /** The file name of the features document, which the pipeline's template may choose. */
 export function featuresDocName({ artifactName }: Pick<Stage, 'artifactName'>): string {
   const name = artifactName?.trim() ?? ''

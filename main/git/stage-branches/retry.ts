@@ -7,7 +7,7 @@ import { commitStage } from './commit'
 import { mergeStage } from './merge'
 import { stageSubject } from './names'
 import { note } from './notes'
-import { isNamedOnly } from './paths'
+import { pathsOf } from './paths'
 import type { StageGitState } from './records'
 import { stageFor, state } from './state'
 
@@ -23,8 +23,10 @@ export async function retry(projectId: string, stageNumber: number): Promise<Res
   if (approved(target.stage)) {
     await mergeStage(target)
   } else {
-    // Where the folder may have unfinished files, only earlier commits are pushed.
-    const files = isNamedOnly(target.stage) || isHeld(checkout) ? { paths: [] } : {}
+    // Without documents of its own, or while an agent is at work, a stage has nothing to commit in the folder: the files
+    // there may be unfinished, or the user's own. Then only earlier commits are pushed.
+    const hasDocuments = (await pathsOf({ dir: checkout.path }, target.stage)).length > 0
+    const files = !hasDocuments || isHeld(checkout) ? { paths: [] } : {}
     await commitStage(target, { subject: stageSubject(target.stage) }, files)
   }
   return state(projectId, stageNumber)

@@ -90,6 +90,12 @@ test('the user can have git try again', async () => {
   })
   expect(shop.status()).toBe(' M .vask/specs/SPEC.md')
 
+  // A stage without documents has none to commit, and what lies in the folder is the user's.
+  const validation = { project, stage: project.stages[8]!, checkout: shop.checkout }
+  await enterStage(validation)
+  shop.write('notes.txt', 'half written')
+  expect(must(await retry(id, 9))).toMatchObject({ error: null, commits: 0 })
+
   expect(await retry(id, 99)).toMatchObject({
     error: { code: 'not_found', message: 'This project has no such stage.' },
   })

@@ -3,10 +3,11 @@
 import type { OwnCommit } from '../../../common/repositories'
 import type { Work } from '../../core/bridge/stage-view'
 import type { StageViews } from '../../core/bridge/stage-views'
-import { fail, ok, type Result } from '../../core/result'
+import { fail, messageOf, ok, type Result } from '../../core/result'
 import {
   state as branchState,
   findCheckout,
+  forgetApproved,
   mergeStage,
   noteApproved,
   publishApproved,
@@ -127,7 +128,7 @@ interface SeenApproval {
 }
 
 /**
- * Notes in the repository which commits are approved, and tells the service. The note is taken back when the service
+ * Names the commit that is approved, and tells the service. The repository's note of it is taken back when the service
  * refuses.
  */
 async function sendApproval<K extends StageKind, R extends StageRecord>(
@@ -136,13 +137,10 @@ async function sendApproval<K extends StageKind, R extends StageRecord>(
   approval: Approval,
   { what, wasDone, ownCommits }: SeenApproval,
 ): Promise<Result<Stage>> {
-  // The folder may be gone by now.
-  const target = record.checkout && targetOf(record)
-  const noteCommits = async ({ areApproved }: { areApproved: boolean }) =>
-    target ? noteApproved(target, ownCommits, areApproved).catch(() => undefined) : undefined
-
-  // This comes first: when the approval arrives and its answer is lost, the commits that it names are merged later.
-  const commits = await noteCommits({ areApproved: true })
+  // This comes first: when the approval arrives and its answer is lost, the commit that it names is merged later.
+  const named = await nameApproved(store, record, ownCommits)
+  if (!named.ok) return named
+  const commits = named.data ?? undefined
   const approved = await approveSurely(record, { ...approval, commits })
   if (approved.ok || mayHaveArrived(approved.error)) return approved
 
@@ -150,8 +148,27 @@ async function sendApproval<K extends StageKind, R extends StageRecord>(
   await store.refresh(record)
   // Or the stage is approved by now, perhaps by this very approval, when something on the way has sent it twice.
   if (isStageDone(record.stage) && !wasDone) return notUpForApproval(record, what)
-  await noteCommits({ areApproved: false })
+  if (commits) await forgetApproved(targetOf(record), ownCommits, commits).catch(() => {})
   return approved
+}
+
+/**
+ * The commit that an approval of the stage names. Null: there is no repository here. Fails with a sentence when there can't
+ * be one commit, as after two people have changed the same lines.
+ */
+export async function nameApproved<K extends StageKind, R extends StageRecord>(
+  store: Pick<StageStore<K, R>, 'approvedFiles'>,
+  record: R,
+  ownCommits: readonly OwnCommit[],
+): Promise<Result<string[] | null>> {
+  if (!record.checkout) return ok(null)
+  try {
+    // The merge writes these files as they were approved, whatever the branch has.
+    const generatedPaths = (await store.approvedFiles(record)).map(({ path }) => path)
+    return ok(await noteApproved(targetOf(record), ownCommits, { generatedPaths }))
+  } catch (error) {
+    return fail('git_failed', messageOf(error))
+  }
 }
 
 /**

@@ -2,14 +2,14 @@
 
 import { isClosedRun } from '../../../common/runs'
 import { haltOf } from '../../../common/whose-turn'
-import { type Failure, newFailure } from '../../core/result'
+import { type Failure, newFailure, ok } from '../../core/result'
 import { within } from '../../core/time-limit'
-import { noteApproved } from '../../git'
+import { forgetApproved } from '../../git'
 import { closedRun, failureOfRun, isStageDone } from '../../pipeline'
 import { patchRun, path } from '../../session'
 import type { ArtifactVersionRef, FeatureChoice, Run, StageKind } from '../../session/records'
 import { startNextStage, startReturnedStages } from '../starters'
-import { merge } from './approval'
+import { merge, nameApproved } from './approval'
 import { newestRun, type StageRecord, targetOf } from './record'
 import type { StageStore } from './store-types'
 import { ownWorkIn } from './text'
@@ -106,14 +106,12 @@ export async function completeRun<K extends StageKind, R extends StageRecord>(
     ...ownWorkIn(record.ownCommits),
   ]
 
+  // Nobody else names what is approved when the gate opens by itself, which the request below may bring about. The list of
+  // own commits is empty: they are a reason to wait.
   const gateMayOpen = status === 'needs_review' && !reasons.length && record.stage.gateMode !== 'approval'
-  // Only approved commits are published, and nobody else approves them when the gate opens by itself. The request below may open it, so
-  // they are noted before, and that is taken back if the gate stays shut. The list is empty: people's own commits are a reason to wait.
-  const noteCommits = async ({ areApproved }: { areApproved: boolean }) =>
-    gateMayOpen && record.checkout
-      ? noteApproved(targetOf(record), [], areApproved).catch(() => undefined)
-      : undefined
-  const commits = await noteCommits({ areApproved: true })
+  const named = gateMayOpen ? await nameApproved(store, record, []) : ok(null)
+  if (!named.ok) reasons.push(named.error.message)
+  const commits = named.ok ? named.data : null
 
   const finishedAt = new Date()
   const durationMs = finishedAt.getTime() - Date.parse(since ?? run.startedAt ?? '')
@@ -134,7 +132,7 @@ export async function completeRun<K extends StageKind, R extends StageRecord>(
 
   const project = await store.refresh(record)
   if (!isStageDone(record.stage)) {
-    await noteCommits({ areApproved: false })
+    if (commits) await forgetApproved(targetOf(record), [], commits).catch(() => {})
     if (project.ok) startReturnedStages(project.data).catch(() => {})
     return
   }

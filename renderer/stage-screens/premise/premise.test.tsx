@@ -80,12 +80,15 @@ beforeEach(async () => {
 })
 
 test('what somebody has committed on the stage’s branch themselves is named before it is approved', async () => {
-  const ownCommits = [{ sha: 'c0ffee1234', subject: 'WIP: not for anybody yet' }]
+  const ownCommits = [
+    { sha: 'c0ffee1234', subject: 'WIP: not for anybody yet' },
+    { sha: 'decaf01234', subject: 'docs: a draft', isDraft: true },
+  ]
   const approves = { what: 'SPEC.md', mark: 'spec-2', ownCommits }
   answer({ 'pipeline:stage01-state': () => ok({ ...reviewing, approves }) })
   await render(<App />)
   await expect
-    .element(page.getByText('Approving merges 1 commit that somebody has made by hand'))
+    .element(page.getByText('Approving merges 2 commits that somebody has made or merged by hand'))
     .toBeVisible()
   await expect
     .element(page.getByRole('list', { name: 'Commits by hand' }))

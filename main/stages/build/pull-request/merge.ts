@@ -10,7 +10,7 @@ import {
   github,
   lockedGit,
   mergePhaseLocally,
-  noteApproved,
+  notePhaseApproved,
   phaseUnpushed,
   plumbing,
   settleMergedPhase,
@@ -53,7 +53,7 @@ export async function mergePhase(
     const allowed = await options.announce(sha)
     // GitHub may squash the user's own commits into another one: without a note, the next approval would name them again.
     if (allowed.ok && record.checkout) {
-      await noteApproved(phaseTarget(record, row), record.ownCommits).catch(() => {})
+      await notePhaseApproved(phaseTarget(record, row), record.ownCommits).catch(() => {})
     }
     return allowed
   }

@@ -8,7 +8,9 @@ export function OwnCommits({ view: { approves } }: { view: Pick<StageView, 'appr
   const commits = approves?.ownCommits
   if (!commits?.length) return null
   // A draft is an unapproved stage’s work, which somebody has merged into this branch.
-  const verb = commits.some(({ isDraft }) => isDraft) ? 'merged' : 'made'
+  const drafts = commits.filter(({ isDraft }) => isDraft)
+  const made = drafts.length < commits.length && 'made'
+  const verb = [made, drafts.length > 0 && 'merged'].filter(Boolean).join(' or ')
   return (
     <InlineAlert
       tone="warning"
@@ -22,7 +24,8 @@ export function OwnCommits({ view: { approves } }: { view: Pick<StageView, 'appr
           </li>
         ))}
       </ul>
-      Take what doesn’t belong to the product off the branch before you approve.
+      To leave one out, undo it on the stage’s branch before you approve:{' '}
+      <code>git revert {commits[0]?.sha.slice(0, 7)}</code>
     </InlineAlert>
   )
 }
