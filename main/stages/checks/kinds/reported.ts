@@ -1,7 +1,7 @@
 // Finds out which tests, linters and compilers a script has really run. The files in `reporters/` are loaded into every program that the
 // script starts: there, test runners write a report, and linters and compilers a note.
 
-import { readdir, readFile, realpath } from 'node:fs/promises'
+import { readdir, readFile, realpath, writeFile } from 'node:fs/promises'
 import { delimiter, join } from 'node:path'
 import { objectIn } from '../../../../common/json'
 import { type Env, OS } from '../../../core/platform'
@@ -17,6 +17,8 @@ export interface TestRun extends TestReport {
   errors: string[]
   /** False when the runner was ended before it could write its results. */
   isDone: boolean
+  /** The runner's own exit code. Missing: it isn't known. */
+  code?: number
   /** Only some tests were picked out to run, as by "test.only". The report doesn't name the others. */
   isOnly?: boolean
 }
@@ -35,11 +37,18 @@ export const COMPONENT_COMPILERS = ['svelte-check', 'astro', '@glint/core']
 /** Packages of compilers. Every other `CheckerRun` is of a linter. */
 export const COMPILERS = ['typescript', 'vue-tsc', '@typescript/native-preview', ...COMPONENT_COMPILERS]
 
+/** A script that has run, or at least begun. */
+export interface ScriptNote {
+  cwd: string
+  /** The name of the package that the script belongs to. Empty: it has none. */
+  package: string
+  script: string
+}
+
 export interface Reported {
   tests: TestRun[]
   checkers: CheckerRun[]
-  /** All tests have passed, but a coverage threshold wasn't reached. */
-  missesCoverage: boolean
+  scripts: ScriptNote[]
   /** A program that would have watched files and never ended: "nodemon". It was ended at once. */
   watches: string | null
 }
@@ -56,30 +65,31 @@ export function setTestReporters(folder: string): void {
  * reports are written outside of the checkout, since some products clear their own folders before they test.
  */
 export const withReports = <Ran>(
-  { env, stageTools }: Pick<CheckContext, 'env' | 'stageTools'>,
+  { env }: Pick<CheckContext, 'env'>,
   start: (env: Env) => Promise<Ran>,
 ): Promise<Ran & { reported: Reported }> =>
   inTemporaryFolder('tests', async folder => {
     const ran = await start({
-      ...(await envWithReporters(env)),
+      ...(await envWithReporters(env, folder)),
       PLOVIN_REPORTS: folder,
-      // The UI tests have a check of their own then, so scripts skip them here.
-      ...(stageTools.includes('playwright') && { PLOVIN_LEAVES: 'playwright' }),
       // These tools would repeat the result of an earlier run instead of running the tests.
       TURBO_CACHE: 'local:,remote:',
       WIREIT_CACHE: 'none',
       NX_SKIP_NX_CACHE: 'true',
-      // Otherwise Turbo hands on only those variables that its settings name.
-      TURBO_ENV_MODE: 'loose',
     })
     return { ...ran, reported: await readReports(folder) }
   })
 
-/** The environment with our reporters for Node.js and Python. */
-async function envWithReporters(env: Env): Promise<Env> {
-  // `load.cjs` finds its own entries by this path, to take them out again for the tests. It knows itself by its real path.
+/** The environment with our reporters for Node.js and Python, which write into the folder `reports`. */
+async function envWithReporters(env: Env, reports: string): Promise<Env> {
   const home = await realpath(reportersFolder)
-  const load = join(home, 'load.cjs').replaceAll('\\', '/')
+  // Some programs hand on NODE_OPTIONS and hardly any other variable, as Turbo does. So the file that it names knows the folder.
+  const load = join(reports, 'load.cjs').replaceAll('\\', '/')
+  const folderAndHome = [reports, join(home, 'load.cjs')].map(path => JSON.stringify(path))
+  await writeFile(
+    join(reports, 'load.cjs'),
+    `process.env.PLOVIN_REPORTS = ${folderAndHome[0]}\nrequire(${folderAndHome[1]})\n`,
+  )
 
   // A script that sets NODE_OPTIONS itself overwrites ours. So a program of ours called "node" comes first on the path, and adds them
   // again. It is a shell script, which Windows can't start.
@@ -94,18 +104,25 @@ async function envWithReporters(env: Env): Promise<Env> {
   }
 }
 
-/** A file in the folder of the reports. Its fields tell what kind it is. `isBelow`: a coverage threshold wasn't reached. */
-type Note = Partial<TestRun & CheckerRun & { isBelow: boolean; watches: string }>
+/** A file in the folder of the reports. Its fields tell what kind it is. */
+type Note = Partial<TestRun & CheckerRun & { watches: string }>
 
 async function readReports(folder: string): Promise<Reported> {
-  const names = (await readdir(folder)).sort()
+  const names = (await readdir(folder)).filter(name => name.endsWith('.json')).sort()
   const notes = await Promise.all(names.map(name => readNote(join(folder, name))))
   return {
     tests: notes.filter((note): note is TestRun => note.testResults !== undefined),
     checkers: notes.filter((note): note is CheckerRun => note.checker !== undefined),
-    missesCoverage: notes.some(note => note.isBelow),
+    scripts: await readScripts(folder),
     watches: notes.find(note => note.watches)?.watches ?? null,
   }
+}
+
+/** Each process of a script has added a line. */
+async function readScripts(folder: string): Promise<ScriptNote[]> {
+  const text = await readFile(join(folder, 'scripts.txt'), 'utf8').catch(() => '')
+  const lines = new Set(text.split('\n').filter(Boolean))
+  return [...lines].map(line => JSON.parse(line) as ScriptNote)
 }
 
 /** A file that can't be read stands for a test runner that was ended while it wrote its report. */

@@ -11,8 +11,11 @@ import type { NewFinding } from '../records'
 import { mayHoldTest, SUITE_RULE } from './lost-tests'
 
 interface Assertion {
-  /** "lost": the test has begun and never ended. Any other word, as "pending", means that it was skipped. */
-  status: 'passed' | 'failed' | 'lost' | (string & {})
+  /**
+   * "flaky": it has failed, and passed when it was repeated. "lost": it has begun and never ended. Any other word, as "pending", means that
+   * it was skipped.
+   */
+  status: 'passed' | 'failed' | 'flaky' | 'lost' | (string & {})
   fullName: string
   failureMessages?: string[] | null
   location?: { line?: number } | null
@@ -40,7 +43,7 @@ export async function testFindings(
   const withoutRoot = await rootRemoverFor(root)
   return testResults.flatMap(({ name, status, message = '', assertionResults = [] }) => {
     const file = pathIn(name)
-    const failed = assertionResults.filter(each => each.status === 'failed')
+    const failed = assertionResults.filter(each => each.status === 'failed' || each.status === 'flaky')
     if (status === 'failed' && !failed.length) {
       const hasTests = assertionResults.length > 0
       return finding({
@@ -59,12 +62,13 @@ export async function testFindings(
       const messages = failureMessages ?? []
       const line = location?.line ?? stackLine(messages, name)
       const failure = cleanFailure(withoutRoot(messages.join('\n')))
+      const isFlaky = test.status === 'flaky'
       return finding({
-        severity: 'high',
-        title: failureTitle(test),
+        severity: isFlaky ? 'low' : 'high',
+        title: isFlaky ? `${test.fullName} passed on retry` : failureTitle(test),
         file,
         line,
-        rule: 'test.failed',
+        rule: isFlaky ? 'test.flaky' : 'test.failed',
         fixHint: failure,
         // With a line, the snippet is that line of code.
         ...(!line && { snippet: failure }),
@@ -88,7 +92,7 @@ export const passedIn =
     const isSameTest = (test: Assertion) =>
       finding({ severity: 'high', title: failureTitle(test) }).title === earlier.title
     return files.some(({ assertionResults = [] }) =>
-      assertionResults.some(test => test.status === 'passed' && isSameTest(test)),
+      assertionResults.some(test => ['passed', 'flaky'].includes(test.status) && isSameTest(test)),
     )
   }
 

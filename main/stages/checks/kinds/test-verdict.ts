@@ -13,16 +13,19 @@ import { distinct, minutesText } from '../findings/words'
 import { report, singleFinding } from '../outcome'
 import type { CheckConfig, CheckOutcome, CheckStat } from '../records'
 import { writeReportsFile } from '../repository/reports'
+import { missesOnlyCoverage } from './coverage'
 import { figuresIn } from './figures'
 import type { Look } from './look'
 import { emptyLook, noTestRan, noTests } from './no-tests'
 import type { Reported, TestRun } from './reported'
-import { failedRun, type ScriptRun, scriptStats } from './script'
+import { endedByItself, failedRun, type ScriptRun, scriptStats } from './script'
 import { needsService, servicesOf } from './services'
 import { hasPickedTests, passedIn, type TestReport, testFindings } from './test-report'
 
 export interface TestCommand extends ScriptRun {
   reported: Reported
+  /** The product's own script that it was. Missing: the check has started a test runner itself. */
+  script?: string
 }
 
 /** Names for people, by the runner's name in its report. */
@@ -43,7 +46,7 @@ export async function verdictOn(
   ran: TestCommand,
   otherFailures: readonly Found[] = [],
 ): Promise<Look> {
-  const { tests: runs, missesCoverage } = ran.reported
+  const runs = ran.reported.tests
   const tool = [...new Set(runs.map(run => run.tool))].join(', ') || ran.config.tool
   const config = configWith(ran.config, runs)
   const report: TestReport = { testResults: runs.flatMap(run => run.testResults) }
@@ -65,15 +68,25 @@ export async function verdictOn(
   }
 
   const failures = [...(await failuresIn(context, report, runs)), ...otherFailures]
-  const findings = failures.length ? failures : await brokenOff(context, ran, counts)
+  const hasFailed = failures.some(({ severity }) => severity !== 'low')
+  const isBelowThreshold =
+    !hasFailed &&
+    counts.passed > 0 &&
+    !counts.lost &&
+    runs.every(run => run.isDone) &&
+    endedByItself(ran.result) &&
+    ran.result.code !== 0 &&
+    missesOnlyCoverage(context.repo, { ...ran, runs })
+  const otherProblems = hasFailed || isBelowThreshold ? [] : await brokenOff(context, ran, counts)
+  const findings = [...failures, ...otherProblems]
   if (findings.length) {
-    const isComplete = failures.length > 0 && !counts.lost
+    const isComplete = !otherProblems.length && !counts.lost
     return { ...look, outcome: failedWith({ ...common, findings }, counts, isComplete) }
   }
   if (!runs.length) return judgeByFigures(context, ran, common)
   if (!counts.passed) return emptyLook(nothingPassed(tool, config, counts.total))
 
-  if (missesCoverage) {
+  if (isBelowThreshold) {
     stats.push({ label: 'Coverage', value: 'below its threshold', tone: 'warning' })
     context.log('All tests passed; a coverage threshold isn’t reached.', 'warn')
   }
@@ -108,23 +121,25 @@ function failedWith(
   isComplete: boolean,
 ): CheckOutcome {
   const hasSetupProblem = common.findings.some(({ rule }) => isSetup(rule))
+  const isOnlyFlaky = common.findings.every(({ severity }) => severity === 'low')
   return {
     ...common,
     hasLooked: isComplete && !hasSetupProblem,
-    status: 'failed',
+    status: isOnlyFlaky ? 'needs_review' : 'failed',
     summary: failureSummary(common.findings, counts, hasSetupProblem),
   }
 }
 
 function failureSummary(
   findings: readonly Found[],
-  { failed, total }: Counts,
+  { failed, flaky, total }: Counts,
   hasSetupProblem: boolean,
 ): string {
   const [first, ...others] = findings
   // A missing service may be the reason why all of the failed tests did so. Then that is said, and not how many they are.
   const isOnlySetup = hasSetupProblem && !others.length
   if (failed && !isOnlySetup) return `${failed} of ${plural(total, 'test')} failed`
+  if (flaky === findings.length) return `${plural(flaky, 'test')} passed only when repeated`
   return others.length ? `${findings.length} problems outside the tests` : first!.title
 }
 
@@ -181,13 +196,16 @@ async function brokenOff(
   }
 
   const brokenRun = runs.find(run => !run.isDone)
-  const hasNoTests = !total && NONE_FOUND.test(output)
-  if (brokenRun && !hasNoTests) {
+  const foundNone = NONE_FOUND.test(output) || runs.some(run => run.isDone && !run.testResults.length)
+  if (brokenRun && !foundNone) {
     const { tool } = brokenRun
     return [failedRun(`${tool} couldn’t run`, tool, output, 'The log has the test runner’s own message.')]
   }
   // Without any tests, a runner ends as if it had failed. `nothingPassed` speaks of that.
-  if (result.code === 0 || (hasNoTests && brokenRun)) return []
+  if (result.code === 0 || (foundNone && !total)) return []
+  if (foundNone) {
+    return [failedRun('A part of the test command finds no tests, and fails', RULE, output, HINT)]
+  }
 
   const service = (await servicesOf(repo))(output)
   if (service) return [needsService([service])]
@@ -273,6 +291,8 @@ function judgeByFigures(
 interface Counts {
   total: number
   passed: number
+  /** Out of those that have passed: they had to be repeated. */
+  flaky: number
   failed: number
   skipped: number
   /** Tests that have begun and never ended. */
@@ -285,10 +305,11 @@ function countsIn({ testResults }: TestReport): Counts {
   )
   const count = (wanted: string) => statuses.filter(status => status === wanted).length
   const total = statuses.length
-  const passed = count('passed')
+  const flaky = count('flaky')
+  const passed = count('passed') + flaky
   const failed = count('failed')
   const lost = count('lost')
-  return { total, passed, failed, lost, skipped: total - passed - failed - lost }
+  return { total, passed, flaky, failed, lost, skipped: total - passed - failed - lost }
 }
 
 const statsOf = ({ total, passed, failed, skipped }: Counts, files: number): CheckStat[] => [

@@ -122,10 +122,16 @@ test('tests pass only when some ran and all were read', async () => {
     const { hasLooked, status, summary, findings } = await outcomeOf(root)
     outcomes.push([hasLooked, status, summary, ...findings.map(({ rule }) => rule)])
   }
-  // A script that finds none of the tests that are there leaves them to their own runner.
-  const scripts = { test: 'vitest run gone' }
-  writeFileSync(join(root, 'package.json'), JSON.stringify({ ...VITEST['package.json'], scripts }))
-  expect(await outcomeOf(root)).toMatchObject({ status: 'passed', summary: outcomes.at(-1)![2] })
+  // A script that finds none of the tests that are there leaves them to their own runner, unless it fails.
+  for (const [script, summary] of [
+    ['vitest run gone --passWithNoTests', outcomes.at(-1)![2]],
+    ['vitest run gone', 'The test command finds none of the tests that are there'],
+    ['vitest run pay && vitest run gone', 'A part of the test command finds no tests, and fails'],
+  ]) {
+    const scripts = { test: script }
+    writeFileSync(join(root, 'package.json'), JSON.stringify({ ...VITEST['package.json'], scripts }))
+    expect(await outcomeOf(root)).toMatchObject({ summary })
+  }
   // The report of the attempt before is still there.
   writeFileSync(join(root, 'vitest.config.js'), 'export default {')
   const { hasLooked, status, summary } = await outcomeOf(root)
@@ -204,13 +210,14 @@ function jestProduct(recorded: string, code: number, script: string) {
     'node_modules/jest/bin/jest.js': `#!/usr/bin/env node
 const { argv, cwd } = process
 if (argv.join().split('--testResultsProcessor').length > 2) throw new TypeError('path.startsWith is not a function')
-if (argv.includes('--watchAll') || !argv.includes('--forceExit')) setInterval(() => {}, 1000)
+if (argv.includes('--watchAll')) setInterval(() => {}, 1000)
 const text = require('node:fs').readFileSync(${JSON.stringify(join(import.meta.dirname, 'recorded', recorded))}, 'utf8')
 const { testResults } = JSON.parse(text.replaceAll('/shop/', cwd() + '/'))
 const tell = require(argv.find(arg => arg.startsWith('--testResultsProcessor=')).slice(23))
 tell({ coverageMap: {}, testResults: testResults.map(({ name, message, assertionResults }) => (
   { testFilePath: name, failureMessage: message, testResults: assertionResults }
 )) })
+if (argv.includes('--coverage')) console.error('Jest: Coverage for lines (75%) does not meet "global" threshold (90%)')
 process.exitCode = ${code}`,
   })
   mkdirSync(join(root, 'node_modules/.bin'))
@@ -235,13 +242,51 @@ test('Jest’s report is read in the same way, also where a script has it watch'
     ],
     config: { tool: 'Jest 30.5.0' },
   })
-  // What stands behind it still runs.
-  const { status, summary, output } = await outcomeOf(jestProduct('jest-only.json', 1, 'jest && jest'))
-  expect([status, summary, output?.stats?.at(-1)]).toEqual([
-    'passed',
-    '2 tests passed in 1 file, 4 skipped',
-    { label: 'Coverage', value: 'below its threshold', tone: 'warning' },
-  ])
+})
+
+test.each([
+  ['jest --coverage', 'passed', '1 test passed in 1 file, 2 skipped'],
+  ['echo first && jest --coverage', 'passed', '1 test passed in 1 file, 2 skipped'],
+  // What stands behind the threshold hasn't run.
+  ['jest --coverage && node ship.js', 'failed', 'All tests passed, but the test command failed'],
+  ['jest --coverage && jest ship', 'failed', 'All tests passed, but the test command failed'],
+  ['jest', 'failed', 'All tests passed, but the test command failed'],
+])('a missed coverage threshold is the only failure that passes: %s', async (script, status, summary) => {
+  const outcome = await outcomeOf(jestProduct('jest-only.json', 1, script))
+  expect(outcome).toMatchObject({ status, summary })
+  const isNoted = outcome.output?.stats?.some(({ value }) => value === 'below its threshold')
+  expect(isNoted).toBe(status === 'passed')
+})
+
+test('UI tests in the test command run as it says, and count', async () => {
+  const opens = (price: number) =>
+    `import { expect, test } from 'playwright/test'\ntest('costs 3', () => expect(${price}).toBe(3))`
+  const root = testProduct(
+    {
+      'package.json': { scripts: { test: 'playwright test && playwright test --config slow.config.js' } },
+      'playwright.config.js': `export default { testDir: 'e2e' }`,
+      'slow.config.js': `export default { testDir: 'slow', retries: 1 }`,
+      'e2e/shop.spec.js': opens(3),
+      'slow/pay.spec.js': opens(4),
+    },
+    { tools: ['playwright'] },
+  )
+  expect(await outcomeOf(root)).toMatchObject({
+    status: 'failed',
+    summary: '1 of 2 tests failed',
+    findings: [{ title: 'costs 3 failed', file: 'slow/pay.spec.js', line: 2, rule: 'test.failed' }],
+  })
+  writeFileSync(join(root, 'slow/pay.spec.js'), opens(3))
+  expect(await outcomeOf(root)).toMatchObject({ status: 'passed', summary: '2 tests passed in 2 files' })
+  writeFileSync(
+    join(root, 'slow/pay.spec.js'),
+    opens(3).replace('() => expect(3)', '({}, info) => expect(info.retry + 2)'),
+  )
+  expect(await outcomeOf(root)).toMatchObject({
+    status: 'needs_review',
+    summary: '1 test passed only when repeated',
+    findings: [{ severity: 'low', title: 'costs 3 passed on retry' }],
+  })
 })
 
 test.each([

@@ -20,8 +20,8 @@ import { outputOf, runScript } from './script'
 import { runnerFor, unitTestFiles } from './test-runner'
 import { verdictOn } from './test-verdict'
 
-/** What npm writes into a new package.json. */
-const NPM_DEFAULT_TEST = /no test specified/i
+/** What npm writes into a new package.json. Whatever does more than that is a command. */
+const NPM_DEFAULT_TEST = /^echo (["'])[^"'&|;]*no test specified[^"'&|;]*\1(?: && exit \d)?$/i
 /** The first that the product has counts. */
 const TEST_SCRIPTS = ['test', 'test:unit', 'unit', 'test:run', 'test:ci']
 
@@ -60,12 +60,24 @@ async function look(context: CheckContext, files: readonly string[]): Promise<Lo
   if (script) {
     const tool = `${context.repo.node!.pm} ${script === 'test' ? '' : 'run '}${script}`
     const ran = await withReports(context, env => runScript(context, script, tool, env))
-    const found = await verdictOn(context, ran)
+    const found = await verdictOn(context, { ...ran, script })
+    // The product's own command has failed, so that counts, also where it has found no test.
+    if (ran.result.code !== 0) return found.isEmpty ? findsNone(found, files) : found
     const hasReportedTests = ran.reported.tests.some(({ testResults }) => testResults.length)
     // A script that finds no test, though there are some, may only look for those of the last changes.
     if (!found.isEmpty || hasReportedTests || !files.length) return found
   }
   return runWithoutScript(context, files)
+}
+
+/** The outcome of a command that fails because it finds no test. `files` are the tests that are there. */
+function findsNone({ outcome }: Look, files: readonly string[]): Look {
+  if (!files.length) return { outcome }
+  const missing = noTests(outcome.tool ?? '', outcome.config, {
+    title: 'The test command finds none of the tests that are there',
+    fixHint: `It fails because of that, and leaves out ${someOf(files)}. Fix has it run them.`,
+  })
+  return { outcome: { ...outcome, ...missing } }
 }
 
 async function runWithoutScript(context: CheckContext, files: readonly string[]): Promise<Look> {

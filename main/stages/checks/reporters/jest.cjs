@@ -1,6 +1,6 @@
 // Reports Jest's results. Jest loads this as its "testResultsProcessor", which leaves the product's own reporters as they are.
 
-const { save } = require('./save.cjs')
+const { endSoon, save } = require('./save.cjs')
 
 module.exports = results => {
   const tests = []
@@ -13,6 +13,8 @@ module.exports = results => {
       tests.push({ file, fullName, status, failureMessages, location })
     }
   }
-  save(tests, errors, { isDone: !results.wasInterrupted, measures: !!results.coverageMap })
+  save(tests, errors, { isDone: !results.wasInterrupted })
+  // By now the product's own teardown has run, too.
+  endSoon()
   return results
 }

@@ -1,8 +1,9 @@
 // Loaded into every Node.js process that a check starts. In the main process of a test runner, it starts that runner once more with a reporter
-// of ours beside the product's own, waits, and ends with the runner's exit code. Linters and compilers write a note of how they ended. In all
-// other processes it does nothing. It is plain JavaScript, since it has to run in any version of Node.js that a product uses.
+// of ours beside the product's own, waits, and ends with the runner's exit code, whatever that is. Linters and compilers write a note of how
+// they ended. In all other processes it only notes to which script they belong. It is plain JavaScript, since it has to run in any version of
+// Node.js that a product uses.
 
-const { PLOVIN_REPORTS: folder, PLOVIN_COVERS: isCovering } = process.env
+const { PLOVIN_REPORTS: folder } = process.env
 const args = process.argv.slice(2)
 /** Options of Node.js itself, without the one by which `bin/node` loads this file. */
 const nodeOptions = process.execArgv.filter(arg => !arg.endsWith('/bin/../load.cjs'))
@@ -34,13 +35,10 @@ const RUNNERS = [
       '--watchAll=false',
       '--bail=0',
       '--ci',
-      // A server that a test has left open would keep Jest from ending.
-      '--forceExit',
-      '--passWithNoTests',
       // Jest only takes one results processor, so the product's own is left out.
       ...without(
         without(args, /^--testResultsProcessor$/, /^/),
-        /^(?:-b|--(?:watch|watchAll|bail|no-watch|no-watchAll|ci|forceExit|passWithNoTests|testResultsProcessor)(?:=.*)?)$/,
+        /^(?:-b|--(?:watch|watchAll|bail|no-watch|no-watchAll|ci|testResultsProcessor)(?:=.*)?)$/,
       ),
     ],
   },
@@ -51,7 +49,6 @@ const RUNNERS = [
       process.argv[1],
       '--no-watch',
       '--no-bail',
-      '--exit',
       `--require=${ours('mocha.cjs')}`,
       ...without(args, /^(?:-w|-b|--watch|--bail)$/),
     ],
@@ -107,14 +104,11 @@ const WATCHERS = {
 }
 /** Tests may need a server, which another script starts. That one may watch files. */
 const isServer = /^(?:dev|start|serve)/.test(process.env.npm_lifecycle_event)
-/** Programs that measure the coverage of a command. */
-const COVERAGE = /\/(?:c8\/bin\/c8|nyc\/bin\/nyc)\.js$/
 
-if (folder && !isCovering && require('node:worker_threads').isMainThread) begin()
-// The programs that c8 and nyc start aren't covered by it: there, this file works as usual.
-delete process.env.PLOVIN_COVERS
+if (folder && require('node:worker_threads').isMainThread) begin()
 
 function begin() {
+  noteScript()
   const [first = ''] = args
   const runner = RUNNERS.find(each => each.main.test(main) && (!each.runs || each.runs.test(first)))
   if (args.some(arg => ONLY_PRINTS.test(arg))) return
@@ -122,9 +116,6 @@ function begin() {
     return runWithReport(runner.tool, [...nodeOptions, ...runner.command()])
   }
   if (nodeOptions.includes('--test')) return runWithReport('node', nodeTestCommand())
-  if (COVERAGE.test(main) && !/^(?:check-coverage|report|instrument|merge)$/.test(first)) {
-    return measureCoverage()
-  }
 
   if (!isServer && args.some(arg => WATCHERS[name]?.test(arg))) {
     console.error(`${name} watches files, and would go on until it is stopped.`)
@@ -134,9 +125,8 @@ function begin() {
   if (CHECKERS.includes(name) || (first && CHECK_COMMANDS[name] === first)) {
     process.on('exit', code => note({ checker: name, args, code }))
   }
-  if (process.env.PLOVIN_LEAVES && /^(?:@playwright\/test|playwright)$/.test(name) && first === 'test') {
-    console.log('Left to the check of the UI tests.')
-    process.exit(0)
+  if (/^(?:@playwright\/test|playwright)$/.test(name) && first === 'test' && !args.includes('--list')) {
+    reportPlaywright()
   }
 }
 
@@ -145,23 +135,35 @@ function begin() {
  * themselves.
  */
 function runWithReport(tool, command) {
-  if (!tool) process.exit(start(command, asWithoutUs()).status ?? 1)
-  const file = note({ tool, version: versionOf(tool), testResults: [], errors: [], isDone: false })
-  const { status } = start(command, { ...asWithoutUs(), PLOVIN_REPORT: file })
+  const file = tool ? beginReport(tool) : undefined
+  const code = start(command, { ...asWithoutUs(), PLOVIN_REPORT: file }).status ?? 1
+  if (file) {
+    const { readFileSync, writeFileSync } = require('node:fs')
+    const report = JSON.parse(readFileSync(file, 'utf8'))
+    writeFileSync(file, JSON.stringify({ ...report, code }))
+  }
+  process.exit(code)
+}
 
-  const { readFileSync, writeFileSync } = require('node:fs')
-  const run = JSON.parse(readFileSync(file, 'utf8'))
-  const tests = run.testResults.flatMap(each => each.assertionResults)
-  const isGood =
-    run.isDone &&
-    !run.errors.length &&
-    run.testResults.every(each => each.status !== 'failed') &&
-    tests.some(each => each.status === 'passed')
-  // When all tests have passed and only a coverage threshold is missed, the script may go on with what comes next. Any other failure, as of a
-  // teardown, ends it.
-  run.isBelow = isGood && !!run.measures && status !== 0 && status !== null
-  writeFileSync(file, JSON.stringify(run))
-  process.exit(run.isBelow ? 0 : (status ?? 1))
+/**
+ * Playwright needn't be started anew: by this variable it takes one more reporter. The server that it starts for the product may watch files,
+ * so nothing of ours is handed on to that.
+ */
+function reportPlaywright() {
+  const changes = {
+    ...asWithoutUs(),
+    PLOVIN_REPORT: beginReport('playwright'),
+    PW_TEST_REPORTER: ours('playwright.cjs'),
+  }
+  for (const [variable, value] of Object.entries(changes)) {
+    if (value === undefined) delete process.env[variable]
+    else process.env[variable] = value
+  }
+}
+
+/** Answers the path of a report that its runner's reporter completes. A runner that ends too early leaves it as it is. */
+function beginReport(tool) {
+  return note({ tool, version: versionOf(tool), testResults: [], errors: [], isDone: false })
 }
 
 /** The command for the test runner of Node.js itself. With a reporter of ours, it needs to be told of its usual one, too. */
@@ -179,24 +181,12 @@ function nodeTestCommand() {
   ]
 }
 
-/**
- * Runs c8 or nyc without a threshold, and asks for that afterwards by itself. So it is known whether the tests have failed, or only the
- * threshold.
- */
-function measureCoverage() {
-  const isWithoutValue = /^(?:-[a-z]|--(?:check-coverage|all|100|clean|per-file|skip-full)|--.*=.*)$/
-  // The measured command begins with the first argument that is neither an option nor an option's value.
-  const commandStart = args.findIndex((arg, index) => {
-    const previous = args[index - 1]
-    return !arg.startsWith('-') && (!previous?.startsWith('-') || isWithoutValue.test(previous))
-  })
-  const ownArgs = args.slice(0, commandStart)
-  const options = without(ownArgs, /^--(?:check-coverage|100)(?:=.*)?$/)
-  const run = (...runArgs) => start([process.argv[1], ...runArgs], { PLOVIN_COVERS: '1' }).status ?? 1
-  const code = run(...options, '--check-coverage=false', ...args.slice(commandStart))
-  const needsAll = ownArgs.includes('--100')
-  if (!code && run('check-coverage', ...options, ...(needsAll ? ['--100'] : []))) note({ isBelow: true })
-  process.exit(code)
+/** Notes which script of which package this process belongs to: that one needn't run again by itself. */
+function noteScript() {
+  const { npm_lifecycle_event: script, npm_package_name: package = '' } = process.env
+  if (!script) return
+  const line = JSON.stringify({ cwd: process.cwd(), package, script })
+  require('node:fs').appendFileSync(`${folder}/scripts.txt`, `${line}\n`)
 }
 
 /** Writes a file into the folder of the reports, and answers its path. */
@@ -223,13 +213,12 @@ function asWithoutUs() {
       .split(delimiter)
       .filter(path => path !== ours(name))
       .join(delimiter) || undefined
-  const loading = `--require="${__filename.replaceAll('\\', '/')}"`
+  const loading = `--require="${folder.replaceAll('\\', '/')}/load.cjs"`
   return {
     NODE_OPTIONS: NODE_OPTIONS.replace(loading, '').trim() || undefined,
     PATH: withoutOurs(PATH, 'bin'),
     PYTHONPATH: withoutOurs(PYTHONPATH, 'python'),
     PLOVIN_REPORTS: undefined,
-    PLOVIN_LEAVES: undefined,
     PLOVIN_NODE: undefined,
   }
 }

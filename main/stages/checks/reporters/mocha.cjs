@@ -2,7 +2,7 @@
 
 const { existsSync, realpathSync } = require('node:fs')
 const { isMainThread } = require('node:worker_threads')
-const { save, textOf } = require('./save.cjs')
+const { endSoon, save, textOf } = require('./save.cjs')
 
 const home = /^.*[\\/]mocha(?=[\\/](?:bin|lib)[\\/])/.exec(realpathSync(process.argv[1]))?.[0]
 if (home && isMainThread) {
@@ -13,9 +13,16 @@ if (home && isMainThread) {
 
 function listen(Mocha) {
   const { run } = Mocha.prototype
-  Mocha.prototype.run = function (...runArgs) {
+  Mocha.prototype.run = function (onEnd, ...runArgs) {
     const isOnly = this.suite.hasOnly?.() ?? false
-    const runner = run.apply(this, runArgs)
+    const runner = run.call(
+      this,
+      failures => {
+        onEnd?.(failures)
+        endSoon()
+      },
+      ...runArgs,
+    )
     const tests = []
     const errors = []
     const add = status => (test, error) => {

@@ -24,7 +24,6 @@ process.on('exit', () => {
     if (status) tests.push({ file, fullName: basename(file), status, failureMessages: [] })
   }
   save(tests, errors, {
-    measures: process.execArgv.includes('--experimental-test-coverage'),
     // Later versions don't name the tests that weren't picked.
     isOnly: process.execArgv.includes('--test-only'),
   })

@@ -45,3 +45,17 @@ exports.textOf = error =>
     .concat(error.cause?.message ? `Caused by: ${error.cause.message}` : [])
     .flat()
     .join('\n')
+
+/** In milliseconds */
+const WAITS_FOR_REST = 10_000
+
+/**
+ * Ends the process with its own exit code if something still keeps it from ending after its last test, as a server that a test has left open.
+ * Until then, whatever is thrown there counts.
+ */
+exports.endSoon = () => {
+  setTimeout(() => {
+    console.error('The tests are done, but something is still open, as a server or a timer. Ended.')
+    process.exit()
+  }, WAITS_FOR_REST).unref()
+}

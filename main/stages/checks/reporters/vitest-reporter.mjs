@@ -10,12 +10,6 @@ const messagesOf = (errors = []) => errors.map(textOf)
 const namesOf = ({ type, name, parent }) => (type === 'module' ? [] : [...namesOf(parent), name])
 
 export default class {
-  onInit({ config: { coverage } }) {
-    // `measures`: a run whose tests all pass may still fail, for code that they don't cover. Before version 1, the thresholds were settings
-    // of their own, as `lines`.
-    this.more = { measures: !!coverage?.enabled && !!(coverage.thresholds ?? coverage.lines) }
-  }
-
   /** Called by Vitest 1 and 2. */
   onFinished(files = [], errors = []) {
     const tests = []
@@ -34,7 +28,7 @@ export default class {
       for (const each of task.tasks) add(each, file, task.filepath ? names : [...names, task.name])
     }
     for (const each of files) add(each, each.filepath, [])
-    save(tests, all, this.more)
+    save(tests, all)
   }
 
   /** Called since version 3. Some versions also call `onFinished`, but before this, so that this report replaces the other. */
@@ -57,6 +51,6 @@ export default class {
         })
       }
     }
-    save(tests, all, this.more)
+    save(tests, all)
   }
 }

@@ -17,15 +17,7 @@ if (parseCLI) {
   await start()
 } else {
   // Before version 1, only Vitest's own main file can read its arguments.
-  process.argv.splice(
-    2,
-    Infinity,
-    ...args,
-    '--run',
-    '--passWithNoTests',
-    '--reporter=default',
-    `--reporter=${reporter}`,
-  )
+  process.argv.splice(2, Infinity, ...args, '--run', '--reporter=default', `--reporter=${reporter}`)
   await import(pathToFileURL(join(home, 'vitest.mjs')))
 }
 
@@ -35,7 +27,6 @@ async function start() {
   options.run = true
   options.ui = false
   options.bail = 0
-  options.passWithNoTests = true
   if (options.reporter) options.reporter = [options.reporter, reporter].flat()
   // Reporters among the arguments take the place of those in the settings. Without any, this list is added to the settings' own, and has
   // Vitest's usual reporter where they name none.

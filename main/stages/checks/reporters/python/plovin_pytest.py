@@ -59,15 +59,10 @@ class Listener:
 
     @pytest.hookimpl(trylast=True)
     def pytest_sessionfinish(self, session, exitstatus):
-        measures = session.config.pluginmanager.hasplugin('_cov')
-        is_below = exitstatus == FAILED and not self.has_failed and measures
-        # What stands behind it in a script still runs: only tests that failed are failures.
-        if is_below or exitstatus == NO_TESTS:
-            session.exitstatus = 0
         # A path that isn't there, or an error of its own, keeps it from its tests, whatever else has passed.
         is_done = self.has_failed or exitstatus in (PASSED, FAILED, NO_TESTS)
         # What is tested may end the run, as if all were well.
         for item in [] if self.has_failed else session.items:
             if item.nodeid not in self.finished:
                 self.run.add(self.place(item.nodeid), name_of(item), 'lost')
-        self.run.end(isBelow=is_below, isDone=is_done)
+        self.run.end(isDone=is_done, code=int(exitstatus))
