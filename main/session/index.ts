@@ -65,6 +65,7 @@ export { activeDrive, driveAs, inDrive } from './service/drive'
 export {
   createBacklogItem,
   deleteBacklogItem,
+  getFeatureInputs,
   listBacklog,
   listIterations,
   startIteration,

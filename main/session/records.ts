@@ -282,14 +282,24 @@ export interface RunInputs {
   params: Record<string, unknown>
   /** In loop projects: what earlier iterations have brought to production. */
   shipped?: (ShippedFeature & { iteration: number })[]
+  /** In loop projects: what earlier iterations have built and never released. It goes live with the next release. */
+  built?: (ShippedFeature & { iteration: number })[]
   /** In loop projects: what waits for this iteration. */
   backlog?: BacklogItem[]
+  /** For the build plan: the features that it is made for. */
+  features?: ListedFeature[]
 }
 
 export interface ShippedFeature {
   id: string
   name: string
   description: string
+}
+
+/** A feature as it was approved. */
+export interface ListedFeature extends ShippedFeature {
+  /** Ids of the backlog items that ask for it. */
+  answers?: string[]
 }
 
 interface RunCost {
@@ -399,7 +409,10 @@ export interface Phase {
   /** "fixes" for the phase that mends what later stages have found. Null for the phases of the build plan. */
   kind: 'fixes' | null
   status: 'pending' | 'in_progress' | 'merged'
+  /** The names of its features, as they are called now. */
   features: string[]
+  /** What the newest plan calls those features that have got another name since, by that name. */
+  formerNames?: Record<string, string>
   weeks: number | null
   exitCriteria: string[]
   risks: string[]

@@ -137,5 +137,6 @@ export const view02 = (more: Partial<Stage02View> = {}): Stage02View => ({
   backlog: [],
   iteration: null,
   shipped: [],
+  built: [],
   ...more,
 })

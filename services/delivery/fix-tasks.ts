@@ -3,6 +3,7 @@
 import type { Selectable } from 'kysely'
 import type { PhaseTask } from '../../main/session/records'
 import { newId } from '../house'
+import { NO_EFFECT } from '../pipeline/phase-features'
 import type { PipelineTables } from '../pipeline/tables'
 import type { Db, Tx } from '../storage/records'
 
@@ -104,6 +105,7 @@ async function phaseOfFixes(tx: Tx, projectId: string) {
       kind: 'fixes',
       status: 'pending',
       features: '[]',
+      effect: NO_EFFECT,
       weeks: null,
       exit_criteria: '[]',
       risks: '[]',

@@ -1,10 +1,11 @@
 // What an iteration brings to production: the features chosen for it, and the part of the backlog that it takes in.
 
 import { z } from 'zod'
-import type { BacklogItem, FeatureChoice, RunInputs, ShippedFeature } from '../../main/session/records'
+import type { BacklogItem, FeatureChoice, ListedFeature, RunInputs } from '../../main/session/records'
 import { newId } from '../house'
 import type { Caller } from '../http/caller'
 import type { Db, Tx } from '../storage/records'
+import { changeLists, includes, productFeatures, runningLists, shipFeatures } from './feature-lists'
 import type { Row } from './rows'
 import type { ProjectState } from './rules/project-state'
 
@@ -19,39 +20,13 @@ export const backlogItem = (row: Row<'backlog'>): BacklogItem => ({
   targetIteration: row.target_iteration,
 })
 
-/** A feature that was chosen for an iteration, as the iteration's row keeps it. */
-interface ChosenFeature extends ShippedFeature {
-  /** Ids of the backlog items that ask for it. */
-  answers?: string[]
-  /**
-   * Set when it was chosen after the code was built or released: the id of the run that has built the product without
-   * it, or "none" when there was no such run.
-   */
-  missedBy?: string
-}
-
-type IterationRow = Pick<Row<'iterations'>, 'features' | 'shipped_at'>
-
-const chosenFeatures = ({ features }: Pick<IterationRow, 'features'>): ChosenFeature[] => JSON.parse(features)
-
-export const featuresOf = (row: Pick<IterationRow, 'features'>): ShippedFeature[] =>
-  chosenFeatures(row).map(({ id, name, description }) => ({ id, name, description }))
-
-const isShipped = ({ shipped_at }: IterationRow, { missedBy }: ChosenFeature) =>
-  shipped_at !== null && !missedBy
-
-/** What the agent that chooses the features has to know: what is live already, and what people have asked for. */
+/** What the agent that chooses the features has to know: what the product has already, and what people have asked for. */
 export async function featureInputs(
   db: Db,
   project: ProjectState,
-): Promise<Pick<RunInputs, 'shipped' | 'backlog'>> {
-  const earlierIterations = await db
-    .selectFrom('iterations')
-    .select(['number', 'features', 'shipped_at'])
-    .where('project_id', '=', project.id)
-    .where('number', '<', project.iteration)
-    .orderBy('number')
-    .execute()
+): Promise<Required<Pick<RunInputs, 'shipped' | 'built' | 'backlog'>>> {
+  // What the running iteration has built itself is its own list, which the agent has.
+  const { live, waiting } = await productFeatures(db, { id: project.id, iteration: project.iteration - 1 })
   const openItems = await db
     .selectFrom('backlog')
     .selectAll()
@@ -65,14 +40,37 @@ export async function featureInputs(
     .orderBy('serial', 'desc')
     .execute()
   return {
-    shipped: earlierIterations.flatMap(row =>
-      chosenFeatures(row)
-        .filter(feature => isShipped(row, feature))
-        .map(({ id, name, description }) => ({ id, name, description, iteration: row.number })),
-    ),
-    backlog: openItems.map(backlogItem),
+    shipped: live.map(datedFeature),
+    built: waiting.map(datedFeature),
+    // What waits for a release needs no other feature.
+    backlog: openItems.filter(item => !isAnswered(item, waiting)).map(backlogItem),
   }
 }
+
+const datedFeature = ({ id, name, description, iteration }: ListedFeature & { iteration: number }) => ({
+  id,
+  name,
+  description,
+  iteration,
+})
+
+/** Whether one of the features does what the item asks for. An item that was a feature itself has to be there word for word. */
+function isAnswered(
+  item: Row<'backlog'>,
+  features: readonly ListedFeature[],
+  wanted = featureOf(item),
+): boolean {
+  return (
+    features.some(({ answers }) => answers?.includes(item.id)) ||
+    (wanted !== null && includes(features, wanted))
+  )
+}
+
+/** The feature that the item was. Null: it was none. */
+const featureOf = ({ source_type, source_id, title, description }: Row<'backlog'>): ListedFeature | null =>
+  source_type === 'feature_selection' && source_id
+    ? { id: source_id, name: title, description: description ?? '' }
+    : null
 
 export const FeatureChoices = z.array(
   z.object({
@@ -87,49 +85,60 @@ export const FeatureChoices = z.array(
 
 /** Sets what the running iteration is to bring. Choosing again replaces the earlier choice, also in the backlog. */
 export async function chooseFeatures(tx: Tx, project: ProjectState, choices: FeatureChoice[]): Promise<void> {
-  const iteration = await runningIteration(tx, project)
-  const build = implementationOf(project)
-  // When the code is built already, a feature that is chosen only now isn't in it.
-  const isBuilt = iteration.shipped_at !== null || build?.status === 'done'
-  const buildWithoutIt = isBuilt ? (build?.last_run_id ?? 'none') : null
+  const before = await runningLists(tx, project)
+  const { live } = await productFeatures(tx, project)
+  const listed = (choice: FeatureChoice): ListedFeature => ({
+    id: choice.featureId,
+    name: choice.name,
+    description: choice.description,
+    ...(choice.answers && { answers: choice.answers }),
+  })
+  const chosen = choices.filter(({ included }) => included).map(listed)
+  const leftOut = choices.filter(({ movedToBacklog }) => movedToBacklog).map(listed)
+  await changeLists(tx, project, () => ({ chosen, leftOut }))
 
-  const earlierChoice = chosenFeatures(iteration)
-  const features = choices
-    .filter(choice => choice.included)
-    .map(({ featureId: id, name, description, answers }): ChosenFeature => {
-      const earlier = earlierChoice.find(feature => feature.id === id)
-      const missedBy = earlier ? earlier.missedBy : buildWithoutIt
-      return { id, name, description, ...(answers && { answers }), ...(missedBy && { missedBy }) }
-    })
-  await keepFeatures(tx, project, features)
-
-  for (const choice of choices) {
-    const status = backlogStatus(choice)
-    if (!status) continue
-    const target_iteration = status === 'scheduled' ? project.iteration : null
-    const changedItems = await tx
-      .updateTable('backlog')
-      .set({ title: choice.name, description: choice.description, status, target_iteration })
-      // What is live stays done when the list is approved again after its release.
-      .$if(status === 'scheduled', items => items.where('status', '<>', 'done'))
-      .where('project_id', '=', project.id)
-      .where('source_type', '=', 'feature_selection')
-      .where('source_id', '=', choice.featureId)
-      .returning('id')
-      .execute()
-    if (!changedItems.length && status === 'open') {
-      await addToBacklog(tx, project, { ...choice, id: choice.featureId })
-    }
+  // People may have settled an item in the backlog since: it only changes when its feature does.
+  for (const feature of chosen) {
+    if (includes(before.chosen, feature)) continue
+    const status = includes(live, feature) ? 'done' : 'scheduled'
+    await changeItem(tx, project, feature, status)
+  }
+  for (const feature of leftOut) {
+    if (includes(before.leftOut, feature)) continue
+    // What is live stays in the product, and needn't be built once more.
+    const status = includes(live, feature) ? 'done' : 'open'
+    const isInBacklog = await changeItem(tx, project, feature, status)
+    if (!isInBacklog) await addToBacklog(tx, project, feature, status)
   }
 }
 
-/** Null: the choice leaves the backlog as it is. */
-function backlogStatus({ movedToBacklog, included }: FeatureChoice): 'open' | 'scheduled' | null {
-  if (movedToBacklog) return 'open'
-  return included ? 'scheduled' : null
+/** Changes the backlog item of a feature to what the feature is now. Answers whether there is one. */
+async function changeItem(
+  tx: Tx,
+  project: ProjectState,
+  { id, name, description }: ListedFeature,
+  status: 'open' | 'scheduled' | 'done',
+): Promise<boolean> {
+  const changedItems = await tx
+    .updateTable('backlog')
+    .set({ title: name, description, status })
+    .$if(status !== 'done', items =>
+      items.set({ target_iteration: status === 'scheduled' ? project.iteration : null }),
+    )
+    .where('project_id', '=', project.id)
+    .where('source_type', '=', 'feature_selection')
+    .where('source_id', '=', id)
+    .returning('id')
+    .execute()
+  return changedItems.length > 0
 }
 
-const addToBacklog = (tx: Tx, project: ProjectState, { id, name, description }: ShippedFeature) =>
+const addToBacklog = (
+  tx: Tx,
+  project: ProjectState,
+  { id, name, description }: ListedFeature,
+  status: 'open' | 'done',
+) =>
   tx
     .insertInto('backlog')
     .values({
@@ -138,7 +147,7 @@ const addToBacklog = (tx: Tx, project: ProjectState, { id, name, description }: 
       kind: 'feature',
       title: name,
       description,
-      status: 'open',
+      status,
       source_type: 'feature_selection',
       source_id: id,
       created_iteration: project.iteration,
@@ -146,44 +155,24 @@ const addToBacklog = (tx: Tx, project: ProjectState, { id, name, description }: 
     })
     .execute()
 
-const implementationOf = ({ stages }: ProjectState) => stages.find(({ kind }) => kind === 'implementation')
-
-async function runningIteration(tx: Tx, project: ProjectState): Promise<IterationRow> {
-  const row = await tx
-    .selectFrom('iterations')
-    .select(['features', 'shipped_at'])
-    .where('project_id', '=', project.id)
-    .where('number', '=', project.iteration)
-    .executeTakeFirst()
-  return row ?? { features: '[]', shipped_at: null }
-}
-
-const keepFeatures = (tx: Tx, project: ProjectState, features: ChosenFeature[]) =>
-  tx
-    .updateTable('iterations')
-    .set({ features: JSON.stringify(features) })
-    .where('project_id', '=', project.id)
-    .where('number', '=', project.iteration)
-    .execute()
-
-/** For an iteration that ends: what it was to bring and has never released goes back to the backlog. */
+/** For an iteration that ends: what it was to bring and hasn't built goes back to the backlog. */
 export async function returnFeaturesToBacklog(tx: Tx, project: ProjectState): Promise<void> {
-  const row = await runningIteration(tx, project)
+  const { chosen, built } = await runningLists(tx, project)
   const backlogItems = await tx
     .selectFrom('backlog')
     .select('source_id')
     .where('project_id', '=', project.id)
     .where('source_type', '=', 'feature_selection')
     .execute()
-  for (const feature of chosenFeatures(row)) {
+  for (const feature of chosen) {
     const isInBacklog = backlogItems.some(({ source_id }) => source_id === feature.id)
-    if (!isInBacklog && !isShipped(row, feature)) await addToBacklog(tx, project, feature)
+    if (!isInBacklog && !includes(built, feature)) await addToBacklog(tx, project, feature, 'open')
   }
 }
 
 /**
- * Notes that the running iteration is live, and closes the backlog items that it has
- * answered. The others are open again.
+ * Notes that the running iteration is live, and closes the backlog items that it has answered. Those that were to come with
+ * it and haven't are open again.
  */
 export async function shipIteration(tx: Tx, project: ProjectState, shippedAt: string): Promise<void> {
   await tx
@@ -194,39 +183,28 @@ export async function shipIteration(tx: Tx, project: ProjectState, shippedAt: st
     .where('shipped_at', 'is', null)
     .execute()
 
-  const chosen = chosenFeatures(await runningIteration(tx, project))
-  // A feature that was chosen after the newest build isn't in the product.
-  const build = implementationOf(project)
-  const isMissing = ({ missedBy }: ChosenFeature) => missedBy !== undefined && missedBy === build?.last_run_id
-  await keepFeatures(
-    tx,
-    project,
-    chosen.map(feature => {
-      const { missedBy: _, ...released } = feature
-      return isMissing(feature) ? feature : released
-    }),
-  )
-
-  const shippedFeatures = chosen.filter(feature => !isMissing(feature))
-  const scheduledItems = await tx
+  const released = await shipFeatures(tx, project)
+  const { chosen, leftOut } = await runningLists(tx, project)
+  const pendingItems = await tx
     .selectFrom('backlog')
-    .select(['id', 'source_type', 'source_id'])
+    .selectAll()
     .where('project_id', '=', project.id)
-    .where('status', '=', 'scheduled')
-    .where('target_iteration', '=', project.iteration)
+    .where('status', 'in', ['open', 'scheduled'])
     .execute()
-  for (const { id, source_type, source_id } of scheduledItems) {
-    const isBuilt = shippedFeatures.some(
-      feature =>
-        feature.answers?.includes(id) || (source_type === 'feature_selection' && source_id === feature.id),
-    )
-    await tx
-      .updateTable('backlog')
-      .set(isBuilt ? { status: 'done' } : { status: 'open', target_iteration: null })
-      .where('id', '=', id)
-      .execute()
+  for (const item of pendingItems) {
+    const wasToCome = item.status === 'scheduled' && item.target_iteration === project.iteration
+    // The item's own words may have been changed by hand since its feature was chosen.
+    const wanted = [...chosen, ...leftOut].find(({ id }) => id === featureOf(item)?.id)
+    if (isAnswered(item, released, wanted)) {
+      await setItem(tx, item, { status: 'done', target_iteration: project.iteration })
+    } else if (wasToCome) {
+      await setItem(tx, item, { status: 'open', target_iteration: null })
+    }
   }
 }
+
+const setItem = (tx: Tx, { id }: Row<'backlog'>, change: Partial<Row<'backlog'>>) =>
+  tx.updateTable('backlog').set(change).where('id', '=', id).execute()
 
 export async function openIteration(
   tx: Tx,
@@ -242,6 +220,7 @@ export async function openIteration(
       number: project.iteration,
       status: 'running',
       features: '[]',
+      feature_lists: '{}',
       shipped_at: null,
       target_date: null,
       started_by: memberId,

@@ -10,7 +10,8 @@ import { readBody, Time } from '../http/body'
 import { type App, allowed, type Caller, type Request } from '../http/caller'
 import { notFound, refused } from '../http/refusal'
 import type { Tx } from '../storage/records'
-import { backlogItem, featuresOf, openIteration, returnFeaturesToBacklog } from './iteration-store'
+import { listsOf } from './feature-lists'
+import { backlogItem, featureInputs, openIteration, returnFeaturesToBacklog } from './iteration-store'
 import { fullRecord } from './project-answers'
 import type { Row } from './rows'
 import { nextIteration, refusedIteration } from './rules/iterating'
@@ -73,6 +74,13 @@ export function iterationRoutes(app: App, house: House): void {
       return iterationRecord(row, project)
     })
     return answer(c, record)
+  })
+
+  // The same as a run of the features' stage is given when it is queued.
+  app.get('/projects/:id/feature-inputs', async c => {
+    const project = await projectFor(db, c.get('caller'), c.req.param('id'))
+    const hasNone = project.kind !== 'loop'
+    return answer(c, hasNone ? { shipped: [], built: [], backlog: [] } : await featureInputs(db, project))
   })
 
   app.get('/projects/:id/backlog', async c => {
@@ -205,7 +213,12 @@ async function closeIteration(tx: Tx, project: ProjectState): Promise<void> {
 function iterationRecord(row: Row<'iterations'>, project: ProjectState): Iteration {
   // Only an iteration that has ended keeps its progress in its row.
   const progress = progressOf(project)
-  const features = featuresOf(row)
+  const { chosen, shipped } = listsOf(row)
+  const features = (row.status === 'shipped' ? shipped : chosen).map(({ id, name, description }) => ({
+    id,
+    name,
+    description,
+  }))
   return {
     id: row.id,
     number: row.number,

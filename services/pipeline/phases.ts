@@ -2,7 +2,7 @@
 // fixes, for what later stages have found.
 
 import { z } from 'zod'
-import type { Phase } from '../../main/session/records'
+import type { ListedFeature, Phase } from '../../main/session/records'
 import { taskRecord } from '../delivery/fix-tasks'
 import { type House, newId } from '../house'
 import { answer } from '../http/answers'
@@ -10,6 +10,8 @@ import { readBody } from '../http/body'
 import { type App, allowed, type Caller, type Request } from '../http/caller'
 import { notFound } from '../http/refusal'
 import type { Db, Tx } from '../storage/records'
+import { finishBuild, finishPlan, runningLists } from './feature-lists'
+import { effectIn, effectOf, finishPhase, namedFeatures } from './phase-features'
 import type { Row } from './rows'
 import { changeStages, type ProjectState } from './rules/project-state'
 import { asDriver, inProject, projectFor, saveProject } from './store'
@@ -20,6 +22,9 @@ const PhaseFields = z.object({
   name: z.string(),
   weeks: z.number().nullish(),
   features: Texts.default([]),
+  /** The names of features that earlier phases have built, and this one changes or takes out of the product. */
+  changes: Texts.default([]),
+  takesOut: Texts.default([]),
   exitCriteria: Texts.default([]),
   risks: Texts.default([]),
 })
@@ -58,12 +63,12 @@ export function phaseRoutes(app: App, house: House): void {
 
   app.post('/projects/:id/phases', allowed('canApproveDocuments'), async c => {
     const { phases } = await readBody(c, Plan)
-    return changePlan(c, (tx, project) => addPhases(tx, project, phases))
+    return changePlan(c, (tx, project, features) => addPhases(tx, project, phases, features))
   })
 
   app.put('/projects/:id/phases', allowed('canApproveDocuments'), async c => {
     const { phases } = await readBody(c, Plan)
-    return changePlan(c, (tx, project) => replacePhases(tx, project, phases))
+    return changePlan(c, (tx, project, features) => replacePhases(tx, project, phases, features))
   })
 
   app.patch('/phases/:id', allowed('canApproveDocuments'), async c => {
@@ -141,13 +146,18 @@ export function phaseRoutes(app: App, house: House): void {
     return answer(c, taskRecord(row))
   })
 
-  /** `change` answers the ids of phases. The request is answered with those phases. */
-  async function changePlan(c: Request, change: (tx: Tx, project: ProjectState) => Promise<string[]>) {
-    const phases = await inProject(house, c.get('caller'), c.req.param('id') ?? '', async (tx, project) => {
-      const ids = await change(tx, project)
+  /** `change` gets the features that the plan is for, and answers the ids of phases. The request is answered with those phases. */
+  async function changePlan(
+    c: Request,
+    change: (tx: Tx, project: ProjectState, features: ListedFeature[]) => Promise<string[]>,
+  ) {
+    const caller = c.get('caller')
+    const phases = await inProject(house, caller, c.req.param('id') ?? '', async (tx, project) => {
+      const ids = await change(tx, project, await finishPlan(tx, project, caller.drive))
       await keepFixesLast(tx, project)
       const plan = await buildPhases(tx, project).execute()
       const isBuilt = plan.length > 0 && plan.every(({ status }) => status === 'merged')
+      if (isBuilt) await finishBuild(tx, project)
       await saveProject(tx, house, project, isBuilt ? withBuiltPlan(project) : project)
       return (await phasesOf(tx, project)).filter(({ id }) => ids.includes(id))
     })
@@ -158,12 +168,14 @@ export function phaseRoutes(app: App, house: House): void {
     const caller = c.get('caller')
     const { project_id } = await phaseFor(db, caller, id)
     const phase = await inProject(house, caller, project_id, async (tx, project) => {
+      const before = await phaseFor(tx, caller, id)
       await tx
         .updateTable('phases')
         // `project_id` stays the same. It is there for a change without any fields: SQL can't set no column at all.
         .set({ project_id, ...change })
         .where('id', '=', id)
         .execute()
+      if (change.status === 'merged' && before.status !== 'merged') await finishPhase(tx, before)
       await saveProject(tx, house, project, project)
       return phaseFor(tx, caller, id)
     })
@@ -212,7 +224,12 @@ type OldPhase = Row<'phases'>
  * Replaces the plan, but for the phases that are built or being built: they stay, whatever the new plan says of them.
  * Answers the ids of those that stay and of the new ones.
  */
-async function replacePhases(tx: Tx, project: ProjectState, phases: PlannedPhase[]): Promise<string[]> {
+async function replacePhases(
+  tx: Tx,
+  project: ProjectState,
+  phases: PlannedPhase[],
+  features: ListedFeature[],
+): Promise<string[]> {
   const oldPhases = await buildPhases(tx, project).execute()
   const phasesWithTasks = await tx
     .selectFrom('tasks')
@@ -245,12 +262,18 @@ async function replacePhases(tx: Tx, project: ProjectState, phases: PlannedPhase
       lastNumber++
       added.push({ ...phase, number: lastNumber })
     } else if (old.status !== 'merged') {
-      // The same phase keeps its name, because its branch was named after it.
-      const change = { ...plannedFields(phase), ...(!isSame && { name: phase.name }) }
+      // What its tasks were planned for stays what it builds.
+      const oldEffect = hasTasks(old) ? effectIn(old) : undefined
+      const change = {
+        ...plannedFields(phase),
+        effect: JSON.stringify(effectOf(phase, features, oldEffect)),
+        // The same phase keeps its name, because its branch was named after it.
+        ...(!isSame && { name: phase.name }),
+      }
       await tx.updateTable('phases').set(change).where('id', '=', old.id).execute()
     }
   }
-  return [...keptPhases.map(({ id }) => id), ...(await addPhases(tx, project, added))]
+  return [...keptPhases.map(({ id }) => id), ...(await addPhases(tx, project, added, features))]
 }
 
 /** A phase with another name or with other features is still the same. With both it is another one. */
@@ -268,7 +291,7 @@ const plannedFields = ({ features, weeks, exitCriteria, risks }: PlannedPhase) =
 })
 
 /** Answers the ids of the new phases. */
-async function addPhases(tx: Tx, project: ProjectState, phases: PlannedPhase[]) {
+async function addPhases(tx: Tx, project: ProjectState, phases: PlannedPhase[], features: ListedFeature[]) {
   const ids: string[] = []
   for (const phase of phases) {
     const { number, name } = phase
@@ -284,6 +307,7 @@ async function addPhases(tx: Tx, project: ProjectState, phases: PlannedPhase[]) 
         name,
         kind: null,
         status: 'pending',
+        effect: JSON.stringify(effectOf(phase, features)),
         ...plannedFields(phase),
       })
       .execute()
@@ -322,6 +346,7 @@ async function phasesOf(
 }
 
 async function phaseRecord(db: Db, row: Row<'phases'>): Promise<Phase> {
+  const lists = await runningLists(db, { id: row.project_id, iteration: row.iteration })
   const tasks = await db
     .selectFrom('tasks')
     .selectAll()
@@ -335,7 +360,7 @@ async function phaseRecord(db: Db, row: Row<'phases'>): Promise<Phase> {
     iteration: row.iteration,
     kind: row.kind,
     status: row.status,
-    features: JSON.parse(row.features),
+    ...namedFeatures(row, lists),
     weeks: row.weeks,
     exitCriteria: JSON.parse(row.exit_criteria),
     risks: JSON.parse(row.risks),

@@ -17,6 +17,7 @@ import type { Tables } from '../storage/tables'
 import { toolStatuses } from '../team/integrations'
 import { teammateFor } from '../team/teammates'
 import { Device, drivenElsewhereRefusal, isDrivenElsewhere, LONGEST_WAITS_FOR } from './drives'
+import { withFeatures } from './feature-lists'
 import { chooseFeatures, FeatureChoices } from './iteration-store'
 import { readRun, runRecord, runRow } from './rows'
 import { WAITING } from './rules/progress'
@@ -173,7 +174,12 @@ async function changeRun(
     const oldRun = await runFor(tx, caller, id)
     const now = house.now().toISOString()
     const changed = withTimes(oldRun, { ...oldRun, ...change(oldRun) }, now)
-    const run = withoutDriver(caller, oldRun, changed)
+    const begins = changed.status === 'running' && oldRun.status !== 'running'
+    // What the run works from may have been approved anew since it was queued.
+    const inputs = begins
+      ? await withFeatures(tx, project, oldRun.stage_number, oldRun.inputs)
+      : oldRun.inputs
+    const run = withoutDriver(caller, oldRun, { ...changed, inputs })
     // The number of log lines isn't written, since the log may grow meanwhile. Nor is the id, though it stays the same:
     // the database would look through the whole log, whose lines refer to it.
     const { id: _, serial: __, log_lines: ___, ...row } = runRow(run)

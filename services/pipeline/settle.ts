@@ -9,6 +9,7 @@ import { type House, newId } from '../house'
 import type { Tx } from '../storage/records'
 import { approveVersions } from './artifact-store'
 import { drivenBy, NOBODY_DRIVES, noteSignOfLife, takenFromDriver } from './drives'
+import { finishBuild, withFeatures } from './feature-lists'
 import { featureInputs, shipIteration } from './iteration-store'
 import { readRun, runRow } from './rows'
 import { mendable } from './rules/gates'
@@ -65,6 +66,9 @@ async function carryOut(tx: Tx, house: House, project: ProjectState, todo: Todo)
     }
     case 'offer test deployment':
       await createWaitingTestDeployment(tx, house, project.id, stageOf(project, todo.stage)?.tools ?? [])
+      return project
+    case 'finish build':
+      await finishBuild(tx, project)
       return project
     case 'ship iteration':
       await shipIteration(tx, project, now)
@@ -151,10 +155,10 @@ export async function queueRun(
     triggered_by: start.triggeredBy ?? null,
     teammate_id: start.teammateId ?? null,
     attempt: start.attempt ?? 1,
-    inputs: {
+    inputs: await withFeatures(tx, project, number, {
       params: { ...start.params, ...(start.returnFrom && { returnFrom: start.returnFrom }) },
       ...(project.kind === 'loop' && stage.kind === 'features' && (await featureInputs(tx, project))),
-    },
+    }),
     created_at: now,
     started_at: null,
     finished_at: null,

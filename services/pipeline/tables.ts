@@ -186,6 +186,8 @@ export interface PipelineTables {
     kind: Phase['kind']
     status: Phase['status']
     features: string
+    /** What it does to the product: see feature-lists.ts. */
+    effect: string
     weeks: number | null
     exit_criteria: string
     risks: string
@@ -211,7 +213,10 @@ export interface PipelineTables {
     project_id: string
     number: number
     status: Iteration['status']
+    /** The features that are chosen. */
     features: string
+    /** What has become of them: see feature-lists.ts. */
+    feature_lists: string
     shipped_at: string | null
     target_date: string | null
     /** The member who has started it. Null on old iterations, like the time. */

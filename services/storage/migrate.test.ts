@@ -10,6 +10,7 @@ import { openDatabase } from './database'
 import { MIGRATIONS } from './migrations'
 import { toldInWords } from './migrations/018-told-in-words'
 import { givenUpFeatures } from './migrations/019-given-up-features'
+import { featureLists } from './migrations/024-feature-lists'
 
 test('what an older version has stored is brought along, and an older version leaves newer data alone', async () => {
   const folder = mkdtempSync(join(tmpdir(), 'services-'))
@@ -102,4 +103,54 @@ test('what iterations without a release were to bring comes back to the backlog,
     await house.db.transaction().execute(tx => givenUpFeatures.up(tx, {} as never))
     expect(await titles()).toEqual(['gifts'])
   }
+})
+
+test('what was built and released under one list of features is known by its lists', async () => {
+  const spec = { kind: 'loop', stages: STANDARD, loop: { reentryStageId: 'features', phases: [] } }
+  const pipelineFile = { content: JSON.stringify({ apiVersion: 'plovin/v1', spec }) }
+  const { house, builder, path, finish, review, approve } = await testProject({ pipelineFile })
+  const featureSelection = ['cart', 'late'].map(featureId => ({
+    featureId,
+    included: true,
+    movedToBacklog: false,
+    name: featureId.toUpperCase(),
+    description: '',
+  }))
+  await finish(1)
+  await review(2)
+  await approve(2, { featureSelection })
+  await finish(5, 3)
+  const planned = { number: 1, name: 'One', features: ['CART'] }
+  const [phase] = (await builder('POST', `${path}/phases`, { phases: [planned] })).data
+  await builder('POST', `${path}/phases/${phase.id}/approve`)
+  await finish(10, 6)
+
+  // As the version before had it: the second feature was chosen behind the build.
+  const features = featureSelection.map(({ featureId: id, name, description }) => ({
+    id,
+    name,
+    description,
+    ...(id === 'late' && { missedBy: 'run_1' }),
+  }))
+  await house.db
+    .updateTable('iterations')
+    .set({ features: JSON.stringify(features) })
+    .execute()
+  await house.db.transaction().execute(async tx => {
+    await tx.schema.alterTable('iterations').dropColumn('feature_lists').execute()
+    await tx.schema.alterTable('phases').dropColumn('effect').execute()
+    await featureLists.up(tx, {} as never)
+  })
+
+  await review(2)
+  await approve(2, {
+    featureSelection: featureSelection.map(choice => ({ ...choice, name: `New ${choice.name}` })),
+  })
+  expect((await builder('GET', `${path}/phases`)).data).toMatchObject([{ features: ['New CART'] }])
+  await builder('POST', `${path}/iterations`)
+  const { inputs } = (await builder('GET', `/runs/${await review(2)}`)).data
+  expect(inputs).toMatchObject({
+    shipped: [{ id: 'cart', name: 'CART', iteration: 1 }],
+    backlog: [{ title: 'New LATE' }, { title: 'New CART' }],
+  })
 })

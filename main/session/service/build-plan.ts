@@ -3,7 +3,13 @@
 import type { Phase, PhaseTask } from '../records'
 import { call, idempotent, path } from './client'
 
-export type PlannedPhase = Pick<Phase, 'number' | 'name' | 'weeks' | 'features' | 'exitCriteria' | 'risks'>
+export interface PlannedPhase
+  extends Pick<Phase, 'number' | 'name' | 'weeks' | 'features' | 'exitCriteria' | 'risks'> {
+  /** The names of features that earlier phases have built, and this one changes. */
+  changes?: string[]
+  /** The names of those that it takes out of the product. */
+  takesOut?: string[]
+}
 
 export const listPhases = (projectId: string) => call<Phase[]>('GET', path`/projects/${projectId}/phases`)
 

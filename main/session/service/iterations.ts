@@ -1,6 +1,6 @@
 // The iterations of loop projects, and the backlog that feeds them.
 
-import type { BacklogItem, Iteration, Project } from '../records'
+import type { BacklogItem, Iteration, Project, RunInputs } from '../records'
 import { call, idempotent, path } from './client'
 import { orGone, orNoLoops } from './older-service'
 import { projectResult } from './project-results'
@@ -22,6 +22,13 @@ export function startIteration(projectId: string, { force = false } = {}) {
 
 export const listBacklog = (projectId: string) =>
   orNoLoops(call<BacklogItem[]>('GET', path`/projects/${projectId}/backlog`))
+
+/** What the first run of the features' stage will be given. */
+export const getFeatureInputs = (projectId: string) =>
+  call<Required<Pick<RunInputs, 'shipped' | 'built' | 'backlog'>>>(
+    'GET',
+    path`/projects/${projectId}/feature-inputs`,
+  )
 
 export const createBacklogItem = (
   projectId: string,

@@ -59,6 +59,7 @@ export function complete(
   const todo: Todo[] = []
   if (stage.kind === 'implementation') {
     const needsNewCode = (later: StageState) => later.number > number && worksOnCode(later)
+    todo.push({ do: 'finish build' })
     todo.push({ do: 'cancel runs', stages: next.stages.filter(needsNewCode).map(later => later.number) })
     next = changeStages(next, needsNewCode, () => STARTED_OVER)
   }

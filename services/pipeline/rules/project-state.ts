@@ -68,6 +68,8 @@ export type Todo =
   | { do: 'send run back'; run: string; to: string }
   | { do: 'create fix tasks'; run: string }
   | { do: 'offer test deployment'; stage: number }
+  /** What was planned is in the code. */
+  | { do: 'finish build' }
   | { do: 'ship iteration' }
 
 /** Why the rules don't allow something: a code for clients, and a sentence for people. */

@@ -116,10 +116,7 @@ test.each<[before: string, approved: number, by: string | null, todo: Todo[]]>([
     'dddddv----',
     6,
     'mbr_1',
-    [
-      { do: 'cancel runs', stages: [7, 8, 9, 10] },
-      { do: 'queue run', stage: 7 },
-    ],
+    [{ do: 'finish build' }, { do: 'cancel runs', stages: [7, 8, 9, 10] }, { do: 'queue run', stage: 7 }],
   ],
   [
     'ddddddv---',

@@ -24,6 +24,7 @@ import { hoursByIteration } from './020-hours-by-iteration'
 import { whoseTurn } from './021-whose-turn'
 import { calledReleases } from './022-called-releases'
 import { approvedCommits } from './023-approved-commits'
+import { featureLists } from './024-feature-lists'
 
 /** In the order of their numbers, without gaps. */
 export const MIGRATIONS: readonly Migration[] = [
@@ -50,4 +51,5 @@ export const MIGRATIONS: readonly Migration[] = [
   whoseTurn,
   calledReleases,
   approvedCommits,
+  featureLists,
 ]

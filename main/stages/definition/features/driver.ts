@@ -8,8 +8,8 @@ import { AGENT_PRODUCT, type AgentTurnResult, FILE_TOOLS } from '../../../agents
 import { ok } from '../../../core/result'
 import { commitFiles, readStageFile, type Tree } from '../../../git'
 import { ownVersions } from '../../../pipeline'
-import { listBacklog, listIterations } from '../../../session'
-import type { BacklogItem, FeatureChoice, Run } from '../../../session/records'
+import { getFeatureInputs, listIterations } from '../../../session'
+import type { FeatureChoice, Run, RunInputs } from '../../../session/records'
 import { commitDecisions } from '../../common/decisions'
 import { digestOf, fileOf, readDocument, stampOf, uploadDocument } from '../../common/documents'
 import type { Drive } from '../../common/drive'
@@ -53,13 +53,7 @@ export const store: StageStore<'features', Stage02Memory> = stageStore<'features
   blank,
   takeArtifacts,
   async load(record) {
-    const [shippedFeatures, upcomingBacklog] = await Promise.all([
-      readShippedFeatures(record),
-      readUpcomingBacklog(record),
-    ])
-    record.shipped = shippedFeatures.shipped
-    record.isFirstRelease = shippedFeatures.isFirstRelease
-    record.upcomingBacklog = upcomingBacklog
+    await readProduct(record)
     return ok(null)
   },
   fold,
@@ -76,37 +70,31 @@ export const store: StageStore<'features', Stage02Memory> = stageStore<'features
   approvedFiles: async record => (record.product ? [await fileOf(productPath(record), record.product)] : []),
 })
 
-/** The features of earlier releases. A run is given them when it starts. Before the first run, the iterations tell. */
-async function readShippedFeatures(
-  record: Stage02Memory,
-): Promise<Pick<Stage02Memory, 'shipped' | 'isFirstRelease'>> {
-  const givenToRun = record.runs
-    .map(run => readShipped(run.inputs?.shipped))
-    .findLast(features => features.length)
+/**
+ * Reads what earlier iterations have released and built. A run is given that when it starts. Before the first one, the
+ * service tells what it will be given.
+ */
+async function readProduct(record: Stage02Memory): Promise<void> {
+  for (const { inputs } of record.runs) takeProduct(record, inputs)
   const iteration = iterationOf(record)
-  if (givenToRun || iteration === null) return { shipped: givenToRun ?? [], isFirstRelease: false }
+  if (iteration === null || record.shipped.length) return
 
-  const iterations = await listIterations(record.project.id)
-  if (!iterations.ok) return { shipped: [], isFirstRelease: false }
-  const released = iterations.data
-    .filter(({ number, shippedAt }) => number < iteration && shippedAt)
-    .sort((one, other) => one.number - other.number)
-  return {
-    shipped: released.flatMap(({ number, features }) => readShipped(features, number)),
-    isFirstRelease: !released.length,
+  const [upcoming, iterations] = await Promise.all([
+    record.runs.length ? null : getFeatureInputs(record.project.id),
+    listIterations(record.project.id),
+  ])
+  if (upcoming?.ok) {
+    takeProduct(record, upcoming.data)
+    record.upcomingBacklog = upcoming.data.backlog
   }
+  record.isFirstRelease =
+    iterations.ok && !iterations.data.some(({ number, shippedAt }) => number < iteration && shippedAt)
 }
 
-/** What the first run of the iteration will be given of the backlog. Empty once there is a run: that knows its own. */
-async function readUpcomingBacklog(record: Stage02Memory): Promise<BacklogItem[]> {
-  const iteration = iterationOf(record)
-  if (iteration === null || record.runs.length) return []
-  const backlog = await listBacklog(record.project.id)
-  if (!backlog.ok) return []
-  return backlog.data.filter(
-    ({ status, targetIteration }) =>
-      status === 'open' || (status === 'scheduled' && targetIteration === iteration),
-  )
+/** Takes over what the run is given of the product. A run of an older service, or of the first iteration, is given nothing. */
+function takeProduct(record: Stage02Memory, { shipped, built }: Partial<RunInputs> = {}): void {
+  if (shipped?.length) record.shipped = readShipped(shipped)
+  if (built) record.built = readShipped(built)
 }
 
 // ── What a run does ──────────────────────────────────────────────────────────────────────────────────────────────
@@ -117,8 +105,7 @@ export const driver: StepDriver<'features', Stage02Memory> = {
   fits: record => !record.base.length,
   async work(record, drive, tree) {
     const { run, say } = drive
-    const shipped = readShipped(run.inputs?.shipped)
-    if (shipped.length) record.shipped = shipped
+    takeProduct(record, run.inputs)
     await commitDecisions(record)
     if (record.isListDue) await generate(record, drive, tree)
 
@@ -208,6 +195,7 @@ function askForFeatures(
     feedback: record.lastRequest?.feedback ?? null,
     backlog: backlogOf(drive.run),
     shipped: record.shipped,
+    built: record.built,
     iteration,
   })
   const ask = {

@@ -263,6 +263,7 @@ const generation: Generation = {
   feedback: 'Fewer',
   backlog: [],
   shipped: [],
+  built: [],
   iteration: null,
 }
 
@@ -308,5 +309,10 @@ test('what a later list is made from is told, and where it stands', () => {
     'There is no backlog or instruction for iteration 2',
   )
   expect(generatePrompt({ ...generation, iteration: 2 })).toContain('taken from the feedback below.')
+  const waiting = [{ id: 'cart', name: 'Cart', description: null, iteration: 1 }]
+  const change = [{ kind: 'feature', title: 'Cart', source: { type: 'feature_selection', id: 'cart' } }]
+  const unreleased = generatePrompt({ ...generation, built: waiting, backlog: change as BacklogItem[] })
+  expect(unreleased).toMatch(/the next release brings them.+\n<built>\n\[\n.+\n.+"cart"/)
+  expect(unreleased).toContain('the item says what it is to become')
   expect(featuresProtocol(4)).toContain('\n- This is iteration 4 of a loop pipeline')
 })

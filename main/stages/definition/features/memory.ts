@@ -54,6 +54,8 @@ export interface Stage02Memory extends WithActivity {
   savedChecksum: string | null
   /** What earlier iterations have released. */
   shipped: ShippedFeature[]
+  /** What they have built and never released: it goes live with this iteration. */
+  built: ShippedFeature[]
   /** There were earlier iterations, but none of them was released: everything is still to be built. */
   isFirstRelease: boolean
   /** What the iteration's first run will be given of the backlog. */
@@ -75,6 +77,7 @@ export const blank = (): Omit<Stage02Memory, keyof StageRecord> => ({
   listCount: 0,
   savedChecksum: null,
   shipped: [],
+  built: [],
   isFirstRelease: false,
   upcomingBacklog: [],
 })
@@ -138,7 +141,7 @@ export const iterationOf = ({ project, stage }: StageRecord): number | null =>
 export const backlogOf = (run: Run | null): BacklogItem[] => run?.inputs?.backlog ?? []
 
 export const reservedIdsOf = (record: Stage02Memory): ReadonlySet<string> =>
-  reservedIds(record.shipped, backlogOf(newestRun(record)))
+  reservedIds([...record.shipped, ...record.built], backlogOf(newestRun(record)))
 
 /** The feature list as it stands now, with the user's edits. */
 export function rowsOf(record: Stage02Memory): DecidedFeature[] {
@@ -166,18 +169,15 @@ export function docFileName(record: Stage02Memory): string {
   return leadsOut ? featuresDocName(record.stage) : docName(record)
 }
 
-/**
- * Reads the features that earlier iterations have released, as the service sends them. Each one names its iteration,
- * unless all are from the same one.
- */
-export const readShipped = (features: unknown, iteration?: number): ShippedFeature[] =>
+/** Reads features of earlier iterations, as the service sends them. */
+export const readShipped = (features: unknown): ShippedFeature[] =>
   (Array.isArray(features) ? features : []).flatMap(feature => {
     const id = oneLine(feature?.id, Infinity)
     const name = oneLine(feature?.name, Infinity)
     if (!id || !name) return []
-    const ownIteration = Number.isInteger(feature?.iteration) ? feature.iteration : 1
+    const iteration = Number.isInteger(feature?.iteration) ? feature.iteration : 1
     const description = oneLine(feature?.description, Infinity) || null
-    return { id, name, description, iteration: iteration ?? ownIteration }
+    return { id, name, description, iteration }
   })
 
 /** The text of the features document, as it has to be for the present list. Null: the list is empty. */
@@ -223,6 +223,7 @@ export function view(record: Stage02Memory): OwnView<'features'> {
     backlog: run ? backlogOf(run) : record.upcomingBacklog,
     iteration: iterationOf(record),
     shipped: record.shipped,
+    built: record.built,
   }
 }
 

@@ -134,7 +134,7 @@ async function decideFeature(projectId: string, raw: unknown): Answer {
 function acceptDecision(record: Stage02Memory, decision: FeatureDecision): Result<AcceptedDecision> {
   const features = rowsOf(record)
   if (decision.kind === 'add') {
-    const takenIds = new Set([...features, ...record.shipped].map(({ id }) => id))
+    const takenIds = new Set([...features, ...record.shipped, ...record.built].map(({ id }) => id))
     return ok({ ...decision, featureId: uniqueId(idOf(decision.fields.name), takenIds) })
   }
   const feature = features.find(({ id }) => id === decision.featureId)

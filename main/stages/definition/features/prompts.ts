@@ -65,6 +65,8 @@ export interface Generation {
   backlog: readonly BacklogItem[]
   /** What earlier iterations have released. */
   shipped: readonly ShippedFeature[]
+  /** What they have built and never released. */
+  built: readonly ShippedFeature[]
   /** The number of the iteration. Null in the first one, and as long as nothing was released. */
   iteration: number | null
 }
@@ -72,15 +74,16 @@ export interface Generation {
 const json = (value: unknown) => JSON.stringify(value, null, 2)
 
 export function generatePrompt(generation: Generation): string {
-  const { spec, specVersion, inputs, current, feedback, backlog, shipped, iteration } = generation
+  const { spec, specVersion, inputs, current, feedback, backlog, shipped, built, iteration } = generation
   const laterIteration = deltaOf(iteration, shipped)
   const blocks = [
     `The approved SPEC.md (version ${specVersion}) — the input of this stage:\n${fence('spec', spec)}`,
     laterIteration !== null && shippedBlock(laterIteration, generation),
+    built.length > 0 && builtBlock(built),
     `Write ${FEATURES_FILE} with this shape:\n${json(EXAMPLE)}`,
     `Rules:\n${rulesFor(laterIteration, generation).join('\n')}`,
     inputs.instructions && `Instructions from the user for this run:\n${inputs.instructions.trim()}`,
-    backlog.length > 0 && backlogBlock(backlog, laterIteration),
+    backlog.length > 0 && backlogBlock(backlog, [...shipped, ...built], laterIteration),
     current && currentBlock(current),
     // Without a list or a live product, there is nothing that feedback could be about.
     (current || laterIteration !== null) && feedback && `Feedback from the user for this run:\n${feedback}`,
@@ -133,15 +136,9 @@ function shippedBlock(
   ].filter(Boolean)
   const sourceNames = [sources.slice(0, -1).join(', '), sources.at(-1)].filter(Boolean).join(' and ')
   const live = `This is iteration ${laterIteration} of a loop pipeline. The product is already live with`
-  const list = shipped.map(({ id, name, description, iteration }) => ({
-    id,
-    name,
-    description: description || null,
-    iteration,
-  }))
   return [
     shipped.length
-      ? `${live} these features, built in earlier iterations — their code is in this checkout. Don’t list them again:\n${fence('shipped', json(list))}`
+      ? `${live} these features, built in earlier iterations — their code is in this checkout. Don’t list them again:\n${fence('shipped', featureList(shipped))}`
       : `${live} the features of earlier iterations — their code is in this checkout, and the earlier features document is in .vask/specs/. Look there before proposing, and don’t list them again.`,
     sourceNames
       ? `- List only the features iteration ${laterIteration} adds, taken from ${sourceNames} below. Take other features from the SPEC only when asked to there.`
@@ -149,7 +146,25 @@ function shippedBlock(
   ].join('\n')
 }
 
-function backlogBlock(backlog: readonly BacklogItem[], laterIteration: number | null): string {
+const featureList = (features: readonly ShippedFeature[]) =>
+  json(
+    features.map(({ id, name, description, iteration }) => ({
+      id,
+      name,
+      description: description || null,
+      iteration,
+    })),
+  )
+
+const builtBlock = (built: readonly ShippedFeature[]) =>
+  `Earlier iterations have built these features as well, and the next release brings them — their code is in this checkout. Don’t list them again:\n${fence('built', featureList(built))}`
+
+function backlogBlock(
+  backlog: readonly BacklogItem[],
+  existing: readonly ShippedFeature[],
+  laterIteration: number | null,
+): string {
+  const isChange = ({ source }: BacklogItem) => existing.some(({ id }) => id === source.id)
   const list = backlog.map(({ id, kind, title, description, source }) => ({
     id,
     kind,
@@ -166,6 +181,11 @@ function backlogBlock(backlog: readonly BacklogItem[], laterIteration: number | 
       ? `- For each item write a feature, unless the product already covers it. ${answer}.`
       : `- For each item write a feature, unless a shipped feature already does what it asks. ${answer}; a change to a shipped feature is a new feature with its own id, named for what changes.`,
     '- An item with a "featureId" was a feature of an earlier release that was moved to the backlog: keep that id as the feature’s id.',
+    ...(backlog.some(isChange)
+      ? [
+          '- Where the product has a feature with that id already, the item says what it is to become: list it under that id, as it is to be.',
+        ]
+      : []),
     '- Give each feature that answers items of the backlog their ids as "answers": ["…"]. Once it is released, these items are done, and all others are asked for again.',
   ].join('\n')
 }

@@ -38,7 +38,7 @@ export interface DecidedFeature extends Feature {
   added: boolean
 }
 
-/** A feature that an earlier iteration has released. */
+/** A feature that an earlier iteration has released, or only built. */
 export interface ShippedFeature {
   id: string
   name: string
@@ -95,6 +95,8 @@ export interface Stage02View extends AuthoredView {
   /** The number of the project's iteration. Null in the first one. */
   iteration: number | null
   shipped: ShippedFeature[]
+  /** What earlier iterations have built and never released. */
+  built: ShippedFeature[]
 }
 
 /** A feature in scope, as it is read from the features document. */

@@ -51,7 +51,7 @@ export function InputsPanel({
   editable,
   canRegenerate,
 }: InputsPanelProps) {
-  const { iteration, shipped, backlog, working, checkout } = state
+  const { iteration, shipped, built, backlog, working, checkout } = state
   const agent = useStageAgent()
   const model = stageModel(agent, state.model, working !== null)
   const hint =
@@ -90,6 +90,7 @@ export function InputsPanel({
           ]}
         />
         {iteration !== null && shipped.length > 0 && <ShippedList shipped={shipped} />}
+        {iteration !== null && built.length > 0 && <ShippedList shipped={built} isWaiting />}
         {backlog.length > 0 && (
           <section aria-labelledby="iteration-backlog">
             <h3 id="iteration-backlog" className={styles.label}>

@@ -14,15 +14,34 @@ export function iterationsOf(shipped: readonly Pick<ShippedFeature, 'iteration'>
   return `iteration ${numbers[0] ?? 1}`
 }
 
-export function ShippedList({ shipped }: { shipped: ShippedFeature[] }) {
+const SHIPPED = {
+  title: 'Shipped',
+  label: 'Features shipped in earlier iterations',
+  note: 'Already built. The list on the right holds only what this iteration adds.',
+}
+
+const WAITING: typeof SHIPPED = {
+  title: 'Built, not released',
+  label: 'Features built in earlier iterations and not released',
+  note: 'They go live with the release of this iteration.',
+}
+
+interface ShippedListProps {
+  shipped: ShippedFeature[]
+  /** They are only built so far, and wait for a release. */
+  isWaiting?: boolean
+}
+
+export function ShippedList({ shipped, isWaiting = false }: ShippedListProps) {
+  const { title, label, note } = isWaiting ? WAITING : SHIPPED
   return (
     <details className={styles.shipped}>
       <summary className={styles.summary}>
         <Icon icon={ChevronRight} className={styles.chevron} />
         <Icon icon={PackageCheck} className={styles.packed} />
-        Shipped · {counted(shipped.length, 'feature')} ({iterationsOf(shipped)})
+        {title} · {counted(shipped.length, 'feature')} ({iterationsOf(shipped)})
       </summary>
-      <ul aria-label="Features shipped in earlier iterations" className={styles.shippedList}>
+      <ul aria-label={label} className={styles.shippedList}>
         {shipped.map(({ id, name, description, iteration }) => (
           <li key={`${iteration} ${id}`}>
             <div className={styles.item}>
@@ -35,7 +54,7 @@ export function ShippedList({ shipped }: { shipped: ShippedFeature[] }) {
           </li>
         ))}
       </ul>
-      <p className={styles.note}>Already built. The list on the right holds only what this iteration adds.</p>
+      <p className={styles.note}>{note}</p>
     </details>
   )
 }

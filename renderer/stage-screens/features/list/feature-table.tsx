@@ -32,8 +32,8 @@ interface FeatureTableProps {
 }
 
 export function FeatureTable({ rows, editable, handle, onOpen, empty }: FeatureTableProps) {
-  const { features, shipped } = handle.state
-  const knownFeatures = [...features, ...shipped]
+  const { features, shipped, built } = handle.state
+  const knownFeatures = [...features, ...shipped, ...built]
   const included = countIncluded(features)
   return (
     <Table className={styles.table}>

@@ -1,0 +1,221 @@
+// What becomes of an iteration's features. A feature is its id, name and text. There is a list for each station: chosen,
+// planned, built, shipped. It is copied from the station before when the work there is done, and nobody edits it
+// later. So what is chosen or changed behind a plan isn't built, and whatever isn't shipped word for word is still open.
+
+import type { ListedFeature, RunInputs, ShippedFeature } from '../../main/session/records'
+import type { Caller } from '../http/caller'
+import type { Db, Tx } from '../storage/records'
+import type { Row } from './rows'
+import { type ProjectState, stageOf } from './rules/project-state'
+
+/** The lists behind the chosen one, as the iteration's row keeps them. */
+interface LaterLists {
+  /** What the last approval has left out. */
+  leftOut: ListedFeature[]
+  /** What the phases are for. */
+  planned: ListedFeature[]
+  /** What is in the code, also when the list doesn't name it any more. */
+  built: ListedFeature[]
+  shipped: ListedFeature[]
+}
+
+export interface FeatureLists extends LaterLists {
+  chosen: ListedFeature[]
+}
+
+type ListRow = Pick<Row<'iterations'>, 'features' | 'feature_lists'>
+
+export const listsOf = ({ features, feature_lists }: ListRow): FeatureLists => ({
+  leftOut: [],
+  planned: [],
+  built: [],
+  shipped: [],
+  ...(JSON.parse(feature_lists) as Partial<LaterLists>),
+  chosen: JSON.parse(features),
+})
+
+export const listColumns = ({ chosen, ...later }: FeatureLists): ListRow => ({
+  features: JSON.stringify(chosen),
+  feature_lists: JSON.stringify(later),
+})
+
+type Text = Pick<ShippedFeature, 'id' | 'name'> & { description: string | null }
+
+/** Whether both say the same of the same feature, word for word. */
+export const isSame = (one: Text, other: Text): boolean =>
+  one.id === other.id && one.name === other.name && (one.description ?? '') === (other.description ?? '')
+
+export const includes = (list: readonly ListedFeature[], feature: Text): boolean =>
+  list.some(listed => isSame(listed, feature))
+
+/** The list once newer features are in it, too. They take the places of those with the same ids. */
+export const withNewer = <Feature extends ListedFeature>(
+  list: readonly Feature[],
+  newer: readonly Feature[],
+): Feature[] => [...list.filter(({ id }) => !newer.some(feature => feature.id === id)), ...newer]
+
+export async function runningLists(db: Db, project: Pick<ProjectState, 'id' | 'iteration'>) {
+  const row = await db
+    .selectFrom('iterations')
+    .select(['features', 'feature_lists'])
+    .where('project_id', '=', project.id)
+    .where('number', '=', project.iteration)
+    .executeTakeFirst()
+  return listsOf(row ?? { features: '[]', feature_lists: '{}' })
+}
+
+/** Changes the lists of the running iteration. */
+export async function changeLists(
+  tx: Tx,
+  project: Pick<ProjectState, 'id' | 'iteration'>,
+  change: (lists: FeatureLists) => Partial<FeatureLists>,
+): Promise<void> {
+  const lists = await runningLists(tx, project)
+  await tx
+    .updateTable('iterations')
+    .set(listColumns({ ...lists, ...change(lists) }))
+    .where('project_id', '=', project.id)
+    .where('number', '=', project.iteration)
+    .execute()
+}
+
+// ── From station to station ──────────────────────────────────────────────────────────────────────────────────────
+
+/**
+ * For a run that is queued, or that somebody begins to work on: its inputs. The run that makes the plan gets the features as
+ * they are now, and the plan stays one for these, whatever is chosen meanwhile.
+ */
+export async function withFeatures(
+  tx: Tx,
+  project: ProjectState,
+  stageNumber: number,
+  inputs: RunInputs,
+): Promise<RunInputs> {
+  const stage = stageOf(project, stageNumber)
+  const isPlanned = stage?.kind === 'phase_breakdown'
+  if (!isPlanned && (stage?.kind !== 'implementation' || plannerOf(project))) return inputs
+  const { chosen } = await runningLists(tx, project)
+  if (isPlanned) return { ...inputs, features: chosen }
+
+  // Without a stage for the plan, the build plans for itself, and only once: whatever follows on it mends that.
+  const phases = await planPhases(tx, project)
+  const hasPlan = stage.completed_in === project.iteration || phases.some(({ task }) => task !== null)
+  if (!hasPlan) await changeLists(tx, project, () => ({ planned: chosen }))
+  return inputs
+}
+
+/** The stage that makes the iteration's plan. One that is carried over from an earlier iteration makes none. */
+const plannerOf = ({ stages }: ProjectState) =>
+  stages.find(({ kind, carried_from }) => kind === 'phase_breakdown' && carried_from === null)
+
+/** The phases of the running iteration's plan: one row for each task, and one for a phase without any. */
+const planPhases = (tx: Tx, { id, iteration }: ProjectState) =>
+  tx
+    .selectFrom('phases')
+    .leftJoin('tasks', 'tasks.phase_id', 'phases.id')
+    .select(['phases.status', 'tasks.id as task'])
+    .where('phases.project_id', '=', id)
+    .where('phases.iteration', '=', iteration)
+    .where('phases.kind', 'is', null)
+    .execute()
+
+/**
+ * The features that the plan is for. `drive` is the run whose work hands it on, when its gate opens by itself. Otherwise it is
+ * approved, and the newest that has got as far as that.
+ */
+async function featuresOfPlan(
+  tx: Tx,
+  project: ProjectState,
+  drive: Caller['drive'] = null,
+): Promise<ListedFeature[]> {
+  const { planned, chosen } = await runningLists(tx, project)
+  const planner = plannerOf(project)
+  if (!planner) return planned
+  const runs = await tx
+    .selectFrom('runs')
+    .select(['id', 'status', 'inputs'])
+    .where('project_id', '=', project.id)
+    .where('stage_number', '=', planner.number)
+    .where('iteration', '=', project.iteration)
+    .orderBy('serial', 'desc')
+    .execute()
+  const run =
+    runs.find(({ id }) => id === drive?.run) ??
+    runs.find(({ status }) => status === 'needs_review' || status === 'done')
+  const inputs: Partial<RunInputs> = run ? JSON.parse(run.inputs) : {}
+  return inputs.features ?? chosen
+}
+
+/** The phases have come that the plan has made of its features. Answers the features. */
+export async function finishPlan(tx: Tx, project: ProjectState, drive: Caller['drive']) {
+  const features = await featuresOfPlan(tx, project, drive)
+  await changeLists(tx, project, () => ({ planned: features }))
+  return features
+}
+
+/** The build is done, or has nothing to do for a new plan. Until all phases are merged, it isn't. */
+export async function finishBuild(tx: Tx, project: ProjectState): Promise<void> {
+  const phases = await planPhases(tx, project)
+  if (phases.some(({ status }) => status !== 'merged')) return
+  const planned = phases.length
+    ? (await runningLists(tx, project)).planned
+    : await featuresOfPlan(tx, project)
+  await changeLists(tx, project, ({ built }) => ({ built: withNewer(built, planned) }))
+}
+
+/**
+ * The code goes live, and with it what earlier iterations have built and never released. Answers what wasn't live before
+ * in just these words.
+ */
+export async function shipFeatures(tx: Tx, project: ProjectState): Promise<ListedFeature[]> {
+  const isBuiltHere = project.stages.some(({ kind }) => kind === 'implementation')
+  if (!isBuiltHere) {
+    // Then the code comes from elsewhere, and nobody knows more of it than what was chosen.
+    await changeLists(tx, project, ({ built, chosen }) => ({ built: withNewer(built, chosen) }))
+  }
+
+  const iterations = await iterationLists(tx, project)
+  for (const { id, lists } of iterations) {
+    await tx
+      .updateTable('iterations')
+      .set(listColumns({ ...lists, shipped: lists.built }))
+      .where('id', '=', id)
+      .execute()
+  }
+  return iterations.flatMap(({ lists: { built, shipped } }) =>
+    built.filter(feature => !includes(shipped, feature)),
+  )
+}
+
+// ── What the product has ─────────────────────────────────────────────────────────────────────────────────────────
+
+interface DatedFeature extends ListedFeature {
+  iteration: number
+}
+
+/** The lists of all iterations so far, oldest first. */
+async function iterationLists(db: Db, project: Pick<ProjectState, 'id' | 'iteration'>) {
+  const rows = await db
+    .selectFrom('iterations')
+    .select(['id', 'number', 'features', 'feature_lists'])
+    .where('project_id', '=', project.id)
+    .where('number', '<=', project.iteration)
+    .orderBy('number')
+    .execute()
+  return rows.map(row => ({ id: row.id, number: row.number, lists: listsOf(row) }))
+}
+
+/** What is live, and what is built and waits for a release: each feature as the newest iteration has it. */
+export async function productFeatures(
+  db: Db,
+  project: Pick<ProjectState, 'id' | 'iteration'>,
+): Promise<{ live: DatedFeature[]; waiting: DatedFeature[] }> {
+  let live: DatedFeature[] = []
+  let built: DatedFeature[] = []
+  for (const { number: iteration, lists } of await iterationLists(db, project)) {
+    const dated = (list: ListedFeature[]) => list.map(feature => ({ ...feature, iteration }))
+    live = withNewer(live, dated(lists.shipped))
+    built = withNewer(built, dated(lists.built))
+  }
+  return { live, waiting: built.filter(feature => !includes(live, feature)) }
+}

@@ -1,0 +1,284 @@
+// What can happen to a feature between its choice and its release. After each life, the next iteration's agent has to hear
+// of the product as it is: what is live, what is built and waits for a release, and what is still to be built.
+
+import { expect, test } from 'vitest'
+import type { BacklogItem, RunInputs } from '../../main/session/records'
+import { NEW_PROJECT, testProject } from './for-tests'
+import { STANDARD } from './template-store'
+
+const STAGES = { features: 1, plan: 2, build: 3, release: 4 }
+const KINDS = ['features', 'phase_breakdown', 'implementation', 'deploy_production']
+
+const pipelineOf = (kinds: readonly string[]) => ({
+  content: JSON.stringify({
+    apiVersion: 'plovin/v1',
+    spec: {
+      kind: 'loop',
+      stages: STANDARD.filter(({ kind }) => kinds.includes(kind)),
+      loop: { reentryStageId: 'features', phases: [] },
+    },
+  }),
+})
+
+/** "Cart: At the door" by the feature's id. In brackets, it is left out. */
+type List = Record<string, string>
+
+/** What a feature is in the list that is approved first, and in the two that follow on it. Null: it isn't in the list. */
+type Life = [first: string | null, then: string | null, last?: string | null]
+
+const LIVES: Record<string, Life> = {
+  kept: ['Kept: As it is', 'Kept: As it is'],
+  changed: ['Pay: At the door', 'Pay: ONLINE by card'],
+  'changed-and-back': ['Mail: Letters', 'Mail: News', 'Mail: Letters'],
+  renamed: ['Cart: For goods', 'Basket: For goods'],
+  split: ['Search: By name and date', null],
+  'split-1': [null, 'Names: By name'],
+  'split-2': [null, 'Dates: By date'],
+  'merged-1': ['Gifts: To friends', null],
+  'merged-2': ['Vouchers: To clients', null],
+  merged: [null, 'Presents: To anybody'],
+  dropped: ['Chat: With staff', '(Chat: With staff)'],
+  'dropped-and-back': ['Maps: Of halls', '(Maps: Of halls)', 'Maps: Of halls'],
+  'dropped-and-back-changed': ['Seats: In rows', '(Seats: In rows)', 'Seats: At tables'],
+  'changed-and-dropped': ['Stats: By day', '(Stats: By hour)'],
+  'left-out': ['(Films: Of shows)', '(Films: Of shows)'],
+  'left-out-and-back': ['(Wishes: A list)', 'Wishes: A list'],
+  late: [null, 'Blog: Of the club'],
+}
+
+const listAt = (index: number): List =>
+  Object.fromEntries(
+    Object.entries(LIVES).flatMap(([id, [first, then, last = then]]) => {
+      const text = [first, then, last][index]
+      return text ? [[id, text]] : []
+    }),
+  )
+
+const isLeftOut = (text: string) => text.startsWith('(')
+const chosenOf = (list: List): List =>
+  Object.fromEntries(Object.entries(list).filter(([, text]) => !isLeftOut(text)))
+
+/** A project, and beside it what its code really is: the services have to know the same. */
+async function product(
+  builder: Awaited<ReturnType<typeof testProject>>['builder'],
+  kinds: readonly string[] = KINDS,
+) {
+  const made = await builder('POST', '/projects', { ...NEW_PROJECT, pipelineFile: pipelineOf(kinds) })
+  const path = `/projects/${made.data.id}`
+  const stageOf = (name: keyof typeof STAGES) => kinds.indexOf(KINDS[STAGES[name] - 1]!) + 1
+  const hasPlan = kinds.includes('phase_breakdown')
+
+  const approved = { list: {} as List }
+  const plan = { from: {} as List, features: {} as List }
+  const code = { features: {} as List, live: {} as List }
+
+  const begin = async (stage: keyof typeof STAGES) => {
+    const run = await builder('POST', `${path}/stages/${stageOf(stage)}/runs`, { trigger: 'user' })
+    expect(run).toMatchObject({ status: 201 })
+    await builder('PATCH', `/runs/${run.data.id}`, { status: 'running' })
+    return run.data.id as string
+  }
+  const finish = async (stage: keyof typeof STAGES, approval: object = {}) => {
+    const { data } = await builder('GET', `${path}/stages`)
+    await builder('PATCH', `/runs/${data[stageOf(stage) - 1].lastRunId}`, { status: 'needs_review' })
+    const answer = await builder('POST', `${path}/stages/${stageOf(stage)}/approve`, approval)
+    expect(answer).toMatchObject({ status: 200 })
+  }
+
+  const t = {
+    path,
+    begin,
+    async choose(list: List) {
+      await begin('features')
+      const featureSelection = Object.entries(list).map(([featureId, text]) => {
+        const [name, description] = text.replace(/[()]/g, '').split(': ')
+        const included = !isLeftOut(text)
+        return { featureId, name, description, included, movedToBacklog: !included }
+      })
+      await finish('features', { featureSelection })
+      approved.list = list
+    },
+    async beginPlan() {
+      if (hasPlan) await begin('plan')
+      plan.from = chosenOf(approved.list)
+    },
+    /** What is built already stays, and what is new or another now is built behind it. */
+    async finishPlan() {
+      plan.features = plan.from
+      if (!hasPlan) return
+      await finish('plan')
+      const { data: phases } = await builder('GET', `${path}/phases`)
+      const added = Object.entries(plan.features).flatMap(([id, text]) => {
+        const name = text.split(': ')[0]!
+        if (code.features[id] === text) return []
+        return code.features[id] ? `${name} (change)` : name
+      })
+      const kept = phases.filter(({ status }: { status: string }) => status === 'merged')
+      const next = { number: kept.length + 1, name: `Phase ${kept.length + 1}`, features: added }
+      await builder('PUT', `${path}/phases`, { phases: added.length ? [...kept, next] : kept })
+    },
+    async mergePhases() {
+      const { data: phases } = await builder('GET', `${path}/phases`)
+      for (const { id, status } of phases) {
+        if (status !== 'merged') await builder('POST', `${path}/phases/${id}/approve`)
+      }
+      // What the plan doesn't name any more stays in the product.
+      Object.assign(code.features, plan.features)
+    },
+    async finishBuild() {
+      await t.mergePhases()
+      await finish('build')
+    },
+    async release() {
+      await begin('release')
+      await finish('release')
+      code.live = { ...code.features }
+    },
+    /** Plans, builds and releases whatever is open. */
+    async buildAnew() {
+      await t.beginPlan()
+      await t.finishPlan()
+      await begin('build')
+      await t.finishBuild()
+      await t.release()
+    },
+    /** Begins the next iteration, and compares what its agent is told with what the code is. */
+    async mustBeTold() {
+      const started = await builder('POST', `${path}/iterations`, { force: true })
+      expect(started).toMatchObject({ status: 201 })
+      const { inputs } = (await builder('GET', `/runs/${await begin('features')}`)).data as {
+        inputs: RunInputs
+      }
+      const isBuilt = ([id, text]: [string, string]) => code.features[id] === text.replace(/[()]/g, '')
+      const open = Object.entries(approved.list).filter(entry => !isBuilt(entry))
+      const waiting = Object.entries(code.features).filter(([id, text]) => code.live[id] !== text)
+      expect(told(inputs)).toEqual({
+        shipped: code.live,
+        built: Object.fromEntries(waiting),
+        backlog: Object.fromEntries(open.map(([id, text]) => [id, text.replace(/[()]/g, '')])),
+      })
+      return inputs
+    },
+  }
+  return t
+}
+
+function told({ shipped = [], built = [], backlog = [] }: RunInputs) {
+  const textOf = ({ id, name, description }: { id: string; name: string; description: string }) => [
+    id,
+    `${name}: ${description}`,
+  ]
+  const itemOf = ({ source, title, description }: BacklogItem) => [source.id, `${title}: ${description}`]
+  // A list with the same feature twice is longer than its record.
+  expect(new Set(shipped.map(({ id }) => id)).size).toBe(shipped.length)
+  return {
+    shipped: Object.fromEntries(shipped.map(textOf)),
+    built: Object.fromEntries(built.map(textOf)),
+    backlog: Object.fromEntries(backlog.map(itemOf)),
+  }
+}
+
+type Product = Awaited<ReturnType<typeof product>>
+
+/** All steps to the release. A life may happen before each of them, or behind the last one. */
+const STEPS: [string, (t: Product) => Promise<unknown>][] = [
+  ['before it is planned', t => t.beginPlan()],
+  ['while it is planned', t => t.finishPlan()],
+  ['before it is built', t => t.begin('build')],
+  ['while it is built', t => t.finishBuild()],
+  ['before its release', t => t.release()],
+  ['after its release', async () => {}],
+]
+
+/** From here on, a change comes too late for the build that is under way. */
+const FIRST_TOO_LATE = 3
+
+const MOMENTS = STEPS.flatMap(([when], index) => [
+  [when, 'what was built', index, false] as const,
+  ...(index >= FIRST_TOO_LATE ? [[when, 'that all was built anew', index, true] as const] : []),
+])
+
+test.each(MOMENTS)(
+  'after features have changed %s, the next iteration knows %s',
+  async (_, __, at, isBuiltAnew) => {
+    const t = await product((await testProject()).builder)
+    await t.choose(listAt(0))
+    for (const [index, [, step]] of STEPS.entries()) {
+      if (index === at) {
+        await t.choose(listAt(1))
+        await t.choose(listAt(2))
+      }
+      await step(t)
+    }
+    if (isBuiltAnew) await t.buildAnew()
+    await t.mustBeTold()
+  },
+)
+
+test.each(['before it is built', 'before its release'])(
+  'an iteration that is ended by force %s leaves what it has built to the next release',
+  async when => {
+    const t = await product((await testProject()).builder)
+    await t.choose(listAt(0))
+    for (const [moment, step] of STEPS) {
+      if (moment === when) break
+      await step(t)
+    }
+    const { backlog = [] } = await t.mustBeTold()
+    const returning = backlog.map(({ source, title, description }) => [source.id, `${title}: ${description}`])
+    await t.choose({ ...Object.fromEntries(returning), late: 'Blog: Of the club' })
+    await t.buildAnew()
+    await t.mustBeTold()
+  },
+)
+
+test('a phase is built once it is merged, also when the rest of the build never comes', async () => {
+  const t = await product((await testProject()).builder)
+  await t.choose(listAt(0))
+  await t.beginPlan()
+  await t.finishPlan()
+  await t.mergePhases()
+  await t.mustBeTold()
+})
+
+test.each([
+  ['plan', ['features', 'implementation', 'deploy_production']],
+  ['build', ['features', 'deploy_production']],
+])(
+  'without a stage for the %s, a change behind the first build waits for the next iteration',
+  async (_, kinds) => {
+    const { builder } = await testProject()
+    const t = await product(builder, kinds)
+    const hasBuild = kinds.includes('implementation')
+    await t.choose({ pay: 'Pay: At the door' })
+    await t.beginPlan()
+    await t.finishPlan()
+    if (hasBuild) await t.begin('build')
+    await (hasBuild ? t.finishBuild() : t.mergePhases())
+    await t.release()
+    await t.choose({ pay: 'Pay: ONLINE by card' })
+    // Somebody has only findings mended.
+    if (hasBuild) {
+      await t.begin('build')
+      await t.finishBuild()
+      await t.release()
+    }
+    await t.mustBeTold()
+  },
+)
+
+test('a new plan that is given up leaves the earlier one as it was: for the features of then', async () => {
+  const { builder } = await testProject()
+  const t = await product(builder)
+  await t.choose({ pay: 'Pay: At the door' })
+  await t.beginPlan()
+  const [, plan] = (await builder('GET', `${t.path}/stages`)).data
+  await builder('PATCH', `/runs/${plan.lastRunId}`, { status: 'needs_review' })
+  await t.choose({ pay: 'Pay: ONLINE by card' })
+  await builder('POST', `/runs/${await t.begin('plan')}/cancel`)
+  await t.finishPlan()
+  await t.begin('build')
+  await t.finishBuild()
+  await t.release()
+  await t.mustBeTold()
+})

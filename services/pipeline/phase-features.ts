@@ -1,0 +1,63 @@
+// What a phase does to the features of the product. Its plan calls them by their names, and these may change: so the phase
+// keeps which features they are, and what was to be built of them.
+
+import type { ListedFeature, Phase } from '../../main/session/records'
+import type { Tx } from '../storage/records'
+import { changeLists, type FeatureLists, withNewer } from './feature-lists'
+import type { Row } from './rows'
+
+interface PhaseEffect {
+  /** The ids of the phase's features, by the names that the plan has for them. */
+  ids: Record<string, string>
+  /** The features that are in the product once the phase is merged, as they were planned. */
+  brings: ListedFeature[]
+  /** The names of those that aren't any more. */
+  takesOut: string[]
+}
+
+const NOTHING: PhaseEffect = { ids: {}, brings: [], takesOut: [] }
+
+export const NO_EFFECT = JSON.stringify(NOTHING)
+
+export const effectIn = ({ effect }: Pick<Row<'phases'>, 'effect'>): PhaseEffect => JSON.parse(effect)
+
+/** `features` are those that the plan is for. What an older plan of the phase has begun with (`begun`) stays as it was. */
+export function effectOf(
+  phase: { features: string[]; changes: string[]; takesOut: string[] },
+  features: readonly ListedFeature[],
+  begun: PhaseEffect = NOTHING,
+): PhaseEffect {
+  const called = (names: string[]) => features.filter(({ name }) => names.includes(name))
+  const ids = Object.fromEntries(called(phase.features).map(({ id, name }) => [name, id]))
+  return {
+    ids: { ...begun.ids, ...ids },
+    brings: withNewer(called([...phase.features, ...phase.changes]), begun.brings),
+    takesOut: phase.takesOut,
+  }
+}
+
+/** The phase is merged: what it was planned for is in the code. */
+export function finishPhase(tx: Tx, phase: Row<'phases'>): Promise<void> {
+  const { brings, takesOut } = effectIn(phase)
+  return changeLists(tx, { id: phase.project_id, iteration: phase.iteration }, ({ built }) => ({
+    built: withNewer(built, brings).filter(({ name }) => !takesOut.includes(name)),
+  }))
+}
+
+/** The phase's features by the names that they have now, and what the newest plan calls those that have got another one. */
+export function namedFeatures(
+  phase: Row<'phases'>,
+  { chosen, planned }: Pick<FeatureLists, 'chosen' | 'planned'>,
+): Pick<Phase, 'features' | 'formerNames'> {
+  const { ids } = effectIn(phase)
+  const nameIn = (list: readonly ListedFeature[], name: string) =>
+    list.find(({ id }) => id === ids[name])?.name ?? name
+  const names: string[] = JSON.parse(phase.features)
+  const renamed = names
+    .map(name => [nameIn(chosen, name), nameIn(planned, name)] as const)
+    .filter(([now, before]) => now !== before)
+  return {
+    features: names.map(name => nameIn(chosen, name)),
+    ...(renamed.length && { formerNames: Object.fromEntries(renamed) }),
+  }
+}
