@@ -30,6 +30,11 @@ export interface PackageCheck {
   languages?: readonly Language[]
   /** For a check that runs tests: a package isn't looked at again when some of its tests have run from another one. */
   tests?: Tests
+  /**
+   * Whether the package has a command of its own for the check. That one runs in any case, unless a look `covers` it: it may do more than run
+   * the tests that have run from elsewhere.
+   */
+  hasOwnCommand?(part: RepoFacts): boolean
   /** What is said of packages that have nothing to run, when others have: "Without tests" */
   emptyLabel: string
 }
@@ -60,7 +65,8 @@ async function lookAtPackages(context: CheckContext, check: PackageCheck): Promi
     if (signal.aborted) break
     const { dir, installProblem } = part
     if (looks.some(({ covers }) => covers?.(part))) continue
-    if (check.tests && hasRunTests(part, looks, repo, check.tests)) continue
+    const hasRun = check.tests !== undefined && hasRunTests(part, looks, repo, check.tests)
+    if (hasRun && !check.hasOwnCommand?.(part)) continue
 
     const partContext = await contextIn(context, part)
     if (installProblem && !check.needsNoPackages) {
@@ -69,7 +75,9 @@ async function lookAtPackages(context: CheckContext, check: PackageCheck): Promi
       looks.push({ dir, covers, outcome: lacksPackages(partContext, installProblem) })
     } else if (await check.hasTools(part)) {
       if (dir) log(`In ${dir}:`)
-      looks.push({ dir, ...(await check.look(partContext)) })
+      const look = await check.look(partContext)
+      // Its own command runs none of the tests, and they have run from elsewhere.
+      if (!hasRun || !look.isEmpty) looks.push({ dir, ...look })
     } else {
       const outcome = await check.withoutTools?.(partContext)
       if (outcome) looks.push({ dir, outcome })

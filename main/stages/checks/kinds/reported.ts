@@ -40,8 +40,8 @@ export const COMPILERS = ['typescript', 'vue-tsc', '@typescript/native-preview',
 /** A script that has run, or at least begun. */
 export interface ScriptNote {
   cwd: string
-  /** The name of the package that the script belongs to. Empty: it has none. */
-  package: string
+  /** The package that the script belongs to. Empty: it has no name. */
+  packageName: string
   script: string
 }
 

@@ -1,12 +1,15 @@
 // The check "Unit tests": runs the product's own test script. In a package whose tests haven't run by any script, the test runner is started
 // directly.
 
+import { posix } from 'node:path'
 import { CHECKS } from '../../../../common/checks'
 import { someOf } from '../../../../common/texts'
 import type { CheckContext, CheckDefinition } from '../definition'
+import { pathMapperFor } from '../findings/source'
 import { configOf } from '../outcome'
 import type { CheckOutcome } from '../records'
 import { commandLine } from '../repository/commands'
+import { nameWithoutScope } from '../repository/detect'
 import type { RepoFacts } from '../repository/records'
 import { packageOf } from '../repository/sources'
 import { goTest } from './go'
@@ -15,7 +18,7 @@ import { languageOf } from './language-tools'
 import type { Look, Tests } from './look'
 import { noTests } from './no-tests'
 import { pytest } from './python'
-import { withReports } from './reported'
+import { type ScriptNote, withReports } from './reported'
 import { outputOf, runScript } from './script'
 import { runnerFor, unitTestFiles } from './test-runner'
 import { verdictOn } from './test-verdict'
@@ -45,6 +48,7 @@ export const unitTests: CheckDefinition = {
       noneHasTools: noRunner,
       languages: [pytest, goTest],
       tests: TESTS,
+      hasOwnCommand: part => scriptOf(part) !== null,
       emptyLabel: 'Without tests',
     })
   },
@@ -60,7 +64,8 @@ async function look(context: CheckContext, files: readonly string[]): Promise<Lo
   if (script) {
     const tool = `${context.repo.node!.pm} ${script === 'test' ? '' : 'run '}${script}`
     const ran = await withReports(context, env => runScript(context, script, tool, env))
-    const found = await verdictOn(context, { ...ran, script })
+    const covers = await ranScripts(context, ran.reported.scripts)
+    const found: Look = { ...(await verdictOn(context, { ...ran, script })), covers }
     // The product's own command has failed, so that counts, also where it has found no test.
     if (ran.result.code !== 0) return found.isEmpty ? findsNone(found, files) : found
     const hasReportedTests = ran.reported.tests.some(({ testResults }) => testResults.length)
@@ -68,6 +73,21 @@ async function look(context: CheckContext, files: readonly string[]): Promise<Lo
     if (!found.isEmpty || hasReportedTests || !files.length) return found
   }
   return runWithoutScript(context, files)
+}
+
+/** Answers a function that tells whether a package's own test command has run below the one that was started. */
+async function ranScripts(
+  { repo }: CheckContext,
+  notes: readonly ScriptNote[],
+): Promise<(part: RepoFacts) => boolean> {
+  const pathIn = await pathMapperFor(repo.root)
+  const scripts = notes.map(note => ({ ...note, dir: posix.join(repo.dir, pathIn(note.cwd) ?? '') }))
+  // A script may go into the folder of another package, so the names have to be the same as well.
+  return part =>
+    scripts.some(
+      ({ dir, packageName, script }) =>
+        script === scriptOf(part) && dir === (part.dir || '.') && nameWithoutScope(packageName) === part.name,
+    )
 }
 
 /** The outcome of a command that fails because it finds no test. `files` are the tests that are there. */

@@ -183,9 +183,9 @@ function nodeTestCommand() {
 
 /** Notes which script of which package this process belongs to: that one needn't run again by itself. */
 function noteScript() {
-  const { npm_lifecycle_event: script, npm_package_name: package = '' } = process.env
+  const { npm_lifecycle_event: script, npm_package_name: packageName = '' } = process.env
   if (!script) return
-  const line = JSON.stringify({ cwd: process.cwd(), package, script })
+  const line = JSON.stringify({ cwd: process.cwd(), packageName, script })
   require('node:fs').appendFileSync(`${folder}/scripts.txt`, `${line}\n`)
 }
 

@@ -134,10 +134,12 @@ async function factsOf(checkoutRoot: string, dir = ''): Promise<RepoFacts> {
     composeFile: first('compose'),
     sonarProperties: sonarSettings === null ? null : readProperties(sonarSettings),
     otherCodeFile: first('otherCode') ?? (packageJson?.workspaces ? 'package.json' : null),
-    // "@acme/shop" is "shop".
-    name: packageName.replace(/^@[^/]*\//, '').trim() || basename(root) || 'project',
+    name: nameWithoutScope(packageName) || basename(root) || 'project',
   }
 }
+
+/** "@acme/shop" is "shop". */
+export const nameWithoutScope = (packageName: string): string => packageName.replace(/^@[^/]*\//, '').trim()
 
 interface PackageFolder {
   lockfile: string | null

@@ -138,7 +138,9 @@ async function dockerBuild(context: CheckContext, { startsContainer = true } = {
     { label: 'Image', value: image, tone: null },
     { label: 'Build time', value: `${Math.round((Date.now() - startedAt) / 1000)} s`, tone: null },
   ]
-  const { size, ports } = await inspectImage(docker, image)
+  const inspected = await inspectImage(docker, image)
+  if (!inspected) return { ...common, ...singleFinding(noImage(), 'failed'), output: { stats } }
+  const { size, ports } = inspected
   if (size) stats.push({ label: 'Image size', value: `${Math.round(size / 1e6)} MB`, tone: null })
 
   if (!startsContainer) {
@@ -162,16 +164,26 @@ async function dockerBuild(context: CheckContext, { startsContainer = true } = {
 
 /**
  * `ports` are options for `docker run`. They publish all ports of the image, and only to this computer: otherwise everybody in the same
- * network could use the product, with the weak passwords that it has for being tried out. Only when the image can't be inspected, Docker
- * publishes the ports by itself, and to the network as well.
+ * network could use the product, with the weak passwords that it has for being tried out. Null: Docker doesn't know the image, or gives no
+ * answer.
  */
-async function inspectImage(docker: Docker, image: string): Promise<{ size: number; ports: string[] }> {
+async function inspectImage(
+  docker: Docker,
+  image: string,
+): Promise<{ size: number; ports: string[] } | null> {
   const format = '{{.Size}}{{range $port, $_ := .Config.ExposedPorts}} {{$port}}{{end}}'
   const { code, stdout } = await docker(['image', 'inspect', '--format', format, image])
   const [size, ...exposed] = stdout.trim().split(' ')
-  if (code !== 0) return { size: 0, ports: ['-P'] }
+  if (code !== 0) return null
   return { size: Number(size), ports: exposed.flatMap(port => ['-p', `127.0.0.1::${port}`]) }
 }
+
+const noImage = (): Found =>
+  setupFinding(
+    'docker',
+    'Docker has built the image, and doesn’t find it',
+    'Some builders keep their images to themselves: `docker buildx use default` has Docker build them itself. Then run Build & run again.',
+  )
 
 const noDockerfile = (context: CheckContext): Found =>
   finding({

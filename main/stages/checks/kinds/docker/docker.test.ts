@@ -224,7 +224,9 @@ await describeOnHost('with a real engine', ({ engine }) => {
       [asked, silent('port'), setup('Docker stopped answering')],
       [asked, instead('[ "$1" = build ] && kill -9 $$'), failed('docker.build')],
       [asked, { ...instead('[ "$1" = build ] && sleep 60'), timeoutMs: 3000 }, failed('docker.build')],
-      [asked, instead('[ "$1" = build ] && exit 0'), failed('docker.run')],
+      [asked, instead('[ "$1" = build ] && exit 0'), setup(/doesn’t find it$/)],
+      // Without its ports, the container could only be started for the whole network to see.
+      [asked, silent('image'), setup(/doesn’t find it$/)],
       [asked, instead('[ "$1" = run ] && exit 0'), setup('Docker stopped answering')],
       [dockerfile('', 'RUN node --version'), noBuildx, { status: 'passed' }],
       [
