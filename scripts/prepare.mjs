@@ -13,6 +13,7 @@ import {
   readdirSync,
   readFileSync,
   rmSync,
+  statfsSync,
   statSync,
   writeFileSync,
 } from 'node:fs'
@@ -47,15 +48,32 @@ const INSTALLS_AT_MOST_MS = 15 * 60_000
 /** An application that still runs loads files from its own build, so the newest few stay. */
 const BUILDS_KEPT = 3
 
-/** Runs a program to its end. Answers its exit code, or null when it was killed or couldn't be started. */
-function statusOf(program, args, { env = process.env, stdio = 'inherit' } = {}) {
+/** In bytes: the packages and the first build. */
+const FIRST_START_TAKES = 500e6
+const DISK_FULL =
+  `The disk is too full. The first start takes 0.5 GB in ${root}, and npm keeps up to 0.3 GB in your home folder.\n` +
+  'Make room, and start again.'
+
+/** Runs a program to its end. The `status` is null when it was killed or couldn't be started. */
+function runToEnd(program, args, { env = process.env, stdio = 'inherit' } = {}) {
   // npm is a batch file on Windows, which only the command interpreter starts.
   const shell = process.platform === 'win32' && program === 'npm'
-  return spawnSync(program, args, { cwd: root, stdio, env, shell }).status
+  return spawnSync(program, args, { cwd: root, stdio, env, shell, encoding: 'utf8', maxBuffer: 64e6 })
 }
 
 /** Runs a program to its end, and answers whether it succeeded. */
-const run = (program, args, options) => statusOf(program, args, options) === 0
+const run = (program, args, options) => runToEnd(program, args, options).status === 0
+
+/**
+ * Runs a program that writes much, and shows at its end what went wrong. On a full disk that would be thousands of lines,
+ * and npm may still end as if it had written all files: so only `isDiskFull` tells.
+ */
+function runWriting(program, args, { env } = {}) {
+  const { status, stderr } = runToEnd(program, args, { env, stdio: ['inherit', 'inherit', 'pipe'] })
+  const isDiskFull = Boolean(stderr?.includes('ENOSPC'))
+  if (stderr && !isDiskFull) process.stderr.write(stderr)
+  return { status, isDiskFull }
+}
 
 function stop(message) {
   console.error(message)
@@ -73,6 +91,21 @@ function stopUnlessWritable(...folders) {
           'Start it once as the owner of that folder, or from a copy of your own.',
       )
     }
+  }
+}
+
+function hasRoomForFirstStart() {
+  const { bavail, bsize } = statfsSync(root)
+  return bavail * bsize >= FIRST_START_TAKES
+}
+
+/** Does some work, and ends the start with a sentence when the disk is full. */
+function stopOnFullDisk(work) {
+  try {
+    return work()
+  } catch (error) {
+    if (error.code === 'ENOSPC') stop(DISK_FULL)
+    throw error
   }
 }
 
@@ -139,6 +172,10 @@ function isTurnInUse(turnFile) {
 /** Installs the packages of package-lock.json, unless exactly these are installed already. */
 export function ensureDependencies() {
   stopOnUnsupportedSystem()
+  stopOnFullDisk(installMissingPackages)
+}
+
+function installMissingPackages() {
   const lockHash = createHash('sha256')
     .update(readFileSync(join(root, 'package-lock.json')))
     .digest('hex')
@@ -148,15 +185,17 @@ export function ensureDependencies() {
   if (isInstalled()) return
 
   stopUnlessWritable(root, join(root, 'node_modules'), join(root, 'dist'))
+  if (!existsSync(join(root, 'node_modules')) && !hasRoomForFirstStart()) stop(DISK_FULL)
   console.log('Installing what Plovin Arbenza is built from …')
   const endTurn = waitForTurnToInstall()
   // The start that this one has waited for may have installed them.
   if (isInstalled()) return endTurn()
 
   warnWhenRegistryIsSilent()
-  if (!installPackages()) {
+  const problem = runNpmInstall()
+  if (problem) {
     endTurn()
-    stop('The packages could not be installed. npm says why above. Are you online?')
+    stop(problem)
   }
   flushSync(join(root, 'node_modules'))
   writeFileSync(installedHashFile, lockHash)
@@ -171,25 +210,30 @@ function warnWhenRegistryIsSilent() {
 }
 
 /**
- * Answers whether it succeeded.
+ * Answers null, or what went wrong.
  *
  * npm keeps a list of what it has installed. While the list is there, npm takes every package folder for complete, even
  * one that a killed installation has left half empty. So the list is away meanwhile: after a kill it is missing, and the
  * next start installs everything anew.
  */
-function installPackages() {
+function runNpmInstall() {
   const npmListFile = join(root, 'node_modules', '.package-lock.json')
   const npmList = existsSync(npmListFile) ? readFileSync(npmListFile) : null
   rmSync(npmListFile, { force: true })
 
   // `npm ci` empties the folder first, which would break whatever runs from it.
   const command = npmList ? ['install', '--no-save'] : ['ci']
-  const status = statusOf('npm', [...command, '--no-progress'])
+  const { status, isDiskFull } = runWriting('npm', [...command, '--no-progress'])
+  if (isDiskFull) {
+    // An application that still runs may need the packages that were there before. Half of new ones help nobody.
+    rmSync(npmList ? npmListFile : join(root, 'node_modules'), { recursive: true, force: true })
+    return DISK_FULL
+  }
 
   // npm undoes its work when it fails by itself, but not when it is killed: then the status is null.
   const hasFailedByItself = Boolean(status)
   if (npmList && hasFailedByItself) writeFileSync(npmListFile, npmList)
-  return status === 0
+  return status === 0 ? null : 'The packages could not be installed. npm says why above. Are you online?'
 }
 
 /** Whether Debian packages can be installed here without anybody's password. */
@@ -279,7 +323,9 @@ function sourcesHash() {
 }
 
 /** The folder of the build for the sources as they are, made when it isn't there yet. */
-export function ensureBuild() {
+export const ensureBuild = () => stopOnFullDisk(buildWhatChanged)
+
+function buildWhatChanged() {
   const builds = join(root, 'dist')
   const folder = join(builds, sourcesHash())
   if (existsSync(folder)) return folder
@@ -305,9 +351,11 @@ export function ensureBuild() {
 function buildInto(folder) {
   const vite = join(root, 'node_modules', 'vite', 'bin', 'vite.js')
   const env = { ...process.env, BUILD_OUT: folder, NODE_ENV: 'production' }
-  if (!run(process.execPath, [vite, 'build', '--app', '--bypass-lock', '--logLevel', 'warn'], { env })) {
+  const args = [vite, 'build', '--app', '--bypass-lock', '--logLevel', 'warn']
+  const { status, isDiskFull } = runWriting(process.execPath, args, { env })
+  if (status !== 0) {
     rmSync(folder, { recursive: true, force: true })
-    stop('The build failed.')
+    stop(isDiskFull ? DISK_FULL : 'The build failed.')
   }
 
   // The command pack is installed into the agents from here.

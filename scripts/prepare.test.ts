@@ -53,17 +53,19 @@ test.skipIf(process.platform === 'win32')('packages come whole after a kill, and
   for (const part of ['scripts', 'common/node', 'main/shell/browser', 'package.json']) {
     cpSync(join(import.meta.dirname, '..', part), join(folder, part), { recursive: true })
   }
-  // An npm that notes each command. END says how it ends: it kills the start that runs it, fails, or installs.
+  // An npm that notes each command. END says how it ends: it kills the start that runs it, fails, or installs. On a full
+  // disk, the real one also ends as if it had installed.
   const npm = `#!/bin/sh
     [ "$1" = view ] && exit
     echo "$1" >>calls; mkdir -p node_modules
+    [ "$END" = "half written" ] && echo 'npm warn tar TAR_ENTRY_ERROR ENOSPC: no space left on device, write' >&2
     case $END in killed) kill -9 $PPID;; failed) exit 1;; *) sleep 0.2; echo {} >node_modules/.package-lock.json;; esac`
   writeFileSync(join(folder, 'npm'), npm, { mode: 0o755 })
 
   interface Start {
     /** What package-lock.json holds, which decides whether the packages are up to date. */
     lock: string
-    end?: 'killed' | 'failed' | 'disk full'
+    end?: 'killed' | 'failed' | 'disk full' | 'half written'
     /** Starts a second time while the first still installs. */
     twice?: boolean
   }
@@ -75,7 +77,7 @@ test.skipIf(process.platform === 'win32')('packages come whole after a kill, and
     const starts = twice ? `${one} & ${one}; wait` : one
     // With this limit, a file can be made, but nothing can be written into it.
     const limit = end === 'disk full' ? 'ulimit -f 0; ' : ''
-    spawnSync('sh', ['-c', limit + starts], { env })
+    return spawnSync('sh', ['-c', limit + starts], { env, encoding: 'utf8' }).stderr
   }
 
   start({ lock: 'first', end: 'disk full' })
@@ -87,6 +89,8 @@ test.skipIf(process.platform === 'win32')('packages come whole after a kill, and
   start({ lock: 'second', end: 'killed' })
   start({ lock: 'second' })
   start({ lock: 'third', twice: true })
+  expect(start({ lock: 'fourth', end: 'half written' })).toMatch(/^The disk is too full.*\nMake room.*\n$/)
+  start({ lock: 'fourth' })
   expect(readFileSync(join(folder, 'calls'), 'utf8').split('\n')).toEqual([
     'ci',
     'ci',
@@ -94,6 +98,8 @@ test.skipIf(process.platform === 'win32')('packages come whole after a kill, and
     'install',
     'ci',
     'install',
+    'install',
+    'ci',
     '',
   ])
 })

@@ -13,7 +13,14 @@ import { findNginx } from './nginx.mjs'
 import { hasOpenSsh } from './open-ssh.mjs'
 import { npmFolder } from './package/node.mjs'
 import { findPostgres } from './postgres.mjs'
-import { ensureBrowser, ensureBuild, ensureDependencies, installDebianPackages, root } from './prepare.mjs'
+import {
+  ensureBrowser,
+  ensureBuild,
+  ensureDependencies,
+  ensureGit,
+  installDebianPackages,
+  root,
+} from './prepare.mjs'
 import { canPackAndUnpack } from './zip.mjs'
 
 /** With more failed files than this, a busy machine isn't to blame, and they get no second try. */
@@ -29,6 +36,7 @@ process.env.PLOVIN_TEST_RESULTS = resultsFile
 /** How many tests passed, failed and were skipped at the first try; null until they have come to an end. */
 let counts = null
 
+ensureGit()
 ensureDependencies()
 bringTestPrograms()
 const hasTypeCheckPassed = runStep('Type check', () => runTool('typescript/bin/tsc'))

@@ -43,7 +43,10 @@ exec "$here/node" "$here/node_modules/npm/bin/${program}-cli.js" "$@"
  * npm's own place for what its distributor sets: people's settings go before it. By itself, npm would install into the
  * folder above its Node.js, where the next update removes it and no PATH leads.
  */
-const NPM_SETTINGS = `prefix = \${HOME}/.local\n`
+const NPM_SETTINGS = `prefix = \${HOME}/.local
+; A newer npm comes with the next package.
+update-notifier = false
+`
 
 /** Puts Node.js and npm into a version's folder. The application finds npm beside the Node.js that it runs on. */
 export function bringNode(versionFolder) {

@@ -9,7 +9,10 @@ const newEnoughPrograms = new Set<string>()
 /** The path of this computer's git program, or why it can't be used. */
 export async function gitProgram(env: Env): Promise<Result<string>> {
   const bin = await which('git', env)
-  if (!bin) return fail('git_failed', `git isn’t installed on ${OS.thisDevice}.`)
+  if (!bin) {
+    const advice = 'Install it with your system’s packages, or from git-scm.com, and try again.'
+    return fail('git_failed', `git isn’t installed on ${OS.thisDevice}. ${advice}`)
+  }
   if (newEnoughPrograms.has(bin)) return ok(bin)
   const { stdout } = await run(bin, ['--version'], { env, windowsHide: true })
   const problem = gitTooOld(stdout)

@@ -47,6 +47,7 @@ test.each([
   [{ authMethod: 'claude.ai', apiProvider: 'bedrock' }, 'Amazon Bedrock'],
   [{ authMethod: 'oauth_console' }, 'Anthropic Console'],
   [{ authMethod: 'api_key' }, 'API key'],
+  [{ authMethod: 'oauth_token' }, 'Access token'],
   [{ authMethod: 'helper' }, 'Helper'],
   [{}, 'Claude account'],
 ])('Claude Code’s account %o is called %s', (report, label) => expect(authLabel(report)).toBe(label))

@@ -105,6 +105,7 @@ export function authLabel({ authMethod, apiProvider, subscriptionType }: AuthRep
   if (method === SITE && text(subscriptionType)) return `Claude ${capitalized(text(subscriptionType))}`
   if (!method || method === SITE) return 'Claude account'
   if (/console/i.test(method)) return 'Anthropic Console'
+  if (/token/i.test(method)) return 'Access token'
   return /api.?key/i.test(method) ? 'API key' : capitalized(method)
 }
 
