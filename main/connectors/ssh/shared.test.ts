@@ -1,8 +1,8 @@
 import { spawnSync } from 'node:child_process'
-import { existsSync, mkdtempSync, readFileSync, rmSync } from 'node:fs'
+import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { expect, onTestFinished, test } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { findDeployHost } from '../../../scripts/deploy-host.mjs'
 import { startSshServer } from '../../../test/deploy-host/ssh-server'
 import { loadConfig, setConfig } from '../../core/config'
@@ -19,6 +19,10 @@ test.runIf(findDeployHost())(
       rmSync(folder, { recursive: true, force: true })
     })
     setConfig({ ...loadConfig({ PLOVIN_ENV: 'test' }), sshCommand: server.sshCommand })
+    // As the folder for temporary files may be called.
+    const temporary = join(folder, '100% mine')
+    mkdirSync(temporary)
+    vi.stubEnv('TMPDIR', temporary)
     const logins = () => readFileSync(join(folder, 'sshd.log'), 'utf8').split('Accepted publickey').length - 1
     const say = async (text: string) => (await ssh(server.login, `echo ${text}`, process.env)).stdout.trim()
 

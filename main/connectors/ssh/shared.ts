@@ -11,6 +11,9 @@ import { trackChild } from '../../core/process'
 import { expectedSsh, findSsh } from './client'
 import { sshCommand } from './command'
 
+/** Quoted, since the path may have blanks, and with a "%" for each that ssh would take for one of its variables. */
+const controlPath = (socket: string): string => `ControlPath="${socket.replaceAll('%', '%%')}"`
+
 interface SharedConnection {
   /** The path of the socket through which other ssh processes use the connection. */
   socket: string
@@ -44,7 +47,7 @@ function joinConnection(connection: SharedConnection): () => void {
 export function throughShared(host: SshHost): { args: string[]; leave: () => void } {
   const connection = connections.get(keyOf(host))
   if (!connection) return { args: [], leave: () => {} }
-  const options = ['ControlMaster=no', `ControlPath=${connection.socket}`]
+  const options = ['ControlMaster=no', controlPath(connection.socket)]
   return { args: options.flatMap(option => ['-o', option]), leave: joinConnection(connection) }
 }
 
@@ -66,7 +69,7 @@ function openConnection(host: SshHost, env: Env, program: string, key: string): 
   const call = sshCommand(host, env)
   const options = [
     'ControlMaster=yes',
-    `ControlPath=${socket}`,
+    controlPath(socket),
     // A lost connection has to be noticed soon, since all commands wait for it. It gets lost when the computer sleeps, for
     // instance.
     'ServerAliveInterval=5',

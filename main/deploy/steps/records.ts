@@ -100,6 +100,11 @@ export interface DeployPlan {
   certId?: number | null
   vercel?: VercelPlan
   githubActions?: ActionsPlan
+  /**
+   * The migrations of a release: they have begun on production's data, or have failed after that. Undefined: they haven't begun. That they
+   * have passed is told by the step.
+   */
+  migrations?: 'begun' | 'failed'
   /** The live version had to stop first, since two versions can't work on the stored data at once. */
   alone?: boolean
   /** Services that the live version uses too, and that were restarted for this one. */

@@ -117,8 +117,9 @@ export function rollbackEntry(
   ) as Place
   const { hostname } = currentPlace
   // What the earlier release has changed on its way isn't to be put back by this one.
+  const notOfThisOne = { previous: null, changes: [], alone: undefined, migrations: undefined }
   return {
-    plan: { ...structuredClone(plan), hostname, deploymentId, previous: null, changes: [], alone: undefined },
+    plan: { ...structuredClone(plan), hostname, deploymentId, ...notOfThisOne },
     config: { ...config, ...currentPlace },
     applied,
     redeploy: false,

@@ -41,6 +41,6 @@ export function unknownDataCheck(record: Stage10Memory): LocalCheck | undefined 
   const [last] = succeededDeployments(record)
   if (!record.host || last?.route !== 'docker') return undefined
   const version = calledOf(record, last)
-  const detail = `${record.host.host} can’t tell now whether ${version} has stored something in its container, and the next one would start without that: check again in a moment.`
+  const detail = `${record.host.host} can’t tell now whether ${version} has stored something in its container, and the next one would start without that: check again once it can be reached.`
   return { passed: false, detail, toolId: null, asks: `untold ${last.id}` }
 }

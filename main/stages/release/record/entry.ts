@@ -115,6 +115,7 @@ const Plan = z.object({
       url: Url.nullable(),
     })
     .optional(),
+  migrations: z.enum(['begun', 'failed']).optional(),
   alone: z.boolean().optional(),
   restarted: z.array(Text).optional(),
   changes: z.array(AnyChange),

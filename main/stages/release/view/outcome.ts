@@ -53,10 +53,16 @@ function stoppedTitle(failedIndex: number, stepCount: number, isCanceled: boolea
 function migrationsNote(record: Stage10Memory, { id, route, steps }: Deployment): string[] {
   const step = route === 'docker' ? steps.find(({ key }) => key === 'push') : null
   if (step?.status === 'succeeded') return ['Its migrations have run, and stay.']
-  const migrationEvent = step?.startedAt ? stepEvent(record, id, 'push') : null
-  // Earlier versions of this application have no `isCut`, but write this word.
-  const isCut = migrationEvent?.isCut ?? migrationEvent?.detail === 'Canceled'
-  return isCut ? ['Its migrations may still run: the next release waits for them.'] : []
+  const migrations = record.entries[id]?.plan.migrations
+  if (migrations === 'failed') {
+    const live = liveVersion(record)
+    const under = live === null ? '' : `, under ${nameOf(record, live)}`
+    return [`What its migrations had changed by then stays in production’s data${under}.`]
+  }
+  const isCut = step?.startedAt && stepEvent(record, id, 'push')?.isCut
+  return migrations === 'begun' || isCut
+    ? ['Its migrations may still run, and what they change stays: the next release waits for them.']
+    : []
 }
 
 /** What visitors see after a failure, as a sentence. */

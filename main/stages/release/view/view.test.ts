@@ -243,14 +243,26 @@ test('whoever cancels a release in the middle of its migrations hears that they 
     step.key === 'push' ? { ...step, status: 'skipped' as const } : step,
   )
   const events = logged(
-    { type: 'step', deploymentId, key: 'push', status: 'skipped', detail: 'Canceled' },
+    { type: 'step', deploymentId, key: 'push', status: 'skipped', detail: 'Canceled', isCut: true },
     { type: 'canceled', deploymentId },
   )
   const { outcome } = view(memory({ deployments: [{ ...canceled, steps }, v2], events }))
   expect(outcome).toMatchObject({
     title: 'The release was canceled',
-    body: 'Nothing new was exposed: v2 is still live. Its migrations may still run: the next release waits for them.',
+    body: 'Nothing new was exposed: v2 is still live. Its migrations may still run, and what they change stays: the next release waits for them.',
   })
+})
+
+test.each([
+  ['failed', 'What its migrations had changed by then stays in production’s data, under v2.'],
+  ['begun', 'Its migrations may still run, and what they change stays: the next release waits for them.'],
+  [undefined, 'Nothing new was exposed: v2 is still live.'],
+] as const)('a release that stopped at its migrations tells what they did (%s)', (migrations, end) => {
+  const stopped = release('v3', { at: 'push', error: 'It stopped.' })
+  const entries = { [stopped.id]: entryFor(stopped, { migrations }) }
+  const { outcome } = view(memory({ deployments: [stopped, v2], live: running('v2'), entries }))
+  expect(outcome?.body).toMatch(/^It stopped\. Nothing new was exposed: v2 is still live\./)
+  expect(outcome?.body.endsWith(end)).toBe(true)
 })
 
 test('a step that is tried again says what it will do, and no longer how it ended', () => {

@@ -59,6 +59,8 @@ ${sshCommand} "$@" & sleep 1; kill $!; exit 255
     await expect.poll(migrations).toHaveLength(1)
     stop.abort()
     await expect(canceled).rejects.toThrow(Canceled)
+    // Also when the application is killed, people read that production's data may have changed.
+    expect(step.saved?.migrations).toBe('begun')
 
     writeFileSync(breaks, '')
     expect(await migrate(step, soon)).toEqual({ detail: 'Migrations run → exit 0', used: true })
@@ -73,6 +75,7 @@ ${sshCommand} "$@" & sleep 1; kill $!; exit 255
     const next = version(server(2), { migrationCommand: 'echo no such table; exit 3' })
     await expect(migrate(next, soon)).rejects.toThrow('The migrations failed: exit 3')
     expect(next.lines.join('\n')).toContain('no such table')
+    expect(next.saved?.migrations).toBe('failed')
     next.migrationCommand = 'echo mended'
     // The start is cut off when the container has begun, and only its id has come back.
     writeFileSync(cutsOff, '')

@@ -9,7 +9,7 @@ import { onHost, uncancelable } from '../../../../deploy/host/on-host'
 import { freeData } from '../../../../deploy/host/start-container'
 import { StepError, throwIfCanceled } from '../../../../deploy/steps/errors'
 import { shortHash } from '../../../../deploy/steps/names'
-import type { StepResult } from '../../../../deploy/steps/records'
+import type { DeployPlan, StepResult } from '../../../../deploy/steps/records'
 import { type Pace, withRetry } from '../../../../deploy/steps/retry'
 import { slowDigest } from '../../../../deploy/steps/slow-digest'
 import { lineLevel, tail } from '../../../../deploy/steps/text'
@@ -59,11 +59,18 @@ export async function migrate(context: ReleaseContext, { secondMs = 1000 }: Pace
     if (!hasBegun) continue
     const code = await waitForExit(context, container, secondMs)
     if (code === 0) return PASSED
+    await noteMigrations(context, 'failed')
     throw new StepError(`The migrations failed: exit ${code}`, [
       'The migration command is wrong for this image (production setup).',
       'The database rejected a migration: its output is above.',
     ])
   }
+}
+
+/** Notes what has become of production's data, so that it is known also when the application is gone. */
+async function noteMigrations({ plan, savePlan }: ReleaseContext, now: DeployPlan['migrations']) {
+  plan.migrations = now
+  await savePlan()
 }
 
 /** Stands for the release, its command and its setup. By this mark, a retry recognises the migrations that it has started before. */
@@ -108,6 +115,7 @@ async function beginMigrations(
   add(run, 'cmd')
   // Afterwards the files with the variables are emptied: the container has read them by then.
   const input = `${runOptions.prepare}\n${run}\ncode=$?\n${newVariables(container, {}).files}\nexit $code\n`
+  await noteMigrations(context, 'begun')
   // A cancel doesn't interrupt the start. What puts the live version back afterwards looks for running migrations first.
   const start = () => onHost(uncancelable(context), 'sh -s', { echo: false, input, timeoutMs: START_MS })
   // After a lost connection the container may be there all the same: then the next attempt finds that its name is taken.
@@ -117,6 +125,7 @@ async function beginMigrations(
   const { code, stdout, stderr } = started
   throwIfNotWritten(context, { stdout, stderr })
   if (code === 0) return true
+  await noteMigrations(context, undefined)
   if (/is already in use by container/.test(stderr)) return false
   throw new StepError(
     `The migrations can’t be started on ${plan.host}: ${tail(stderr, 1) || `exit ${code}`}`,
