@@ -75,6 +75,8 @@ export interface CheckContext {
   llm?: LlmReviewContext
   /** Only the LLM review has this: the agent that reviews. */
   reviewer?: Reviewer
+  /** What the product's own test command has run on this code, in the check of the unit tests. */
+  testedByCommand(): Promise<TestedByCommand>
   /** Paths in the checkout that checks have written. A folder stands for all that is in it. */
   writtenByChecks(): Promise<readonly string[]>
   /**
@@ -88,6 +90,13 @@ export interface CheckContext {
   progress(sub: string | null, fraction?: number | null): void
   /** Runs a program. Whatever the program has started ends with it. */
   exec(file: string, args: readonly string[], options?: ExecOptions): Promise<ChildRunResult>
+}
+
+export interface TestedByCommand {
+  /** Settings of Playwright whose tests have all run, by their paths in the repository. */
+  uiTests: readonly string[]
+  /** Whether the whole command has passed. */
+  hasPassed: boolean
 }
 
 /** What the LLM review can do with the stage's agent and the checkout. */

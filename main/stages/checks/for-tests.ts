@@ -91,6 +91,7 @@ export async function testContext(root: string, more: Partial<CheckContext> = {}
     commit: null,
     log,
     progress() {},
+    testedByCommand: async () => ({ uiTests: [], hasPassed: false }),
     writtenByChecks: async () => [],
     asMerged: work => work(root),
     exec: execIn({ ...scene, add: log, onLimit: () => void hits++ }),

@@ -8,6 +8,7 @@ import { type Env, OS } from '../../../core/platform'
 import { joinPath, pathDirs, which, withPath } from '../../../core/process'
 import { inTemporaryFolder } from '../../../core/temporary-folder'
 import type { CheckContext } from '../definition'
+import type { WebServer } from './playwright/report'
 import type { TestReport } from './test-report'
 
 export interface TestRun extends TestReport {
@@ -21,6 +22,8 @@ export interface TestRun extends TestReport {
   code?: number
   /** Only some tests were picked out to run, as by "test.only". The report doesn't name the others. */
   isOnly?: boolean
+  /** Only Playwright has these: the full path of its settings, the server that they name, and whether the command has left tests out. */
+  ui?: { config: string; webServer: WebServer | null; runsAll: boolean }
 }
 
 /** The note of a linter or a compiler that has ended. */

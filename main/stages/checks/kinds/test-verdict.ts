@@ -1,7 +1,7 @@
 // Judges a command that has run tests. To pass, the runners' reports must show tests that have passed and none that has failed, and the
 // command must have ended well. What the command has printed only counts where no runner has reported.
 
-import { basename } from 'node:path'
+import { basename, posix } from 'node:path'
 import { plural } from '../../../../common/amounts'
 import { isSetup } from '../../../../common/finding-rules'
 import { someOf } from '../../../../common/texts'
@@ -13,10 +13,12 @@ import { distinct, minutesText } from '../findings/words'
 import { report, singleFinding } from '../outcome'
 import type { CheckConfig, CheckOutcome, CheckStat } from '../records'
 import { writeReportsFile } from '../repository/reports'
+import { lacksBrowser, needsBrowser } from './browsers'
 import { missesOnlyCoverage } from './coverage'
 import { figuresIn } from './figures'
 import type { Look } from './look'
 import { emptyLook, noTestRan, noTests } from './no-tests'
+import { isSetupProblem, setupFindings } from './playwright/setup'
 import type { Reported, TestRun } from './reported'
 import { endedByItself, failedRun, type ScriptRun, scriptStats } from './script'
 import { needsService, servicesOf } from './services'
@@ -29,7 +31,13 @@ export interface TestCommand extends ScriptRun {
 }
 
 /** Names for people, by the runner's name in its report. */
-const NAMES: Record<string, string> = { vitest: 'Vitest', jest: 'Jest', mocha: 'Mocha', node: 'Node.js' }
+const NAMES: Record<string, string> = {
+  vitest: 'Vitest',
+  jest: 'Jest',
+  mocha: 'Mocha',
+  node: 'Node.js',
+  playwright: 'Playwright',
+}
 
 const RULE = 'script.test'
 const HINT = 'The log has the test runner’s output.'
@@ -48,9 +56,9 @@ export async function verdictOn(
 ): Promise<Look> {
   const runs = ran.reported.tests
   const tool = [...new Set(runs.map(run => run.tool))].join(', ') || ran.config.tool
-  const config = configWith(ran.config, runs)
-  const report: TestReport = { testResults: runs.flatMap(run => run.testResults) }
   const pathIn = await pathMapperFor(context.repo.root)
+  const config = configWith(ran.config, runs, path => posix.join(context.repo.dir, pathIn(path) ?? ''))
+  const report: TestReport = { testResults: runs.flatMap(run => run.testResults) }
   const files = [...new Set(report.testResults.map(({ name }) => pathIn(name) ?? ''))]
   if (files.length && files.every(path => FOREIGN_PATH.test(path))) return onlyForeign(tool, config, files)
 
@@ -149,16 +157,22 @@ async function failuresIn(
   runs: readonly TestRun[],
 ): Promise<Found[]> {
   const serviceIn = await servicesOf(context.repo)
-  const errors = runs.flatMap(run => run.errors)
+  const allErrors = runs.flatMap(run => run.errors)
+  const errors = allErrors.filter(error => !isSetupProblem(error))
   // A command may run the same tests twice, as for two browsers.
   const failedTests = distinct(await testFindings(context, report))
   const failures = errors.length ? [...failedTests, errorsOutsideTests(errors)] : failedTests
-  const services = failures.map(({ fixHint, snippet }) => serviceIn(`${fixHint}\n${snippet}`))
-  const missingServices = services.filter(service => service !== null)
+  const messages = failures.map(({ fixHint, snippet }) => `${fixHint}\n${snippet}`)
+  const missingServices = messages.flatMap(message => serviceIn(message) ?? [])
   return [
-    ...failures.filter((_, index) => services[index] === null),
-    // One finding stands for all tests that have failed because of a missing service.
+    ...failures.filter((_, index) => {
+      const message = messages[index]!
+      return serviceIn(message) === null && !isSetupProblem(message) && !lacksBrowser(message)
+    }),
+    // One finding stands for all tests that have failed because of the same thing that this computer lacks.
     ...(missingServices.length ? [needsService(missingServices)] : []),
+    ...(messages.some(lacksBrowser) ? [needsBrowser()] : []),
+    ...setupFindings([...allErrors, ...messages]),
   ]
 }
 
@@ -207,6 +221,7 @@ async function brokenOff(
     return [failedRun('A part of the test command finds no tests, and fails', RULE, output, HINT)]
   }
 
+  if (lacksBrowser(output)) return [needsBrowser()]
   const service = (await servicesOf(repo))(output)
   if (service) return [needsService([service])]
   const title = passed ? 'All tests passed, but the test command failed' : 'The test script failed'
@@ -320,8 +335,26 @@ const statsOf = ({ total, passed, failed, skipped }: Counts, files: number): Che
   { label: 'Files', value: String(files), tone: null },
 ]
 
-/** Names the runners with their versions: "Vitest 4.1.12, Node.js 20.20.2" */
-function configWith(config: CheckConfig, runs: readonly TestRun[]): CheckConfig {
+/** The label of a setting of the check: a file with settings of Playwright whose tests have all run. */
+export const UI_TESTS = 'UI tests'
+
+/** Names the runners with their versions: "Vitest 4.1.12, Node.js 20.20.2". `pathOf` answers the path in the repository. */
+function configWith(
+  config: CheckConfig,
+  runs: readonly TestRun[],
+  pathOf: (path: string) => string,
+): CheckConfig {
   const named = runs.map(({ tool, version }) => [NAMES[tool] ?? tool, version].filter(Boolean).join(' '))
-  return runs.length ? { ...config, tool: [...new Set(named)].join(', '), version: runs[0]!.version } : config
+  if (!runs.length) return config
+  const uiTests = runs.flatMap(({ ui, isDone, isOnly, testResults }) => {
+    const { total, lost } = countsIn({ testResults })
+    const isWhole = isDone && !isOnly && total > 0 && !lost
+    return ui?.runsAll && isWhole ? { label: UI_TESTS, value: pathOf(ui.config) } : []
+  })
+  return {
+    ...config,
+    tool: [...new Set(named)].join(', '),
+    version: runs[0]!.version,
+    settings: [...config.settings, ...uiTests],
+  }
 }

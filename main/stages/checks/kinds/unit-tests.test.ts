@@ -277,7 +277,12 @@ test('UI tests in the test command run as it says, and count', async () => {
     findings: [{ title: 'costs 3 failed', file: 'slow/pay.spec.js', line: 2, rule: 'test.failed' }],
   })
   writeFileSync(join(root, 'slow/pay.spec.js'), opens(3))
-  expect(await outcomeOf(root)).toMatchObject({ status: 'passed', summary: '2 tests passed in 2 files' })
+  const uiTests = ['playwright.config.js', 'slow.config.js'].map(value => ({ label: 'UI tests', value }))
+  expect(await outcomeOf(root)).toMatchObject({
+    status: 'passed',
+    summary: '2 tests passed in 2 files',
+    config: { settings: [{ label: 'Script' }, ...uiTests] },
+  })
   writeFileSync(
     join(root, 'slow/pay.spec.js'),
     opens(3).replace('() => expect(3)', '({}, info) => expect(info.retry + 2)'),
@@ -286,6 +291,12 @@ test('UI tests in the test command run as it says, and count', async () => {
     status: 'needs_review',
     summary: '1 test passed only when repeated',
     findings: [{ severity: 'low', title: 'costs 3 passed on retry' }],
+  })
+  writeFileSync(join(root, 'slow/pay.spec.js'), opens(3).replace('() =>', 'async ({ page }) =>'))
+  expect(await outcomeOf(root)).toMatchObject({
+    hasLooked: false,
+    status: 'failed',
+    findings: [{ rule: 'plovin.setup.playwright.browser' }],
   })
 })
 
@@ -338,6 +349,7 @@ test.each([
   ['node --test --test-only only.js', false, 'needs_review', '“.only” keeps other tests from running'],
   ['node --test data.js', false, 'failed', 'The tests need a service that doesn’t run: localhost:5432'],
   ['node --test server.js', true, 'failed', '1 of 1 test failed'],
+  ['node karma.js', false, 'failed', 'The browser that the tests open isn’t installed'],
   // With a runner that nobody knows, the words count.
   ['node fails.js; node --test pay.test.js', true, 'passed', '1 test passed in 1 file'],
   ['node passes.js', true, 'passed', 'The test script passed'],
@@ -365,6 +377,8 @@ test('ships', () => { throw new Error('No') })`,
 require('node:child_process').execFileSync('node', ['--version'], { env: { PATH } })`,
     ),
     'server/node_modules/nodemon/bin.js': '',
+    'karma.js': `console.log('ERROR [launcher]: Cannot start ChromeHeadless\\n\\tCan not find the binary /x')
+process.exit(1)`,
     'passes.js': `console.log('3 tests passed')`,
     'fails.js': `console.log('3 passed, 1 failed')`,
     'broken.js': nodeTest(`throw new Error('No money')`),

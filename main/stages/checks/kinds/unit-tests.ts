@@ -4,11 +4,13 @@
 import { posix } from 'node:path'
 import { CHECKS } from '../../../../common/checks'
 import { someOf } from '../../../../common/texts'
+import { stripAnsi } from '../../../core/process'
+import { readInside } from '../../../git'
 import type { CheckContext, CheckDefinition } from '../definition'
 import { pathMapperFor } from '../findings/source'
 import { configOf } from '../outcome'
 import type { CheckOutcome } from '../records'
-import { commandLine } from '../repository/commands'
+import { commandLine, localBin } from '../repository/commands'
 import { nameWithoutScope } from '../repository/detect'
 import type { RepoFacts } from '../repository/records'
 import { packageOf } from '../repository/sources'
@@ -17,8 +19,9 @@ import { inPackages } from './in-packages'
 import { languageOf } from './language-tools'
 import type { Look, Tests } from './look'
 import { noTests } from './no-tests'
+import { downloadBrowsers, foreignServerError } from './playwright/setup'
 import { pytest } from './python'
-import { type ScriptNote, withReports } from './reported'
+import { type Reported, type ScriptNote, withReports } from './reported'
 import { outputOf, runScript } from './script'
 import { runnerFor, unitTestFiles } from './test-runner'
 import { verdictOn } from './test-verdict'
@@ -63,7 +66,9 @@ async function look(context: CheckContext, files: readonly string[]): Promise<Lo
   const script = scriptOf(context.repo)
   if (script) {
     const tool = `${context.repo.node!.pm} ${script === 'test' ? '' : 'run '}${script}`
-    const ran = await withReports(context, env => runScript(context, script, tool, env))
+    const ran = await withBrowsers(context, () =>
+      withReports(context, env => runScript(context, script, tool, env)),
+    )
     const covers = await ranScripts(context, ran.reported.scripts)
     const found: Look = { ...(await verdictOn(context, { ...ran, script })), covers }
     // The product's own command has failed, so that counts, also where it has found no test.
@@ -74,6 +79,36 @@ async function look(context: CheckContext, files: readonly string[]): Promise<Lo
   }
   return runWithoutScript(context, files)
 }
+
+/**
+ * Runs a command that may have UI tests. Browsers that these miss are downloaded, and then it runs once more. When another program has answered
+ * at the app's address, which Playwright may take for the app, that counts as an error.
+ */
+async function withBrowsers<Ran extends { reported: Reported }>(
+  context: CheckContext,
+  run: () => Promise<Ran>,
+): Promise<Ran> {
+  const { repo, signal } = context
+  let ran = await run()
+  const program = await localBin(repo, 'playwright')
+  if (program && (await downloadBrowsers(context, program, failureMessages(ran.reported)))) ran = await run()
+
+  const pathIn = await pathMapperFor(repo.root)
+  for (const { ui, errors } of ran.reported.tests) {
+    if (!ui) continue
+    const settings = (await readInside(repo.root, pathIn(ui.config) ?? '').catch(() => null)) ?? ''
+    const error = await foreignServerError({ config: { webServer: ui.webServer } }, settings, signal)
+    if (error) errors.push(error.message)
+  }
+  return ran
+}
+
+const failureMessages = ({ tests }: Reported): string[] =>
+  tests
+    .flatMap(({ testResults }) => testResults)
+    .flatMap(({ assertionResults = [] }) => assertionResults)
+    .flatMap(({ failureMessages }) => failureMessages ?? [])
+    .map(stripAnsi)
 
 /** Answers a function that tells whether a package's own test command has run below the one that was started. */
 async function ranScripts(

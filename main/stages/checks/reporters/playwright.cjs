@@ -9,6 +9,12 @@ delete process.env.PW_TEST_REPORTER
 
 /** What Playwright says when there are no tests. The empty report tells that already. */
 const NO_TESTS = /^(?:Error: )?No tests found/
+/** These options leave no test out. The others may, and so do names of files. */
+const RUNS_ALL =
+  /^(?:-c|--config|--reporter|-j|--workers|--retries|--timeout|--global-timeout|--output|--trace|--quiet|--headed|--forbid-only|--fully-parallel|--max-failures|-x)(?:=|$)/
+/** Options with their value as the next argument. */
+const HAS_VALUE =
+  /^(?:-c|--config|--reporter|-j|--workers|--retries|--timeout|--global-timeout|--output|--trace|--max-failures)$/
 const PICKED = /\b(?:test|describe)\.only\(/
 
 module.exports = class {
@@ -35,11 +41,20 @@ module.exports = class {
     save(
       tests.map(test => resultOf(test, browsers.size > 1)),
       this.errors,
-      // The tests that others keep from running aren't in the suite.
-      { isOnly: files.some(file => PICKED.test(readFileSync(file, 'utf8'))) },
+      {
+        // The tests that others keep from running aren't in the suite.
+        isOnly: files.some(file => PICKED.test(readFileSync(file, 'utf8'))),
+        ui: {
+          config: this.config?.configFile ?? '',
+          webServer: this.config?.webServer ?? null,
+          runsAll: !process.argv.slice(3).some(leavesOut),
+        },
+      },
     )
   }
 }
+
+const leavesOut = (arg, index, args) => !RUNS_ALL.test(arg) && !HAS_VALUE.test(args[index - 1])
 
 /** The name that the settings give the browser. */
 const browserOf = test => test.parent.project()?.name ?? ''

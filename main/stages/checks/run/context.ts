@@ -1,6 +1,6 @@
 // Makes the context that a check runs with: its folder, its environment, and what shows its output and progress.
 
-import { isAgentFixable } from '../../../../common/finding-rules'
+import { isAgentFixable, isNoResult } from '../../../../common/finding-rules'
 import { stageOfKind } from '../../../../common/stage-kinds'
 import { redact } from '../../../core/process'
 import type { Tree } from '../../../git'
@@ -9,10 +9,12 @@ import type { Drive } from '../../common/drive'
 import { askOnce } from '../../common/paid'
 import { targetOf } from '../../common/record'
 import { askAgent } from '../../common/turn'
-import type { CheckContext, CheckState } from '../definition'
+import type { CheckContext, CheckState, TestedByCommand } from '../definition'
+import { UI_TESTS } from '../kinds/test-verdict'
 import type { Stage07Memory } from '../memory'
-import type { FindingRecord, LlmReviewContext, NewFinding } from '../records'
+import type { CheckConfig, FindingRecord, LlmReviewContext, NewFinding } from '../records'
 import { repoEnv } from '../repository/commands'
+import { isUnfinished } from '../rows'
 import { store } from '../store'
 import { asMerged } from './as-merged'
 import { execIn } from './exec'
@@ -61,6 +63,8 @@ export function contextOf(
         changed: since => tree.changedFiles(since),
       },
     }),
+    testedByCommand: async () =>
+      testedByCommand(record, (await currentCode(targetOf(record), { env: shellEnv })).code),
     writtenByChecks: async () => (await currentCode(targetOf(record), { env: shellEnv })).left,
     asMerged: work => asMerged(targetOf(record), drive, tree, work),
     log: (text, level) => add(redact(text), level),
@@ -72,6 +76,30 @@ export function contextOf(
     exec: execIn({ ...common, add, onLimit }),
   }
 }
+
+/**
+ * `code` identifies the code that there is now. Results of other code say nothing of it, nor do those of a command that couldn't run here, as
+ * without a browser.
+ */
+export function testedByCommand(
+  { checks }: Pick<Stage07Memory, 'checks'>,
+  code: string | null,
+): TestedByCommand {
+  const unitTests = checks.find(({ def }) => def.key === 'unit')
+  const hasResult =
+    unitTests !== undefined &&
+    !isUnfinished(unitTests) &&
+    !unitTests.canceled &&
+    !unitTests.findings.some(({ rule, resolution }) => resolution !== 'fixed' && isNoResult(rule))
+  const isCurrent = hasResult && code !== null && unitTests.code === code
+  return {
+    uiTests: isCurrent ? settingsNamed(UI_TESTS, unitTests.config) : [],
+    hasPassed: isCurrent && unitTests.status === 'passed',
+  }
+}
+
+const settingsNamed = (name: string, config: CheckConfig | null): string[] =>
+  (config?.settings ?? []).flatMap(({ label, value }) => (label === name ? value : []))
 
 /** The LLM review goes on from the last one of this run, or else from the last one of an earlier run. */
 export function reviewContext(

@@ -1,11 +1,10 @@
 // The check "Playwright": runs the product's own tests of its screens.
 
 import { rm } from 'node:fs/promises'
-import { basename, join } from 'node:path'
+import { basename, join, posix } from 'node:path'
 import { CHECKS } from '../../../../../common/checks'
 import { stageCalled, stageOfKind } from '../../../../../common/stage-kinds'
 import { capitalized } from '../../../../../common/texts'
-import type { Env } from '../../../../core/platform'
 import { readInside } from '../../../../git'
 import { readablePaths } from '../../../build'
 import type { CheckContext, CheckDefinition } from '../../definition'
@@ -17,7 +16,7 @@ import { inPackages } from '../in-packages'
 import type { Look } from '../look'
 import { type Attempt, judgeTests, messagesOf, noTests, REPORT, RESULTS } from './judge'
 import { passedIn, readReport } from './report'
-import { foreignServerError, missingBrowsers } from './setup'
+import { downloadBrowsers, foreignServerError } from './setup'
 
 export const playwright: CheckDefinition = {
   key: 'playwright',
@@ -28,7 +27,8 @@ export const playwright: CheckDefinition = {
   run: context =>
     inPackages(context, {
       hasTools: async repo => (await programOf(repo)) !== null,
-      look: async context => runTests(context, (await programOf(context.repo))!),
+      look: async context =>
+        (await runByTestCommand(context)) ?? runTests(context, (await programOf(context.repo))!),
       noneHasTools: noPlaywright,
       emptyLabel: 'Without UI tests',
     }),
@@ -37,6 +37,26 @@ export const playwright: CheckDefinition = {
 /** Null: the package has no Playwright. */
 const programOf = async (repo: RepoFacts) => (repo.playwrightConfig ? localBin(repo, 'playwright') : null)
 
+/** The look at a package whose UI tests the check "Unit tests" has run already. Null: it hasn't. */
+async function runByTestCommand(context: CheckContext): Promise<Look | null> {
+  const { repo, testedByCommand } = context
+  const config = repo.playwrightConfig!
+  const tested = await testedByCommand()
+  if (!tested.uiTests.includes(posix.join(repo.dir, config))) return null
+  return {
+    outcome: {
+      // What an earlier attempt has found here counts as mended only when all of those tests pass.
+      hasLooked: tested.hasPassed,
+      status: 'passed',
+      summary: `The test command runs them: see ${CHECKS.unit.name}`,
+      tool: 'Playwright',
+      findings: [],
+      config: configOf(context, 'Playwright', { files: [config] }),
+    },
+    hasPassed: () => tested.hasPassed,
+  }
+}
+
 /**
  * No test may be left out, whatever the settings say. A "test.only" would hide the others, even from the report: with it, the run fails. A
  * limit of failures, which would end the run early, is lifted.
@@ -44,7 +64,7 @@ const programOf = async (repo: RepoFacts) => (repo.playwrightConfig ? localBin(r
 const ALL_TESTS = ['--forbid-only', '--max-failures=0']
 
 async function runTests(context: CheckContext, program: string): Promise<Look> {
-  const { repo, reports, env, timeoutMs, signal, log, exec } = context
+  const { repo, reports, env, timeoutMs, signal, exec } = context
   const reportFile = join(reports, REPORT)
   const results = join(reports, RESULTS)
   const args = ['test', '--reporter=list,json', `--output=${results}`, ...ALL_TESTS]
@@ -64,12 +84,7 @@ async function runTests(context: CheckContext, program: string): Promise<Look> {
 
   const versionRequest = versionOf(context, program)
   let lastAttempt = await attempt()
-  const browsers = missingBrowsers(messagesOf(lastAttempt))
-  if (browsers && mayDownload(env) && !signal.aborted) {
-    log('Installing the browsers this Playwright version needs…')
-    const { code } = await exec(program, ['install', ...browsers], options)
-    if (code === 0) lastAttempt = await attempt()
-  }
+  if (await downloadBrowsers(context, program, messagesOf(lastAttempt))) lastAttempt = await attempt()
 
   const version = await versionRequest
   const outcome: CheckOutcome = {
@@ -83,10 +98,6 @@ async function runTests(context: CheckContext, program: string): Promise<Look> {
   }
   return { outcome, ...(lastAttempt.report && { hasPassed: passedIn(lastAttempt.report) }) }
 }
-
-/** Whether browsers may be downloaded. Playwright itself only minds this variable while its package is installed. */
-const mayDownload = ({ PLAYWRIGHT_SKIP_BROWSER_DOWNLOAD: skip }: Env): boolean =>
-  !skip || ['0', 'false'].includes(skip)
 
 async function noPlaywright(context: CheckContext): Promise<CheckOutcome> {
   const { repo, featuresDocs, project } = context

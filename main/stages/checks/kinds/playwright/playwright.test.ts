@@ -4,8 +4,12 @@ import { join } from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
 import { findBrowser } from '../../../../../scripts/browser.mjs'
 import { freePort } from '../../../../../test/deploy-host'
-import type { CheckContext } from '../../definition'
+import type { FindingRecord } from '../../../common/records'
+import type { CheckContext, CheckState } from '../../definition'
 import { NO_DOWNLOADS, testContext, testProduct } from '../../for-tests'
+import { newRow } from '../../rows'
+import { testedByCommand } from '../../run/context'
+import { unitTests } from '../unit-tests'
 import { playwright } from './check'
 import { findingsOf, passedIn } from './report'
 
@@ -215,6 +219,25 @@ exec node node_modules/playwright/cli.js "$@"\n`,
     return { outcome, calls: readFileSync(join(root, 'calls'), 'utf8').match(/^(?!--version).+/gm) }
   })
   expect(await Promise.all(attempts)).toMatchObject(cases.map(([, , outcome, calls]) => ({ outcome, calls })))
+})
+
+test('what the test command has run on this code doesn’t run again', async () => {
+  const { context } = await product({
+    'package.json': JSON.stringify({ type: 'module', scripts: { test: 'playwright test' } }),
+    'tests/a.spec.js': spec(`test('opens', () => {})`),
+  })
+  const { status, config } = await unitTests.run(context)
+  const row = { ...newRow(unitTests, { repo: null, agentName: '' }), status, config, code: 'now' }
+  const summaryAfter = async (checks: CheckState[], code: string) => {
+    const tested = testedByCommand({ checks }, code)
+    return (await playwright.run({ ...context, testedByCommand: async () => tested })).summary
+  }
+  expect(await summaryAfter([row], 'now')).toBe('The test command runs them: see Unit tests')
+  const noBrowser = { resolution: 'dismissed', rule: 'plovin.setup.browser' } as FindingRecord
+  expect(await summaryAfter([row], 'later')).toBe('1 scenario passed')
+  expect(await summaryAfter([{ ...row, findings: [noBrowser] }], 'now')).toBe('1 scenario passed')
+  const onlySome = { ...config, settings: [] }
+  expect(await summaryAfter([{ ...row, config: onlySome }], 'now')).toBe('1 scenario passed')
 })
 
 test('the app that the tests start is this code’s, and ends with them', async () => {

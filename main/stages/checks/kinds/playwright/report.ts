@@ -37,6 +37,13 @@ interface Suite {
   suites?: Suite[]
 }
 
+/** The server that the tests need, as the settings have it. */
+export interface WebServer {
+  url?: string
+  port?: number
+  reuseExistingServer?: boolean
+}
+
 export interface PlaywrightReport {
   suites: Suite[]
   /** Errors that belong to no test. */
@@ -44,7 +51,7 @@ export interface PlaywrightReport {
   stats?: Partial<Record<'expected' | 'unexpected' | 'flaky' | 'skipped', number>>
   config?: {
     rootDir?: string
-    webServer?: { url?: string; port?: number; reuseExistingServer?: boolean } | null
+    webServer?: WebServer | null
   }
 }
 

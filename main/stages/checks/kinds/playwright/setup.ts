@@ -1,10 +1,12 @@
 // Recognises what keeps the UI tests from running and isn't the product's fault, as a missing browser. No agent can fix that in the code, and
 // every test would fail for the same reason.
 
+import type { Env } from '../../../../core/platform'
 import { within } from '../../../../core/time-limit'
 import type { Found } from '../../../common/records'
+import type { CheckContext } from '../../definition'
 import { setupFinding } from '../../findings/finding'
-import type { PlaywrightReport } from './report'
+import type { PlaywrightReport, WebServer } from './report'
 
 const AGAIN = 'then run Playwright again.'
 
@@ -54,7 +56,7 @@ const ANSWER_MS = 2000
  * Null: no other program answers.
  */
 export async function foreignServerError(
-  { config }: PlaywrightReport,
+  { config }: Pick<PlaywrightReport, 'config'>,
   settings: string,
   signal: AbortSignal,
 ): Promise<{ message: string } | null> {
@@ -77,8 +79,6 @@ export async function foreignServerError(
     ? { message: `${foreignAddress} is already used, make sure that nothing is running on the port.` }
     : null
 }
-
-type WebServer = NonNullable<NonNullable<PlaywrightReport['config']>['webServer']>
 
 /** The app's address, if Playwright may take a server that runs there already. */
 function reusedAddress({ reuseExistingServer, url, port }: WebServer): string[] {
@@ -105,11 +105,31 @@ export const setupFindings = (messages: readonly string[]): Found[] =>
     ({ topic, title, hint }) => setupFinding(`playwright.${topic}`, title, hint),
   )
 
+/**
+ * Downloads the browsers that are missing by Playwright's own messages. Answers whether there are any, and they are there now. `program` is
+ * the product's own Playwright.
+ */
+export async function downloadBrowsers(
+  { env, signal, timeoutMs, log, exec }: Pick<CheckContext, 'env' | 'signal' | 'timeoutMs' | 'log' | 'exec'>,
+  program: string,
+  messages: readonly string[],
+): Promise<boolean> {
+  const browsers = missingBrowsers(messages)
+  if (!browsers || !mayDownload(env) || signal.aborted) return false
+  log('Installing the browsers this Playwright version needs…')
+  const { code } = await exec(program, ['install', ...browsers], { timeoutMs, env })
+  return code === 0
+}
+
+/** Whether browsers may be downloaded. Playwright itself only minds this variable while its package is installed. */
+const mayDownload = ({ PLAYWRIGHT_SKIP_BROWSER_DOWNLOAD: skip }: Env): boolean =>
+  !skip || ['0', 'false'].includes(skip)
+
 /** "…/ms-playwright/chromium_headless_shell-1260/…" */
 const BROWSER_FOLDER = /Executable doesn't exist at .*?[\\/](chromium|firefox|webkit)[a-z_]*-\d+[\\/]/
 
 /** The browsers that Playwright has to download: "chromium". Null: none is missing. Empty: it doesn't say which, and means all. */
-export function missingBrowsers(messages: readonly string[]): string[] | null {
+function missingBrowsers(messages: readonly string[]): string[] | null {
   const missing = messages.filter(message => MISSING_BROWSER.message.test(message))
   if (!missing.length) return null
   return [...new Set(missing.flatMap(message => BROWSER_FOLDER.exec(message)?.[1] ?? []))]
