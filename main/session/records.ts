@@ -1,6 +1,7 @@
 // What the pipeline service keeps of a product on its way from premise to production, as everyone here reads it.
 // Times are ISO 8601 in UTC. A field without a value is null; only those with a "?" may be left out.
 
+import type { SeenLines } from '../../common/edits'
 import type { CarryOver, LoopTrigger } from '../../common/pipelines'
 import type { BACKLOG_STATUSES, BacklogKind, ProjectSource } from '../../common/projects'
 import type { RunStatus } from '../../common/runs'
@@ -181,6 +182,8 @@ interface StageGate {
   approvedBy: string | null
   /** The last commits of the stage's branch at that time, here and on the remote. Null: nobody has looked. */
   commits?: string[] | null
+  /** Edits behind these lines aren't part of the approval. Null: whoever approved hasn't said what they had seen. */
+  seenLines?: SeenLines | null
   satisfied: boolean
   /** Why the stage waits for a person. */
   reasons: string[]
@@ -215,6 +218,8 @@ export interface Approval {
   waivedRequirements?: { requirementId: string; note: string }[] | null
   /** The last commits of the stage's branch, here and on the remote. */
   commits?: string[]
+  /** How far the logs of the stage's runs were read. The service refuses the approval when there is an edit behind that. */
+  seenLines?: SeenLines
 }
 
 export interface FeatureChoice {

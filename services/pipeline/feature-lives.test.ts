@@ -2,6 +2,7 @@
 // of the product as it is: what is live, what is built and waits for a release, and what is still to be built.
 
 import { expect, test } from 'vitest'
+import { EDIT_LINE } from '../../common/edits'
 import type { BacklogItem, RunInputs } from '../../main/session/records'
 import { NEW_PROJECT, testProject } from './for-tests'
 import { STANDARD } from './template-store'
@@ -281,4 +282,22 @@ test('a new plan that is given up leaves the earlier one as it was: for the feat
   await t.finishBuild()
   await t.release()
   await t.mustBeTold()
+})
+
+test('an approval is refused as long as it hasn’t seen the newest edit', async () => {
+  const { builder, review, finish, approve, project } = await testProject()
+  await finish(1)
+  const run = await review(2)
+  const write = async (text: string) => {
+    const chunk = { stream: 'system', text, ts: '2030-01-07T09:00:00.000001Z' }
+    return (await builder('POST', `/runs/${run}/logs`, { chunks: [chunk] })).data.lastSeq as number
+  }
+  const edit = () => write(`${EDIT_LINE},"decision":{}}`)
+  const seen = await edit()
+  await edit()
+  expect(await approve(2, { seenLines: { [run]: seen } })).toMatchObject({ error: { code: 'conflict' } })
+  await write('plovin:git What git has done is no edit.')
+
+  expect(await approve(2, { seenLines: { [run]: seen + 1 } })).toMatchObject({ status: 200 })
+  expect((await project()).stages[1].gate.seenLines).toEqual({ [run]: seen + 1 })
 })

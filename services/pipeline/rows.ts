@@ -20,6 +20,7 @@ const readStage = (row: Row<'stages'>): StageState => ({
   gate_reasons: JSON.parse(row.gate_reasons),
   loop_return: parseNullable(row.loop_return),
   approved_commits: parseNullable(row.approved_commits),
+  seen_lines: parseNullable(row.seen_lines),
 })
 
 export const stageRow = (stage: StageState): Row<'stages'> => ({
@@ -28,6 +29,7 @@ export const stageRow = (stage: StageState): Row<'stages'> => ({
   gate_reasons: JSON.stringify(stage.gate_reasons),
   loop_return: stringifyNullable(stage.loop_return),
   approved_commits: stringifyNullable(stage.approved_commits),
+  seen_lines: stringifyNullable(stage.seen_lines),
 })
 
 export const readProject = (row: Row<'projects'>, stages: Row<'stages'>[]): ProjectState => {
@@ -85,6 +87,7 @@ export const stageRecord = (stage: StageWithRun): Stage => ({
     approvedAt: stage.approved_at,
     approvedBy: stage.approved_by,
     commits: stage.approved_commits,
+    seenLines: stage.seen_lines,
     satisfied: stage.status === 'done',
     reasons: stage.gate_reasons,
   },

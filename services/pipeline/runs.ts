@@ -198,7 +198,9 @@ async function changeRun(
 
     const isAccepted = outcome.todo.some(todo => todo.do === 'accept run')
     if (isAccepted && features.length) await chooseFeatures(tx, project, features)
-    const approved = isAccepted && commits ? { approved_commits: commits } : {}
+    // Behind these lines, edits come from people who were offline.
+    const seen_lines = { [id]: run.log_lines }
+    const approved = isAccepted ? { seen_lines, ...(commits && { approved_commits: commits }) } : {}
     await settle(tx, house, project, {
       ...outcome,
       project: changeStage(outcome.project, run.stage_number, approved),

@@ -1,6 +1,7 @@
 // The stages of a project, and their approval by a person.
 
 import { z } from 'zod'
+import { EDIT_LINE, type SeenLines } from '../../common/edits'
 import type { Approval } from '../../main/session/records'
 import { findingsOfRun } from '../delivery/evidence'
 import { type House, newId } from '../house'
@@ -8,6 +9,7 @@ import { answer } from '../http/answers'
 import { readBody } from '../http/body'
 import { type App, allowed, type Caller } from '../http/caller'
 import { refused } from '../http/refusal'
+import { lockRow } from '../storage/database'
 import type { Tx } from '../storage/records'
 import { approveVersions } from './artifact-store'
 import { chooseFeatures, FeatureChoices } from './iteration-store'
@@ -32,6 +34,8 @@ const ApprovalFields = z.object({
   confirmedAssumptions: z.array(z.string()).nullish(),
   waivedRequirements: z.array(z.object({ requirementId: z.string(), note: z.string() })).nullish(),
   commits: Commits,
+  /** How far the one who approves has read the log of each run. */
+  seenLines: z.record(z.string(), z.int().min(0)).optional(),
 })
 
 export function stageRoutes(app: App, house: House): void {
@@ -105,6 +109,7 @@ async function approveStage(
     at: approvedAt,
     mended: facts.mended,
     commits: approval.commits,
+    seenLines: approval.seenLines,
   })
   return stageInPath(await settle(tx, house, project, completed), numberInPath)
 }
@@ -114,7 +119,7 @@ async function factsOf(
   tx: Tx,
   project: ProjectState,
   stage: StageState,
-  { artifactVersions = [] }: Approval,
+  { artifactVersions = [], seenLines = {} }: Approval,
 ): Promise<ApprovalFacts> {
   const artifacts = await tx
     .selectFrom('artifacts')
@@ -130,13 +135,33 @@ async function factsOf(
     .where('kind', 'is', null)
     .execute()
   const findings = stage.last_run_id ? await findingsOfRun(tx, stage.last_run_id) : []
+  const hasNewerVersion = artifactVersions.some(
+    ({ artifactId, version }) =>
+      !artifacts.some(artifact => artifact.id === artifactId && artifact.current_version === version),
+  )
   return {
-    outdated: artifactVersions.some(
-      ({ artifactId, version }) =>
-        !artifacts.some(artifact => artifact.id === artifactId && artifact.current_version === version),
-    ),
+    outdated: hasNewerVersion || (await hasEditBehind(tx, stage, seenLines)),
     openFindings: findings.filter(({ resolution }) => resolution === 'open').length,
     mended: hasMended(findings),
     phases: { merged: phases.filter(({ status }) => status === 'merged').length, all: phases.length },
   }
+}
+
+/** Whether somebody has edited the stage's result since the logs of its runs were read up to these lines. */
+async function hasEditBehind(tx: Tx, stage: StageState, seenLines: SeenLines): Promise<boolean> {
+  for (const [runId, line] of Object.entries(seenLines)) {
+    // Whoever adds to the log changes the run's row first. So an edit comes before this look, or behind the approval.
+    await lockRow(tx, 'runs', runId)
+    const edit = await tx
+      .selectFrom('run_logs')
+      .innerJoin('runs', 'runs.id', 'run_logs.run_id')
+      .select('seq')
+      .where('runs.id', '=', runId)
+      .where('runs.project_id', '=', stage.project_id)
+      .where('seq', '>', line)
+      .where('text', 'like', `${EDIT_LINE}%`)
+      .executeTakeFirst()
+    if (edit) return true
+  }
+  return false
 }

@@ -72,6 +72,7 @@ export interface PipelineTables {
     approved_at: string | null
     approved_by: string | null
     approved_commits: string | null
+    seen_lines: string | null
     gate_reasons: string
     last_run_id: string | null
     last_run_at: string | null

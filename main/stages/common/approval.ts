@@ -1,9 +1,11 @@
 // The end of a stage: the user approves what they saw, and the stage's work is merged into the base branch.
 
+import type { SeenLines } from '../../../common/edits'
 import type { OwnCommit } from '../../../common/repositories'
 import type { Work } from '../../core/bridge/stage-view'
 import type { StageViews } from '../../core/bridge/stage-views'
 import { fail, messageOf, ok, type Result } from '../../core/result'
+import { within } from '../../core/time-limit'
 import {
   state as branchState,
   findCheckout,
@@ -20,7 +22,7 @@ import { isCopy } from './documents'
 import { dropStep } from './kept-step'
 import { newestRun, repositoryOf, type StageRecord, targetOf } from './record'
 import type { StageStore } from './store-types'
-import { exclusive } from './work'
+import { exclusive, SOON_MS } from './work'
 
 interface ApprovalOptions {
   /** Saves what is left to save, and answers what is approved. Null: the gate has opened by itself meanwhile. */
@@ -102,7 +104,9 @@ export async function approve<K extends StageKind, R extends StageRecord>(
     )
     if (hasNewCommits) return refuseChanged(store, record)
 
-    const approved = await sendApproval(store, record, approval.data, seen)
+    const log = await readOnInLog(store, record)
+    if (!log.ok) return log
+    const approved = await sendApproval(store, record, { ...approval.data, seenLines: log.data }, seen)
     if (!approved.ok) return approved
     record.stage = approved.data
     // What had failed before isn't wanted any more: doing it now would open the stage again.
@@ -115,6 +119,29 @@ export async function approve<K extends StageKind, R extends StageRecord>(
     return approved
   }
   return exclusive(store, record, saveAndApprove, shownWork)
+}
+
+/**
+ * Reads what others have edited while the result was saved. When that changes it, the user has to look again. Answers how far
+ * the logs are known here: the service refuses an approval that hasn't seen the newest edit.
+ */
+async function readOnInLog<K extends StageKind, R extends StageRecord>(
+  store: StageStore<K, R>,
+  record: R,
+): Promise<Result<SeenLines>> {
+  // The user's own edits have to get there before the approval, or they would count as later ones.
+  const isDelivered = await store.delivered(record, within(SOON_MS)).then(
+    () => true,
+    () => false,
+  )
+  if (!isDelivered) {
+    return fail('network_error', 'Your last changes haven’t reached the service yet. Try again in a moment.')
+  }
+  const markBefore = store.approves(record)?.mark
+  const runs = record.runs.filter(({ id }) => id in record.readUpTo || id === newestRun(record)?.id)
+  await Promise.all(runs.map(run => store.readOn(record, run)))
+  if (store.approves(record)?.mark !== markBefore) return refuseChanged(store, record)
+  return ok(Object.fromEntries(runs.map(({ id }) => [id, record.readUpTo[id] ?? 0])))
 }
 
 /** What the user saw when they clicked on "Approve". */
@@ -144,8 +171,9 @@ async function sendApproval<K extends StageKind, R extends StageRecord>(
   const approved = await approveSurely(record, { ...approval, commits })
   if (approved.ok || mayHaveArrived(approved.error)) return approved
 
-  // Somebody has made a newer version: the user must see that one before they approve.
+  // Somebody has made a newer version, or another edit: the user must see it before they approve.
   await store.refresh(record)
+  await Promise.all(record.runs.map(run => store.readOn(record, run)))
   // Or the stage is approved by now, perhaps by this very approval, when something on the way has sent it twice.
   if (isStageDone(record.stage) && !wasDone) return notUpForApproval(record, what)
   if (commits) await forgetApproved(targetOf(record), ownCommits, commits).catch(() => {})

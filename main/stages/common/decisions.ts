@@ -4,8 +4,9 @@
 import type { StageViews } from '../../core/bridge/stage-views'
 import type { Result } from '../../core/result'
 import { commitFiles, commitLater, commitNow, type StageFile } from '../../git'
+import { isStageDone } from '../../pipeline'
 import type { RunLogChunk, StageKind } from '../../session/records'
-import { line } from './log'
+import { type LogLine, line } from './log'
 import { newestRun, pad2, type StageRecord, targetOf } from './record'
 import type { StageStore } from './store-types'
 
@@ -19,6 +20,28 @@ export interface Curation<R, D> {
   describe(record: R, decisions: readonly D[]): string[]
   /** Makes the line for the log. Without it, `line.event` does, which hides whatever looks like a secret. */
   event?: (event: { type: 'decision'; decision: D }) => RunLogChunk
+}
+
+/** An edit, and the line of the log that tells of it. */
+export interface LoggedEdit<D> {
+  decision: D
+  line: Pick<LogLine, 'id' | 'run' | 'seq'>
+}
+
+/**
+ * The edits that count. While the stage is approved, those are the ones that its approval has seen. Others may arrive later,
+ * when somebody was offline, and they count again once the stage is open for changes.
+ */
+export function countedEdits<D>(record: StageRecord, edits: readonly LoggedEdit<D>[]): D[] {
+  const seenLines = isStageDone(record.stage) ? record.stage.gate.seenLines : null
+  const wasSeen = ({ line: { id, run: runNumber, seq } }: LoggedEdit<D>) => {
+    const run = record.runs.find(({ number }) => number === runNumber)
+    const lastSeen = run && seenLines?.[run.id]
+    if (lastSeen === undefined) return true
+    const place = seq ?? record.arrivedLines.get(id)
+    return place !== undefined && place <= lastSeen
+  }
+  return edits.filter(wasSeen).map(({ decision }) => decision)
 }
 
 const LONGEST_SUBJECT = 120

@@ -16,6 +16,8 @@ export interface LogLine {
   id: string
   /** The number of the run. */
   run: number
+  /** Its place in the run's log, from 1. Null: this computer has written it, and it is on its way there. */
+  seq: number | null
   at: string
   /** "user", "assistant", "tool" or "event". A stage passes over other kinds. */
   kind: string
@@ -112,7 +114,7 @@ export const isStamp = (at: string): boolean => /\.\d{6}Z$/.test(at)
 export function parseLine(
   text: string,
   at: string,
-  { id = '', run = 0 }: { id?: string; run?: number } = {},
+  { id = '', run = 0, seq = null }: Partial<Pick<LogLine, 'id' | 'run' | 'seq'>> = {},
 ): LogLine | null {
   if (!text.startsWith(PREFIX)) return null
   const space = text.indexOf(' ', PREFIX.length)
@@ -120,6 +122,7 @@ export function parseLine(
   return {
     id: isStamp(at) ? at : id,
     run,
+    seq,
     at,
     kind: text.slice(PREFIX.length, end),
     body: text.slice(end + 1),

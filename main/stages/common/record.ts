@@ -57,6 +57,8 @@ export interface StageRecord {
   readUpTo: Record<string, number>
   /** The times of the log lines that are in the record already. No two lines have the same one. */
   foldedStamps: Set<string>
+  /** The places that lines of this computer have got in the log of their run, by their times. */
+  arrivedLines: Map<string, number>
   /** Why the work has ended early, or what it couldn't do. */
   error: Failure | null
 }

@@ -159,6 +159,7 @@ async function readRecord<K extends StageKind, R extends StageRecord>(
     drivenRunId: null,
     readUpTo: {},
     foldedStamps: new Set(),
+    arrivedLines: new Map(),
     error: null,
   }
   const record = { ...spec.blank(), ...common } as R

@@ -59,20 +59,30 @@ export function runLogs<K extends StageKind, R extends StageRecord>(spec: StageS
     // Two may have asked for the same lines at once.
     const readUpTo = record.readUpTo[run.id] ?? 0
     for (const line of lines) {
-      if (line.seq > readUpTo) foldLine(record, run, line, `${run.number}-${line.seq}`)
+      if (line.seq > readUpTo) foldLine(record, run, line, line.seq)
     }
     record.readUpTo[run.id] = Math.max(readUpTo, lines.at(-1)?.seq ?? 0)
   }
 
-  /** `id` is for the lines of earlier versions, whose times aren't unique. */
-  function foldLine(record: R, run: Run, { text, ts }: Pick<RunLogChunk, 'text' | 'ts'>, id = ts): void {
-    const line = parseLine(text, ts, { id, run: run.number })
+  /** `seq` is the line's place in the log. Null: it is still on its way there. */
+  function foldLine(
+    record: R,
+    run: Run,
+    { text, ts }: Pick<RunLogChunk, 'text' | 'ts'>,
+    seq: number | null = null,
+  ): void {
+    // The id is for lines whose times aren't unique.
+    const id = seq === null ? ts : `${run.number}-${seq}`
+    const line = parseLine(text, ts, { id, run: run.number, seq })
     // What git has done is in the log for the screens, and changes no record.
     if (!line || line.kind === 'git') return
 
     if (isStamp(ts)) {
       // A line is sent again when the answer to the first attempt was lost, and then it is in the log twice.
-      if (record.foldedStamps.has(ts)) return
+      if (record.foldedStamps.has(ts)) {
+        if (seq !== null) record.arrivedLines.set(ts, seq)
+        return
+      }
       record.foldedStamps.add(ts)
     }
     spec.fold(record, line)

@@ -1,5 +1,6 @@
 // What follows when a stage is done, and when somebody changes what a done stage has made.
 
+import type { SeenLines } from '../../../common/edits'
 import { makes, traitsOf } from '../../../common/stage-kinds'
 import {
   changeStage,
@@ -25,13 +26,15 @@ interface Completed {
   mended?: boolean
   /** The commits that the stage's branch ended with. */
   commits?: string[] | null
+  /** How far the logs of the stage's runs were read by whoever has approved. */
+  seenLines?: SeenLines | null
 }
 
 /** A stage is done: later stages go out of date where they need what it has made, and the next one may start. */
 export function complete(
   project: ProjectState,
   number: number,
-  { by, at, mended = false, commits = null }: Completed,
+  { by, at, mended = false, commits = null, seenLines = null }: Completed,
 ): Outcome {
   const stage = stageOf(project, number)
   if (!stage) return outcome(project)
@@ -40,6 +43,7 @@ export function complete(
     approved_at: at,
     approved_by: by,
     approved_commits: commits,
+    seen_lines: seenLines,
     gate_reasons: [],
     loop_return: null,
     completed_in: project.iteration,

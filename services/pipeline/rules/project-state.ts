@@ -2,6 +2,7 @@
 // go on from there; they load and store nothing.
 
 import type { Selectable } from 'kysely'
+import type { SeenLines } from '../../../common/edits'
 import { makes } from '../../../common/stage-kinds'
 import type { WayOn } from '../../../common/way-on'
 import type {
@@ -26,6 +27,7 @@ export type StageState = Read<
     gate_reasons: string[]
     loop_return: LoopReturn | null
     approved_commits: string[] | null
+    seen_lines: SeenLines | null
   }
 >
 
@@ -113,6 +115,7 @@ export const NOT_STARTED = {
   approved_at: null,
   approved_by: null,
   approved_commits: null,
+  seen_lines: null,
   gate_reasons: [],
   // 1: something that its result was made from has changed since.
   stale: 0,

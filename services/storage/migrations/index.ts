@@ -25,6 +25,7 @@ import { whoseTurn } from './021-whose-turn'
 import { calledReleases } from './022-called-releases'
 import { approvedCommits } from './023-approved-commits'
 import { featureLists } from './024-feature-lists'
+import { seenLines } from './025-seen-lines'
 
 /** In the order of their numbers, without gaps. */
 export const MIGRATIONS: readonly Migration[] = [
@@ -52,4 +53,5 @@ export const MIGRATIONS: readonly Migration[] = [
   calledReleases,
   approvedCommits,
   featureLists,
+  seenLines,
 ]

@@ -13,6 +13,7 @@ import {
   noActivity,
   type WithActivity,
 } from '../../common/agent-story'
+import { countedEdits, type LoggedEdit } from '../../common/decisions'
 import { currentArtifacts, digestOf } from '../../common/documents'
 import { eventOf, type LogEvent, type LogLine } from '../../common/log'
 import { isBusy, ownFile, type StageRecord } from '../../common/record'
@@ -53,7 +54,7 @@ export interface Stage05Memory extends WithActivity {
   /** Ids of the assumptions that were confirmed in an earlier plan, and stand in this one word for word. */
   carried: ReadonlySet<string>
   /** The user's edits of the agent's plan, oldest first. */
-  decisions: PlanDecision[]
+  decisions: LoggedEdit<PlanDecision>[]
   /** How many of the edits were made when the document was saved last. */
   savedDecisions: number
   /** The note on the approval. */
@@ -127,18 +128,19 @@ export function takeArtifacts(record: Stage05Memory, artifacts: Artifact[]): voi
 export function fold(record: Stage05Memory, line: LogLine): void {
   const event = eventOf(line)
   foldActivity(record, line, event)
-  if (event) EVENTS[event.type]?.(record, event)
+  if (event) EVENTS[event.type]?.(record, event, line)
 }
 
 /** What each type of event changes in the record. */
-const EVENTS: Record<string, (record: Stage05Memory, event: LogEvent) => void> = {
+const EVENTS: Record<string, (record: Stage05Memory, event: LogEvent, line: LogLine) => void> = {
   inputs(record, { type, ...inputs }) {
     record.newestRequest = inputs as unknown as PlanInputs
     record.isPlanDue = true
   },
   plan(record, { plan }) {
     const base = plan as BasePlan
-    const confirmed = confirmedAfter(record.decisions, record.carried)
+    const decisions = record.decisions.map(({ decision }) => decision)
+    const confirmed = confirmedAfter(decisions, record.carried)
     const oldTexts = new Map(record.base?.assumptions.map(({ id, text }) => [id, text]))
     const staysConfirmed = ({ id, text }: Assumption) => confirmed.has(id) && oldTexts.get(id) === text
     record.carried = new Set(base.assumptions.filter(staysConfirmed).map(({ id }) => id))
@@ -151,8 +153,8 @@ const EVENTS: Record<string, (record: Stage05Memory, event: LogEvent) => void> =
     record.planCount++
     record.isHandedOn = false
   },
-  decision(record, { decision }) {
-    record.decisions.push(decision as PlanDecision)
+  decision(record, { decision }, line) {
+    record.decisions.push({ decision: decision as PlanDecision, line })
     record.isHandedOn = false
   },
   artifact(record) {
@@ -194,47 +196,8 @@ export function featuresOf({ scope, base }: Stage05Memory): ScopeFeature[] {
 }
 
 export function planOf(record: Stage05Memory): CuratedPlan | null {
-  const { base, decisions, carried, buildPlan } = record
-  if (!base) return null
-  const planAfter = (count: number) =>
-    applyDecisions(base, decisions.slice(0, count), carried, featuresToPlan(record))
-  const newestPlan = planAfter(decisions.length)
-  if (!isStageDone(record.stage)) return newestPlan
-
-  const cached = approvedPlans.get(record)
-  const madeFrom = [
-    base,
-    decisions.length,
-    carried,
-    record.scope,
-    record.note,
-    record.project,
-    buildPlan?.checksum,
-  ]
-  if (cached && madeFrom.every((part, index) => part === cached.madeFrom[index])) return cached.plan
-  const plan = findApproved(record, newestPlan, planAfter)
-  approvedPlans.set(record, { madeFrom, plan })
-  return plan
-}
-
-/** Approved plans that were found already. Every view needs one, and to find it takes a whole document for each edit. */
-const approvedPlans = new WeakMap<Stage05Memory, { madeFrom: unknown[]; plan: CuratedPlan }>()
-
-/**
- * The plan whose document was approved. The edits of somebody who was offline may arrive after the approval: they aren't part
- * of it, so the newest plan isn't always the approved one. `planAfter` applies only so many edits.
- */
-function findApproved(
-  record: Stage05Memory,
-  newestPlan: CuratedPlan,
-  planAfter: (count: number) => CuratedPlan,
-): CuratedPlan {
-  const { decisions, buildPlan } = record
-  for (let count = decisions.length; count >= 0; count--) {
-    const plan = count === decisions.length ? newestPlan : planAfter(count)
-    if (digestOf(documentOf(record, plan) ?? '') === buildPlan?.checksum) return plan
-  }
-  return newestPlan
+  const { base, decisions, carried } = record
+  return base && applyDecisions(base, countedEdits(record, decisions), carried, featuresToPlan(record))
 }
 
 /** The versions of the documents from which a plan would be made now. */

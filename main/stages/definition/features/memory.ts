@@ -14,6 +14,7 @@ import {
   noActivity,
   type WithActivity,
 } from '../../common/agent-story'
+import { countedEdits, type LoggedEdit } from '../../common/decisions'
 import { currentArtifacts, digestOf } from '../../common/documents'
 import { eventOf, type LogEvent, type LogLine } from '../../common/log'
 import { isBusy, newestRun, ownFile, type StageRecord } from '../../common/record'
@@ -43,7 +44,7 @@ export interface Stage02Memory extends WithActivity {
   /** The agent's summary of the list. */
   summary: string | null
   /** All edits of the user, oldest first. */
-  decisions: AcceptedDecision[]
+  decisions: LoggedEdit<AcceptedDecision>[]
   /** What the user has last asked an agent for. Null: nothing yet. */
   lastRequest: { inputs: Stage02Inputs; feedback: string | null; specVersion: number | null } | null
   /** The list that was last asked for is still to come. */
@@ -96,11 +97,11 @@ export function takeArtifacts(record: Stage02Memory, artifacts: Artifact[]): voi
 export function fold(record: Stage02Memory, line: LogLine): void {
   const event = eventOf(line)
   foldActivity(record, line, event)
-  if (event) EVENTS[event.type]?.(record, event)
+  if (event) EVENTS[event.type]?.(record, event, line)
 }
 
 /** By the type of the event. Its fields are those that `line.event` was given. */
-const EVENTS: Record<string, (record: Stage02Memory, event: LogEvent) => void> = {
+const EVENTS: Record<string, (record: Stage02Memory, event: LogEvent, line: LogLine) => void> = {
   inputs(record, { inputs, feedback, specVersion }) {
     record.lastRequest = { inputs, feedback, specVersion } as Stage02Memory['lastRequest']
     record.isListDue = true
@@ -114,8 +115,8 @@ const EVENTS: Record<string, (record: Stage02Memory, event: LogEvent) => void> =
   feature(record, { item }) {
     record.base.push(item as Feature)
   },
-  decision(record, { decision }) {
-    record.decisions.push(decision as AcceptedDecision)
+  decision(record, { decision }, line) {
+    record.decisions.push({ decision: decision as AcceptedDecision, line })
   },
   artifact(record, { sha256 }) {
     record.savedChecksum = String(sha256)
@@ -146,7 +147,8 @@ export const reservedIdsOf = (record: Stage02Memory): ReadonlySet<string> =>
 /** The feature list as it stands now, with the user's edits. */
 export function rowsOf(record: Stage02Memory): DecidedFeature[] {
   const reserved = reservedIdsOf(record)
-  return applyDecisions(record.base, record.decisions).filter(({ id }) => !reserved.has(id))
+  const decisions = countedEdits(record, record.decisions)
+  return applyDecisions(record.base, decisions).filter(({ id }) => !reserved.has(id))
 }
 
 /** What the user has entered for the last list, or what the form begins with. */

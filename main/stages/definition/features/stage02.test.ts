@@ -7,6 +7,7 @@ import { ensureCheckout } from '../../../git'
 import { setCloneRoot } from '../../../git/repositories/settings'
 import { openComments } from '../../../pipeline'
 import {
+  appendRunLogs,
   approveStage,
   call,
   createArtifact,
@@ -19,6 +20,7 @@ import {
   startRun,
 } from '../../../session'
 import { must } from '../../../session/for-tests'
+import { line } from '../../common/log'
 import { type TestStages, testStages } from '../../for-tests'
 import { stage02 } from './operations'
 import type { Stage02View } from './records'
@@ -350,4 +352,40 @@ test('an approval passes over no comment that came while it was asked, and given
   must(await stage02.state(t.id))
   await vi.waitFor(() => expect(t.remote.subjects('main')).toContain('By hand'))
   expect(t.remote.subjects('main')).not.toContain('Change late.txt')
+})
+
+test('a colleague’s edit that comes while the approval is on its way is looked at first, and one behind it doesn’t count', async () => {
+  const t = await testFeatures()
+  t.planTurn(MARK, [writes(FEATURES)])
+  const { run } = await done(t, stage02.generate(t.id, INPUTS))
+  must(await stage02.decide(t.id, { kind: 'include', featureId: 'refunds', included: false }))
+  const colleagueIncludes = async (featureId: string, included: boolean) => {
+    const decision = { kind: 'include', featureId, included }
+    must(await appendRunLogs(run!.id, [line.event({ type: 'decision', decision })]))
+  }
+
+  const { fetch } = globalThis
+  /** The colleague is faster than the first request for this path. */
+  const beforeRequest = (path: RegExp, edit: () => Promise<void>) => {
+    const spy = vi.spyOn(globalThis, 'fetch').mockImplementation(async (...request) => {
+      if (path.test(String(request[0]))) {
+        spy.mockRestore()
+        await edit()
+      }
+      return fetch(...request)
+    })
+  }
+  const refused = { error: { code: 'conflict', message: expect.stringMatching(/then approve/) } }
+  beforeRequest(/\/versions$/, () => colleagueIncludes('refunds', true))
+  expect(await approve(t)).toMatchObject(refused)
+  expect(shown(stage02.peek(t.id)!)).toBe('ticket-sales refunds')
+  beforeRequest(/\/approve$/, () => colleagueIncludes('ticket-sales', false))
+  expect(await approve(t)).toMatchObject(refused)
+  expect(shown(stage02.peek(t.id)!)).toBe('(ticket-sales) refunds')
+
+  const approved = must(await approve(t))
+  await colleagueIncludes('ticket-sales', true)
+  restart(t)
+  expect(must(await stage02.state(t.id))).toEqual(approved)
+  expect(must(await getArtifactContent(approved.product!.id))).toBe(approved.preview)
 })

@@ -56,7 +56,9 @@ test.each([
   '{"type":"plan","plan":{"deploymentId":"new","hostPort":"1$(reboot)"}}',
 ])('the line %j tells nothing', body => {
   const record = memory({ deployments: [newest] })
-  for (const kind of ['event', 'deploy', 'term']) fold(record, { id: '', run: 1, at: '', kind, body })
+  for (const kind of ['event', 'deploy', 'term']) {
+    fold(record, { id: '', run: 1, seq: null, at: '', kind, body })
+  }
   expect(record.events).toEqual([])
 })
 

@@ -47,7 +47,14 @@ function memory({ run = 'needs_review', error, ...more }: Given = {}): Stage09Me
 
 const told = (record: Stage09Memory, ...events: Stage09Event[]) => {
   for (const event of events) {
-    fold(record, { id: '1', run: 1, at: '2030-01-01T00:00:00Z', kind: 'event', body: JSON.stringify(event) })
+    fold(record, {
+      id: '1',
+      run: 1,
+      seq: null,
+      at: '2030-01-01T00:00:00Z',
+      kind: 'event',
+      body: JSON.stringify(event),
+    })
   }
   return record
 }
