@@ -15,7 +15,7 @@ import { messageOf } from '../commands/git-error'
 import { commitPhase, phaseUnpushed, pushPhase } from '../phase-branches/commit'
 import { enterPhase } from '../phase-branches/enter'
 import { mergePhaseLocally, settleMergedPhase } from '../phase-branches/merge'
-import { noteApproved, ownWork } from '../phase-branches/own-work'
+import { noteApproved, notePhaseApproved, ownWork } from '../phase-branches/own-work'
 import type { PhaseTarget } from '../phase-branches/records'
 import { approved } from '../stage-branches/approved'
 import { commitStage } from '../stage-branches/commit'
@@ -37,7 +37,7 @@ export interface Place {
 /** What an approval names: the commits that the user was shown, and those that the services keep. */
 export interface Named {
   shown: OwnCommit[]
-  commits: string[] | undefined
+  commits: string[] | null
 }
 
 const checkouts = new Map<string, Checkout>()
@@ -89,7 +89,9 @@ const orders = {
   async name(place: Place): Promise<Named> {
     const target = targetOf(place)
     const shown = await ownWork(target, { shouldFetch: true })
-    return { shown, commits: await noteApproved(target, shown) }
+    if (!('phase' in target)) return { shown, commits: await noteApproved(target, shown) }
+    await notePhaseApproved(target, shown)
+    return { shown, commits: null }
   },
 
   /** Answers why it has failed, or null. */

@@ -107,13 +107,13 @@ export class Round {
   }
 
   /** From now on these files have to arrive. */
-  private approve({ stage: number, phase }: Unit, files: Iterable<string>, commits?: string[]): void {
+  private approve({ stage: number, phase }: Unit, files: Iterable<string>, commits: string[] | null): void {
     this.approvals++
     this.world.expect(files)
     if (phase && this.phases.some(({ merged }) => !merged)) return
     const stage = this.project.stages[number - 1]!
     stage.status = 'done'
-    stage.gate = { approvedAt: this.world.clock(), commits: commits ?? null }
+    stage.gate = { approvedAt: this.world.clock(), commits }
   }
 
   // ── The steps ──────────────────────────────────────────────────────────────────────────────────────────────────
