@@ -1,26 +1,21 @@
-// Where a team's server is. A package brings every address of its services along; a checkout is told the one that they
-// all begin with.
+// Where a team's server is. A package made in that server's folder brings every address of its services along; otherwise
+// the application is told the one that they all begin with.
 
+import { whyNoServer } from '../common/node/server-address.mjs'
 import { addressesAt, TEAM_IDENTITY_PATH } from '../services/addresses'
 import type { Env } from './core/platform'
-
-const NAME = 'PLOVIN_SERVICES_ADDRESS'
 
 /**
  * Adds the addresses of all services on the team's server to the environment. Those that are set already stay. Throws an error
  * with a sentence for the user when the server's address can't be used.
  */
 export function findTeamServer(env: Env = process.env): void {
-  const teamAddress = env[NAME]?.trim()
+  const teamAddress = env.PLOVIN_SERVICES_ADDRESS?.trim()
   if (!teamAddress) return
-  const url = URL.canParse(teamAddress) ? new URL(teamAddress) : null
-  if (!url || !/^https?:$/.test(url.protocol) || url.href !== `${url.origin}/`) {
-    throw new Error(
-      `${NAME} is ${teamAddress}. Use the address of your team’s server, such as https://plovin.example.com.`,
-    )
-  }
+  const problem = whyNoServer(teamAddress)
+  if (problem) throw new Error(problem)
   for (const [name, address] of Object.entries(
-    addressesAt(url.origin, TEAM_IDENTITY_PATH, { isEmbedded: false }),
+    addressesAt(new URL(teamAddress).origin, TEAM_IDENTITY_PATH, { isEmbedded: false }),
   )) {
     if (!env[name]?.trim()) env[name] = address
   }

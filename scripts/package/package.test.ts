@@ -72,6 +72,14 @@ test('a package leads to the server in whose folder it is made, and never to the
   })
   expect([whyUseless(settings), remarksOn(settings)]).toEqual([null, []])
 
+  // Made elsewhere, it is told where the server is.
+  const told = (PLOVIN_SERVICES_ADDRESS: string) =>
+    sharedSettings({ PLOVIN_SERVICES_ADDRESS }, join(folder, 'elsewhere', 'releases'))
+  const address = 'https://plovin.example.com'
+  expect(told(address)).toEqual({ PLOVIN_SERVICES_ADDRESS: address })
+  expect([whyUseless(told(address)), remarksOn(told(address))]).toEqual([null, []])
+  expect(whyUseless(told('plovin.example.com'))).toContain('Use the address of your team’s server')
+
   for (const address of ['http://127.0.0.1:8790', 'http://0.0.0.0:8790', 'http://[::]:8790']) {
     writeAddresses(address)
     expect(whyUseless(sharedSettings({}, releases))).toContain('PLOVIN_SERVICES_ADDRESS')

@@ -3,8 +3,10 @@
 
 import { existsSync, readFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
+import { whyNoServer } from '../../common/node/server-address.mjs'
 
 const SHARED_NAMES = [
+  'PLOVIN_SERVICES_ADDRESS',
   'PLOVIN_B2C_URL',
   'PLOVIN_PIPELINE_API_URL',
   'PLOVIN_FIREBASE_IDENTITY_URL',
@@ -34,6 +36,9 @@ const leadsToThisComputer = address =>
 
 /** Why no other computer could use a package with these settings; null when others can. */
 export function whyUseless(settings) {
+  const { PLOVIN_SERVICES_ADDRESS: serverAddress } = settings
+  const problem = serverAddress && whyNoServer(serverAddress)
+  if (problem) return problem
   const localSetting = Object.entries(settings).find(([, value]) => leadsToThisComputer(value))
   if (!localSetting) return null
   const [name, address] = localSetting
@@ -45,19 +50,18 @@ export function whyUseless(settings) {
 
 /** What people should know who hand out a package with these settings.
  * @type {(settings: Record<string, string>) => string[]} */
-export function remarksOn({ PLOVIN_B2C_URL, PLOVIN_RELEASES_URL }) {
+export function remarksOn({ PLOVIN_SERVICES_ADDRESS, PLOVIN_B2C_URL, PLOVIN_RELEASES_URL }) {
   const remarks = []
-  if (!PLOVIN_B2C_URL) {
+  if (!PLOVIN_B2C_URL && !PLOVIN_SERVICES_ADDRESS) {
     remarks.push(
-      'It has no team’s server: whoever starts it works alone. For a team, set what “npm run services” prints.',
+      'It leads to no team’s server: whoever starts it works alone. For a team, say where its server is: PLOVIN_SERVICES_ADDRESS=https://plovin.example.com',
     )
   }
-  if (!PLOVIN_RELEASES_URL) {
-    remarks.push('Without PLOVIN_RELEASES_URL it will find no updates.')
-  } else if (!PLOVIN_RELEASES_URL.startsWith('https:')) {
-    remarks.push(
-      `It will find no updates: they come over https only, and PLOVIN_RELEASES_URL is ${PLOVIN_RELEASES_URL}.`,
-    )
+  const releases = PLOVIN_RELEASES_URL ?? PLOVIN_SERVICES_ADDRESS
+  if (!releases) {
+    remarks.push('It will find no updates: they come from a team’s server, or from PLOVIN_RELEASES_URL.')
+  } else if (!releases.startsWith('https:')) {
+    remarks.push(`It will find no updates: they come over https only, and it looks at ${releases}.`)
   }
   return remarks
 }
