@@ -20,6 +20,9 @@ import { STAGE_KINDS } from '../../common/stage-kinds'
 import { GIT_SETTINGS } from '../../test/doubles/git-settings'
 import { loadConfig, setConfig } from '../core/config'
 import { madeOnce } from '../core/for-tests/made-once'
+import { open } from './checkout/open'
+import { changedPaths, filesInFolder, filesOfTree } from './checkout/own-index'
+import { noteDocument, noteWritten } from './checkout/written'
 import { type Repositories, type RepositoryDefaults, setRepositories } from './checkout-types'
 import type { GitStage, StageTarget } from './stage-branches/records'
 
@@ -36,6 +39,11 @@ export function workTree(path: string) {
     path,
     git,
     write,
+    /** Writes a file as the application and its agents do: it isn't the user's. */
+    make(file: string, content: string) {
+      write(file, content)
+      noteDocument(path, file, content)
+    },
     read: (file: string) => readFileSync(join(path, file), 'utf8'),
     /** Commits a file with everything else that has changed. */
     commit(file: string, content: string) {
@@ -176,6 +184,12 @@ export function gitProject(defaults: Partial<RepositoryDefaults> = {}, disk = tm
   return {
     ...own,
     folder,
+    /** Takes all that isn't committed for the work of an agent. */
+    async handToAgent() {
+      const handle = await open(checkout)
+      const files = await filesInFolder(handle)
+      noteWritten(handle, changedPaths(await filesOfTree(handle, 'HEAD'), files), files)
+    },
     remote: workTree(join(folder, 'remote.git')),
     /** Somebody else's clone, as the remote is now. */
     colleague() {

@@ -10,9 +10,16 @@ import { type CheckoutHandle, git, must } from '../commands/git'
 import { sha } from '../commands/sha'
 import { makeEntry } from '../commands/stash'
 import { stashFilesAs } from './move-to-stash'
-import { type Files, filesOfTree, treeOfFolder } from './own-index'
+import { changedPaths, filesOfTree, saveFolder } from './own-index'
 import { bringBackUnversioned, copyUnversioned } from './unversioned'
-import { writtenFilesOf } from './written'
+import {
+  begunByAgents,
+  forgetCommitted,
+  noteRepositories,
+  noteWritten,
+  settleRecord,
+  writerFinder,
+} from './written'
 
 /** Git folders of the repositories whose state this process has saved, since an agent or a test is at work there. */
 const guardedRepositories = new Set<string>()
@@ -26,11 +33,18 @@ const GUARD_REF = 'refs/worktree/plovin-guarded'
 const LABEL = 'unfinished work as it was before an agent or a check'
 
 /**
- * Saves `files`, the folder's content as a tree. False when its state is saved already, since programs may run within
- * others.
+ * Saves the folder's content: `files` has it as a tree, and `repositories` are those within it. False when its state is saved
+ * already, since programs may run within others.
  */
-export async function saveFolderState(handle: CheckoutHandle, files: string): Promise<boolean> {
+export async function saveFolderState(
+  handle: CheckoutHandle,
+  files: string,
+  repositories: readonly string[],
+): Promise<boolean> {
   if (guardedRepositories.has(handle.gitDir)) return false
+  noteRepositories(handle, repositories, 'user')
+  forgetCommitted(handle, await filesOfTree(handle, 'HEAD'))
+  await settleRecord(handle, await filesOfTree(handle, files))
   const entry = await makeEntry(handle, LABEL, files, 'HEAD^{tree}')
   await must(handle, ['update-ref', GUARD_REF, entry])
   await copyUnversioned(handle)
@@ -49,6 +63,16 @@ export async function discardFolderState(handle: CheckoutHandle): Promise<void> 
   await bringBackUnversioned(handle)
   await rm(markFile(handle), { force: true })
   await git(handle, ['update-ref', '-d', GUARD_REF])
+}
+
+/** The files that had changes of the user when the state was saved. They belong in no commit of an agent. */
+export async function usersFilesBefore(handle: CheckoutHandle): Promise<string[]> {
+  const entry = await readFile(markFile(handle), 'utf8').catch(() => null)
+  if (!entry || !(await sha(handle, entry))) return []
+  const savedFiles = await filesOfTree(handle, entry)
+  const writerBefore = writerFinder(handle)
+  const isUsers = (path: string) => [null, 'both'].includes(writerBefore(path, savedFiles.get(path)))
+  return changedPaths(await filesOfTree(handle, `${entry}^1`), savedFiles).filter(isUsers)
 }
 
 /** Stashes what a killed process has left. When that fails, the next job tries again. */
@@ -71,32 +95,35 @@ export async function stashChangedWork(handle: CheckoutHandle): Promise<string |
   return lost.length ? `plovin: ${LABEL}` : null
 }
 
-/** Files whose unfinished work isn't as it was in that entry. What the application or an agent had written doesn't count. */
+/**
+ * Files whose unfinished work isn't as it was in that entry. What the application or an agent had written doesn't count.
+ * Notes all that has changed as written by now.
+ */
 async function changedSince(handle: CheckoutHandle, entry: string): Promise<string[]> {
   // The entry has the form of git's stash entries: its first parent is the commit that was checked out.
   const committed = await filesOfTree(handle, `${entry}^1`)
   const savedFiles = await filesOfTree(handle, entry)
-  const currentFiles = await filesOfTree(handle, await treeOfFolder(handle))
-  const writtenFiles = writtenFilesOf(handle.gitDir)
-  const changed = [...new Set([...savedFiles.keys(), ...currentFiles.keys()])].filter(
-    path => savedFiles.get(path) !== currentFiles.get(path),
-  )
-  const lost = changed.filter(path => {
-    const content = savedFiles.get(path)
-    return content && content !== committed.get(path) && content !== writtenFiles.get(path)
-  })
+  const { tree, repositories } = await saveFolder(handle)
+  const currentFiles = await filesOfTree(handle, tree)
+  const writerBefore = writerFinder(handle)
+  const agentsFiles = begunByAgents(handle)
+  const changed = changedPaths(savedFiles, currentFiles)
 
-  noteWritten(handle, changed, currentFiles)
+  /** Of the changed files, those with changes that the user had made before. */
+  const users = new Set<string>()
+  const lost: string[] = []
+  for (const path of changed) {
+    const content = savedFiles.get(path)
+    const writer = writerBefore(path, content)
+    if (content === committed.get(path) || writer === 'agent' || writer === 'check') continue
+    if (!agentsFiles.has(path)) users.add(path)
+    if (content && !writer) lost.push(path)
+  }
+
+  noteWritten(handle, changed, currentFiles, path => (users.has(path) ? 'both' : 'agent'))
+  noteRepositories(handle, repositories, 'agent')
+  forgetCommitted(handle, await filesOfTree(handle, 'HEAD'))
   // From now on these files count as whole, so they have to survive a power cut.
   await flushFiles(changed.filter(path => currentFiles.has(path)).map(path => join(handle.dir, path)))
   return lost
-}
-
-/**
- * Notes that these files, as `files` has them, are no unfinished work of the user: a program has written them, or a
- * commit has them.
- */
-export function noteWritten({ gitDir }: CheckoutHandle, paths: readonly string[], files: Files): void {
-  const writtenFiles = writtenFilesOf(gitDir)
-  for (const path of paths) writtenFiles.set(path, files.get(path) ?? '')
 }

@@ -57,7 +57,7 @@ const changedNames = async (handle: CheckoutHandle, ...diffArgs: string[]): Prom
   (await must(handle, ['diff', '--name-only', '-z', '--no-renames', ...diffArgs])).split('\0').filter(Boolean)
 
 /** The files that a merge writes. A change to a file that was renamed here counts for its new name. */
-async function filesMergeWrites(handle: CheckoutHandle, revision: string): Promise<string[]> {
+export async function filesMergeWrites(handle: CheckoutHandle, revision: string): Promise<string[]> {
   const merged = await tryMerge(handle, 'HEAD', revision)
   if (merged) return [...(await differing(handle, 'HEAD', merged.tree)), ...merged.conflicts]
 

@@ -14,10 +14,10 @@ import { sha } from '../commands/sha'
 import { restoreLostEntries, stashEntries } from '../commands/stash'
 import { committedOnLeaving } from '../stage-branches/leave'
 import type { StageTarget } from '../stage-branches/records'
-import { discardFolderState, saveFolderState, stashChangedWork } from './as-before'
-import { keepKeysOut } from './keep-keys-out'
+import { discardFolderState, saveFolderState, stashChangedWork, usersFilesBefore } from './as-before'
+import { keepPrivate } from './keep-private'
 import { moveToStash, restore } from './move-to-stash'
-import { treeOfFolder } from './own-index'
+import { saveFolder, treeOfFolder } from './own-index'
 import { lockedGit } from './queue'
 
 export interface Guarded<T> {
@@ -56,9 +56,9 @@ export async function guard<T>(
   // Guarded work may run other guarded work: only the outermost guard saves the user's unfinished work.
   const { isOutermost, entriesBefore, ...stateBefore } = await inFolder(async handle => {
     const head = await headCommit(handle)
-    const files = await treeOfFolder(handle)
+    const { tree: files, repositories } = await saveFolder(handle)
     const entries = await stashEntries(handle)
-    const isFirst = !!head && (await saveFolderState(handle, files))
+    const isFirst = !!head && (await saveFolderState(handle, files, repositories))
     return { head, files, entriesBefore: entries, isOutermost: isFirst }
   })
 
@@ -71,7 +71,10 @@ export async function guard<T>(
       throw new GitError(`The work was to stay on ${branch}, and ended on ${current ?? 'no branch at all'}.`)
     }
     await ensureCommitIsKept(handle, branch, stateBefore.head)
-    await keepKeysOut(handle, stateBefore.head, Object.values(secretsGiven(env ?? {})))
+    await keepPrivate(handle, stateBefore.head, {
+      secrets: Object.values(secretsGiven(env ?? {})),
+      usersFiles: await usersFilesBefore(handle),
+    })
 
     const allowedPaths = typeof writes === 'function' ? writes() : writes
     const stashed = allowedPaths

@@ -447,7 +447,7 @@ test('one phase is merged while the next one is being built', async () => {
 
   const build = (phase: PhaseTarget, file: string, meanwhile = async () => {}) =>
     hold(phase, {}, async tree => {
-      shop.write(file, 'done\n')
+      shop.make(file, 'done\n')
       await meanwhile()
       expect((await commitPhase(phase, { subject: `feat: ${file}` })).commit?.files).toEqual([file])
       expect(shop.branch()).toBe(tree.branch)

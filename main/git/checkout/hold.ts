@@ -23,11 +23,11 @@ import { mergeRemoteBranch } from '../stage-branches/join-remote'
 import { followBase } from '../stage-branches/prepare-base'
 import { fileIn } from '../stage-branches/read-file'
 import type { StageTarget } from '../stage-branches/records'
-import { noteWritten } from './as-before'
 import { type Guarded, guard, stashFiles, type Writes } from './guard'
 import { filesOfTree, treeOfFolder } from './own-index'
 import { lockedGit, occupiedBy, releaseFolder } from './queue'
 import { type RivalVersion, resetToRemote, rivalVersion } from './rival-version'
+import { noteWritten, type UncommittedChanges, uncommittedChanges } from './written'
 
 /** The checkout's folder, as the stage that has it to itself may use it. */
 export interface Tree {
@@ -76,6 +76,8 @@ export interface Tree {
   contentAt(path: string, commit: string): Promise<string | null>
   /** The files that were changed since that commit, committed or not. Without it, those that aren't committed. */
   changedFiles(since?: string | null): Promise<string[]>
+  /** The files that aren't committed, by who has written them. */
+  uncommitted(): Promise<UncommittedChanges>
   /** Saves the folder's content in the repository, committed or not, and gives the id of that tree. */
   snapshot(): Promise<string>
   /** Whether all uncommitted work of a snapshot is still in the folder as it was then. */
@@ -180,6 +182,7 @@ function treeActions(
     show: commit => inFolder(handle => showCommit(handle, commit)),
     contentAt: (path, commit) => inFolder(handle => fileIn(handle, commit, path)),
     changedFiles: since => inFolder(handle => changedSince(handle, since)),
+    uncommitted: () => inFolder(uncommittedChanges),
     snapshot: () => inFolder(treeOfFolder),
     hasWorkOf: snapshot =>
       inFolder(async handle => {

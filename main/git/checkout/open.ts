@@ -1,6 +1,7 @@
 // Opens a checkout for one job: the git program, and an environment in which it reaches the remote, never asks anybody
 // anything and can't end up in another repository.
 
+import { readFileSync, statSync } from 'node:fs'
 import { readFile, stat } from 'node:fs/promises'
 import { dirname, join, resolve } from 'node:path'
 import type { Env } from '../../core/platform'
@@ -117,6 +118,16 @@ async function fetchingAllBranches(env: Env): Promise<Env> {
   const fetching = (base: Env, prefix: string) =>
     withSettings(base, { 'remote.origin.fetch': `+${localRef(prefix)}*:${remoteRef(prefix)}*` })
   return fetching(fetching(env, stagePrefix), PROPOSALS)
+}
+
+/** Git's own folder of a checkout, found without starting git. Null: there is no repository. */
+export function gitDirOf(checkout: string): string | null {
+  const usualPlace = join(checkout, '.git')
+  const stats = statSync(usualPlace, { throwIfNoEntry: false })
+  if (!stats || stats.isDirectory()) return stats ? usualPlace : null
+  // A further work tree of a repository elsewhere has a file that names the place: "gitdir: /home/ines/shop/.git/worktrees/b"
+  const [, place] = /^gitdir: (.+)$/m.exec(readFileSync(usualPlace, 'utf8')) ?? []
+  return place ? resolve(checkout, place.trim()) : null
 }
 
 /** Git's own folder of a checkout. Null: there is no repository. */

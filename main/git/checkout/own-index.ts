@@ -23,10 +23,13 @@ export async function inOwnIndex<T>(
 }
 
 /** Saves everything in the folder, committed or not, as a tree in the repository, and gives its id. */
-export const treeOfFolder = (handle: CheckoutHandle): Promise<string> =>
+export const treeOfFolder = async (handle: CheckoutHandle): Promise<string> => (await saveFolder(handle)).tree
+
+/** Does what `treeOfFolder` does. A tree can't have `repositories`: folders in this one that are repositories of their own. */
+export const saveFolder = (handle: CheckoutHandle): Promise<{ tree: string; repositories: string[] }> =>
   inOwnIndex(handle, async own => {
-    await addUnfinished(own)
-    return writeTree(own)
+    const { repositories } = await addUnfinished(own)
+    return { tree: await writeTree(own), repositories }
   })
 
 /** Saves what is staged as a tree, and gives its id. */
@@ -40,7 +43,11 @@ export type Files = ReadonlyMap<string, string>
  * Lists everything in the folder, committed or not, without saving any content in the repository: what tests leave
  * there may be large, or have tokens in it.
  */
-export const filesInFolder = (handle: CheckoutHandle): Promise<Files> =>
+export const filesInFolder = async (handle: CheckoutHandle): Promise<Files> =>
+  (await lookAtFolder(handle)).files
+
+/** Does what `filesInFolder` does, and names the folders that are repositories of their own: their files aren't listed. */
+export const lookAtFolder = (handle: CheckoutHandle): Promise<{ files: Files; repositories: string[] }> =>
   inOwnIndex(handle, async own => {
     const objects = join(handle.gitDir, 'plovin', 'objects')
     await rm(objects, { recursive: true, force: true })
@@ -49,15 +56,15 @@ export const filesInFolder = (handle: CheckoutHandle): Promise<Files> =>
     const withOwnObjects = { ...own, env: { ...own.env, GIT_OBJECT_DIRECTORY: objects } }
     try {
       const list = async () => readList(await must(withOwnObjects, ['ls-files', '--stage', '-z']))
-      await stageChanges(withOwnObjects)
+      const repositories = await stageChanges(withOwnObjects)
       const files = await list()
       if (
         ![...files].some(([path, modeAndBlob]) => isUnwanted(path) || modeAndBlob.startsWith(SUBMODULE_MODE))
       ) {
-        return files
+        return { files, repositories }
       }
-      await leaveOut(withOwnObjects)
-      return await list()
+      const { embedded } = await leaveOut(withOwnObjects)
+      return { files: await list(), repositories: [...repositories, ...embedded] }
     } finally {
       await rm(objects, { recursive: true, force: true })
     }
@@ -85,3 +92,9 @@ export function indexLine(files: Files, path: string, idLength: number): string 
   const deletion = `0 ${'0'.repeat(idLength)}`
   return `${files.get(path) ?? deletion}\t${path}`
 }
+
+/** Files that were changed, added or deleted. */
+export const changedPaths = (before: Files, after: Files): string[] => [
+  ...[...after].flatMap(([path, content]) => (before.get(path) === content ? [] : path)),
+  ...[...before.keys()].filter(path => !after.has(path)),
+]

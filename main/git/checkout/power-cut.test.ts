@@ -20,7 +20,7 @@ async function startApplication(shop: GitProject) {
   const visit = (stage: number) => hold(shop.stage(stage), {}, async tree => tree.branch)
   const commit = (file: string, content: string) =>
     hold(shop.stage(6), {}, async tree => {
-      shop.write(file, content)
+      shop.make(file, content)
       await commitStage(shop.stage(6), { subject: `feat: ${content}` })
       expect(noteOf('p1', 6).error).toBeNull()
       return tree.branch

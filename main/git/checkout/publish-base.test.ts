@@ -60,7 +60,7 @@ async function testShop() {
     const target = (number: number) => ({ project, stage: stages[number - 1]!, checkout })
     const write = async (number: number, path: string, text: string) => {
       await enterStage(target(number), { env })
-      own.write(path, text)
+      own.make(path, text)
       await commitStage(target(number), { subject: `docs: ${text}` }, { env })
     }
     const approve = async (number: number) => {
@@ -174,7 +174,7 @@ test('a deployment has what was approved, and nothing that somebody has committe
 
   // A fix doesn't wait for that commit either.
   await enterStage(shop.stage(9))
-  shop.write('page.html', 'Mended')
+  shop.make('page.html', 'Mended')
   await commitStage(shop.stage(9), { subject: 'fix: the page' })
   const fixed = await landCommitOnBase(shop.stage(9), shop.git('rev-parse', 'HEAD'))
   expect([await newest(), shop.remote.git('rev-parse', 'main')]).toEqual([fixed, fixed])
@@ -192,11 +192,11 @@ test('a deployment has what was approved, and nothing that somebody has committe
 test('a fix lands with all that was approved, whatever somebody has committed above it', async () => {
   const shop = gitProject()
   await enterStage(shop.stage(9))
-  shop.write('page.html', 'Mended')
+  shop.make('page.html', 'Mended')
   await commitStage(shop.stage(9), { subject: 'fix: the page' })
   const fix = shop.git('rev-parse', 'HEAD')
   await enterStage(shop.stage(1))
-  shop.write(SPEC, 'A spec')
+  shop.make(SPEC, 'A spec')
   await commitStage(shop.stage(1), { subject: 'docs: the spec' })
   const away = `${shop.remote.path}-away`
   renameSync(shop.remote.path, away)

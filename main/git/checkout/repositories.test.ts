@@ -38,14 +38,14 @@ test.each([
   'documents are committed and stay in sight where only some files are checked out (%s)',
   async (_, args) => {
     const shop = gitProject()
-    shop.write('src/a.ts', '')
+    shop.make('src/a.ts', '')
     shop.commit('lib/b.ts', '')
     shop.git('push', '--quiet')
     shop.git('sparse-checkout', ...args)
 
     await commitFiles(shop.stage(1), wording, [{ path: SPEC, content: 'a spec\n' }])
     await enterStage(shop.stage(7))
-    shop.write('src/a.ts', 'changed\n')
+    shop.make('src/a.ts', 'changed\n')
     await commitStage(shop.stage(7), wording)
     expect(noteOf('p1', 7).error).toBeNull()
 

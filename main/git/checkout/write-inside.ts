@@ -3,7 +3,7 @@
 import { rm } from 'node:fs/promises'
 import { replaceFile } from '../../../common/node/replace-file'
 import { placeInside } from './place-inside'
-import { isUnfinished, noteDocument } from './written'
+import { noteDocument, writerAfter } from './written'
 
 /**
  * Writes the content, or deletes the file for null. `isBack` is set when an earlier content is put back: the file then
@@ -17,7 +17,7 @@ export async function writeInside(
 ): Promise<void> {
   const place = await placeInside({ dir: checkout, display: 'the repository' }, path)
   if (content === null) return rm(place, { recursive: true, force: true })
-  const isUsersWork = isBack || (await isUnfinished(checkout, path))
+  const writer = isBack ? 'user' : await writerAfter(checkout, path)
   replaceFile(place, content)
-  if (!isUsersWork) noteDocument(checkout, path, content)
+  if (writer !== 'user') noteDocument(checkout, path, content, writer)
 }

@@ -1,44 +1,248 @@
-// Remembers which files the application, agents and tests have written. Such files aren't the user's unfinished work,
-// so others may change them. The content counts: once the user has changed a file, it is theirs again.
+// The record of who has written what isn't committed yet. What the application and its agents have written gets into
+// their commits and stashes. Everything else in the folder is the user's own, and stays as it is until they have said yes
+// to its name. The content counts: once the user has changed a file, it is theirs again.
+//
+// The record lies beside the repository's own data, so it is still true after a restart. Another clone has its own.
 
 import { createHash } from 'node:crypto'
-import { join } from 'node:path'
+import { mkdirSync, readFileSync } from 'node:fs'
+import { dirname, join } from 'node:path'
+import { replaceFile } from '../../../common/node/replace-file'
 import { dirty } from '../commands/dirty'
-import { open } from './open'
+import { type CheckoutHandle, must } from '../commands/git'
+import { gitDirOf, open } from './open'
+import { type Files, filesOfTree, lookAtFolder } from './own-index'
 import { readBytesInside } from './read-inside'
 
-const writtenByRepository = new Map<string, Map<string, string>>()
-
-/** The contents that were written, by path, each as mode and blob id. Callers add to this map. */
-export function writtenFilesOf(gitDir: string): Map<string, string> {
-  const files = writtenByRepository.get(gitDir) ?? new Map<string, string>()
-  writtenByRepository.set(gitDir, files)
-  return files
-}
-
-/** Notes that the application has written this content. */
-export function noteDocument(checkout: string, path: string, content: string | Uint8Array): void {
-  writtenFilesOf(join(checkout, '.git')).set(path, nameOf(content))
-}
-
 /**
- * Whether the file has changes of the user that aren't committed. It stays theirs when the application adds something,
- * as a task's status.
+ * Who has written a file as it is now:
+ * - "agent": an agent or the application itself.
+ * - "check": a check, as a test that writes its results. Nobody wants that in a commit.
+ * - "both": an agent, in a file that already had changes of the user. So a commit would have these, too.
  */
-export async function isUnfinished(checkout: string, path: string): Promise<boolean> {
-  const content = await readBytesInside(checkout, path)
-  if (!content || writtenFilesOf(join(checkout, '.git')).get(path) === nameOf(content)) return false
+export type Writer = 'agent' | 'check' | 'both'
+
+interface Written {
+  /** "user" is only noted of repositories within this one. */
+  by: Writer | 'user'
+  /** Git's id of the content, or `DELETED`. */
+  content: string
+  /**
+   * The content is `digestOf` the bytes in the folder instead. That is how the application notes what it writes: git's id
+   * may be another one, where filters convert line ends or keep large files elsewhere.
+   */
+  isDigest?: boolean
+}
+
+const DELETED = 'deleted'
+
+/** Stands for the content of a folder that is a repository of its own, with a mode like all others. */
+const REPOSITORY = '160000 repository'
+
+/** By path. */
+type WrittenFiles = Map<string, Written>
+
+const recordFile = (gitDir: string) => join(gitDir, 'plovin', 'written.json')
+
+function readRecord(gitDir: string): WrittenFiles {
   try {
-    return await dirty(await open({ path: checkout, display: checkout }), [path])
+    return new Map(Object.entries(JSON.parse(readFileSync(recordFile(gitDir), 'utf8'))))
   } catch {
-    return false
+    return new Map()
   }
 }
 
-/** Mode and blob id, as `git ls-tree` lists a file: "100644 1a2b…" */
-function nameOf(content: string | Uint8Array): string {
-  const bytes = Buffer.from(content)
-  const header = `blob ${bytes.length}\0`
-  const blob = createHash('sha1').update(header).update(bytes).digest('hex')
-  return `100644 ${blob}`
+/** Reading and writing happen in one step, so that nothing noted in between is lost. */
+function changeRecord(gitDir: string, change: (record: WrittenFiles) => void): void {
+  const record = readRecord(gitDir)
+  change(record)
+  mkdirSync(dirname(recordFile(gitDir)), { recursive: true })
+  replaceFile(recordFile(gitDir), JSON.stringify(Object.fromEntries(record)))
+}
+
+/** The same for a text whose line ends git has converted since. */
+const digestOf = (content: string | Uint8Array): string =>
+  createHash('sha1').update(Buffer.from(content).toString('latin1').replaceAll('\r\n', '\n')).digest('hex')
+
+/** `content` as `Files` has it, with the file's mode: "100644 1a2b…" */
+const idOf = (content: string | undefined): string => content?.split(' ')[1] ?? DELETED
+
+/** Notes that these files were written, and that they are now as `files` has them. */
+export function noteWritten(
+  { gitDir }: Pick<CheckoutHandle, 'gitDir'>,
+  paths: readonly string[],
+  files: Files,
+  by: Writer | ((path: string) => Writer) = 'agent',
+): void {
+  if (!paths.length) return
+  changeRecord(gitDir, record => {
+    for (const path of paths) {
+      record.set(path, { by: typeof by === 'string' ? by : by(path), content: idOf(files.get(path)) })
+    }
+  })
+}
+
+/** Takes off the record what is committed by now. `committed` are the files of the last commit. */
+export function forgetCommitted({ gitDir }: Pick<CheckoutHandle, 'gitDir'>, committed: Files): void {
+  changeRecord(gitDir, record => {
+    for (const [path, { content }] of record) {
+      if (content === idOf(committed.get(path))) record.delete(path)
+    }
+  })
+}
+
+/**
+ * Notes that these files, which were noted as an agent's, were changed during a check. A check that only reads hasn't changed
+ * them: the user has.
+ */
+export function noteCheck(
+  handle: Pick<CheckoutHandle, 'gitDir'>,
+  paths: readonly string[],
+  files: Files,
+  { onlyReads }: { onlyReads: boolean },
+): void {
+  const writerOf = writerFinder(handle)
+  const isNoted = new Set(paths.filter(path => writerOf(path, files.get(path)) === 'agent'))
+  if (!isNoted.size) return
+  changeRecord(handle.gitDir, record => {
+    for (const path of isNoted) {
+      if (onlyReads) record.delete(path)
+      else record.set(path, { by: 'check', content: idOf(files.get(path)) })
+    }
+  })
+}
+
+/**
+ * Notes whose these folders are, which are repositories of their own. What was noted of them before stays: this is called with
+ * "user" before an agent works, and with "agent" when it has ended.
+ */
+export function noteRepositories(
+  { gitDir }: Pick<CheckoutHandle, 'gitDir'>,
+  folders: readonly string[],
+  by: 'user' | 'agent',
+): void {
+  if (!folders.length) return
+  changeRecord(gitDir, record => {
+    for (const folder of folders) {
+      const content = idOf(REPOSITORY)
+      if (record.get(folder)?.content !== content) record.set(folder, { by, content })
+    }
+  })
+}
+
+/** Notes that the application has written this content. */
+export function noteDocument(
+  checkout: string,
+  path: string,
+  content: string | Uint8Array,
+  by: Writer = 'agent',
+): void {
+  const gitDir = gitDirOf(checkout)
+  if (!gitDir) return
+  changeRecord(gitDir, record => {
+    record.set(path, { by, content: digestOf(content), isDigest: true })
+  })
+}
+
+/**
+ * Gives the contents that the application has written git's ids, as long as they are still in the folder: only these can be
+ * compared later. `files` is what the folder has now.
+ */
+export async function settleRecord(
+  handle: Pick<CheckoutHandle, 'dir' | 'gitDir'>,
+  files: Files,
+): Promise<void> {
+  const settled = new Map<string, string>()
+  for (const [path, { content, isDigest }] of readRecord(handle.gitDir)) {
+    if (!isDigest) continue
+    const bytes = await readBytesInside(handle.dir, path).catch(() => null)
+    if (bytes && digestOf(bytes) === content) settled.set(path, content)
+  }
+  if (!settled.size) return
+  changeRecord(handle.gitDir, record => {
+    for (const [path, digest] of settled) {
+      const written = record.get(path)
+      // It may have been written once more meanwhile.
+      if (written?.content === digest) record.set(path, { by: written.by, content: idOf(files.get(path)) })
+    }
+  })
+}
+
+/** Tells who has written a file with this content, as `Files` has it. Null: the user has. */
+export type WriterFinder = (path: string, content: string | undefined) => Written['by'] | null
+
+export function writerFinder({ gitDir }: Pick<CheckoutHandle, 'gitDir'>): WriterFinder {
+  const record = readRecord(gitDir)
+  return (path, content) => {
+    const written = record.get(path)
+    return written?.content === idOf(content) ? written.by : null
+  }
+}
+
+/**
+ * The uncommitted files that an agent has written at some time, also where the user has changed them since. When an agent goes
+ * on with such a file, it is the agent's again.
+ */
+export function begunByAgents({ gitDir }: Pick<CheckoutHandle, 'gitDir'>): ReadonlySet<string> {
+  return new Set([...readRecord(gitDir)].flatMap(([path, { by }]) => (by === 'agent' ? path : [])))
+}
+
+export interface UncommittedChanges {
+  /** What the application and its agents have written. */
+  own: string[]
+  /** What the user has changed, also where an agent has written into the file after them. */
+  users: string[]
+  /** Of the user's files, those into which an agent has written. */
+  shared: string[]
+  /** What checks have written. */
+  checks: string[]
+  /** Folders that are repositories of their own, but for the user's. Their files can't be committed. */
+  repositories: string[]
+}
+
+/** Sorts all files that aren't as in the last commit by who has written them. Ignored files and keys are in no list. */
+export async function uncommittedChanges(handle: CheckoutHandle): Promise<UncommittedChanges> {
+  const { files, repositories } = await lookAtFolder(handle)
+  const committed = await filesOfTree(handle, 'HEAD')
+  await settleRecord(handle, files)
+  const writerOf = writerFinder(handle)
+  const changes: UncommittedChanges = {
+    own: [],
+    users: [],
+    shared: [],
+    checks: [],
+    repositories: repositories.filter(folder => writerOf(folder, REPOSITORY) !== 'user'),
+  }
+  for (const path of new Set([...files.keys(), ...committed.keys()])) {
+    const content = files.get(path)
+    if (content === committed.get(path)) continue
+    const writer = writerOf(path, content)
+    if (writer === 'agent') changes.own.push(path)
+    else if (writer === 'check') changes.checks.push(path)
+    else changes.users.push(path)
+    if (writer === 'both') changes.shared.push(path)
+  }
+  return changes
+}
+
+/**
+ * Who counts as the writer of a file once the application has written into it. It stays the user's when it has changes of
+ * theirs that aren't committed, also when the application only adds something, as a task's status.
+ */
+export async function writerAfter(checkout: string, path: string): Promise<Writer | 'user'> {
+  const content = await readBytesInside(checkout, path)
+  const gitDir = gitDirOf(checkout)
+  if (!content || !gitDir) return 'agent'
+  const written = readRecord(gitDir).get(path)
+  const writer = written?.by === 'both' ? 'both' : 'agent'
+  if (written?.isDigest && written.content === digestOf(content)) return writer
+  try {
+    const handle = await open({ path: checkout, display: checkout })
+    if (!(await dirty(handle, [path]))) return 'agent'
+    // Git gives the content an id by its rules for this path, which may convert line ends.
+    const id = (await must(handle, ['hash-object', '--', path])).trim()
+    return written?.content === id ? writer : 'user'
+  } catch {
+    return 'agent'
+  }
 }

@@ -45,11 +45,17 @@ export const isUnwanted = (path: string) => isLeftOut(path) || isRecovered(path)
 /** Stages everything, or what is below these paths, and gives the staged files. Throws at a repository within this one. */
 export async function add(handle: CheckoutHandle, paths?: readonly string[]): Promise<string[]> {
   const { staged, repositories } = await addPossible(handle, paths)
-  const [first, ...others] = repositories
-  if (!first) return staged
+  ensureNoRepositories(repositories)
+  return staged
+}
+
+/** Throws when there are any. An agent may have made them: of such a folder, a commit would hold only a link. */
+export function ensureNoRepositories(folders: string[]): void {
+  const [first, ...others] = folders
+  if (!first) return
   throw new GitError(
     others.length
-      ? `${someOf(repositories)} are git repositories of their own, so their files can’t be committed. Delete their .git folders or add them to .gitignore, then retry.`
+      ? `${someOf(folders)} are git repositories of their own, so their files can’t be committed. Delete their .git folders or add them to .gitignore, then retry.`
       : `${first} is a git repository of its own, so its files can’t be committed. Delete its .git folder or add it to .gitignore, then retry.`,
   )
 }
@@ -157,7 +163,9 @@ async function staleSubmodules(handle: CheckoutHandle): Promise<string[]> {
   const movedSubmodules = [...stdout.matchAll(/:160000 160000 (\S+) \S+ M\0([^\0]+)/g)]
   const stale = await Promise.all(
     movedSubmodules.map(async ([, recorded = '', path = '']) => {
-      const submodule = { ...handle, dir: join(handle.dir, path) }
+      // It has its commits in its own place, not where `handle` may put new ones.
+      const env = { ...handle.env, GIT_OBJECT_DIRECTORY: undefined }
+      const submodule = { ...handle, env, dir: join(handle.dir, path) }
       const ahead = await git(submodule, ['merge-base', '--is-ancestor', recorded, 'HEAD'])
       return ahead.code === 0 ? [] : [path]
     }),

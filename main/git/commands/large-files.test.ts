@@ -42,8 +42,8 @@ test('files that are kept beside git go to the remote before the branch, and are
   setRepositories({ ...shop.repositories, remoteSettings: async () => ({ 'large.token': 'a-token' }) })
 
   const branch = await enterStage(shop.stage(6))
-  shop.write('.gitattributes', '*.png filter=lfs\n')
-  shop.write('logo.png', 'A logo')
+  shop.make('.gitattributes', '*.png filter=lfs\n')
+  shop.make('logo.png', 'A logo')
   await commitStage(shop.stage(6), { subject: 'docs: the logo' })
   expect(noteOf('p1', 6).error).toBeNull()
 

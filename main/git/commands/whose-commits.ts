@@ -17,6 +17,12 @@ export const MARKS_AGENT = { GIT_COMMITTER_NAME: PRODUCT, GIT_COMMITTER_EMAIL: A
 export const hasAgentsCommits = async (handle: CheckoutHandle, since: string): Promise<boolean> =>
   (await must(handle, ['log', '--format=%ce', `${since}..HEAD`, '--'])).split('\n').includes(AGENT_EMAIL)
 
+/** The files that agents have changed in their own commits since `since`. */
+export async function filesOfAgentsCommits(handle: CheckoutHandle, since: string): Promise<string[]> {
+  const search = ['log', '-m', '--no-renames', '--name-only', '--format=', '-z', `--committer=${AGENT_EMAIL}`]
+  return (await must(handle, [...search, `${since}..HEAD`, '--'])).split('\0').filter(Boolean)
+}
+
 /**
  * The commits that people have made themselves, the newest first, but with merges before all others. One of the application's that somebody has amended
  * counts as theirs: its author's time is then older than its commit. A merge counts only when somebody has amended it.

@@ -12,21 +12,23 @@ import {
   filesWithMarkers,
   type OwnMerge,
   ownMerge,
+  stashOwnWork,
 } from '../checkout/own-merge'
 import { lockedGit } from '../checkout/queue'
 import { goTo } from '../checkout/switch-to'
-import { add } from '../commands/add'
+import { uncommittedChanges } from '../checkout/written'
+import { ensureNoRepositories } from '../commands/add'
 import { commit } from '../commands/commit'
-import { dirty } from '../commands/dirty'
 import { fetch } from '../commands/fetch'
-import { type CheckoutHandle, git, WORK_TREE_TIMEOUT_MS } from '../commands/git'
+import { type CheckoutHandle, git, must, WORK_TREE_TIMEOUT_MS } from '../commands/git'
 import { ApartError, GitError } from '../commands/git-error'
 import { identity } from '../commands/identity'
 import { isAncestor } from '../commands/is-ancestor'
 import { remoteRef } from '../commands/refs'
 import { sha } from '../commands/sha'
-import { stash } from '../commands/stash'
+import { stageFiles } from '../commands/stage-files'
 import { unmergedPaths } from '../commands/unmerged-paths'
+import { unstage } from '../commands/unstage'
 import { why } from '../commands/why'
 import { mergeRemoteBranch } from '../stage-branches/join-remote'
 import { joinParagraphs, oneLine, trailers } from '../stage-branches/names'
@@ -95,12 +97,14 @@ async function beginMerge(
   }
   // Until these files are resolved, the merge can't be concluded.
   begunMerge.conflicts = conflicts
+  // Nothing was staged before.
+  begunMerge.files = await listFiles(handle, STAGED)
   return { base: from, conflicts }
 }
 
 /**
- * Moves unfinished work into the user's git stash, and gives up the merge that is under way. Gives the name of the stash
- * entry. Null: there was no unfinished work.
+ * Moves what agents have begun into the user's git stash, and gives up the merge that is under way. What the user has changed
+ * themselves stays. Gives the name of the stash entry. Null: there was no unfinished work.
  */
 export const stashPhaseWork = (
   target: StageTarget | PhaseTarget,
@@ -112,9 +116,9 @@ export const stashPhaseWork = (
     async handle => {
       const merge = await ownMerge(handle)
       if (!merge) await mustBeIdle(handle)
-      const entry = merge || (await dirty(handle)) ? await stash(handle, label) : null
+      const entry = await stashOwnWork(handle, label, merge)
       await endOwnMerge(handle)
-      return entry && `plovin: ${label}`
+      return entry
     },
     { env, by: target, inFolder: true },
   )
@@ -137,14 +141,33 @@ export const concludeStageMerge = (
     { env, by: target, inFolder: true },
   )
 
-/** Commits all files in the folder, as a merge needs it, and ends the merge. Gives the new commit. */
+/** Commits the merge with what agents have changed beside it, and ends it. Gives the new commit. */
 export async function concludeMerge(handle: CheckoutHandle, merge: OwnMerge, text: string): Promise<string> {
   await ensureResolved(handle, merge)
-  await add(handle)
+  const { own, repositories } = await uncommittedChanges(handle)
+  ensureNoRepositories(repositories)
+  const files = new Set([...own, ...merge.files])
+
+  // An agent may have staged everything, the user's files among them.
+  const others = (await listFiles(handle, STAGED)).filter(path => !files.has(path))
+  await unstage(handle, others)
+  // Only where the folder differs: a sparse checkout has merged files that aren't in the folder.
+  const changed = await listFiles(handle, ['diff', '--name-only', '--no-renames', '-z'])
+  const added = await listFiles(handle, ['ls-files', '--others', '--exclude-standard', '-z'])
+  await stageFiles(
+    handle,
+    [...new Set([...changed, ...added])].filter(path => files.has(path)),
+  )
   const mergeCommit = await commit(handle, text)
   await endOwnMerge(handle)
   return mergeCommit
 }
+
+/** Files with conflicts are listed, too. */
+const STAGED = ['diff', '--cached', '--name-only', '--no-renames', '-z']
+
+const listFiles = async (handle: CheckoutHandle, args: string[]): Promise<string[]> =>
+  (await must(handle, args, { timeoutMs: WORK_TREE_TIMEOUT_MS })).split('\0').filter(Boolean)
 
 /** Those of these files that still have conflict markers. */
 export const unresolvedConflicts = ({ checkout }: StageTarget, paths: string[]): Promise<string[]> =>

@@ -3,12 +3,12 @@
 import { type Env, OS } from '../../core/platform'
 import { resolveBase } from '../checkout/base-branch'
 import { mustBeIdle } from '../checkout/must-be-idle'
+import { stashOwnWork } from '../checkout/own-merge'
 import { lockedGit } from '../checkout/queue'
 import { switchTo } from '../checkout/switch-to'
 import { aheadBehind } from '../commands/ahead-behind'
 import { type BranchTips, branchTips } from '../commands/branch-tips'
 import { currentBranch } from '../commands/current-branch'
-import { dirty } from '../commands/dirty'
 import { fetch } from '../commands/fetch'
 import type { CheckoutHandle } from '../commands/git'
 import { ApartError, GitError } from '../commands/git-error'
@@ -17,7 +17,6 @@ import { keepCommits } from '../commands/keep-commits'
 import { push } from '../commands/push'
 import { localRef, remoteRef } from '../commands/refs'
 import { sha } from '../commands/sha'
-import { stash } from '../commands/stash'
 import { record } from '../run-log'
 import { withNewestProject } from '../stage-branches/as-it-is-now'
 import { isUserBranch } from '../stage-branches/enter'
@@ -109,8 +108,8 @@ async function stashOutdatedWork(
   await mustBeIdle(handle)
   await fetch(handle)
   const label = `begun before another computer went on with ${branch}`
-  const entry = (await dirty(handle)) ? await stash(handle, label) : null
-  return entry && `Kept in git stash: what was begun on this computer (“plovin: ${label}”).`
+  const entry = await stashOwnWork(handle, label)
+  return entry && `Kept in git stash: what was begun on this computer (“${entry}”).`
 }
 
 /**

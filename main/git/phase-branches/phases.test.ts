@@ -29,9 +29,10 @@ test('a phase’s tasks are committed on its branch and merged', async () => {
   expect(await enterPhase(phase, { onLine: line => lines.push(line) })).toEqual(entered)
   expect(lines).toEqual(['git fetch origin', `git switch -c ${BRANCH} main`])
 
-  shop.write('sign in.ts', 'one\ntwo\n')
-  shop.write('logo.png', '\0\0')
+  shop.make('sign in.ts', 'one\ntwo\n')
+  shop.make('logo.png', '\0\0')
   shop.git('mv', 'README.md', 'lisez-moi é.md')
+  await shop.handToAgent()
   const wording = { subject: 'feat: sign in', task: 'T-4', run: { id: '', number: 9 } }
 
   const { commit, pushError } = await commitPhase(phase, wording)
@@ -61,7 +62,7 @@ test('a phase is merged whole though somebody has tried it out and reverted that
   const first = { ...phase, phase: { number: 1, name: 'Basics' } }
   for (const [target, path] of [[first, 'old.ts'] as const, [phase, 'new.ts'] as const]) {
     await enterPhase(target)
-    shop.write(path, 'x')
+    shop.make(path, 'x')
     await commitPhase(target, { subject: `feat: ${path}` })
     if (target === first) await mergePhaseLocally(first)
   }
@@ -80,7 +81,7 @@ test('the newest commit of a phase is none that somebody has merged from the bas
   const shop = gitProject()
   const phase = phaseOf(shop)
   await enterPhase(phase)
-  shop.write('a.ts', '')
+  shop.make('a.ts', '')
   const { commit } = await commitPhase(phase, { subject: 'feat: a' })
   const colleague = shop.colleague()
   colleague.commit('price.ts', 'theirs\n')
@@ -97,7 +98,7 @@ test('a refused push is told, and the work waits for the next one', async () => 
   await enterPhase(phase)
   const away = join(shop.folder, 'away.git')
   renameSync(shop.remote.path, away)
-  shop.write('a.ts', '')
+  shop.make('a.ts', '')
 
   const { commit, pushError } = await commitPhase(phase, { subject: 'feat: a' })
   expect(commit?.pushed).toBe(false)
@@ -117,8 +118,9 @@ test('a merge for an agent to resolve doesn’t begin where local changes are in
   shop.git('push', '--quiet')
 
   await enterPhase(phase)
-  for (const path of ['prices.ts', 'list']) shop.write(path, 'ours\n')
+  for (const path of ['prices.ts', 'list']) shop.make(path, 'ours\n')
   shop.git('mv', 'old.ts', 'renamed.ts')
+  await shop.handToAgent()
   await commitPhase(phase, { subject: 'feat: prices' })
 
   const colleague = shop.colleague()
@@ -162,8 +164,8 @@ test('conflicts with the base branch are foreseen, then merged for an agent to r
   const shop = gitProject()
   const phase = phaseOf(shop)
   await enterPhase(phase)
-  shop.write('prix é.ts', 'ours\n')
-  shop.write(LOCK, 'ours\n')
+  shop.make('prix é.ts', 'ours\n')
+  shop.make(LOCK, 'ours\n')
 
   await commitPhase(phase, { subject: 'feat: prices' })
   expect(await phaseConflicts(phase)).toEqual({ base: 'main', behind: 0, conflicts: [] })
@@ -186,7 +188,7 @@ test('conflicts with the base branch are foreseen, then merged for an agent to r
   })
   expect([shop.status(), shop.git('rev-parse', 'HEAD')]).toEqual(['', before])
 
-  shop.write('unfinished.ts', 'mine\n')
+  shop.make('unfinished.ts', 'half\n')
   expect(await stashPhaseWork(phase, 'before merging main')).toBe('plovin: before merging main')
   expect(await stashPhaseWork(phase, 'before merging main')).toBeNull()
   expect(shop.git('stash', 'list')).toContain('plovin: before merging main')
@@ -194,8 +196,8 @@ test('conflicts with the base branch are foreseen, then merged for an agent to r
   const conflicts = ['prix é.ts', LOCK]
   expect(await startBaseMerge(phase)).toEqual({ base: 'main', conflicts })
   // The agent has edited a file that the merge brought, and resolved another.
-  shop.write('.vask/pipeline.yaml', 'stages: [1]\n')
-  shop.write(LOCK, 'half resolved\n')
+  shop.make('.vask/pipeline.yaml', 'stages: [1]\n')
+  shop.make(LOCK, 'half resolved\n')
   await stashPhaseWork(phase, 'given up')
   expect([shop.status(), shop.git('rev-parse', 'HEAD')]).toEqual(['', before])
   expect([shop.at('stash@{0}', '.vask/pipeline.yaml'), shop.at('stash@{0}', LOCK)]).toEqual([
@@ -212,7 +214,7 @@ test('conflicts with the base branch are foreseen, then merged for an agent to r
     `prix é.ts, ${LOCK} still has conflicts. Resolve them, then retry.`,
   )
 
-  for (const file of conflicts) shop.write(file, 'both\n')
+  for (const file of conflicts) shop.make(file, 'both\n')
   expect(await unresolvedConflicts(phase, conflicts)).toEqual([])
   const { commit } = await commitPhase(phase, { subject: 'Merge main' })
   expect(commit?.files).toContain('.vask/pipeline.yaml')
@@ -226,7 +228,7 @@ test('a merge that a killed process has left is given up, and what was resolved 
   const shop = gitProject()
   const phase = phaseOf(shop)
   await enterPhase(phase)
-  shop.write('a.ts', 'ours\n')
+  shop.make('a.ts', 'ours\n')
   await commitPhase(phase, { subject: 'feat: a' })
   shop.git('switch', '--quiet', 'main')
   shop.commit('a.ts', 'theirs\n')
@@ -235,7 +237,7 @@ test('a merge that a killed process has left is given up, and what was resolved 
   expect(() => shop.git('merge', 'main')).toThrow()
   mkdirSync(join(shop.path, '.git/plovin'), { recursive: true })
   writeFileSync(join(shop.path, '.git/plovin/merge'), shop.git('rev-parse', 'main'))
-  shop.write('a.ts', 'half resolved\n')
+  shop.make('a.ts', 'half resolved\n')
 
   expect(await commitPhase(phase, { subject: 'feat: b' })).toMatchObject({ commit: null })
   expect([shop.read('a.ts'), shop.status()]).toEqual(['ours\n', ''])
@@ -246,7 +248,7 @@ test('after the pull request was merged elsewhere the base branch is level again
   const shop = gitProject({ deleteBranchAfterMerge: true })
   const phase = phaseOf(shop)
   await enterPhase(phase)
-  shop.write('a.ts', '')
+  shop.make('a.ts', '')
   await commitPhase(phase, { subject: 'feat: a' })
   const colleague = shop.colleague()
   colleague.git('merge', '--quiet', '--no-ff', '--message', 'Merge pull request', `origin/${BRANCH}`)
@@ -261,7 +263,7 @@ test('a phase that somebody had merged to try it out is approved once the remote
   const shop = gitProject()
   const phase = phaseOf(shop)
   await enterPhase(phase)
-  shop.write('a.ts', 'one\n')
+  shop.make('a.ts', 'one\n')
   await commitPhase(phase, { subject: 'feat: a' })
   shop.git('switch', '--quiet', 'main')
   shop.git('merge', '--quiet', '--no-ff', '--no-edit', BRANCH)
@@ -282,7 +284,7 @@ test('what others push to the phase’s branch is merged with the rest, also whi
   const shop = gitProject()
   const phase = phaseOf(shop)
   await enterPhase(phase)
-  shop.write('a.ts', 'ours\n')
+  shop.make('a.ts', 'ours\n')
   await commitPhase(phase, { subject: 'feat: a' })
   const colleague = shop.colleague()
   colleague.commit('main.ts', '')
@@ -292,7 +294,7 @@ test('what others push to the phase’s branch is merged with the rest, also whi
   colleague.commit('review.ts', 'theirs\n')
   colleague.git('push', '--quiet')
   shop.write('.env', 'KEY=1\n')
-  shop.write('.env.example', 'KEY=\n')
+  shop.make('.env.example', 'KEY=\n')
 
   expect(await commitPhase(phase, { subject: 'Merge main' })).toMatchObject({ pushError: null })
   expect(shop.remote.git('ls-tree', '--name-only', BRANCH).split('\n')).toEqual([
@@ -314,13 +316,13 @@ test('what others have pushed and doesn’t go together with the phase stops it 
   const shop = gitProject()
   const phase = phaseOf(shop)
   await enterPhase(phase)
-  shop.write('a.ts', 'ours\n')
+  shop.make('a.ts', 'ours\n')
   await commitPhase(phase, { subject: 'feat: a' })
   const colleague = shop.colleague()
   colleague.git('switch', '--quiet', BRANCH)
   colleague.commit('a.ts', 'theirs\n')
   colleague.git('push', '--quiet')
-  shop.write('a.ts', 'ours again\n')
+  shop.make('a.ts', 'ours again\n')
 
   const message = `What others have pushed to ${BRANCH} conflicts with the work here in a.ts. Merge origin/${BRANCH} into it in ~/Plovin/shop, then retry.`
   const { commit, pushError } = await commitPhase(phase, { subject: 'feat: a again' })
@@ -335,7 +337,7 @@ test('what others have pushed and doesn’t go together with the phase stops it 
   await expect(commitPhase(phase, { subject: 'feat: b' })).rejects.toThrow('A merge is unfinished')
   await expect(stashPhaseWork(phase, 'mine')).rejects.toThrow('A merge is unfinished in ~/Plovin/shop.')
 
-  shop.write('a.ts', 'both\n')
+  shop.make('a.ts', 'both\n')
   shop.git('commit', '--quiet', '--all', '--message', 'Merge')
   await enterPhase(phase)
   expect(await pushPhase(phase)).toBeNull()
@@ -346,7 +348,7 @@ test('a new phase with the name of a merged one begins with the base branch as i
   const shop = gitProject()
   const phase = phaseOf(shop)
   await enterPhase(phase)
-  shop.write('old.ts', 'first round\n')
+  shop.make('old.ts', 'first round\n')
   await commitPhase(phase, { subject: 'feat: old' })
   const colleague = shop.colleague()
   // On the base branch is only a part of the phase, as after a pull request that was squashed and then changed.
@@ -368,7 +370,7 @@ test('a new phase with the name of a merged one begins with the base branch as i
   expect(shop.remote.git('ls-tree', '--name-only', BRANCH).split('\n')).toEqual(files)
 
   await enterPhase(phase)
-  shop.write('new.ts', '')
+  shop.make('new.ts', '')
   expect(await commitPhase(phase, { subject: 'feat: new' })).toMatchObject({ pushError: null })
   expect(shop.remote.git('ls-tree', '--name-only', BRANCH).split('\n')).toEqual([
     'README.md',
@@ -394,9 +396,9 @@ test('where another computer has gone on with the phase, its work comes first', 
   const shop = gitProject()
   const phase = phaseOf(shop)
   await enterPhase(phase)
-  shop.write('first.ts', '')
+  shop.make('first.ts', '')
   await commitPhase(phase, { subject: 'feat: first' })
-  shop.write('half.ts', 'half\n')
+  shop.make('half.ts', 'half\n')
   const colleague = shop.colleague()
   colleague.git('switch', '--quiet', BRANCH)
   colleague.commit('whole.ts', 'whole\n')
@@ -417,7 +419,7 @@ test('where another computer has gone on with the phase, its work comes first', 
   expect((await enterPhase(samePhase)).warning).toBeNull()
   expect(shop.read('whole.ts')).toBe('whole\n')
 
-  shop.write('half.ts', 'half\n')
+  shop.make('half.ts', 'half\n')
   expect((await enterPhase(samePhase)).warning).toBeNull()
   expect(shop.status()).toBe('?? half.ts')
 })

@@ -23,7 +23,7 @@ async function testProduct() {
   shop.git('push', '--quiet')
   const target = shop.stage(7)
   await enterStage(target)
-  shop.write('src/new/pay.ts', 'pay()\n')
+  shop.make('src/new/pay.ts', 'pay()\n')
   const check = (...files: string[]) =>
     hold(target, {}, () =>
       checkCode(target, async () => {
@@ -50,7 +50,7 @@ test('what a check writes, a document and a key are no part of the code, and eve
   expect(await check('src/version.ts', 'coverage/lib/b.html')).toMatchObject({ code })
 
   await commitFiles(target, wording, [{ path: '.vask/testing/Build-result.md', content: 'fine\n' }])
-  shop.write('.vask/specs/SPEC.md', 'edited\n')
+  shop.make('.vask/specs/SPEC.md', 'edited\n')
   shop.write('.env.local', 'KEY=1\n')
 
   expect(await nameOfCode(target)).toBe(code)
@@ -61,7 +61,10 @@ test('what a check writes, a document and a key are no part of the code, and eve
     () => shop.write('README.md', 'Mine\n'),
     () => rmSync(join(shop.path, 'src/new/pay.ts')),
     // What a fix commits is the product's, whoever had written there before.
-    () => commitStage(target, wording, { paths: ['src/version.ts'] }),
+    () => {
+      shop.make('src/version.ts', 'v1\n')
+      return commitStage(target, wording, { paths: ['src/version.ts'] })
+    },
   ]
   for (const change of changes) {
     await change()
@@ -110,7 +113,7 @@ test('an approval merges what was checked, and leaves what the checks wrote', as
   })
 
   // What changes from now on isn't approved.
-  shop.write('README.md', 'Half a fix\n')
+  shop.make('README.md', 'Half a fix\n')
   shop.approve(7)
   await mergeStage(target)
   expect(noteOf('p1', 7)).toEqual({ busy: null, error: null })

@@ -9,9 +9,10 @@ import { replaceFile } from '../../../common/node/replace-file'
 import { PIPELINE_FILE_PATH } from '../../../common/pipelines'
 import type { Env } from '../../core/platform'
 import { mustBeIdle } from '../checkout/must-be-idle'
-import { type Files, filesInFolder, filesOfTree } from '../checkout/own-index'
+import { changedPaths, type Files, filesInFolder, filesOfTree } from '../checkout/own-index'
 import { lockedGit } from '../checkout/queue'
 import { inSpareWorkTree } from '../checkout/spare-work-tree'
+import { noteCheck } from '../checkout/written'
 import { aheadBehind } from '../commands/ahead-behind'
 import { tipsOf } from '../commands/branch-tips'
 import { currentBranch } from '../commands/current-branch'
@@ -114,6 +115,7 @@ export async function checkCode<T>(
     const wrote = onlyReads ? [] : paths
     const others = onlyReads ? paths : []
     await rememberWritten(handle, wrote, filesAfter)
+    noteCheck(handle, changed, filesAfter, { onlyReads })
     const { code } = await readCode(handle, target, filesBefore)
     return { result, wrote, others, code }
   })
@@ -174,7 +176,11 @@ async function commitIfUnchanged(
   if (reading.code !== code || reading.committedCode === code) return reading
 
   const { leaveOut = [] } = await scopeOf(handle, target)
-  await commitTree(handle, text, { leaveOut: [...leaveOut, ...reading.left] })
+  await commitTree(handle, text, {
+    leaveOut: [...leaveOut, ...reading.left],
+    // Whoever approves was shown these files.
+    agreed: reading.pending,
+  })
   return { ...reading, committedCode: code, pending: [] }
 }
 
@@ -224,12 +230,6 @@ function digestOf(files: Files, coverOf: CoverFinder): string {
   }
   return hash.digest('hex').slice(0, 40)
 }
-
-/** Files that were changed, added or deleted. */
-const changedPaths = (before: Files, after: Files): string[] => [
-  ...[...after].flatMap(([path, content]) => (before.get(path) === content ? [] : path)),
-  ...[...before.keys()].filter(path => !after.has(path)),
-]
 
 /** Replaces new files in a new folder by that folder: "dist/a.js" and "dist/b.js" become "dist". */
 function foldNewFolders(paths: readonly string[], before: Files): string[] {

@@ -1,57 +1,95 @@
 import { PIPELINE_FILE_PATH } from '../../../common/pipelines'
-import { add } from '../commands/add'
+import { filesOfTree, indexLine, inOwnIndex } from '../checkout/own-index'
+import { forgetCommitted, uncommittedChanges } from '../checkout/written'
+import { ensureNoRepositories, isUnwanted } from '../commands/add'
 import { commit } from '../commands/commit'
-import { type CheckoutHandle, git, must } from '../commands/git'
-import { unstage } from '../commands/unstage'
+import { type CheckoutHandle, git, must, WORK_TREE_TIMEOUT_MS } from '../commands/git'
+import { literalPaths } from '../commands/pathspec'
+import { stageFiles } from '../commands/stage-files'
 
 export interface TreeOptions {
-  /** Commits only what is below these paths. Without them, everything. */
-  paths?: string[]
-  /** Contents for the commit, by path. The folder's files stay as they are. */
-  overrides?: Record<string, string>
-  /** Files that are committed only once: as long as the branch lacks them. Later changes stay out of the commit. */
-  keep?: string[]
+  /** Commits only what is below these paths. Without them, everything that may be committed. */
+  paths?: readonly string[]
   /** Files and folders that stay out of the commit. */
   leaveOut?: readonly string[]
+  /** Files that a person has agreed to: they were shown the names. They are committed whoever has written them. */
+  agreed?: readonly string[]
 }
 
-/** Commits the folder's changes, and gives the new commit. Null: there was nothing to commit. */
+/**
+ * Commits what the application and its agents have written, and gives the new commit. What the user has changed, or staged,
+ * stays as it is. Null: there was nothing to commit.
+ */
 export async function commitTree(
   handle: CheckoutHandle,
   message: string,
-  { paths, overrides = {}, keep = [], leaveOut = [] }: TreeOptions = {},
+  { paths, leaveOut = [], agreed = [] }: TreeOptions = {},
 ): Promise<string | null> {
-  const staged = await add(handle, paths)
-  const wasCommitted = await Promise.all(keep.map(path => isCommitted(handle, path)))
+  const isInScope = paths ? isBelow(paths) : () => true
   // The pipeline file has commits of its own on the base branch.
-  const excludedPaths = [PIPELINE_FILE_PATH, ...leaveOut, ...keep.filter((_, index) => wasCommitted[index])]
-  const excluded = staged.filter(isBelow(excludedPaths))
-  await unstage(handle, excluded)
+  const isLeftOut = isBelow([PIPELINE_FILE_PATH, ...leaveOut])
 
-  const remaining = staged.filter(file => !excluded.includes(file))
-  const changed = paths ? remaining.filter(isBelow(paths)) : remaining
-  const overridden = Object.entries(overrides)
-  if (!changed.length && !overridden.length) return null
-  for (const [path, content] of overridden) await stageOverride(handle, path, content)
-  if (!changed.length && (await git(handle, ['diff', '--cached', '--quiet'])).code === 0) return null
-
-  // The user may have staged other files, too: then the commit names those that it is for. Of named files, git commits
-  // what the folder has, so they can't be named when `overrides` gives some of them another content.
-  const isForAllStaged = overridden.length > 0 || changed.length === remaining.length
-  return commit(handle, message, isForAllStaged ? [] : changed)
+  const { own, users, repositories } = await uncommittedChanges(handle)
+  ensureNoRepositories(repositories.filter(isInScope))
+  const documents = users.length ? await documentsAmong(handle, users, paths) : []
+  const hiddenDocuments = paths ? await ignoredDocuments(handle, paths) : []
+  const files = [...own, ...agreed, ...documents, ...hiddenDocuments].filter(
+    path => isInScope(path) && !isLeftOut(path),
+  )
+  return files.length ? commitFromFolder(handle, message, [...new Set(files)]) : null
 }
 
 /** Gives a test whether a file is one of these paths, or below one. */
 export const isBelow = (folders: readonly string[]) => (file: string) =>
   folders.some(path => file === path || file.startsWith(`${path}/`))
 
-/** Stages a content for a path without writing the file. */
-async function stageOverride(handle: CheckoutHandle, path: string, content: string): Promise<void> {
-  const blob = await must(handle, ['hash-object', '-w', '--stdin', `--path=${path}`], {
-    input: content,
-  })
-  await must(handle, ['update-index', '--add', '--cacheinfo', `100644,${blob.trim()},${path}`])
+/**
+ * Of the files that the user has changed, the stages' own documents: what is written into them by hand belongs to them. New
+ * files beside them are the user's drafts, unless they are where a document has to be.
+ */
+async function documentsAmong(
+  handle: CheckoutHandle,
+  files: readonly string[],
+  places: readonly string[] = [],
+): Promise<string[]> {
+  const candidates = files.filter(isBelow(['.vask']))
+  if (!candidates.length) return []
+  const committed = await filesOfTree(handle, 'HEAD')
+  return candidates.filter(path => committed.has(path) || places.includes(path))
 }
 
-const isCommitted = async (handle: CheckoutHandle, path: string): Promise<boolean> =>
-  (await git(handle, ['cat-file', '-e', `HEAD:${path}`])).code === 0
+/** A .gitignore may cover a stage's own documents, as one for all names with a dot does. They are committed all the same. */
+async function ignoredDocuments(handle: CheckoutHandle, paths: readonly string[]): Promise<string[]> {
+  const { stdout } = await git(handle, ['check-ignore', '-z', '--stdin'], { input: paths.join('\0') })
+  const ignoredPaths = stdout.split('\0').filter(Boolean)
+  if (!ignoredPaths.length) return []
+  const files = (await must(handle, ['ls-files', '--others', '-z', ...literalPaths(ignoredPaths)])).split(
+    '\0',
+  )
+  return files.filter(path => path && !path.endsWith('/') && !isUnwanted(path))
+}
+
+/** Commits these files as the folder has them. Null: they are as in the last commit. */
+async function commitFromFolder(
+  handle: CheckoutHandle,
+  message: string,
+  files: readonly string[],
+): Promise<string | null> {
+  const newCommit = await inOwnIndex(handle, async own => {
+    await must(own, ['read-tree', '--reset', '--no-sparse-checkout', 'HEAD'])
+    await stageFiles(own, files)
+    const isSame = (await git(own, ['diff', '--cached', '--quiet'])).code === 0
+    return isSame ? null : commit(own, message)
+  })
+  if (!newCommit) return null
+
+  // The user's own index gets the committed files, and keeps whatever else is staged there.
+  const committed = await filesOfTree(handle, newCommit)
+  forgetCommitted(handle, committed)
+  const lines = files.map(path => indexLine(committed, path, newCommit.length))
+  const options = { input: `${lines.toSorted().join('\0')}\0`, timeoutMs: WORK_TREE_TIMEOUT_MS }
+  await must(handle, ['update-index', '-z', '--index-info'], options)
+  // Git answers with an error when there are other changes.
+  await git(handle, ['update-index', '-q', '--refresh'], { timeoutMs: WORK_TREE_TIMEOUT_MS })
+  return newCommit
+}

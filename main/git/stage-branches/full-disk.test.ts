@@ -38,8 +38,8 @@ test('a full disk leaves everything as it was', async context => {
   shop.commit('other.txt', 'of the stage\n')
   shop.git('switch', '--quiet', 'main')
 
-  shop.write('README.md', 'Mine\n')
-  shop.write('.vask/specs/SPEC.md', 'unfinished\n')
+  shop.make('README.md', 'Mine\n')
+  shop.make('.vask/specs/SPEC.md', 'unfinished\n')
   const before = shop.status()
 
   const filler = join(disk, 'filler')
@@ -61,6 +61,7 @@ test('a full disk leaves everything as it was', async context => {
   expect([shop.branch(), shop.read('README.md')]).toEqual([BRANCH, 'Mine\n'])
 
   writeFileSync(join(shop.path, 'more.mov'), randomBytes(MEGABYTE))
+  await shop.handToAgent()
   fill(MEGABYTE / 4)
   await commitStage(shop.stage(7), { subject: 'docs: the spec' })
   expect(noteOf('p1', 7).error).toMatch(/No space left on device/)

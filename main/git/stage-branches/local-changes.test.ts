@@ -284,6 +284,7 @@ test('thousands of a stage’s files are committed, and what the user has staged
   const shop = gitProject()
   await enterStage(shop.stage(4))
   writeMany(shop, '.vask/design')
+  await shop.handToAgent()
   shop.write('mine.ts', '')
   shop.git('add', 'mine.ts')
   await commitStage(shop.stage(4), wording)
@@ -326,7 +327,7 @@ test('a merge leaves no conflicts in the user’s files, also when git is told t
   const shop = gitProject()
   shop.git('config', 'merge.autoStash', 'true')
   await enterStage(shop.stage(7))
-  shop.write('README.md', 'Ours\n')
+  shop.make('README.md', 'Ours\n')
   await commitStage(shop.stage(7), wording)
   shop.git('switch', '--quiet', 'main')
   shop.write('README.md', 'Mine\n')
@@ -343,14 +344,14 @@ test('a merge leaves no conflicts in the user’s files, also when git is told t
 
 test('a new file in a folder that was a file outlives a merge which other changes are in the way of', async () => {
   const shop = gitProject()
-  shop.write('list', 'old\n')
+  shop.make('list', 'old\n')
   shop.commit('list.txt', LINES)
   shop.git('push', '--quiet')
   await enterStage(shop.stage(7))
-  shop.write('list.txt', LINES.replace('five', 'FIVE'))
+  shop.make('list.txt', LINES.replace('five', 'FIVE'))
   await commitStage(shop.stage(7), wording)
   shop.git('switch', '--quiet', 'main')
-  shop.write('list.txt', LINES.replace('one', 'ONE'))
+  shop.make('list.txt', LINES.replace('one', 'ONE'))
   rmSync(join(shop.path, 'list'))
   shop.write('list/new.txt', 'mine\n')
   shop.approve(7)
@@ -422,7 +423,7 @@ test.each<[string, (shop: GitProject) => Promise<unknown>]>([
 test('a file that goes while git looks at the folder stops nothing', async () => {
   const shop = gitProject()
   await enterStage(shop.stage(7))
-  shop.write('a.ts', '')
+  shop.make('a.ts', '')
   // git adds the files only once the one that has gone is excluded.
   const env = replaceGit(
     shop,
@@ -518,7 +519,7 @@ test('what is saved in a stage’s unfinished file while it waits for the branch
 test('what somebody has changed in a stage’s documents stays on its branch when another stage takes the folder', async () => {
   const shop = gitProject()
   await enterStage(shop.stage(4))
-  shop.write('.vask/design/design.pen', '{"children":[]}')
+  shop.make('.vask/design/design.pen', '{"children":[]}')
   await commitStage(shop.stage(4), wording)
   shop.write('.vask/design/design.pen', '{"children":["by hand"]}')
   shop.write('notes.txt', 'mine\n')
@@ -713,11 +714,11 @@ test('half a file that was being written when the application ended is in no com
     nameUntilWhole('.vask/tasks.md'),
     '.vask/tasks.md.4711.tmp',
   ]
-  for (const path of [...unfinishedFiles, 'data/model.7.tmp']) shop.write(path, 'x')
+  for (const path of [...unfinishedFiles, 'data/model.7.tmp']) shop.make(path, 'x')
   await commitStage(shop.stage(7), wording)
   expect(shop.git('ls-files')).toBe('README.md\ndata/model.7.tmp')
 
-  shop.write('.vask/a/b.png.plovin-4711.tmp', 'x')
+  shop.make('.vask/a/b.png.plovin-4711.tmp', 'x')
   await startAnew(shop)
   const { lockedGit } = await import('../checkout/queue')
   await lockedGit(shop.checkout, async () => {})

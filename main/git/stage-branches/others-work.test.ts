@@ -109,7 +109,7 @@ test.each<[string, (shop: GitProject, files: string[]) => void]>([
     const shop = gitProject()
     const files = ['a.txt', 'b é.txt', 'c.txt', 'd.txt']
     await enterStage(shop.stage(7))
-    for (const file of files) shop.write(file, 'ours\n')
+    for (const file of files) shop.make(file, 'ours\n')
     await commitStage(shop.stage(7), wording)
     const colleague = shop.colleague()
     for (const file of files) colleague.write(file, 'theirs\n')
@@ -191,7 +191,7 @@ test.each([PREMISE_BRANCH, 'main'])(
 test('a conflict that was resolved on the base branch lets nothing else through', async () => {
   const shop = gitProject()
   await enterStage(shop.stage(7))
-  shop.write('a.txt', 'ours\n')
+  shop.make('a.txt', 'ours\n')
   await commitStage(shop.stage(7), wording)
   const colleague = shop.colleague()
   colleague.commit('a.txt', 'theirs\n')
@@ -343,7 +343,7 @@ test('a landed fix that somebody has reverted stays away from the stage’s bran
     lockedGit(shop.checkout, handle => followBase(handle, shop.stage(7), 'plovin/stage-07-testing'))
   await enterStage(shop.stage(7))
   for (const file of ['other.html', 'page.html']) {
-    shop.write(file, 'Mended')
+    shop.make(file, 'Mended')
     await commitStage(shop.stage(7), { subject: `fix: ${file}` })
   }
   await landCommitOnBase(shop.stage(7), shop.git('rev-parse', 'HEAD'))
@@ -376,7 +376,7 @@ test('what somebody has taken back of a stage stays away when its next round is 
   for (const [at, file] of ['first.ts', 'second.ts'].entries()) {
     Object.assign(shop.stage(7).stage, { status: 'running' })
     await enterStage(shop.stage(7))
-    shop.write(file, 'x')
+    shop.make(file, 'x')
     await commitStage(shop.stage(7), { subject: `feat: ${file}` })
     if (at) {
       shop.git('switch', '--quiet', 'main')
@@ -406,7 +406,7 @@ test.each<[string, (shop: GitProject) => Promise<unknown>]>([
 ])('%s stays away when it was taken back', async (_, bring) => {
   const shop = gitProject()
   await enterStage(shop.stage(7))
-  shop.write('page.html', 'Mended')
+  shop.make('page.html', 'Mended')
   await commitStage(shop.stage(7), { subject: 'fix: the page' })
   await bring(shop)
 
@@ -933,7 +933,7 @@ test('two designs are never merged line by line', async () => {
   const file = '.vask/design/design.pen'
   const drawn = (first: string, last: string) => [first, ...'abcdefgh', last].join('\n')
   const commit = async (text: string) => {
-    shop.write(file, text)
+    shop.make(file, text)
     await commitStage(shop.stage(4), wording)
   }
   await enterStage(shop.stage(4))
@@ -1159,13 +1159,14 @@ test('a submodule that only lags behind isn’t taken back, and one that moved o
   shop.git('commit', '--quiet', '--message', 'Update the library')
 
   await enterStage(shop.stage(7))
-  shop.write('a.ts', 'one\n')
+  shop.make('a.ts', 'one\n')
   await commitStage(shop.stage(7), wording)
   expect(shop.git('rev-parse', 'HEAD:library')).toBe(newer)
   expect(shop.at('HEAD', 'a.ts')).toBe('one')
 
   library.commit('newest.txt', '')
   shop.git('-C', 'library', 'pull', '--quiet')
+  await shop.handToAgent()
   await commitStage(shop.stage(7), wording)
   expect(shop.git('rev-parse', 'HEAD:library')).toBe(library.git('rev-parse', 'HEAD'))
 })
@@ -1194,7 +1195,7 @@ test('neither keys nor another stage’s documents get into a commit', async () 
   shop.git('commit', '--quiet', '--message', 'Long ago')
   await enterStage(shop.stage(7))
   for (const file of ['.env', '.env.local', '.env.example', 'old/.env', 'a.ts', SPEC]) {
-    shop.write(file, 'new\n')
+    shop.make(file, 'new\n')
   }
   await commitStage(shop.stage(7), wording)
   const files = shop.git('show', '--name-only', '--format=', 'HEAD').split('\n')
@@ -1360,7 +1361,7 @@ test('what was approved without a network reaches the remote after the next star
   const notes = await import('./notes')
   // Somebody is at work in the folder.
   shop.git('switch', '--quiet', '--create', 'mine')
-  shop.write(SPEC, 'half written\n')
+  shop.make(SPEC, 'half written\n')
 
   expect(await publishApproved(shop.project)).toBe(false)
   expect(notes.noteOf('p1', 1).error).toMatch(/^Couldn’t push main: /)
@@ -1387,7 +1388,7 @@ test('what was approved without a network reaches the remote after the next star
   // Somebody may have committed more on top of what was approved before that could be pushed.
   shop.git('reset', '--quiet', '--hard', 'HEAD~1')
   renameSync(shop.remote.path, away)
-  shop.write('b.ts', '')
+  shop.make('b.ts', '')
   await enterStage(shop.stage(7))
   await commitStage(shop.stage(7), { subject: 'feat: b' })
   shop.approve(7)

@@ -10,12 +10,15 @@ const SPECS = '.vask/specs'
 const DEFAULT_FEATURES_DOC = 'PRODUCT.md'
 const MARKDOWN_FILE = /^\w[\w .-]*\.md$/i
 
-/** The documents of each kind of stage. A folder stands for everything below it. */
+/**
+ * The documents of each kind of stage. A folder stands for everything that agents have written below it. A file counts whoever
+ * has written it: people draw in the design themselves.
+ */
 const STAGE_PATHS: Partial<Record<StageKind, readonly string[]>> = {
   premise: [`${SPECS}/brainstorm.md`, `${SPECS}/SPEC.md`],
   features: [`${SPECS}/features.json`],
   visual_identity: ['.vask/identity'],
-  screen_flow: ['.vask/design', `${SPECS}/DESIGN.md`],
+  screen_flow: ['.vask/design', '.vask/design/design.pen', `${SPECS}/DESIGN.md`],
   phase_breakdown: [`${SPECS}/build-plan.json`, `${SPECS}/Build-plan.md`],
 } satisfies Record<KindsThatMake<'documents'>, readonly string[]>
 

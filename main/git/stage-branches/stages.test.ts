@@ -61,7 +61,7 @@ test('what others have committed to the product since a stage was merged can be 
 
   expect(await othersWorkSince()).toBeNull()
   await enterStage(testing)
-  shop.write('pay.ts', 'mended\n')
+  shop.make('pay.ts', 'mended\n')
   await commitStage(testing, { subject: 'fix: pay' })
   shop.approve(7)
   // A colleague pushes between the tests and the approval.
@@ -79,7 +79,7 @@ test('what others have committed to the product since a stage was merged can be 
   // The next tests see it too: what is deployed stays the same, and is tested now.
   const deployed = shop.git('rev-parse', 'main')
   await enterStage(testing)
-  shop.write('.vask/testing/Build-result.md', 'Passed again\n')
+  shop.make('.vask/testing/Build-result.md', 'Passed again\n')
   await commitStage(testing, { subject: 'docs: tested' })
   await mergeStage(testing)
   expect(await othersWorkSince(deployed)).toEqual([])

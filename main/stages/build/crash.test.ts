@@ -102,7 +102,7 @@ test('a message that waits behind a colleague’s change is heard after a restar
   log(t.record, t.run, { type: 'message', task: '002', ...cutOff, ...of })
   log(t.record, t.run, { type: 'message', task: '001', ...own, ...of })
   log(t.record, t.run, { type: 'rework-start', task: '002', others: [], head: commit!.sha, ...of })
-  t.checkout.write('red.css', 'half')
+  t.checkout.make('red.css', 'half')
   await store.delivered(t.record)
   await store.driver.halt(t.id)
   for (const [asked, path] of [

@@ -56,7 +56,7 @@ export async function testPhases({ phases = ['Cart', 'Checkout'], github = true 
     const target = phaseTarget(record, row)
     const { branch, base } = await enterPhase(target)
     if (!row.branch) log(record, run, { type: 'phase-start', branch, base, ...ofPhase(row) })
-    t.checkout.write(path, content)
+    t.checkout.make(path, content)
     return target
   }
   const spent = { costUsd: 0.5, tokens: 100, model: null }

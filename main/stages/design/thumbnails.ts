@@ -4,7 +4,7 @@ import { lstat, readdir, rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import { replaceFile } from '../../../common/node/replace-file'
 import { tildify } from '../../core/process'
-import { placeInside } from '../../git'
+import { noteDocument, placeInside } from '../../git'
 import { THUMBS_DIR } from './pen-dev/records'
 import type { Doubt } from './screen-flow/records'
 
@@ -77,7 +77,10 @@ export async function replaceThumbs(
   const thumbsDir = await placeOf(THUMBS_DIR)
   if ((await lstat(thumbsDir).catch(() => null))?.isSymbolicLink()) await rm(thumbsDir)
 
-  for (const [name, bytes] of pictures) replaceFile(await placeOfPicture(name), bytes, { flush: false })
+  for (const [name, bytes] of pictures) {
+    replaceFile(await placeOfPicture(name), bytes, { flush: false })
+    noteDocument(checkout, `${THUMBS_DIR}/${name}`, bytes)
+  }
 
   // Asking for the place of a file makes its folder, which is missing when there are no pictures.
   const folder = join(await placeOfPicture('any'), '..')

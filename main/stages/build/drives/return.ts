@@ -117,7 +117,7 @@ const mergeFixes = (record: Stage06Memory, drive: Drive, { joinsOthers }: Joinin
     // Throws when the run was canceled, or another computer has taken it over.
     await drive.check()
     const subject = `fix(stage-${pad2(record.stage.number)}): what was mended by hand`
-    await commitStage(targetOf(record), { subject, run }, { env })
+    await commitStage(targetOf(record), { subject, run }, { env, agreed: (await tree.uncommitted()).users })
     if (joinsOthers) await joinOthers(record, drive, tree)
 
     const mergeToBase = () => mergeStage(targetOf(record), { run, env })

@@ -144,7 +144,7 @@ test.each([
   const fixed = await hold(shop.stage(7), {}, tree =>
     fixFinding({ signal, env: {} }, tree, request, async (_, conversation) => {
       asked.push(conversation?.id)
-      shop.write('a.ts', 'half')
+      shop.make('a.ts', 'half')
       return answered(conversation ? last : 'Shall I go on?', 's1')
     }),
   )
@@ -152,17 +152,26 @@ test.each([
   expect(asked).toEqual([undefined, 's1'])
 })
 
+/** What an agent's program does with git. */
+const asAgent = (work: () => void) => () => {
+  for (const [name, value] of Object.entries(MARKS_AGENT)) vi.stubEnv(name, value)
+  work()
+  for (const name of Object.keys(MARKS_AGENT)) vi.stubEnv(name, undefined)
+}
+
 test('a fix is what the agent has changed, but for what the user was changing', async () => {
   const shop = gitProject()
   await hold(shop.stage(7), {}, async () => shop.write('README.md', 'The user’s\n'))
-  const fixed = await turn(shop, 'COMMIT: fix: null', () => {
+  const work = asAgent(() => {
     shop.write('README.md', 'Both\n')
     shop.write('.vask/notes.md', '')
     shop.commit('src/a.ts', 'committed')
     shop.write('src/new folder/b é.ts', 'left')
   })
+  const fixed = await turn(shop, 'COMMIT: fix: null', work)
   expect(fixed).toMatchObject({ outcome: 'commit', subject: 'fix: null', costUsd: 1 })
   expect(fixed.changed.toSorted()).toEqual(['src/a.ts', 'src/new folder/b é.ts'])
+  expect(shop.at('HEAD', 'README.md')).toBe('A shop')
 })
 
 test('a fix in a file that the user is changing isn’t called nothing', async () => {
@@ -175,13 +184,6 @@ test('a fix in a file that the user is changing isn’t called nothing', async (
     reason: expect.stringMatching(/ changed pay\.ts, which has changes of yours/),
   })
 })
-
-/** What an agent's program does with git. */
-const asAgent = (work: () => void) => () => {
-  for (const [name, value] of Object.entries(MARKS_AGENT)) vi.stubEnv(name, value)
-  work()
-  for (const name of Object.keys(MARKS_AGENT)) vi.stubEnv(name, undefined)
-}
 
 /** What was pushed has it for good, whatever comes behind it. */
 const commitTwice = (shop: GitProject, value: string) => () => {
@@ -207,7 +209,7 @@ test('a secret’s value that the user tries out in the code doesn’t hold up a
     turn(shop, 'COMMIT: fix: pay', () => shop.write(path, content), undefined, env)
   expect(await fix('pay.ts', 'paid')).toMatchObject({ outcome: 'commit', changed: ['pay.ts'] })
   const own = await turn(shop, 'COMMIT: fix: pay', asAgent(commitTwice(shop, value)), undefined, env)
-  expect(own).toMatchObject({ outcome: 'commit', changed: ['own.ts'] })
+  expect(own).toMatchObject({ outcome: 'commit', changed: ['own.ts', 'pay.ts'] })
   expect(shop.git('log', '--format=%s %b', '-S', value)).toBe('')
   expect(shop.git('log', '-1', '--format=%B')).not.toContain(value)
   const reason = expect.stringMatching(/^key\.ts:1 has the value of STRIPE_KEY\. /)
@@ -279,7 +281,7 @@ test('what an attempt left that was cut off belongs to the next one', async () =
       changed,
     })
   await hold(target, {}, async tree => {
-    shop.write('a.ts', 'half done')
+    shop.make('a.ts', 'half done')
     shop.write('other.ts', 'the user’s')
     const again = { ...request, left: ['a.ts'] }
     const { changed } = await fixFinding({ signal, env: {} }, tree, again, async () => {

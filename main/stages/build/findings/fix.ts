@@ -29,8 +29,6 @@ export interface FixRequest extends FindingToFix {
   taskId: string | null
   /** The system prompt. Without it, `FIX_PROTOCOL`. */
   protocol?: string
-  /** Files that an earlier attempt had changed when it was cut off. They are committed with this one. */
-  left?: readonly string[]
 }
 
 export type FixResult = Pick<Answer, 'costUsd' | 'model' | 'text'> & {
@@ -50,7 +48,7 @@ export type FixResult = Pick<Answer, 'costUsd' | 'model' | 'text'> & {
   )
 
 /** What an agent is told to mend: a finding of a check, or something else. */
-interface Mending extends Pick<FixRequest, 'left'> {
+interface Mending {
   prompt: string
   protocol: string
   taskId?: string | null
@@ -59,21 +57,22 @@ interface Mending extends Pick<FixRequest, 'left'> {
 export const fixFinding = (
   job: Pick<Drive, 'signal' | 'env'>,
   tree: Tree,
-  { taskId, protocol = FIX_PROTOCOL, left, ...finding }: FixRequest,
+  { taskId, protocol = FIX_PROTOCOL, ...finding }: FixRequest,
   runTurn: RunTurn,
-): Promise<FixResult> =>
-  mendWithAgent(job, tree, { taskId, protocol, left, prompt: fixPrompt(finding) }, runTurn)
+): Promise<FixResult> => mendWithAgent(job, tree, { taskId, protocol, prompt: fixPrompt(finding) }, runTurn)
 
-/** Runs the agent and looks at what it has changed. Nothing is committed yet. A turn that fails is a result, too. */
+/**
+ * Runs the agent and looks at what it has changed, and what an earlier attempt had changed that was cut off. Nothing is committed
+ * yet. A turn that fails is a result, too.
+ */
 export async function mendWithAgent(
   { signal, env }: Pick<Drive, 'signal' | 'env'>,
   tree: Tree,
-  { prompt, protocol, taskId, left: leftFiles = [] }: Mending,
+  { prompt, protocol, taskId }: Mending,
   runTurn: RunTurn,
 ): Promise<FixResult> {
   const head = await tree.head()
-  const changedBefore = await tree.changedFiles()
-  const usersFiles = changedBefore.filter(path => !leftFiles.includes(path))
+  const { users: usersFiles } = await tree.uncommitted()
   const startedAt = Date.now()
   const answer = await runToTheEnd({ signal }, runTurn, () => ({
     ...FIX_TURN,
@@ -88,15 +87,14 @@ export async function mendWithAgent(
 
   // Folders with thousands of new files, as installed packages, get into .gitignore, unless the user was changing something there.
   await ignoreMasses(tree, { exceptFor: usersFiles })
-  // What the user was changing isn't the agent's to commit.
-  const isAgents = (path: string) => !path.startsWith('.vask/') && !usersFiles.includes(path)
+  const { users, shared, checks } = await tree.uncommitted()
+  const isAgents = (path: string) => !path.startsWith('.vask/') && ![...users, ...checks].includes(path)
   const changed = (await tree.changedFiles(head)).filter(isAgents)
   const ending = endingOf(answer, { stopped: isStopped({ signal }), untouched: !changed.length })
   const { outcome, reason, way, isIdle, subject } = ending
 
-  // An agent that has committed by itself took along what the user was changing, and half a fix would be merged with the next
-  // commit.
-  if (head && (usersFiles.length || outcome !== 'done')) await tree.uncommitAgentWork(head)
+  // An agent may have committed by itself: half a fix would be merged with the next commit.
+  if (head && outcome !== 'done') await tree.uncommitAgentWork(head)
   const leak = leakReason(await leaksIn(tree, { env }, head, { paths: changed }))
 
   const result = { costUsd, model, text, changed }
@@ -107,7 +105,7 @@ export async function mendWithAgent(
   if (!isIdle) return { ...result, outcome: 'blocked', reason: `${reason}`, way }
 
   // The agent may have mended it in a file of the user's, which isn't committed.
-  const [usersFile] = writtenSince(tree, usersFiles, startedAt)
+  const [usersFile] = writtenSince(tree, shared, startedAt)
   const whatItDid = usersFile
     ? `changed ${usersFile}, which has changes of yours that aren’t committed: run the check again, and commit that file yourself.`
     : 'finished without changing any file.'

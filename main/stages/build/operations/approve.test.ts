@@ -94,14 +94,14 @@ test('a phase is approved with the change that a colleague has asked for, though
     ...of,
   })
   log(t.record, t.run, { type: 'rework-start', others: [], head, ...of })
-  t.checkout.write('red.css', 'half')
+  t.checkout.make('red.css', 'half')
   t.planTurn(/Paint it red/, [{ write: 'red.css', content: 'red' }, { say: 'COMMIT: feat: red' }])
   const error = { message: expect.stringContaining('hasn’t answered yet') }
   expect(await approve(t)).toMatchObject({ ok: false, error })
   expect(await isIdle(t.record, PATIENCE_MS)).toBe(true)
   // Nor has the next phase anything to do with half a fix of this one.
   log(t.record, t.run, { type: 'fix-start', fix: 1, conflicts: [], failing: ['lint'], ...ofPhase(row) })
-  t.checkout.write('half.js', 'half')
+  t.checkout.make('half.js', 'half')
   must(await approve(t))
   expect(t.remote.at('main', 'red.css')).toBe('red')
   expect([t.checkout.status(), t.checkout.git('stash', 'list')]).toEqual([

@@ -69,7 +69,6 @@ export async function fixTask(
 ): Promise<FixOutcome> {
   const { id: taskId, findingId, name } = task
   const label = oneLine(name, LONGEST_LABEL)
-  const leftFiles = wasCutOff(record, taskId) ? await tree.changedFiles() : []
   // When the application has ended right behind the commit, the fix is there already.
   const begunAt = firstStartOf(record, taskId)
   const earlierCommit = begunAt && (await fixSince(targetOf(record), taskId, begunAt, drive.env))
@@ -84,16 +83,12 @@ export async function fixTask(
     const turn: FixTurn = { record, drive, tree, task, tracker, label }
     const end: FixEnd = earlierCommit
       ? { outcome: 'done', reason: null, commit: earlierCommit, costUsd: 0 }
-      : await mendFinding(turn, findings, leftFiles)
+      : await mendFinding(turn, findings)
     return endFix(turn, end)
   })
 }
 
-async function mendFinding(
-  turn: FixTurn,
-  findings: FindingIndex,
-  leftFiles: readonly string[],
-): Promise<FixEnd> {
+async function mendFinding(turn: FixTurn, findings: FindingIndex): Promise<FixEnd> {
   const { record, drive, tree, task, tracker, label } = turn
   const blockedBefore = (reason: string): FixEnd => {
     tracker.info(`✗ ${label} · ${reason}`)
@@ -117,7 +112,6 @@ async function mendFinding(
     finding,
     featuresDoc: features,
     taskId: task.id,
-    left: leftFiles,
   }
   const result = await fixFinding(drive, tree, request, (askOf, conversation) =>
     inTerminal(record, drive, tree, tracker, { label })(
@@ -166,7 +160,7 @@ async function endFix({ record, drive, task, tracker, label }: FixTurn, end: Fix
   const { id: taskId } = task
   const { outcome, reason, commit, costUsd } = end
   if (outcome === 'blocked' || outcome === 'failed') {
-    // The merge at the end of the round of fixes takes everything in the folder along.
+    // The next fix would take it along.
     const name = `“${label}” fix (not committed)`
     const stash = await stashPhaseWork(targetOf(record), name, { env }).catch(() => null)
     if (stash) tracker.info(`  · what was changed is in git stash: ${stash}`)

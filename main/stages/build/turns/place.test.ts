@@ -26,7 +26,7 @@ test('a phase begins without the code of an earlier one with its name, and goes 
   // Nor does what an earlier task had done count for one with the same id.
   const found = (after?: string) => findPhaseCommit(phaseTarget(record, row), { task: 'VASK-1', after })
   expect([await found(), await found(row.startedAt!)]).toMatchObject([{ subject: 'feat: old' }, null])
-  checkout.write('new.ts', '')
+  checkout.make('new.ts', '')
   expect(await commitPhase(phaseTarget(record, row), { subject: 'feat: new' })).toMatchObject({
     pushError: null,
   })

@@ -7,18 +7,17 @@ import { inCheckout } from '../../common/turn'
 import type { Stage07Memory } from '../memory'
 import { log, store } from '../store'
 import { createCheckRecord } from './attempt'
-import type { LeftFilesReader } from './fix'
 import { prepare } from './prepare'
 import { carryOver, type EarlierCheck, readEarlierChecks, supersede } from './supersede'
 
 /**
  * Ends when the first check can begin. `superseding` goes on then: the run takes the place of the earlier ones. It never rejects.
- * `readLeftFiles` answers what a fix of the run before has left changed.
+ * `isNew`: the run was only just begun.
  */
 export async function beginPass(
   record: Stage07Memory,
   drive: Drive,
-  readLeftFiles: LeftFilesReader | null,
+  { isNew }: { isNew: boolean },
 ): Promise<{ superseding: Promise<void> }> {
   const isFirstPass = !hasSuperseded(record)
   if (isFirstPass) drive.say('Superseding the earlier runs…')
@@ -28,7 +27,7 @@ export async function beginPass(
   const naming = nameAgent(record, drive).catch(() => {})
 
   try {
-    await prepareCheckout(record, drive, readLeftFiles)
+    await prepareCheckout(record, drive, isNew)
   } catch (error) {
     await preparation
     throw error
@@ -43,11 +42,7 @@ export async function beginPass(
   return { superseding: supersedeAfter(record, drive, preparation) }
 }
 
-const prepareCheckout = (
-  record: Stage07Memory,
-  drive: Drive,
-  readLeftFiles: LeftFilesReader | null,
-): Promise<void> =>
+const prepareCheckout = (record: Stage07Memory, drive: Drive, isNew: boolean): Promise<void> =>
   inCheckout(store, record, drive, async tree => {
     await tree.catchUp()
     // Somebody may have fixed on the base branch what an earlier pass has found.
@@ -59,8 +54,8 @@ const prepareCheckout = (
     if (installs) record.failedInstalls.clear()
     await prepare(record, drive, tree, { installs })
 
-    // The next fix goes on with these files.
-    const files = (await readLeftFiles?.(tree)) ?? []
+    // A fix of the run before may have left them. The next fix goes on with them.
+    const files = isNew ? (await tree.uncommitted()).own : []
     if (files.length) log(record, drive.run, { type: 'left', files })
   })
 

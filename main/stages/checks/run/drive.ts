@@ -57,7 +57,7 @@ export function drive(record: Stage07Memory, isAsked = true): Result<Stage07View
 }
 
 async function runPass(record: Stage07Memory, job: Job, onRunTaken: () => void): Promise<void> {
-  const { drive, isNew, readLeftFiles } = await takeRun(record, job)
+  const { drive, isNew } = await takeRun(record, job)
   onRunTaken()
   const isResume = record.queue[0]?.kind === 'resume'
   // A new run does every check, so nothing that was queued before is needed any more.
@@ -66,7 +66,7 @@ async function runPass(record: Stage07Memory, job: Job, onRunTaken: () => void):
   if (isNew || isResume) queueMissingChecks(record)
 
   // The run takes the place of the earlier ones while its first checks run already.
-  const { superseding } = await beginPass(record, drive, isNew ? readLeftFiles : null)
+  const { superseding } = await beginPass(record, drive, { isNew })
   try {
     await workOffQueue(record, drive, superseding)
   } finally {

@@ -66,7 +66,7 @@ export async function runFix(
 
   const { key, name } = found.row.def
   const taskId = record.fixes.get(findingId)?.taskId ?? (await newTask(findingId))
-  const leftFiles = await leftFilesReader(record)(place.tree)
+  const { own: leftFiles } = await place.tree.uncommitted()
   updateTaskLater(record, taskId, { status: 'in_progress', reason: null })
   log(record, drive.run, { type: 'fix-start', findingId, taskId, key })
 
@@ -156,33 +156,12 @@ const updateTaskLater = (
   if (id) store.post(record, { method: 'PATCH', path: path`/tasks/${id}`, body })
 }
 
-/** Answers the files that the last fix has left changed. */
-export type LeftFilesReader = (tree: Pick<Tree, 'changedFiles'>) => Promise<string[]>
-
-/**
- * A stopped fix has logged which files it has left changed. One that was cut off by a crash hasn't: then all changed files count, but for
- * those that checks have written. This takes what it needs from the record at once, since the record may go on to another run before the
- * files are asked for.
- */
-export function leftFilesReader({
-  events,
-  leftFiles,
-}: Pick<Stage07Memory, 'events' | 'leftFiles'>): LeftFilesReader {
-  const lastFixEvent = events.findLast(({ type }) => type === 'fix' || type === 'fix-start')
-  const wasCutOff = lastFixEvent?.type === 'fix-start'
-  const writtenPaths = events.flatMap(event => (event.type === 'check' ? event.wrote : []))
-  const isWrittenByCheck = (file: string) =>
-    writtenPaths.some(path => file === path || file.startsWith(`${path}/`))
-  return async tree =>
-    wasCutOff ? (await tree.changedFiles()).filter(file => !isWrittenByCheck(file)) : leftFiles
-}
-
 /** Has the agent take its turn, and shows it in the terminal. */
 async function takeTurn(
   record: Stage07Memory,
   drive: Drive,
   { tree }: Place,
-  { row, finding, taskId, leftFiles, add }: Fix,
+  { row, finding, taskId, add }: Fix,
 ): Promise<FixResult> {
   const { key } = row.def
   const activity = `${record.agentName} is fixing “${finding.title.slice(0, LONGEST_TITLE)}”…`
@@ -218,7 +197,6 @@ async function takeTurn(
     project: record.project.name,
     finding: { ...finding, fixHint: hintOf(row, finding) },
     taskId,
-    left: leftFiles,
     featuresDoc: features,
     check: key,
     tool: row.tool,

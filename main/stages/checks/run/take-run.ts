@@ -15,14 +15,11 @@ import { testingPolicy } from '../policy/policy'
 import { newRow } from '../rows'
 import { log, store } from '../store'
 import { suiteFor } from '../suite'
-import { type LeftFilesReader, leftFilesReader } from './fix'
 
 interface TakenRun {
   drive: Drive
   /** Whether the run was only just begun, and has no checks yet. */
   isNew: boolean
-  /** Answers what the last fix of the run before has left changed. */
-  readLeftFiles: LeftFilesReader
 }
 
 export async function takeRun(record: Stage07Memory, job: Job): Promise<TakenRun> {
@@ -44,8 +41,6 @@ export async function takeRun(record: Stage07Memory, job: Job): Promise<TakenRun
   if (isStageDone(record.stage)) await store.refresh(record)
 
   const isNew = drive.run.id !== runToContinue?.id
-  // Made before the record forgets the run before.
-  const readLeftFiles = leftFilesReader(record)
   if (isNew) beginAnew(record)
   // From here on, time counts as worked again: the run may have waited for people for days.
   log(record, drive.run, { type: 'round' })
@@ -54,7 +49,7 @@ export async function takeRun(record: Stage07Memory, job: Job): Promise<TakenRun
     log(record, drive.run, { type: 'policy', override: record.override, effective })
   }
   record.policy = effective
-  return { drive, isNew, readLeftFiles }
+  return { drive, isNew }
 }
 
 /** Null: a new run is needed. Throws when the user wants to go on, and there is nothing to go on with. */

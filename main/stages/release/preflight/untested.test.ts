@@ -11,7 +11,7 @@ test('what a colleague has committed after the tests is told, and asked about on
   const shop = gitProject()
   const testing = shop.stage(7)
   await enterStage(testing)
-  shop.write('pay.ts', 'mended\n')
+  shop.make('pay.ts', 'mended\n')
   await commitStage(testing, { subject: 'fix: pay' })
   shop.approve(7)
   await mergeStage(testing)

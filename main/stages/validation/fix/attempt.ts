@@ -18,7 +18,6 @@ import type { ValidationFixNote } from '../records'
 import { drive as validate } from '../run/drive'
 import { store } from '../store'
 import type { Results } from '../verdict/waivers'
-import { forgetUsersFiles, leftByKilledFix, noteUsersFiles } from './cut-off'
 import { deployFix } from './deploy'
 import { FIX_PROTOCOL, fixPrompt } from './prompt'
 import { autoFixes, guidanceOf } from './state'
@@ -106,24 +105,20 @@ async function changeCode(
   tree: Tree,
   open: Results,
 ): Promise<Change | null> {
-  const { id } = record.project
-  // Changes of the user that aren't committed stay as they are. What a killed fix has left is the agent's to go on with.
-  const changed = await tree.changedFiles()
-  const leftByLastFix = leftByKilledFix(id, tree, changed)
-  const usersFiles = changed.filter(path => !leftByLastFix.includes(path))
-  noteUsersFiles(id, usersFiles)
   try {
     // The version that has failed was built from the base branch.
     await tree.catchUp()
     await tree.followBase()
     const head = await tree.head()
     const since = Date.now()
-    const result = await takeTurn(record, drive, tree, { open, left: leftByLastFix })
-    if (head) await joinCommits(record, drive, tree, head)
+    const result = await takeTurn(record, drive, tree, open)
+    // Agents are told not to commit. If one has done so, all changes become a single commit all the same, which is what gets
+    // copied to the base branch.
+    if (head) await tree.uncommit(head)
     if (isStopped(drive)) return null
 
     if (hasNothingToChange(result)) {
-      const [shared] = writtenSince(tree, usersFiles, since)
+      const [shared] = writtenSince(tree, (await tree.uncommitted()).shared, since)
       if (shared) return noteSharedFile(record, shared)
       const earlier = await fixNotLive(record, drive)
       if (earlier) return { sha: earlier }
@@ -148,8 +143,7 @@ async function changeCode(
     record.commit = { sha, branch: tree.branch }
     return { sha }
   } finally {
-    await setAside(record, drive, tree, usersFiles).catch(() => {})
-    forgetUsersFiles(id)
+    await setAside(record, drive, tree).catch(() => {})
   }
 }
 
@@ -211,24 +205,13 @@ const fixNotLive = (record: Stage09Memory, { env }: Drive): Promise<string | nul
  * Puts what the agent has changed and nobody has committed into a git stash. Otherwise the next commit here would take it
  * along.
  */
-async function setAside(
-  record: Stage09Memory,
-  { run }: Drive,
-  tree: Tree,
-  usersFiles: string[],
-): Promise<void> {
-  const agentsFiles = (await tree.changedFiles()).filter(path => !usersFiles.includes(path))
-  const stash = await tree.stash('validation fix (not committed)', agentsFiles)
+async function setAside(record: Stage09Memory, { run }: Drive, tree: Tree): Promise<void> {
+  const { own } = await tree.uncommitted()
+  const stash = await tree.stash('validation fix (not committed)', own)
   if (stash) store.log(record, run, [line.tool(`What the agent left changed is in git stash: ${stash}`)])
 }
 
-/** `left` are files that a killed fix has changed: the agent goes on with them. */
-async function takeTurn(
-  record: Stage09Memory,
-  drive: Drive,
-  tree: Tree,
-  { open, left }: { open: Results; left: string[] },
-): Promise<FixResult> {
+async function takeTurn(record: Stage09Memory, drive: Drive, tree: Tree, open: Results): Promise<FixResult> {
   const { project, target, summary, product, featuresDoc } = record
   const prompt = fixPrompt({
     projectName: project.name,
@@ -240,51 +223,32 @@ async function takeTurn(
     guidance: guidanceOf(project.id),
   })
 
-  const result = await mendWithAgent(
-    drive,
-    tree,
-    { prompt, protocol: FIX_PROTOCOL, left },
-    (askOf, conversation) =>
-      askAgent(
-        record,
-        drive,
-        tree,
-        async agent => {
-          record.agent = agent.engine
-          return {
-            ...(await askOf(agent)),
-            activity({ engine }) {
-              record.agent = engine
-              return `${AGENT_PRODUCT[engine]} is fixing the app…`
-            },
-            onBlock(block) {
-              if (block.kind === 'tool') drive.say(`${AGENT_PRODUCT[record.agent]} · ${block.summary}`)
-            },
-          }
-        },
-        conversation,
-      ),
+  const result = await mendWithAgent(drive, tree, { prompt, protocol: FIX_PROTOCOL }, (askOf, conversation) =>
+    askAgent(
+      record,
+      drive,
+      tree,
+      async agent => {
+        record.agent = agent.engine
+        return {
+          ...(await askOf(agent)),
+          activity({ engine }) {
+            record.agent = engine
+            return `${AGENT_PRODUCT[engine]} is fixing the app…`
+          },
+          onBlock(block) {
+            if (block.kind === 'tool') drive.say(`${AGENT_PRODUCT[record.agent]} · ${block.summary}`)
+          },
+        }
+      },
+      conversation,
+    ),
   )
 
   record.model = result.model ?? record.model
   record.costUsd += result.costUsd
   return result
 }
-
-/**
- * Agents are told not to commit. If one has done so, its commits are undone here, and their changes stay in the folder: then
- * all changes become a single commit, which is what gets copied to the base branch.
- */
-const joinCommits = (record: Stage09Memory, { env }: Drive, tree: Tree, head: string): Promise<void> =>
-  lockedGit(
-    record.checkout as Checkout,
-    async handle => {
-      if ((await plumbing.currentBranch(handle)) !== tree.branch) return
-      if ((await plumbing.sha(handle, 'HEAD')) === head) return
-      await plumbing.must(handle, ['reset', '--quiet', '--soft', head])
-    },
-    { env, by: targetOf(record), inFolder: true },
-  )
 
 /** Whether the agent has a fix to commit. If not, a note tells the user what it needs, or what went wrong. */
 function noteUnlessMended(record: Stage09Memory, result: FixResult): boolean {

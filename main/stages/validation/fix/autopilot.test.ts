@@ -1,6 +1,6 @@
 // What a validation has found, fixed by an agent in a real checkout: on to the base branch, a deployment, and the next validation.
 
-import { existsSync, utimesSync } from 'node:fs'
+import { existsSync } from 'node:fs'
 import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { expect, test, vi } from 'vitest'
@@ -33,7 +33,6 @@ import { store } from '../store'
 import { scenarioProblem } from '../verdict/waivers'
 import { nextSteps } from './attempt'
 import { startFixing } from './autopilot'
-import { noteUsersFiles } from './cut-off'
 import type { NotDeployed } from './deploy'
 import { autoFixes } from './state'
 
@@ -293,9 +292,8 @@ test('the user’s own files are in no fix, and what an application that was kil
   startFixing(t.record)
   expect((await t.notes()).at(-1)).toBe('asked plovin: Claude Code changed what you are changing too')
   autoFixes.reset(t.id)
-  noteUsersFiles(t.id, ['notes.txt'])
-  for (const file of ['buy.js', 'todo.txt']) t.checkout.write(file, 'sell()\n')
-  utimesSync(join(t.checkout.path, 'buy.js'), 0, 0)
+  t.checkout.make('buy.js', 'sell()\n')
+  t.checkout.write('todo.txt', 'sell()\n')
   t.planTurn(FIXER, [{ say: 'COMMIT: fix: sell' }])
   t.next('passes')
   startFixing(t.record)

@@ -1,29 +1,38 @@
-// Takes keys and secrets out of commits that an agent has made by itself, before anybody can push them.
+// Takes out of commits that an agent has made by itself what may be in none, before anybody can push them: keys, secrets and
+// what the user hasn't committed.
 
 import { redact } from '../../core/process'
 import { isUnwanted } from '../commands/add'
-import { type CheckoutHandle, must } from '../commands/git'
+import { askGit, type CheckoutHandle, must } from '../commands/git'
 import { hasAnyLine } from '../commands/held-back'
 import { identity } from '../commands/identity'
 import { sha } from '../commands/sha'
-import { removeFromIndex } from '../commands/unstage'
-import { hasAgentsCommits, MARKS_AGENT, ownCommits } from '../commands/whose-commits'
+import { filesOfAgentsCommits, hasAgentsCommits, MARKS_AGENT, ownCommits } from '../commands/whose-commits'
+import { filesOfTree, indexLine } from './own-index'
+
+interface Private {
+  /** Values of secrets that the agent could read. */
+  secrets: readonly string[]
+  /** Files that had changes of the user before the agent began. */
+  usersFiles: readonly string[]
+}
 
 /**
- * When the commits since `since` have new files with keys, or a secret's value, makes one commit of them. The key files
- * aren't in it, and stay in the folder. A value that a later commit has removed is gone with the earlier ones, in which
- * everybody could have read it. One that is still there stays: before the branch is merged, secrets are looked for again
- * (`secretToHoldBack`).
+ * When the commits since `since` have new files with keys, a secret's value or unfinished work of the user, makes one commit of
+ * them, in which these files are as before. They stay in the folder as they are. A value that a later commit has removed is gone
+ * with the earlier ones, in which everybody could have read it.
  */
-export async function keepKeysOut(
+export async function keepPrivate(
   handle: CheckoutHandle,
   since: string,
-  secrets: readonly string[] = [],
+  { secrets, usersFiles }: Private,
 ): Promise<void> {
   if (!since || (await sha(handle, 'HEAD')) === since) return
   const log = (...args: string[]) => must(handle, ['log', '--first-parent', ...args, `${since}..HEAD`, '--'])
   const added = await log('-m', '--no-renames', '--diff-filter=A', '--name-only', '--format=', '-z')
   const keyFiles = [...new Set(added.split('\0'))].filter(isUnwanted)
+  const agentsFiles = usersFiles.length ? await filesOfAgentsCommits(handle, since) : []
+  const takenFiles = usersFiles.filter(path => agentsFiles.includes(path))
 
   const lines = secrets
     .flatMap(value => value.split(/\r?\n/))
@@ -31,7 +40,7 @@ export async function keepKeysOut(
   const range = `${since}..HEAD`
   const newLines = (await isAnyLineIn(handle, range, lines)) ? await linesMissingIn(handle, since, lines) : []
   const hasSecretLine = await isAnyLineIn(handle, range, newLines)
-  if (!keyFiles.length && !hasSecretLine) return
+  if (!keyFiles.length && !takenFiles.length && !hasSecretLine) return
 
   // Merged commits stay parents of the new one, unless they have the secret themselves.
   const merged: string[] = []
@@ -45,12 +54,17 @@ export async function keepKeysOut(
     merged.map(commit => must(handle, ['ls-tree', '-r', '-z', '--name-only', commit])),
   )
   const newKeyFiles = keyFiles.filter(path => !mergedFiles.some(files => files.split('\0').includes(path)))
-  if (!newKeyFiles.length && !hasSecretLine) return
+  if (!newKeyFiles.length && !takenFiles.length && !hasSecretLine) return
 
-  // The last of the commits, without the key files and with the messages of all, takes the place of them.
+  // The last of the commits takes the place of them, with the messages of all. Private files are in it as they were before.
   const messages = redact(await log('--reverse', '--format=%B'))
+  const privateFiles = [...newKeyFiles, ...takenFiles, ...(await filesWithLine(handle, newLines))]
+  const filesBefore = await filesOfTree(handle, since)
   await must(handle, ['reset', '--quiet'])
-  await removeFromIndex(handle, newKeyFiles)
+  const indexLines = privateFiles.map(path => indexLine(filesBefore, path, since.length))
+  await must(handle, ['update-index', '-z', '--index-info'], {
+    input: indexLines.map(line => `${line}\0`).join(''),
+  })
   const tree = (await must(handle, ['write-tree'])).trim()
   const parents = [since, ...merged].flatMap(commit => ['-p', commit])
   const args = [...(await identity(handle)), 'commit-tree', tree, ...parents, '-F', '-']
@@ -78,6 +92,15 @@ async function linesMissingIn(
     if (!(await hasAnyLine(handle, [commit], [line]))) missing.push(line)
   }
   return missing
+}
+
+/** The files of the last commit that have one of these lines. */
+async function filesWithLine(handle: CheckoutHandle, lines: readonly string[]): Promise<string[]> {
+  if (!lines.length) return []
+  // The lines are the input, since all users of the computer can read a command's arguments.
+  const search = ['grep', '--files-with-matches', '-z', '--text', '--fixed-strings', '-f', '-', 'HEAD', '--']
+  const found = (await askGit(handle, search, undefined, { input: lines.join('\n') })) ?? ''
+  return found.split('\0').flatMap(entry => (entry ? entry.slice('HEAD:'.length) : []))
 }
 
 /** Whether a message or a file of these commits has one of the lines. Commits that the remote has don't count. */

@@ -1,0 +1,20 @@
+import { existingPaths } from '../exists'
+import { type CheckoutHandle, must, WORK_TREE_TIMEOUT_MS } from './git'
+import { removeFromIndex } from './unstage'
+
+/** Stages these files as the folder has them, and nothing else. One that isn't there anymore is deleted. */
+export async function stageFiles(handle: CheckoutHandle, files: readonly string[]): Promise<void> {
+  const presentFiles = await existingPaths(handle.dir, files)
+  const present = new Set(presentFiles)
+  // Deletions come first: a folder may have taken the place of a file.
+  await removeFromIndex(
+    handle,
+    files.filter(path => !present.has(path)),
+  )
+  if (!presentFiles.length) return
+  // "git add" compares each path with each file, which takes minutes for some ten thousand.
+  await must(handle, ['update-index', '--add', '--remove', '--replace', '-z', '--stdin'], {
+    input: presentFiles.toSorted().join('\0'),
+    timeoutMs: WORK_TREE_TIMEOUT_MS,
+  })
+}
