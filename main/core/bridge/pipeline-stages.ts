@@ -98,6 +98,10 @@ export const Stage06Channels = channels('pipeline:stage06-', {
   taskLog: ask<(projectId: string, phase: number, vaskId: string | null) => Result<TrackerLine[]>>(),
   earlier: ask<(projectId: string) => Result<EarlierPhase[]>>(),
   rerunChecks: ask<(projectId: string) => Result<Stage06View>>(),
+  /** The user's files in the checkout that aren't committed. */
+  usersFiles: ask<(projectId: string) => Result<string[]>>(),
+  /** Takes these of them into the work. */
+  takeFiles: ask<(projectId: string, paths: readonly string[]) => Result<Stage06View>>(),
   fixPullRequest: ask<(projectId: string) => Result<Stage06View>>(),
   send: ask<(projectId: string, input: TaskMessageInput) => Result<Stage06View>>(),
   setOptions: ask<(projectId: string, options: Stage06Options) => Result<Stage06View>>(),

@@ -13,7 +13,7 @@ import { hasRef } from '../commands/has-ref'
 import { localRef, remoteRef } from '../commands/refs'
 import { sha } from '../commands/sha'
 import { record } from '../run-log'
-import { commitTree } from '../stage-branches/commit-tree'
+import { commitTree, type TreeOptions } from '../stage-branches/commit-tree'
 import { oneLine } from '../stage-branches/names'
 import { scopeOf } from '../stage-branches/paths'
 import { pushBranch } from '../stage-branches/push-branch'
@@ -21,11 +21,14 @@ import { concludeMerge } from './base-merge'
 import { phaseBranchOf, phaseMessage } from './names'
 import type { PhaseCommit, PhaseCommitMessage, PhaseTarget } from './records'
 
-/** Commits and pushes all changes, or those below `paths`. `commit` is null in the answer when nothing had changed. */
+/**
+ * Commits and pushes what agents have changed, or only what is below `paths`. `agreed` are files of the user that go along.
+ * `commit` is null in the answer when nothing had changed.
+ */
 export const commitPhase = (
   target: PhaseTarget,
   wording: PhaseCommitMessage,
-  { env, paths }: { env?: Env; paths?: string[] } = {},
+  { env, ...tree }: { env?: Env } & Pick<TreeOptions, 'paths' | 'agreed'> = {},
 ): Promise<PhaseCommit> =>
   lockedGit(
     target.checkout,
@@ -35,7 +38,7 @@ export const commitPhase = (
         throw new GitError(`${branch} doesn’t exist in ${handle.display} anymore.`)
       }
       await goTo(handle, branch)
-      const sha = await commitWork(handle, target, phaseMessage(target, wording), paths)
+      const sha = await commitWork(handle, target, phaseMessage(target, wording), tree)
       if (!sha && (await countUnpushed(handle, branch)) === 0) return { commit: null, pushError: null }
 
       const error = await pushBranch(handle, target, branch)
@@ -57,12 +60,12 @@ async function commitWork(
   handle: CheckoutHandle,
   target: PhaseTarget,
   text: string,
-  paths?: string[],
+  tree: Pick<TreeOptions, 'paths' | 'agreed'>,
 ): Promise<string | null> {
   const merge = await ownMerge(handle)
   if (merge) return concludeMerge(handle, merge, text)
   await mustBeIdle(handle)
-  return commitTree(handle, text, { ...(await scopeOf(handle, target)), ...(paths && { paths }) })
+  return commitTree(handle, text, { ...(await scopeOf(handle, target)), ...tree })
 }
 
 /** How many commits the remote lacks. Null: it doesn't have the branch. */

@@ -180,6 +180,7 @@ export const blockedReport = (more: Partial<PullRequestReport> = {}): PullReques
 /** Before the start, unless more is told. */
 export const view06 = (more: Partial<Stage06View> = {}): Stage06View => ({
   ...unwritten(6),
+  asksForFiles: false,
   approves: null,
   singlePhase: false,
   unplanned: null,

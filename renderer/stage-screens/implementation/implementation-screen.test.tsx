@@ -404,3 +404,17 @@ describe('a merged phase', () => {
     expect(callsOf('stage08:state')).toEqual([])
   })
 })
+
+test('of the files that nobody has committed, the user picks those in which they have mended something', async () => {
+  shows({ ...returned, asksForFiles: true })
+  answer({
+    'pipeline:stage06-users-files': () => ok(['pay.js', 'salaries.txt']),
+    'pipeline:stage06-take-files': () => ok(approved),
+  })
+  await render(<App />)
+  await expect.element(page.getByText('2 files of yours aren’t committed')).toBeVisible()
+  await page.getByRole('checkbox', { name: 'pay.js' }).click()
+  await expectAccessible()
+  await button('Take 1 file along').click()
+  expect(callsOf('pipeline:stage06-take-files')).toEqual([[expect.any(String), ['pay.js']]])
+})

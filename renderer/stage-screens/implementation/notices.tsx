@@ -4,20 +4,28 @@ import type { Stage06View } from '../../../main/stages/build/phases/records'
 import { counted } from '../../ui/format'
 import { Button, InlineAlert } from '../../ui/kit'
 import { interruptionReason, ReturnedBanner, useNeighbours } from '../common'
+import { UsersFiles } from './approval/users-files'
+import type { LoadedStage06 } from './use-stage06'
 import { currentPhase } from './words'
 
 interface Notices06Props {
-  state: Stage06View
+  handle: LoadedStage06
   onReport: () => void
   /** `error`: why a merged phase couldn’t be deployed. */
   deploys: { error: string | null; clearError: () => void }
 }
 
-export const Notices06 = ({ state, onReport, deploys }: Notices06Props) => {
+export const Notices06 = ({ handle, onReport, deploys }: Notices06Props) => {
+  const { state } = handle
   const { report, working, gitError, interrupted, error } = state
   return (
     <>
       <Returned state={state} />
+      {state.asksForFiles && !working && (
+        <UsersFiles handle={handle}>
+          Tick those in which you have mended something. “Continue” leaves all of them out.
+        </UsersFiles>
+      )}
       {report && report.problems.length > 0 && !working?.fixing && (
         <InlineAlert
           tone="danger"

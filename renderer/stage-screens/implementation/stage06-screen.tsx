@@ -82,7 +82,7 @@ function Loaded({ handle }: { handle: LoadedStage06 }) {
         actions={<Actions06 handle={handle} onApprove={askToApprove} onReport={report.open} />}
         head={<Header06 state={state} />}
         goOn={handle.start}
-        notices={<Notices06 state={state} onReport={report.open} deploys={deploys} />}
+        notices={<Notices06 handle={handle} onReport={report.open} deploys={deploys} />}
       >
         {!isZoomed && (
           <PhasePicker

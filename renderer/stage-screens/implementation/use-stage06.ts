@@ -29,6 +29,8 @@ export function useStage06(projectId: string) {
     refreshChecks: () => submit(() => bridge().refreshChecks(projectId)),
     rerunChecks: () => submit(() => bridge().rerunChecks(projectId)),
     fixPullRequest: () => submit(() => bridge().fixPullRequest(projectId)),
+    /** Commits files that the user has changed, or goes on with the fixes that they belong to. */
+    takeFiles: (paths: readonly string[]) => submit(() => bridge().takeFiles(projectId, paths)),
     send: (message: TaskMessageInput) =>
       submit(() => ask(() => bridge().send(projectId, message), 'Couldn’t send the message.')),
 

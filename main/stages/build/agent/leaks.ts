@@ -64,7 +64,7 @@ export interface Leak {
 }
 
 interface LeakSearch {
-  /** The files that are to be committed. Without them, all that have changed are searched. */
+  /** The files that are to be committed. Without them, all are searched that have changed, but for the user's own. */
   paths?: readonly string[]
   /** A merge is under way. Values that it brings along were committed before, and don't count. */
   merges?: boolean
@@ -98,7 +98,9 @@ export async function leaksIn(
   ]
 
   const leaks: Leak[] = []
-  const pathsToSearch = new Set([...(paths ?? (await tree.changedFiles(from))), ...(undone?.files ?? [])])
+  const users = paths ? [] : (await tree.uncommitted()).users
+  const changed = paths ?? (await tree.changedFiles(from)).filter(path => !users.includes(path))
+  const pathsToSearch = new Set([...changed, ...(undone?.files ?? [])])
   for (const path of pathsToSearch) {
     // Files that are secret as a whole stay out of every commit.
     const text = isSecret(path) ? null : await readInside(tree.path, path).catch(() => null)

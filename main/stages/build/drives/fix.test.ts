@@ -101,7 +101,7 @@ test('a secret’s value that the user has in the folder goes along with no merg
   t.checkout.write('mine.js', value)
   fixDrive(record, row)
   expect(await isIdle(record, PATIENCE_MS)).toBe(true)
-  expect(record.error?.message).toContain('mine.js:1 has the value of STRIPE_KEY')
+  expect(record.error).toBeNull()
   expect(t.remote.git('log', '--all', '--format=%h', '--', 'mine.js')).toBe('')
   expect(t.checkout.read('mine.js')).toBe(value)
 })

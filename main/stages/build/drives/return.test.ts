@@ -36,10 +36,23 @@ test('a return without findings waits for a person', async () => {
 
   expect(await ensureCheckout(t.id, `file://${t.remote.path}`, process.env)).toMatchObject({ ok: true })
   t.checkout.write('mended.js', 'by hand\n')
+  t.checkout.write('salaries.txt', 'Private\n')
+  const idle = async () => expect(await isIdle(must(await store.recordOf(t.id)), PATIENCE_MS)).toBe(true)
   must(await stage06.start(t.id))
-  expect(await isIdle(must(await store.recordOf(t.id)), PATIENCE_MS)).toBe(true)
+  await idle()
+  // Only the user knows which of their files belong to it.
+  expect(must(await stage06.state(t.id))).toMatchObject({
+    phase: 'returned',
+    asksForFiles: true,
+    error: null,
+  })
+  expect(must(await stage06.usersFiles(t.id)).toSorted()).toEqual(['mended.js', 'salaries.txt'])
+  must(await stage06.takeFiles(t.id, ['mended.js']))
+  await idle()
   expect(await status()).toBe('done')
   expect(t.remote.at('main', 'mended.js')).toBe('by hand')
+  expect(t.remote.git('log', '--all', '--format=%s', '--', 'salaries.txt')).toBe('')
+  expect(t.checkout.status()).toBe('?? salaries.txt')
 })
 
 async function returned() {
@@ -90,6 +103,8 @@ test('findings that testing sends back are mended one by one, and by hand where 
 
   t.checkout.write('pay.js', 'safe\n')
   must(await stage06.start(t.id))
+  expect(await idle()).toMatchObject({ asksForFiles: true, phase: 'returned' })
+  must(await stage06.takeFiles(t.id, ['pay.js']))
   expect(await idle()).toMatchObject({ error: null, phase: 'approved' })
   expect(t.remote.at('main', 'pay.js')).toBe('safe')
   expect(t.remote.at('main', 'notes/fixes.md')).toContain('Fixed')

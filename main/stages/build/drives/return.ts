@@ -23,9 +23,15 @@ import { begin } from './begin'
  * Begins the round. Without `isAsked` nobody has clicked for it: then a failure to begin isn't shown, since somebody else may
  * have been quicker.
  */
-export function returnDrive(record: Stage06Memory, { isAsked = true } = {}): Result<Stage06View> {
+export function returnDrive(
+  record: Stage06Memory,
+  { isAsked = true, takes = null }: { isAsked?: boolean; takes?: readonly string[] | null } = {},
+): Result<Stage06View> {
   const from = pad2(returnSource(record))
   const wasInConflict = record.isInConflict
+  // Whoever continues after the question, without naming any of their files, leaves them out.
+  const files = takes ?? (record.asksForFiles ? [] : null)
+  record.asksForFiles = false
   let hasBegun = false
   record.recovery = null
   record.isInConflict = false
@@ -36,7 +42,7 @@ export function returnDrive(record: Stage06Memory, { isAsked = true } = {}): Res
     working: { activity: `Starting the fix round (returned from ${from})…`, fixing: true },
     async run(drive) {
       hasBegun = true
-      if (await mendFindings(record, drive, { joinsOthers: wasInConflict })) {
+      if (await mendFindings(record, drive, { joinsOthers: wasInConflict, takes: files })) {
         await finishStage(record, `Fix round after return from ${from}`)
       }
     },
@@ -50,13 +56,15 @@ export function returnDrive(record: Stage06Memory, { isAsked = true } = {}): Res
   })
 }
 
-interface Joining {
+interface RoundOptions {
   /** The last round ended in a conflict with what others have pushed: an agent merges that first. */
   joinsOthers: boolean
+  /** The user's uncommitted files that belong to the fixes, as they have said. Null: they weren't asked yet. */
+  takes: readonly string[] | null
 }
 
 /** False when the user has stopped the round, or has to mend something by hand. */
-async function mendFindings(record: Stage06Memory, drive: Drive, { joinsOthers }: Joining): Promise<boolean> {
+async function mendFindings(record: Stage06Memory, drive: Drive, options: RoundOptions): Promise<boolean> {
   const { run } = drive
   // What was sent back stands in the run that was queued for it. For any other run, the stage tells.
   const returnFrom = returnFromOf(run)
@@ -97,10 +105,15 @@ async function mendFindings(record: Stage06Memory, drive: Drive, { joinsOthers }
     }
   }
 
-  await mergeFixes(record, drive, { joinsOthers })
-  log(record, run, { type: 'return-end', outcome: 'done' })
-  return true
+  // With nothing left for an agent, the user has mended it by hand. Which of their files that was, only they know.
+  record.asksForFiles = !tasksToDo.length && !options.takes && (await hasUsersFiles(record, drive))
+  if (!record.asksForFiles) await mergeFixes(record, drive, options)
+  log(record, run, { type: 'return-end', outcome: record.asksForFiles ? 'blocked' : 'done' })
+  return !record.asksForFiles
 }
+
+const hasUsersFiles = (record: Stage06Memory, drive: Drive): Promise<boolean> =>
+  inCheckout(store, record, drive, async tree => (await tree.uncommitted()).users.length > 0)
 
 /** How many findings no agent could mend, and how many have no task at all. */
 function countUnfixed(record: Stage06Memory, findingIds: readonly string[]): number {
@@ -110,14 +123,20 @@ function countUnfixed(record: Stage06Memory, findingIds: readonly string[]): num
 }
 
 /** Merges what the agents have mended, and what the user has mended by hand, into the base branch. */
-const mergeFixes = (record: Stage06Memory, drive: Drive, { joinsOthers }: Joining): Promise<void> =>
+const mergeFixes = (
+  record: Stage06Memory,
+  drive: Drive,
+  { joinsOthers, takes }: RoundOptions,
+): Promise<void> =>
   inCheckout(store, record, drive, async tree => {
     const { run, env } = drive
     updateWorking(record, { activity: `Merging the fixes into ${tree.base}…` })
     // Throws when the run was canceled, or another computer has taken it over.
     await drive.check()
-    const subject = `fix(stage-${pad2(record.stage.number)}): what was mended by hand`
-    await commitStage(targetOf(record), { subject, run }, { env, agreed: (await tree.uncommitted()).users })
+    if (takes?.length) {
+      const subject = `fix(stage-${pad2(record.stage.number)}): what was mended by hand`
+      await commitStage(targetOf(record), { subject, run }, { env, paths: takes, agreed: takes })
+    }
     if (joinsOthers) await joinOthers(record, drive, tree)
 
     const mergeToBase = () => mergeStage(targetOf(record), { run, env })

@@ -19,6 +19,7 @@ import { ensurePullRequest, updatePrBody } from '../pull-request/open'
 import { refreshReport } from '../pull-request/refresh'
 import { approvePhase } from './approve'
 import { deployTarget, fixPullRequest, refreshChecks, rerunChecks } from './pull-request'
+import { takeFiles, usersFiles } from './users-files'
 
 type Phases = Awaited<ReturnType<typeof testPhases>>
 
@@ -278,4 +279,23 @@ test('without GitHub a phase is merged here, with what others have pushed once t
   expect(t.remote.subjects('main')[0]).toBe('Merge phase 1 · Cart into main')
   expect(t.remote.at('main', 'theirs.txt')).toBe('x')
   expect(must(await deployTarget(t.id, 1)).sha).toBe(t.remote.git('rev-parse', 'main'))
+})
+
+test('a file of the user on which the agent has built comes along when they say so, and no other one', async () => {
+  const t = await testPhases({ phases: ['Cart'], github: false })
+  const row = t.record.phases[0]!
+  await t.build(row)
+  t.checkout.write('prices.js', 'export const prices = []\n')
+  t.checkout.write('salaries.txt', 'Private\n')
+  expect(must(await usersFiles(t.id)).toSorted()).toEqual(['prices.js', 'salaries.txt'])
+
+  must(await takeFiles(t.id, ['prices.js']))
+  expect(t.remote.at(row.branch!, 'prices.js')).toContain('prices')
+  expect(must(await usersFiles(t.id))).toEqual(['salaries.txt'])
+  expect(await approve(t)).toMatchObject({ ok: true })
+  expect(t.remote.at('main', 'prices.js')).toContain('prices')
+  expect([t.checkout.status(), t.remote.git('log', '--all', '--format=%h', '--', 'salaries.txt')]).toEqual([
+    '?? salaries.txt',
+    '',
+  ])
 })

@@ -8,6 +8,7 @@ import { earlier } from './earlier'
 import { fixPullRequest, refreshChecks, rerunChecks } from './pull-request'
 import { send } from './send'
 import { skip } from './skip'
+import { takeFiles, usersFiles } from './users-files'
 
 export const stage06 = {
   ...store.driver,
@@ -28,4 +29,6 @@ export const stage06 = {
   refreshChecks,
   rerunChecks,
   fixPullRequest,
+  usersFiles,
+  takeFiles,
 } satisfies StageDriver<'implementation'>

@@ -59,6 +59,8 @@ export interface Stage06Memory extends StageRecord {
   recovery: Recovery | null
   /** The work has stopped because it conflicts with what others have pushed. */
   isInConflict: boolean
+  /** The user has to say which of their uncommitted files belong to what they have mended by hand. */
+  asksForFiles: boolean
   waiting: Waiting | null
   /** A review that is put aside while a question is open. */
   reviewAfterAnswer: Waiting | null
@@ -89,6 +91,7 @@ export const blank = (): Omit<Stage06Memory, keyof StageRecord> => ({
   gitTrouble: null,
   recovery: null,
   isInConflict: false,
+  asksForFiles: false,
   waiting: null,
   reviewAfterAnswer: null,
   live: null,

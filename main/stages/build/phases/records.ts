@@ -418,6 +418,8 @@ export interface Stage06View extends Omit<AuthoredView, 'failure'> {
   /** An error of git or GitHub that is no reason to stop. */
   gitError: string | null
   recovery: Recovery | null
+  /** The user has to say which of their uncommitted files belong to what they have mended by hand. */
+  asksForFiles: boolean
   fixes: ReturnFixRound | null
   interrupted: { run: number; reason: string } | null
   /** How the current phase's pull request stands. */

@@ -65,6 +65,7 @@ export function view(record: Stage06Memory): OwnView<'implementation'> {
     gitError: record.gitError,
     ...viewStop(record),
     missingRepository: record.missingRepository,
+    asksForFiles: record.asksForFiles,
     fixes: viewFixes(record),
     interrupted: interrupted(record),
     report: current?.report ?? null,

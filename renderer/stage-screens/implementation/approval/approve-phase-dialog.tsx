@@ -10,6 +10,7 @@ import { ChecksLine } from '../report/checks-line'
 import type { LoadedStage06 } from '../use-stage06'
 import { countDone, phaseTitle } from '../words'
 import styles from './approval.module.css'
+import { UsersFiles } from './users-files'
 
 interface ApprovePhaseDialogProps {
   handle: LoadedStage06
@@ -62,6 +63,12 @@ export function ApprovePhaseDialog({ handle, phase, onClose }: ApprovePhaseDialo
       onClose={onClose}
     >
       {!isMerged && <PhaseSummary handle={handle} phase={phase} />}
+      {!isMerged && (
+        <UsersFiles handle={handle}>
+          They stay in your folder, and out of this phase. Tick what the product needs: the agent may have
+          built on it.
+        </UsersFiles>
+      )}
       {!isMerged && phase.exitCriteria.length > 0 && (
         <section>
           <h3 className={styles.heading}>Exit criteria to check</h3>
