@@ -420,6 +420,23 @@ test('what an agent commits itself goes without the files with keys, and keeps w
   expect([shop.read('.env'), shop.status()]).toEqual(['KEY=secret\n', '?? .env'])
 })
 
+test('an agent that commits everything leaves the user’s files as they were', async () => {
+  const shop = gitProject()
+  shop.write('README.md', 'Half a thought\n')
+  shop.write('salaries.txt', 'private\n')
+  await hold(shop.stage(6), {}, tree =>
+    tree.guard('build', async () => {
+      shop.write('app.ts', 'app\n')
+      shop.git('add', '--all')
+      execFileSync('git', ['-C', shop.path, 'commit', '--quiet', '--message', 'All of it'], {
+        env: { ...process.env, ...MARKS_AGENT },
+      })
+    }),
+  )
+  expect(shop.git('show', '--name-only', '--format=%s', 'HEAD')).toBe('All of it\n\napp.ts')
+  expect(shop.status()).toBe(' M README.md\n?? salaries.txt')
+})
+
 test('what a user commits while an agent commits a key is still known for theirs', async () => {
   const shop = gitProject()
   await hold(shop.stage(6), {}, async tree => {

@@ -52,17 +52,22 @@ export async function withLocalChanges<T extends ChildRunResult>(
 
   const second = await command()
   const isBack = await unstash(handle, entry)
-  // Null: the changes couldn't all be brought back, so they are still in the stash.
-  const placedBeside = isBack ? [] : await bringBackWhatFits(handle, entry).catch(() => null)
+  // Null: none of the changes could be brought back, so they are still in the stash.
+  const brought = isBack ? ALL_BACK : await bringBackWhatFits(handle, entry).catch(() => null)
   await markEntry(handle, null)
 
   const outcome = second.code === 0 ? done : `Git failed at ${doing} (${why(second)})`
-  if (placedBeside?.length) {
+  if (brought?.beside.length) {
     handle.notices.push(
-      `${outcome}. ${someOf(placedBeside)} has changed there, too: yours is beside it in ${handle.display}, with “.recovered” in its name.`,
+      `${outcome}. ${someOf(brought.beside)} has changed there, too: yours is beside it in ${handle.display}, with “.recovered” in its name.`,
     )
   }
-  if (!placedBeside) {
+  if (brought?.inStash.length) {
+    handle.notices.push(
+      `${outcome}. ${someOf(brought.inStash)} has changed there, too: yours is kept in git stash (${handle.display}).`,
+    )
+  }
+  if (!brought) {
     throw new GitError(
       `${outcome}, but the local changes didn’t apply on it; they’re kept in git stash (${handle.display}).`,
     )
@@ -70,11 +75,21 @@ export async function withLocalChanges<T extends ChildRunResult>(
   return second
 }
 
+/** The files whose changes couldn't be brought back to their places. */
+interface BroughtBack {
+  /** The user's versions are beside them. */
+  beside: string[]
+  /** No place could be found for the user's versions, as for a very long name: the stash still has them. */
+  inStash: string[]
+}
+
+const ALL_BACK: BroughtBack = { beside: [], inStash: [] }
+
 /**
  * Brings back the changes of an entry that apply. Of each other file, the user's version is placed beside it, where an
- * editor shows it. Gives these files, or null when that wasn't possible for all: then the whole entry stays in the stash.
+ * editor shows it. Null: nothing could be brought back, and the entry stays in the stash.
  */
-async function bringBackWhatFits(handle: CheckoutHandle, entry: string): Promise<string[] | null> {
+async function bringBackWhatFits(handle: CheckoutHandle, entry: string): Promise<BroughtBack | null> {
   /** The commit on which the changes were made. */
   const base = `${entry}^1`
   const author = await identity(handle)
@@ -124,12 +139,15 @@ async function bringBackWhatFits(handle: CheckoutHandle, entry: string): Promise
     const args = ['checkout-index', `--prefix=${copies}/`, '-z', '--stdin']
     await must(index, args, { input: versions.join('\0') })
   })
+  const brought: BroughtBack = { beside: [], inStash: [] }
   for (const path of versions) {
-    if (!(await placeNextTo(handle, join(copies, path), path))) return null
+    const isPlaced = await placeNextTo(handle, join(copies, path), path)
+    if (isPlaced) brought.beside.push(path)
+    else brought.inStash.push(path)
   }
   await rm(copies, { recursive: true, force: true })
-  await dropEntry(handle, entry)
-  return versions
+  if (!brought.inStash.length) await dropEntry(handle, entry)
+  return brought
 }
 
 /** Names the stash entry that has to be brought back, for the next start when the application is killed. */

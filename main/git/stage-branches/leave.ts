@@ -8,7 +8,7 @@ import { literalPaths } from '../commands/pathspec'
 import { approved } from './approved'
 import { commitTree } from './commit-tree'
 import { filesThatMustWait } from './listeners'
-import { branchName, branchOf, joinParagraphs, patternOf, trailers } from './names'
+import { branchName, branchOf, FALLBACK_PATTERN, joinParagraphs, patternOf, trailers } from './names'
 import { pathsOf } from './paths'
 import type { GitProject, StageTarget } from './records'
 
@@ -25,10 +25,13 @@ export async function keepDocuments(
   project: GitProject,
   currentBranch: string | null,
 ): Promise<void> {
-  const pattern = await patternOf()
+  // Git may refuse the names that the user's pattern gives.
+  const patterns = [await patternOf(), FALLBACK_PATTERN]
   // Only git can tell a stage's branch for certain, so it is asked about few stages. Where projects share a repository, the name may
   // go on with the end of the project's id.
-  const candidates = project.stages.filter(stage => currentBranch?.startsWith(branchName(pattern, stage)))
+  const candidates = project.stages.filter(stage =>
+    patterns.some(pattern => currentBranch?.startsWith(branchName(pattern, stage))),
+  )
   for (const stage of candidates) {
     if (approved(stage) || (await branchOf(handle, { project, stage })) !== currentBranch) continue
     await keepDocumentsOf(handle, { project, stage })

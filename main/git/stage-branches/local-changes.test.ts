@@ -99,6 +99,24 @@ test('of changes that don’t all go with the branch, the others come along, and
   expect(shop.git('ls-files')).not.toContain('recovered')
 })
 
+test('a change for which no place is left stays in the stash alone, and the others are back', async () => {
+  const shop = gitProject()
+  // Nothing can be added to such a long name.
+  const long = `${'x'.repeat(250)}.md`
+  shop.git('switch', '--quiet', '--create', BRANCH)
+  shop.write(long, 'Theirs\n')
+  shop.commit('README.md', 'A spec\n')
+  shop.git('switch', '--quiet', 'main')
+  for (const path of [long, 'README.md', 'new.txt']) shop.write(path, 'Mine\n')
+
+  expect(await enterStage(shop.stage(1))).toBe(BRANCH)
+  const { error } = noteOf('p1', 1)
+  expect(error).toContain('README.md has changed there, too: yours is beside it in ~/Plovin/shop')
+  expect(error).toContain(`${long} has changed there, too: yours is kept in git stash (~/Plovin/shop).`)
+  expect(['README.md.recovered', 'new.txt'].map(shop.read)).toEqual(['Mine\n', 'Mine\n'])
+  expect(shop.git('cat-file', 'blob', `stash:${long}`)).toBe('Mine')
+})
+
 test('what is saved while the branch changes stays, and what was there before lies beside it', async () => {
   const shop = gitProject()
   shop.git('switch', '--quiet', '--create', BRANCH)
@@ -516,20 +534,27 @@ test('what is saved in a stage’s unfinished file while it waits for the branch
   expect([shop.read(path), shop.read(`${path}.recovered`)]).toEqual(['newer\n', 'draft\n'])
 })
 
-test('what somebody has changed in a stage’s documents stays on its branch when another stage takes the folder', async () => {
-  const shop = gitProject()
-  await enterStage(shop.stage(4))
-  shop.make('.vask/design/design.pen', '{"children":[]}')
-  await commitStage(shop.stage(4), wording)
-  shop.write('.vask/design/design.pen', '{"children":["by hand"]}')
-  shop.write('notes.txt', 'mine\n')
+test.each([
+  'plovin/stage-{stage}-{slug}',
+  // Git allows no such names, so the stages have others.
+  '{slug}.lock',
+])(
+  'what somebody has changed in a stage’s documents stays on its branch when another stage takes the folder (%s)',
+  async branchPattern => {
+    const shop = gitProject({ branchPattern })
+    await enterStage(shop.stage(4))
+    shop.make('.vask/design/design.pen', '{"children":[]}')
+    await commitStage(shop.stage(4), wording)
+    shop.write('.vask/design/design.pen', '{"children":["by hand"]}')
+    shop.write('notes.txt', 'mine\n')
 
-  await enterStage(shop.stage(3))
-  expect([shop.branch(), shop.status()]).toEqual(['plovin/stage-03-visual-identity', '?? notes.txt'])
-  await enterStage(shop.stage(4))
-  expect(shop.read('.vask/design/design.pen')).toContain('by hand')
-  expect([shop.status(), shop.git('stash', 'list')]).toEqual(['?? notes.txt', ''])
-})
+    await enterStage(shop.stage(3))
+    expect([shop.branch(), shop.status()]).toEqual(['plovin/stage-03-visual-identity', '?? notes.txt'])
+    await enterStage(shop.stage(4))
+    expect(shop.read('.vask/design/design.pen')).toContain('by hand')
+    expect([shop.status(), shop.git('stash', 'list')]).toEqual(['?? notes.txt', ''])
+  },
+)
 
 test('what somebody writes into an approved document isn’t approved with the next stage, though its branch is gone', async () => {
   const shop = gitProject({ deleteBranchAfterMerge: true })

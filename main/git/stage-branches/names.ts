@@ -49,11 +49,14 @@ export async function branchOf(
 
 /** Whether a branch may belong to a stage or to one of its phases. */
 export async function isStageBranch(branch: string, stages: readonly NamedStage[]): Promise<boolean> {
-  const pattern = await patternOf()
-  return stages.some(stage => {
-    const [prefix] = pattern.replaceAll('{stage}', pad2(stage.number)).split('{slug}', 1)
-    return branch.startsWith(prefix || branchName(pattern, stage))
-  })
+  // Git may refuse the names that the user's pattern gives.
+  const patterns = [await patternOf(), FALLBACK_PATTERN]
+  return stages.some(stage =>
+    patterns.some(pattern => {
+      const [prefix] = pattern.replaceAll('{stage}', pad2(stage.number)).split('{slug}', 1)
+      return branch.startsWith(prefix || branchName(pattern, stage))
+    }),
+  )
 }
 
 /** The last paragraph of every commit message. It names the project, the stage and the run. */

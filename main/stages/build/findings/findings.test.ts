@@ -213,6 +213,9 @@ test('a secret’s value that the user tries out in the code doesn’t hold up a
   expect(shop.git('log', '--format=%s %b', '-S', value)).toBe('')
   expect(shop.git('log', '-1', '--format=%B')).not.toContain(value)
   const reason = expect.stringMatching(/^key\.ts:1 has the value of STRIPE_KEY\. /)
+  const leak = asAgent(() => shop.commit('key.ts', value))
+  expect(await turn(shop, 'COMMIT: fix: pay', leak, undefined, env)).toMatchObject({ reason })
+  expect(shop.git('log', '--format=%s', '-S', value)).toBe('')
   expect(await fix('key.ts', value)).toMatchObject({ outcome: 'blocked', reason })
 })
 
