@@ -159,6 +159,21 @@ describe('a program', () => {
     await expect.element(page.getByRole('alert')).toHaveTextContent('npm not found.')
   })
 
+  test('that nothing here can install says what to get first', async () => {
+    const [, , brew] = missing.installers
+    await open('/integrations?tool=claude_code', {
+      'integrations:list': () => ok([]),
+      'integrations:local-status': () => ok({ ...missing, installers: [brew!] }),
+    })
+    await expect.element(page.getByRole('link', { name: 'Install Homebrew' })).toBeVisible()
+    await expect.element(button('Install Claude Code')).not.toBeInTheDocument()
+    answer({
+      'integrations:local-status': () => ok({ ...missing, installers: [{ ...brew!, available: true }] }),
+    })
+    await page.getByText('Check again', { exact: true }).click()
+    await expect.element(button('Install Claude Code')).toBeEnabled()
+  })
+
   test.each([
     {
       what: 'the workspace takes for lost, but works here',

@@ -4,8 +4,17 @@ import { useState } from 'react'
 import type { InstallerOffer, InstallMethod, ToolStatus } from '../../../../main/integrations/tool-adapter'
 import { Button, Pill, RadioCard } from '../../../ui/kit'
 import type { LocalToolController } from '../../controllers/local-tool'
-import { BreakableText } from '../pieces'
+import { BreakableText, CheckAgain, ExternalLink } from '../pieces'
 import styles from './cli.module.css'
+
+/** What each way to install needs itself, and where people get that. */
+const INSTALLER_PROGRAMS: Record<InstallMethod, { name: string; page: string }> = {
+  script: { name: 'curl', page: 'https://curl.se/download.html' },
+  uv: { name: 'uv', page: 'https://docs.astral.sh/uv/getting-started/installation/' },
+  pipx: { name: 'pipx', page: 'https://pipx.pypa.io/stable/installation/' },
+  npm: { name: 'Node.js', page: 'https://nodejs.org/' },
+  brew: { name: 'Homebrew', page: 'https://brew.sh/' },
+}
 
 interface InstallChooserProps {
   product: string
@@ -18,6 +27,7 @@ export function InstallChooser({ product, status: { state, installers }, tool }:
   const available = installers.filter(offer => offer.available)
   const method = chosen ?? (available.find(offer => offer.recommended) ?? available[0])?.method
   const isInstalling = tool.busy === 'install'
+  const needed = method ? null : INSTALLER_PROGRAMS[installers[0]?.method ?? 'npm']
   return (
     <>
       <div role="radiogroup" aria-label="Install method" className={styles.stack}>
@@ -31,16 +41,26 @@ export function InstallChooser({ product, status: { state, installers }, tool }:
           />
         ))}
       </div>
-      {isInstalling ? (
+      {needed && (
+        <>
+          <p className={styles.caption}>
+            {product} needs one of these.{' '}
+            <ExternalLink href={needed.page}>Install {needed.name}</ExternalLink> and check again.
+          </p>
+          <CheckAgain tool={tool} />
+        </>
+      )}
+      {isInstalling && (
         <Button icon={X} onClick={tool.cancel}>
           Cancel install
         </Button>
-      ) : (
+      )}
+      {method && !isInstalling && (
         <Button
           variant="primary"
           icon={Download}
-          disabled={!method || tool.busy !== null}
-          onClick={() => method && tool.install(method)}
+          disabled={tool.busy !== null}
+          onClick={() => tool.install(method)}
         >
           {state === 'broken' ? 'Reinstall' : 'Install'} {product}
         </Button>
