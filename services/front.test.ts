@@ -1,6 +1,7 @@
 import { once } from 'node:events'
 import { request } from 'node:http'
-import { expect, test } from 'vitest'
+import { setTimeout as wait } from 'node:timers/promises'
+import { expect, test, vi } from 'vitest'
 import { WebSocket } from 'ws'
 import { findTeamServer } from '../main/team-server'
 import { bearer, PASSWORD, send, testServices } from './for-tests/server'
@@ -98,6 +99,51 @@ test('nobody fills the server’s memory with what they send', async () => {
   await expect.poll(status).toBe(429)
   for (const one of held) one.destroy()
   await expect.poll(status).toBe(400)
+})
+
+test('whose session has ended while their request was on its way isn’t let in any more', async () => {
+  const { at, signIn } = await testServices()
+  const signedIn = async () => bearer((await signIn('ines@example.com')).idToken)
+  const stolen = await signedIn()
+  const members = `${at.pipeline}/workspace/members`
+  expect((await send('POST', `${at.pipeline}/workspace`, { name: 'Home' }, stolen)).status).toBe(201)
+
+  const invite = JSON.stringify({ email: 'friend@example.com', role: 'admin' })
+  const headers = { ...stolen, 'content-type': 'application/json', 'content-length': String(invite.length) }
+  const late = request(members, { method: 'POST', headers })
+  const answered = once(late, 'response')
+  late.write(invite.slice(0, 9))
+  // The server has the head of the request by then.
+  await wait(100)
+  expect((await send('POST', `${at.accounts}/auth/logout`, {}, stolen)).status).toBe(200)
+  late.end(invite.slice(9))
+  const [answer] = await answered
+  answer.resume()
+  expect(answer.statusCode).toBe(401)
+  expect((await send('GET', members, undefined, await signedIn())).data).toHaveLength(1)
+})
+
+test('clients that hang up say nothing of the server, and aren’t logged', async () => {
+  const { at, signIn } = await testServices()
+  const auth = bearer((await signIn('ines@example.com')).idToken)
+  const log = vi.spyOn(console, 'error')
+  const places = [
+    `${at.pipeline}/workspace`,
+    `${at.accounts}/auth/2fa/verify`,
+    `${at.accounts}/auth/sso/discover`,
+    `${at.portal}/api/sign-in`,
+  ]
+  for (const place of places) {
+    for (const length of [{ 'content-length': '90' }, { 'transfer-encoding': 'chunked' }]) {
+      const headers = { ...auth, 'content-type': 'application/json', ...length }
+      const asked = request(place, { method: 'POST', headers })
+      asked.on('error', () => {}).write('{')
+      await wait(50)
+      asked.destroy()
+    }
+  }
+  await wait(200)
+  expect(log.mock.calls).toEqual([])
 })
 
 test('a NUL character is refused before a database fails on it', async () => {

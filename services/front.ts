@@ -6,6 +6,7 @@ import { forgottenApp } from './accounts/forgotten'
 import { identityApp, tokenApp } from './accounts/identity'
 import { DOCS_PATH, LIBRARY_PATH, RELEASES_PATH, TOKEN_PATH } from './addresses'
 import { type House, PIPELINE_PATH, portalAddress } from './house'
+import { answerFailure } from './http/answers'
 import { readUpTo, SMALL_BYTES } from './http/large'
 import { pipelineApp } from './pipeline-app'
 import { releasesApp } from './releases'
@@ -14,6 +15,7 @@ import { releasesApp } from './releases'
 export function front(house: House, identityPath: string): Hono {
   const app = new Hono()
   const portal = portalAddress(house)
+  app.onError(answerFailure)
 
   app.use(async (c, next) => {
     const origin = c.req.header('origin')

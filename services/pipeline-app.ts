@@ -3,7 +3,7 @@
 import { Hono } from 'hono'
 import { getPath } from 'hono/utils/url'
 import { sql } from 'kysely'
-import { inWorkspace, signedIn } from './accounts/callers'
+import { inWorkspace, signedIn, withToken } from './accounts/callers'
 import { memberRoutes } from './accounts/members'
 import { secretRoutes } from './accounts/secrets'
 import { renameRoute, workspaceRoutes } from './accounts/workspace'
@@ -48,9 +48,10 @@ export function pipelineApp(house: House): Hono<RequestVariables> {
   healthRoute(app, house)
   uploadRoute(app, house)
 
-  // Who asks is found out before anything of the request is read: strangers can't make the server work.
-  app.use(signedIn(house))
+  // Strangers are kept out before anything of the request is read: they can't make the server work.
+  app.use(withToken(house))
   app.use(largeInTurn)
+  app.use(signedIn(house))
   // For people who may not be members of a workspace yet.
   workspaceRoutes(app, house)
 

@@ -1,4 +1,13 @@
-import { existsSync, mkdtempSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs'
+import {
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  statSync,
+  writeFileSync,
+} from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, expect, test } from 'vitest'
@@ -63,6 +72,13 @@ test('without a key store a sign-in holds until the application quits, and reach
   expect(await keepsSecrets()).toBe(true)
   expect(readFileSync(join(folder, 'unlocked-later.bin'), 'utf8')).toMatch(/^sealed /)
   expect(await readSealedFile('unlocked-later.bin')).toBe('ours')
+
+  // Something stands in the file's way, as a full disk would.
+  mkdirSync(join(folder, 'unwritten.bin', 'taken'), { recursive: true })
+  expect((await keepSignIn('unwritten.bin', 'ours')).ok).toBe(false)
+  expect([await keepsSecrets(), await readSealedFile('unwritten.bin')]).toEqual([false, 'ours'])
+  rmSync(join(folder, 'unwritten.bin'), { recursive: true })
+  expect(await keepsSecrets()).toBe(true)
 
   available = false
   await keepSignIn('sign-in.bin', 'old')

@@ -35,8 +35,8 @@ export async function keepSignIn(name: string, value: unknown): Promise<Result<n
 }
 
 /**
- * Whether the key store opens. If it does, sign-ins that couldn't be sealed before are sealed now: from this answer on, nobody
- * is told any more that they end with the application.
+ * Whether what is secret outlives the application. Sign-ins that couldn't be written before are written now, if that works:
+ * from this answer on, nobody is told any more that they end with the application.
  */
 export async function keepsSecrets(): Promise<boolean> {
   if (!(await shell().keyStore.available())) return false
@@ -45,7 +45,7 @@ export async function keepsSecrets(): Promise<boolean> {
     // Meanwhile the user may have disconnected.
     if (sealed && signInsUntilQuit.get(name) === text) write(name, sealed)
   }
-  return true
+  return signInsUntilQuit.size === 0
 }
 
 /**

@@ -97,7 +97,7 @@ export interface Given {
 
 /** What a version had on the test environment. In production, it may lack some of it. */
 export interface Tested {
-  /** Undefined: an application of an earlier version has deployed it. */
+  /** Undefined: the log of its deployment can't be read. */
   given?: Given
   /** The compose file's other services. */
   services?: readonly string[]

@@ -13,6 +13,7 @@ export {
   closedRun,
   driveRun,
   failureKindOf,
+  failureOfRun,
   firstPendingBefore,
   isStageDone,
   ownVersions,
@@ -31,7 +32,6 @@ export {
   viewStage,
 } from './stage-drivers'
 export { registerTemplatesHandlers } from './templates/templates'
-export { failureByWords, failureOfRun } from './told-before'
 export { putEstimates, recordIntervention, recordTurn, type TurnContext } from './usage/records'
 export { type TurnLog, turnLog } from './usage/turn-log'
 export { waitsFor } from './waits-for'

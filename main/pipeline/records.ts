@@ -93,8 +93,8 @@ export interface AgentMetrics {
   stages: { stageNumber: number; name: string; runs: number; firstAttemptRate: number | null }[]
   delivery: {
     hourlyRateUsd: number
-    /** The iteration that the figures belong to. An older service leaves it out, and counts all iterations together. */
-    iteration?: number | null
+    /** The iteration that the figures belong to. Null: the project has only one. */
+    iteration: number | null
     /** The stage whose document has the estimates. Null: there are none. */
     source: { stageNumber: number } | null
     stages: DeliveryStage[]

@@ -1,4 +1,4 @@
-import { expect, onTestFinished, test, vi } from 'vitest'
+import { expect, test } from 'vitest'
 import { device } from '../core/device'
 import { newFailure } from '../core/result'
 import { claimDrive, getRun, patchRun, startRun } from '../session'
@@ -6,36 +6,31 @@ import { must } from '../session/for-tests'
 import type { Artifact, Run, Stage } from '../session/records'
 import { shop, testScreens } from './for-tests'
 import { registerPipelineHandlers } from './handlers'
-import { claimRun, closedRun, driveRun, firstPendingBefore, ownVersions, queuedToClaim } from './runs'
+import { closedRun, driveRun, firstPendingBefore, ownVersions, queuedToClaim } from './runs'
 
 async function queuedRun() {
   const { ask } = await testScreens(registerPipelineHandlers)
   const { id } = await shop(ask)
-  const start = () => startRun(id, 1, { trigger: 'user' })
+  const start = (device?: string) => startRun(id, 1, { trigger: 'user', device })
   return { ask, id, start, run: must(await start()) }
 }
-
-test('of two who claim one run at the same time, one gets it and the other learns so', async () => {
-  const { ask, id, start, run } = await queuedRun()
-  const claims = await Promise.all([claimRun(run, start), claimRun(run, start)])
-  const won = claims.filter(claim => claim.ok)
-  expect(won).toMatchObject([{ data: { run: { id: run.id, status: 'running' }, started: false } }])
-  expect(claims.filter(claim => !claim.ok)).toMatchObject([{ error: { code: 'conflict' } }])
-  expect(must(await ask('pipeline:list-stage-runs', id, 1, null))).toHaveLength(1)
-})
 
 test('a run that was closed meanwhile is replaced, and one that runs is taken as it is', async () => {
   const { ask, start, run } = await queuedRun()
   must(await ask('pipeline:cancel-run', run.id))
-  const claim = must(await claimRun(run, start))
+  const claim = must(await driveRun(run, start))
   expect(claim).toMatchObject({
     started: true,
     run: { status: 'running', number: 2 },
     closed: { id: run.id, status: 'canceled' },
   })
   const never = () => Promise.reject(new Error('Nothing to start.'))
-  expect(must(await claimRun(claim.run, never))).toEqual({ run: claim.run, started: false, closed: null })
-  expect(must(await claimRun(null, start))).toMatchObject({ started: true, closed: null })
+  expect(must(await driveRun(claim.run, never))).toMatchObject({
+    run: { id: claim.run.id },
+    started: false,
+    closed: null,
+  })
+  expect(must(await driveRun(null, start))).toMatchObject({ started: true, closed: null })
 })
 
 test('a claim that fails starts nothing twice', async () => {
@@ -46,7 +41,7 @@ test('a claim that fails starts nothing twice', async () => {
     starts++
     return { ok: true as const, data: run }
   }
-  expect(await claimRun(null, startTaken)).toMatchObject({ error: { code: 'conflict' } })
+  expect(await driveRun(null, startTaken)).toMatchObject({ error: { code: 'conflict' } })
   expect(starts).toBe(1)
 })
 
@@ -65,20 +60,6 @@ test('a run is driven by one computer, also a new one, until another takes it ov
   const fresh = must(await driveRun(run, start))
   expect(fresh).toMatchObject({ started: true, closed: { id: run.id }, run: { drive: { number: 1 } } })
   expect(must(await startRun(id, 1, { trigger: 'user', device: device() })).number).toBe(3)
-})
-
-test('a service that can’t tell who works on a run lets it be claimed as before', async () => {
-  const { id, run } = await queuedRun()
-  const { fetch } = globalThis
-  vi.spyOn(globalThis, 'fetch').mockImplementation(async (url, init) => {
-    if (!String(url).endsWith('/drive')) return fetch(url, init)
-    const error = { code: 'not_found', message: 'Route POST /runs/x/drive not found' }
-    return Response.json({ error }, { status: 404 })
-  })
-  onTestFinished(() => void vi.restoreAllMocks())
-  const start = () => startRun(id, 1, { trigger: 'user' })
-  expect(must(await driveRun(run, start))).toMatchObject({ started: false, run: { status: 'running' } })
-  expect(await driveRun(run, start)).toMatchObject({ error: { code: 'conflict' } })
 })
 
 test('a run is closed with the cause of its failure', async () => {

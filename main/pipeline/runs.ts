@@ -3,8 +3,8 @@
 import type { FailureKind } from '../../common/runs'
 import { isClosedRun } from '../../common/runs'
 import { device } from '../core/device'
-import { type Failure, ok, type Result, wayOf } from '../core/result'
-import { claimDrive, driveMark, getRun, inDrive, isMissingRoute, patchRun } from '../session'
+import { type Failure, newFailure, ok, type Result, wayOf } from '../core/result'
+import { claimDrive, driveMark, getRun, inDrive, patchRun } from '../session'
 import type { Artifact, ArtifactVersionRef, Run, Stage } from '../session/records'
 
 interface RunClaim {
@@ -25,26 +25,9 @@ export const failureKindOf = (code: string | null | undefined): FailureKind =>
 const LONGEST_MESSAGE = 500
 
 /**
- * Sets the proposed run running. Where there is none, or it was closed, a new one is started. A run that somebody else
- * has begun meanwhile stays theirs, and the answer is the service's `conflict`.
- */
-export async function claimRun(
-  proposed: Run | null | undefined,
-  start: () => Promise<Result<Run>>,
-): Promise<Result<RunClaim>> {
-  if (!proposed || isClosedRun(proposed)) return claimNew(start, proposed ?? null)
-  if (proposed.status === 'running') return ok({ run: proposed, started: false, closed: null })
-  const claimed = await patchRun(proposed.id, { status: 'running' })
-  if (claimed.ok) return ok({ run: claimed.data, started: false, closed: null })
-  if (claimed.error.code !== 'conflict') return claimed
-  const current = await getRun(proposed.id)
-  return current.ok && isClosedRun(current.data) ? claimNew(start, current.data) : claimed
-}
-
-/**
- * As `claimRun`, and this computer claims the run as well: `run.drive` has the number of its claim. A run that another
- * computer works on stays theirs (`conflict`), unless `takeOver` is set. An older service knows no claims, and leaves
- * `run.drive` out.
+ * Sets the proposed run running, and claims it for this computer: `run.drive` has the number of the claim. Where there is
+ * none, or it was closed, a new one is started. A run that another computer works on stays theirs (`conflict`), unless
+ * `takeOver` is set.
  */
 export async function driveRun(
   proposed: Run | null | undefined,
@@ -54,7 +37,6 @@ export async function driveRun(
   const startHere = () => start(device())
   if (!proposed || isClosedRun(proposed)) return claimNew(startHere, proposed ?? null)
   const claimed = await claimDrive(proposed.id, { device: device(), takeOver })
-  if (isMissingRoute(claimed)) return claimRun(proposed, startHere)
   if (claimed.ok) return setRunning(claimed.data, { started: false, closed: null })
   if (claimed.error.code !== 'conflict') return claimed
   const current = await getRun(proposed.id)
@@ -71,6 +53,10 @@ async function setRunning(run: Run, claim: Omit<RunClaim, 'run'>): Promise<Resul
   const running = await inDrive(driveMark(run), () => patchRun(run.id, { status: 'running' }))
   return running.ok ? ok({ run: running.data, ...claim }) : running
 }
+
+/** Why a run has ended early. Null: it hasn't. */
+export const failureOfRun = ({ error }: Pick<Run, 'error'>): Failure | null =>
+  error && newFailure(error.code ?? 'error', error.message, error.way)
 
 /** The fields that change when a run ends with a failure or a stop. */
 export function closedRun(run: Pick<Run, 'startedAt'>, failure: Failure, startedAt = run.startedAt) {

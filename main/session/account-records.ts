@@ -13,8 +13,8 @@ export interface MeRecord {
   }
   permissions: Record<Permission, boolean>
   workspaces: WorkspaceSummary[]
-  /** The services run inside one application, and no other computer reaches them. Older services don't say. */
-  onOwnComputer?: boolean
+  /** The services run inside one application, and no other computer reaches them. */
+  onOwnComputer: boolean
 }
 
 export type WorkspaceKind = 'personal' | 'organization'

@@ -118,7 +118,7 @@ interface Given {
   headers?: Record<string, string>
 }
 
-/** A pipeline service that isn't ours: older, or broken. Gives what it is asked, as that comes in. */
+/** A pipeline service that isn't ours, or is broken. Gives what it is asked, as that comes in. */
 export async function strangeService(answer: (request: Asked) => Given | Promise<Given>): Promise<Asked[]> {
   const asked: Asked[] = []
   const server = createServer(async (request, response) => {

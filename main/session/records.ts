@@ -87,8 +87,7 @@ export interface Project {
   templateName: string | null
   templateVersion: number | null
   pipelineFile: PipelineFileSync | null
-  /** Missing in the answers of an older service. */
-  source?: ProjectSource
+  source: ProjectSource
   nextUp: { stageNumber: number; title: string; description: string | null; blockedBy: string[] } | null
 }
 
@@ -260,7 +259,7 @@ export interface Run {
   /** Why an automatic gate holds the run for a person. */
   holdReasons: string[]
   toolInvocations: ToolInvocation[]
-  /** The computer that works on the run. Null: none does. An older service can't say, and leaves this out. */
+  /** The computer that works on the run. Null: none does. */
   drive: RunDrive | null
   /** What the run waits for from a person while it is queued or running, as "Your answers". */
   waitsFor?: string
@@ -269,7 +268,7 @@ export interface Run {
 export interface RunError {
   code: string | null
   message: string
-  /** Where the user can mend it. Missing when an older application has told the error, or an older service keeps it. */
+  /** Where the user can mend it. Null or missing: nowhere in particular. */
   way?: WayOn | null
 }
 
@@ -361,8 +360,8 @@ export interface RunCheck {
   /** All findings, resolved ones too. */
   findingCount: number
   durationMs: number | null
-  /** Missing in the answers of an older service. */
-  canceled?: boolean
+  /** The user has stopped it. */
+  canceled: boolean
 }
 
 // ── Artifacts ────────────────────────────────────────────────────────────────────────────────────────────────────
@@ -409,8 +408,7 @@ export interface Phase {
   id: string
   number: number
   name: string
-  /** Missing in the answers of an older service. */
-  iteration?: number
+  iteration: number
   /** "fixes" for the phase that mends what later stages have found. Null for the phases of the build plan. */
   kind: 'fixes' | null
   status: 'pending' | 'in_progress' | 'merged'
@@ -455,9 +453,9 @@ export interface Iteration {
   features: ShippedFeature[]
   shippedAt: string | null
   targetDate: string | null
-  /** The member who has let it begin. Missing, like the time, in the answers of an older service. */
-  startedBy?: string | null
-  startedAt?: string | null
+  /** The member who has let it begin. Null: nobody knows any more. */
+  startedBy: string | null
+  startedAt: string | null
 }
 
 export interface BacklogItem {
@@ -597,8 +595,8 @@ export interface UrgentTool {
   status: IntegrationStatus
   /** "GitHub is unreachable" */
   message: string
-  /** The message without the tool's name, as "is unreachable". Missing in the answers of an older service. */
-  trouble?: string
+  /** The message without the tool's name, as "is unreachable" */
+  trouble: string
 }
 
 export interface IntegrationsSummary {

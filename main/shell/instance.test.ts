@@ -1,5 +1,4 @@
 import { type ChildProcess, spawn } from 'node:child_process'
-import { createHash } from 'node:crypto'
 import { chmodSync, mkdirSync, mkdtempSync, rmSync, statSync, symlinkSync } from 'node:fs'
 import { connect, createServer } from 'node:net'
 import { tmpdir } from 'node:os'
@@ -83,7 +82,7 @@ test('a start waits for an instance that is on its way out, and takes its place'
   expect(await start()('next')).toBe(true)
 })
 
-test('a start from another session finds it too, and one of an earlier version', async () => {
+test('a start from another session finds it too', async () => {
   const data = `${'a long name '.repeat(10)}/data`
   const heard: string[][] = []
   vi.stubEnv('XDG_RUNTIME_DIR', join(folder, 'session'))
@@ -93,17 +92,6 @@ test('a start from another session finds it too, and one of an earlier version',
     expect(await start(data)('next')).toBe(false)
   }
   expect(heard).toEqual([['next'], ['next'], ['next']])
-  locks.splice(0)[0]?.release()
-
-  vi.stubEnv('XDG_RUNTIME_DIR', folder)
-  const shared = join(folder, `plovin-arbenza-${process.getuid?.()}`)
-  mkdirSync(shared, { mode: 0o700 })
-  const name = createHash('sha256').update(join(folder, data)).digest('hex').slice(0, 16)
-  const earlier = createServer(socket => socket.once('data', () => socket.end('taken')))
-  await new Promise<void>(resolve => void earlier.listen(join(shared, name), resolve))
-  expect(await start(data)()).toBe(false)
-  await new Promise(resolve => earlier.close(resolve))
-  expect(await start(data)()).toBe(true)
 })
 
 test.runIf(process.platform === 'linux')('nobody else can keep it from starting', async () => {

@@ -44,9 +44,6 @@ export function createInstanceLock(userData: string): InstanceLock {
       // The data folder can't be used where it gives no address, or where others could open it, too.
       if (!ownAddress || !closeToOthers(dirname(ownAddress))) return takeAt(sharedAddress, welcome, argv)
 
-      // An earlier version may be running, which only waits at the shared address.
-      const canAskAtShared = isOurs(dirname(sharedAddress))
-      if (canAskAtShared && (await handOver(sharedAddress, argv))) return false
       try {
         return await takeAt(ownAddress, welcome, argv)
       } catch (error) {

@@ -47,6 +47,7 @@ export const workOf = (
   title,
   status: 'queued',
   waitingReason: null,
+  waitsFor: null,
   runId: null,
   lastNudgedAt: null,
   pairedMemberName,

@@ -54,6 +54,7 @@ export const me = (
     displayName: INES.displayName,
   },
   access: { status: current ? 'ready' : 'setup_required', organization: null },
+  onOwnComputer: false,
   permissions: {
     canManageMembers: true,
     canManageSecrets: true,

@@ -5,11 +5,11 @@ import { type Expression, type Selectable, type SqlBool, sql } from 'kysely'
 import { ACCESS_DENIED, NOT_A_MEMBER } from '../../common/refusals'
 import { ROLES, type Role } from '../../common/roles'
 import type { House } from '../house'
-import type { DriveMark, RequestVariables } from '../http/caller'
+import type { DriveMark, RequestVariables, TokenClaim } from '../http/caller'
 import { Refusal } from '../http/refusal'
 import type { Db } from '../storage/records'
 import type { AccountTables, SessionKind } from './tables'
-import { readToken, type TokenClaim } from './tokens'
+import { readToken } from './tokens'
 
 export const signedOut = () => new Refusal('unauthorized', 'Your session has ended. Sign in again.')
 
@@ -83,15 +83,25 @@ export const workspaceOf = (
     .where(isSessionAfterRemoval(holder.signedInAt))
     .executeTakeFirst()
 
-/** Stands before routes that anyone who is signed in may ask, member of the workspace or not. */
-export function signedIn(house: House): MiddlewareHandler<RequestVariables> {
+/** Keeps out whoever has no token of this server. */
+export function withToken(house: House): MiddlewareHandler<RequestVariables> {
   return async (c, next) => {
     const claim = await readClaim(house, c.req.header('authorization'))
     if (!claim) throw signedOut()
+    c.set('claim', claim)
+    await next()
+  }
+}
 
+/**
+ * Stands before routes that anyone who is signed in may ask, member of the workspace or not. It comes behind `withToken`,
+ * and once the whole request is there: that may take an hour, in which somebody can be removed.
+ */
+export function signedIn(house: House): MiddlewareHandler<RequestVariables> {
+  return async (c, next) => {
     // Every request comes by here, so one query answers both who asks and where they belong.
     const wantedWorkspace = c.req.header('x-workspace-id')
-    const holder = await selectHolder(house, claim, 'app')
+    const holder = await selectHolder(house, c.get('claim'), 'app')
       .leftJoin('members', join =>
         join
           .onRef('members.user_id', '=', 'users.id')

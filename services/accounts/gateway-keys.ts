@@ -15,7 +15,7 @@ const KEY_PATTERN = /^plv-(usr_[a-z0-9]+)-[\w-]+$/
 
 type Person = Pick<Selectable<AccountTables['users']>, 'id' | 'password_number'>
 
-/** Both keys, as clients get them. Older clients know only `token`, and use it for the gateway, too. */
+/** Both keys, as clients get them: `token` opens the person's secrets, and stays the same; `gatewayToken` ends with their password. */
 export const keysOf = async (house: House, person: Person) => ({
   token: await keyOf(house, person.id, 0),
   gatewayToken: await keyOf(house, person.id, person.password_number),

@@ -3,6 +3,7 @@
 import { jwtVerify, SignJWT } from 'jose'
 import { z } from 'zod'
 import type { House } from '../house'
+import type { TokenClaim } from '../http/caller'
 
 /** How long a token is valid. */
 export const TOKEN_SECONDS = 3600
@@ -30,11 +31,6 @@ export function signToken(
   })
     .setProtectedHeader({ alg: ALGORITHM, typ: 'JWT' })
     .sign(signingKey(house))
-}
-
-export interface TokenClaim {
-  userId: string
-  sessionId: string
 }
 
 /** Who the token speaks for, or null when it is forged, damaged or expired. */

@@ -33,15 +33,13 @@ test('findings keep their order, and count for their check after they are resolv
     await builder('PATCH', `/findings/${id}`, {
       resolution: 'dismissed',
       resolutionReason: 'Superseded by run #2.',
+      superseded: true,
     })
   }
-  // An older application has only the words for both.
   const [first] = (await builder('GET', `${check}/findings?limit=1`)).data
   expect(first).toMatchObject({ superseded: true })
-  const canceled = { status: 'failed', summary: 'Canceled' }
+  const canceled = { status: 'failed', summary: 'Stopped by Ana', canceled: true }
   expect((await builder('PATCH', check, canceled)).data).toMatchObject({ canceled: true })
-  const otherwise = { status: 'failed', summary: 'Stopped by Ana', canceled: true }
-  expect((await builder('PATCH', check, otherwise)).data).toMatchObject({ canceled: true })
   await builder('PATCH', check, { status: 'failed', summary: '250 problems', durationMs: 1234.6 })
   expect((await builder('GET', `/runs/${runId}/checks`)).data).toMatchObject([
     { name: 'Lint', status: 'failed', findingCount: 250, durationMs: 1235, canceled: false },

@@ -4,7 +4,6 @@
 
 import type { Selectable, Updateable } from 'kysely'
 import { z } from 'zod'
-import { isCanceledInWords, isSupersededInWords } from '../../common/older-words'
 import { CHECK_STATUSES, SEVERITIES } from '../../common/runs'
 import type { RunCheck } from '../../main/session/records'
 import type { FindingRecord, Resolution } from '../../main/stages/common/records'
@@ -29,7 +28,7 @@ const CheckChange = z.object({
   status: z.enum(CHECK_STATUSES).optional(),
   summary: Text,
   durationMs: Duration,
-  canceled: z.boolean().optional(),
+  canceled: z.boolean().default(false),
 })
 const NewFindings = z.object({
   findings: z.array(
@@ -47,7 +46,7 @@ const NewFindings = z.object({
 const FindingChange = z.object({
   resolution: z.enum(['open', 'fixed', 'dismissed']),
   resolutionReason: Text,
-  superseded: z.boolean().optional(),
+  superseded: z.boolean().default(false),
 })
 const Dismissal = z.object({ reason: Text })
 
@@ -85,9 +84,8 @@ export function checkRoutes(app: App, house: House): void {
 
   app.patch('/checks/:id', allowed('canApproveDocuments'), async c => {
     const { status, summary, durationMs, canceled } = await readBody(c, CheckChange)
-    const isCanceled = canceled ?? isCanceledInWords({ status: status ?? '', summary: summary ?? null })
     const check = await changeCheck(house, c.get('caller'), c.req.param('id'), {
-      ...(status && { status, canceled: isCanceled ? 1 : 0 }),
+      ...(status && { status, canceled: canceled ? 1 : 0 }),
       ...(summary !== undefined && { summary }),
       ...(durationMs !== undefined && { duration_ms: durationMs }),
     })
@@ -147,9 +145,8 @@ export function checkRoutes(app: App, house: House): void {
   })
 
   app.patch('/findings/:id', allowed('canApproveDocuments'), async c => {
-    const { resolution, resolutionReason = null, superseded } = await readBody(c, FindingChange)
-    const isSuperseded = superseded ?? isSupersededInWords(resolutionReason)
-    const decision = { resolution, reason: resolutionReason, memberId: null, isSuperseded }
+    const { resolution, resolutionReason: reason = null, superseded } = await readBody(c, FindingChange)
+    const decision = { resolution, reason, memberId: null, isSuperseded: superseded }
     return answer(c, await resolveFinding(house, c.get('caller'), c.req.param('id'), decision))
   })
 

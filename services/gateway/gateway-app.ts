@@ -37,15 +37,8 @@ export function gatewayApp(house: House): Hono {
   app.use(async (c, next) => {
     const key = /^Bearer (\S+)$/i.exec(c.req.header('authorization') ?? '')?.[1]
     const holder = key ? await holderOfKey(house, key) : null
-    // Clients fetch their key again when they get this status, so nothing else may answer with it. The sentence is for
-    // earlier versions, which go on using the key from before their user's new password.
-    if (!holder) {
-      return refuse(
-        c,
-        401,
-        'This gateway key isn’t known here. If you have chosen a new password or were invited again, update Plovin Arbenza.',
-      )
-    }
+    // Clients fetch their key again when they get this status, so nothing else may answer with it.
+    if (!holder) return refuse(c, 401, 'This gateway key isn’t known here.')
     if (!holder.isMember) return refuse(c, 403, 'Only members of the workspace can use its AI models.')
     await next()
   })

@@ -1,6 +1,6 @@
 // The form of every answer: {data, meta?} for a success, {error} for a refusal.
 
-import type { Env, Hono } from 'hono'
+import type { Context, Env, Hono } from 'hono'
 import { isTooLarge, storageTrouble } from '../storage/database'
 import type { Request } from './caller'
 import { Refusal } from './refusal'
@@ -42,24 +42,27 @@ function refusalFor(error: Error): Refusal {
   )
 }
 
+/** What a service answers when it refuses or fails. */
+export function answerFailure(error: Error, c: Context): Response {
+  const refusal = refusalFor(error)
+  if (refusal.code === 'internal_error') {
+    // Without its database, every request fails: the place in the code says nothing then, and would fill the log.
+    const trouble = storageTrouble(error)
+    const logged = trouble ? `${trouble} ${error.message}` : error
+    console.error(`[services] ${c.req.method} ${c.req.path}`, logged)
+  }
+
+  const { code, message, data } = refusal
+  if (data?.retryAfter) c.header('retry-after', String(data.retryAfter))
+  return c.json({ error: { code, message, ...(data && { data }) } }, refusal.status as 400)
+}
+
 /** What every service answers when it refuses, fails, or has no such route. */
 export function answerFailures<E extends Env>(app: Hono<E>): void {
-  app.onError((error, c) => {
-    const refusal = refusalFor(error)
-    if (refusal.code === 'internal_error') {
-      // Without its database, every request fails: the place in the code says nothing then, and would fill the log.
-      const trouble = storageTrouble(error)
-      const logged = trouble ? `${trouble} ${error.message}` : error
-      console.error(`[services] ${c.req.method} ${c.req.path}`, logged)
-    }
+  app.onError(answerFailure)
 
-    const { code, message, data } = refusal
-    if (data?.retryAfter) c.header('retry-after', String(data.retryAfter))
-    return c.json({ error: { code, message, ...(data && { data }) } }, refusal.status as 400)
-  })
-
-  // Clients switch a feature off where the server lacks its route. Newer ones tell by `data`, older ones by how the
-  // message begins, so no other refusal may have either.
+  // Clients switch a feature off where the server lacks its route. They tell by `data`, or by how the message begins, so
+  // no other refusal may have either.
   app.notFound(c => {
     const message = `Route ${c.req.method} ${c.req.path} not found`
     return c.json({ error: { code: 'not_found', message, data: { missing: 'route' } } }, 404)

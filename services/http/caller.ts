@@ -31,8 +31,14 @@ export interface DriveMark {
   number: number
 }
 
+/** What the token of a request says, before anybody has looked whether that still holds. */
+export interface TokenClaim {
+  userId: string
+  sessionId: string
+}
+
 export interface RequestVariables {
-  Variables: { person: Person; membership: Membership | null; caller: Caller }
+  Variables: { claim: TokenClaim; person: Person; membership: Membership | null; caller: Caller }
 }
 export type App = Hono<RequestVariables>
 export type Request = Context<RequestVariables>

@@ -4,6 +4,7 @@
 
 import { setTimeout as sleep } from 'node:timers/promises'
 import type { Context, MiddlewareHandler } from 'hono'
+import { arriving } from './arriving'
 import type { RequestVariables } from './caller'
 import { Refusal } from './refusal'
 
@@ -52,8 +53,8 @@ function endOfText(json: Buffer, begin: number): number {
 }
 
 /**
- * Answers whether a request has at most so many bytes. Some proxies pass requests on without their length: these are
- * read to find out. `onBytes` hears how many bytes the request will take up in memory, and may throw.
+ * Waits for the whole request, and answers whether it has at most so many bytes. `onBytes` hears how many bytes it will take
+ * up in memory, and may throw.
  */
 export async function readUpTo(
   most: number,
@@ -61,19 +62,19 @@ export async function readUpTo(
   onBytes: (bytes: number) => void = () => {},
 ): Promise<boolean> {
   const { raw } = req
-  if (!req.header('transfer-encoding') || !raw.body) {
-    const length = Number(req.header('content-length') ?? 0)
-    if (length > most) return false
-    onBytes(length)
-    return true
-  }
+  // Some proxies pass requests on without their length.
+  const hasLength = !req.header('transfer-encoding')
+  const announced = Number(req.header('content-length') ?? 0)
+  if (hasLength && announced > most) return false
+  if (hasLength) onBytes(announced)
+  if ((hasLength && !announced) || !raw.body) return true
 
   const parts: Uint8Array[] = []
   let length = 0
-  for await (const part of raw.body) {
+  for await (const part of arriving(raw.body)) {
     length += part.length
     if (length > most) return false
-    onBytes(part.length)
+    if (!hasLength) onBytes(part.length)
     parts.push(part)
   }
   // The body can be read only once, so the routes get a new request with what was read.
@@ -126,7 +127,7 @@ export async function runInTurn<T>(
 
 /** Makes each person's large requests wait for each other. Small ones pass. Use it where it is known who asks. */
 export const largeInTurn: MiddlewareHandler<RequestVariables> = async (c, next) => {
-  const { id } = c.get('person')
+  const { userId: id } = c.get('claim')
   let bytes = 0
   const noteBytes = (more: number) => {
     bytes += more

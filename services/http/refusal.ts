@@ -5,6 +5,7 @@ import type { RuleRefusal } from '../pipeline/rules/project-state'
 
 const STATUS = {
   validation_failed: 400,
+  request_cut_off: 400,
   invalid_email: 422,
   unauthorized: 401,
   forbidden: 403,

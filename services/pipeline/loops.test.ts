@@ -360,29 +360,6 @@ test('a stage that gets another number between two iterations takes its runs and
   })
 })
 
-test('what earlier versions have left of a dropped stage is in the way of no other one', async () => {
-  const { builder, path, id, house, finish } = await loopProject()
-  await finish(10)
-  await builder('POST', `${path}/iterations`)
-  const apply = async (content: string) => {
-    const { data: check } = await builder('POST', `${path}/pipeline-file/check`, { content })
-    return builder('POST', `${path}/pipeline-file`, { content, digest: check.file.digest })
-  }
-  const { spec, ...rest } = JSON.parse(PIPELINE)
-  const stages = STANDARD.filter(({ kind }) => kind !== 'testing')
-  const loop = { ...spec.loop, phases: [] }
-  expect(await apply(JSON.stringify({ ...rest, spec: { ...spec, stages, loop } }))).toMatchObject({
-    status: 200,
-  })
-  await house.db
-    .updateTable('runs')
-    .set({ stage_number: 10 })
-    .where('project_id', '=', id)
-    .where('stage_number', '<', 0)
-    .execute()
-  expect(await apply(PIPELINE)).toMatchObject({ status: 200, data: { stages: { length: 10 } } })
-})
-
 test('what an iteration takes is compared with its own plan', async () => {
   const { builder, path, run, finish } = await loopProject()
   const work = async (hours: number) => {

@@ -14,7 +14,7 @@ import type { Row } from './rows'
 import { Template } from './template-form'
 import { addStandardTemplate, pipelineOfRow, templateRecord, templateRow } from './template-store'
 
-/** Newer applications say with `changesDefault` whether the user has changed `isDefault`. Older ones always mean it. */
+/** `changesDefault`: the user has changed `isDefault`. Otherwise a colleague's choice of the default stays. */
 const Change = z.object({ changesDefault: z.boolean().default(true) })
 /** A file is only read here, and nothing is stored (`dryRun`). What it has comes back as a new template once the user saves it. */
 const Import = z.object({ content: z.string(), dryRun: z.literal(true) })

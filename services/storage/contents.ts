@@ -5,6 +5,7 @@
 import { createHash, type Hash } from 'node:crypto'
 import type { UploadTicket } from '../../main/session/records'
 import { type House, hashOf, newId, newSecret, pipelineAddress } from '../house'
+import { arriving } from '../http/arriving'
 import type { App } from '../http/caller'
 import { Refusal } from '../http/refusal'
 import { type Bytes, filesOf } from './files'
@@ -66,7 +67,7 @@ export function uploadRoute(app: App, house: House): void {
     const { id, size_bytes: size } = announced
     const length = c.req.header('content-length')
     if (length !== undefined && Number(length) !== size) throw wrongSize(size)
-    const bytes = (c.req.raw.body ?? []) as AsyncIterable<Uint8Array>
+    const bytes = arriving(c.req.raw.body)
     const checksum = await writeContent(house, id, size, bytes)
     await house.db.updateTable('contents').set({ checksum }).where('id', '=', id).execute()
     return c.body(null, 204)

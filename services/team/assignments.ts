@@ -2,7 +2,6 @@
 
 import { z } from 'zod'
 import { LONGEST } from '../../common/limits'
-import { waitsForInWords } from '../../common/older-words'
 import { GONE_MS } from '../../common/runs'
 import { WAITS_FOR, type WaitsFor } from '../../common/waits-for'
 import type { Assignment } from '../../main/team/records'
@@ -164,11 +163,10 @@ function waitAfter(change: AssignmentChange, assignment: Assignment, now: string
   }
 }
 
-/** Earlier versions of the application say what is waited for only in the words of the reason. */
-function waitsForAfter(change: AssignmentChange, assignment: Assignment): WaitsFor | null {
-  if (change.waitsFor) return change.waitsFor
-  if (change.waitingReason !== undefined) return waitsForInWords(change.waitingReason)
-  return assignment.waitsFor ?? waitsForInWords(assignment.waitingReason)
+/** A new reason that doesn't say what it is about is in somebody's own words, and waits for a person. */
+function waitsForAfter(change: AssignmentChange, assignment: Assignment): WaitsFor {
+  const before = change.waitingReason === undefined ? assignment.waitsFor : null
+  return change.waitsFor ?? before ?? 'person'
 }
 
 /**

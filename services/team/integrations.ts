@@ -195,10 +195,7 @@ export function summaryOf(
   }
 }
 
-/**
- * What is wrong with a tool, as the end of a sentence that begins
- * with its name. Older clients look for these very words.
- */
+/** What is wrong with a tool, as the end of a sentence that begins with its name. */
 function troubleOf(status: IntegrationStatus, expiry: string | null, now: Date): string {
   if (status === 'unreachable') return 'is unreachable'
   if (!expiry) return 'token is expiring'

@@ -128,7 +128,7 @@ export interface TeamTables {
     waits_for: WaitsFor | null
     run_id: string | null
     last_nudged_at: string | null
-    /** Who gave the assignment. Null for those of earlier versions. */
+    /** Who gave the assignment. */
     member_id: string | null
     assigned_at: string
     /** The run that was the stage's newest when the assignment was given. */

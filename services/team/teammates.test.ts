@@ -43,7 +43,8 @@ test('work that is given twice is one assignment, and the teammate stands as its
   expect((await stranger('POST', `${assignment}/nudge`)).error?.code).toBe('not_found')
 
   const waitingReason = 'Connect playwright in Integrations.'
-  await builder('PATCH', assignment, { status: 'waiting_on_human', waitingReason })
+  const waits = { status: 'waiting_on_human', waitingReason, waitsFor: 'connections' }
+  await builder('PATCH', assignment, waits)
   await builder('POST', `${assignment}/nudge`)
   const overview = (await reviewer('GET', '/agentic-team')).data
   expect(overview.teammates.map((each: { name: string }) => each.name)).toEqual(['Atlas', 'Argus'])
@@ -111,9 +112,9 @@ test('work that stands still is given again to who asks, and nobody gives it by 
   const reason = {
     status: 'waiting_on_human',
     waitingReason: 'Somebody stopped this stage. Assign it again to go on.',
+    waitsFor: 'assignment',
   }
   const { waitingSince, waitsFor } = (await change(reason)).data
-  // An older application has only the words for it.
   expect(waitsFor).toBe('assignment')
   clock.now = new Date(clock.now.getTime() + 1000)
   expect((await change(reason)).data).toMatchObject({ waitingSince, afterRunId: null })

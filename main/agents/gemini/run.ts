@@ -76,19 +76,21 @@ async function runInFolder(
   const names = Object.keys(servers)
   const policy = join(folder, 'policy.toml')
   await writeFile(policy, geminiPolicy(options, names), { mode: 0o600 })
-  const extension = names.length ? await writeExtension(options.env, servers) : null
-
   const { source } = await readGeminiAuth(options.env)
+  const env: Env = {
+    ...(await withoutEnvFiles(options.env, options.cwd)),
+    NO_BROWSER: 'true',
+    // The user has signed in with Google once, and neither settings nor environment tell the program to use that.
+    ...(source === 'cached' && { GOOGLE_GENAI_USE_GCA: 'true' }),
+  }
+
+  // The extension may hold tokens, so nothing that could fail stands between its making and the end that removes it.
+  const extension = names.length ? await writeExtension(options.env, servers) : null
   const program: GeminiProgram = {
     bin,
     input: geminiPrompt(options, names, vaskBundle),
     serverNames: names,
-    env: {
-      ...(await withoutEnvFiles(options.env, options.cwd)),
-      NO_BROWSER: 'true',
-      // The user has signed in with Google once, and neither settings nor environment tell the program to use that.
-      ...(source === 'cached' && { GOOGLE_GENAI_USE_GCA: 'true' }),
-    },
+    env,
     args: programArgs(options, { policy, extension: extension?.name ?? 'none', names, vaskBundle }),
   }
   try {

@@ -225,8 +225,8 @@ interface ServiceRun {
   id: string
   status: RunStatus
   pauseMode?: string | null
-  /** An older service can't tell who works on a run. */
-  drive?: { number: number; device: string } | null
+  /** The computer that works on it. Null: none does. */
+  drive: { number: number; device: string } | null
 }
 
 /**
@@ -249,7 +249,7 @@ async function closeRun(
     const answer = await send('GET', runId ? pathOf(runId) : newestRunPath)
     if (!answer.ok) return answer.error.code === 'unauthorized' ? 'signed_out' : 'open'
     const [serviceRun] = [answer.data.data].flat() as (ServiceRun | undefined)[]
-    if (!serviceRun || !isCutOff(serviceRun, runId)) return 'closed'
+    if (!serviceRun || !isCutOff(serviceRun)) return 'closed'
     if (isUnderWay()) return 'open'
 
     const { id, drive } = serviceRun
@@ -267,11 +267,10 @@ async function closeRun(
 
 /**
  * Whether nobody works on the run, although it counts as running. What another computer works on is alive, whoever has begun
- * it, and what nobody has claimed waits for a person. `notedId` is the run's id in the ledger.
+ * it, and what nobody has claimed waits for a person.
  */
-function isCutOff({ status, pauseMode, drive }: ServiceRun, notedId: string | null): boolean {
+function isCutOff({ status, pauseMode, drive }: ServiceRun): boolean {
   if (pauseMode) return false
-  if (drive === undefined) return notedId !== null && status === 'running'
   return drive?.device === device() && (status === 'running' || status === 'queued')
 }
 

@@ -9,10 +9,14 @@ import { fakeShell } from '../for-tests/fake-shell'
 import { fail, ok } from '../result'
 import type { RunService, WorkItem } from '.'
 
+/** The id that this computer has given itself. */
+const HERE = 'this computer'
+
 let userData: string
 
 beforeEach(() => {
   userData = mkdtempSync(join(tmpdir(), 'plovin-guard-'))
+  writeFileSync(join(userData, 'metrics-device.json'), JSON.stringify({ deviceId: HERE }))
 })
 afterEach(() => rmSync(userData, { recursive: true, force: true }))
 
@@ -20,7 +24,7 @@ const item: WorkItem = { projectId: 'prj_1', project: 'Shop', stage: 6, runId: '
 const CRASHED = 'Interrupted: Plovin closed unexpectedly while this stage was running.'
 const QUIT = 'Interrupted: Plovin was quit while this stage was running.'
 
-/** A pipeline service with these runs; `refuse` is the code that every request is answered with. */
+/** A pipeline service with these runs, which this computer works on where they don't say otherwise; `refuse` is the code that every request is answered with. */
 function fakeService(runs: Record<string, { status: string; [field: string]: unknown }>) {
   let workspace: string | undefined
   const service = {
@@ -33,7 +37,7 @@ function fakeService(runs: Record<string, { status: string; [field: string]: unk
       if (service.refuse) return fail(service.refuse, 'No.')
       const id = path.replace('/runs/', '')
       if (method === 'PATCH') Object.assign(runs[id]!, body)
-      return ok({ data: { id, ...runs[id] } })
+      return ok({ data: { id, drive: { number: 1, device: HERE }, ...runs[id] } })
     },
     inWorkspace<T>(id: string | undefined, run: () => T): T {
       workspace = id
@@ -110,13 +114,11 @@ test('after a crash the run is closed, and a program that had only just begun is
     status: 'failed',
     error: { code: 'interrupted', message: CRASHED },
   })
-  expect(service.requests).toEqual(['GET /runs/run_1 in wks_1', 'PATCH /runs/run_1 in wks_1'])
+  expect(service.requests).toEqual(['GET /runs/run_1 in wks_1', 'PATCH /runs/run_1 in wks_1 as run_1:1'])
   await vi.waitFor(() => expect(ledgers()).toEqual([]))
 })
 
 test('a run goes on that another computer works on, and one ends that only this one has begun', async () => {
-  const here = 'this computer'
-  writeFileSync(join(userData, 'metrics-device.json'), JSON.stringify({ deviceId: here }))
   const begun = (runId: string | null, stage: number) => ({ ...run(''), runId, stage })
   leaveLedger(noSuchPid, {
     runs: [
@@ -130,10 +132,10 @@ test('a run goes on that another computer works on, and one ends that only this 
   const newest = (stage: number) => `/projects/prj_1/stages/${stage}/runs?limit=1`
   const service = fakeService({
     run_taken: { status: 'running', drive: { number: 4, device: 'another' } },
-    run_ours: { status: 'running', drive: { number: 2, device: here } },
+    run_ours: { status: 'running', drive: { number: 2, device: HERE } },
     // Another computer has got so far with it that it waits for a person.
     run_brought_on: { status: 'running', drive: null },
-    [newest(3)]: { id: 'run_begun', status: 'queued', drive: { number: 1, device: here } },
+    [newest(3)]: { id: 'run_begun', status: 'queued', drive: { number: 1, device: HERE } },
     run_begun: { status: 'queued' },
     // Nobody has taken it yet.
     [newest(4)]: { id: 'run_waiting', status: 'queued', drive: null },

@@ -87,7 +87,7 @@ export async function storedData(context: StepContext): Promise<StoredData> {
     // Docker has no way to name a path with a colon.
     .filter(path => !path.includes(':'))
     .map(path => {
-      // Earlier versions of Plovin have left it to Docker to name the volumes.
+      // A volume keeps the name that it was made with, also when the project has got another one since.
       const existing = ofEnvironment
         .flatMap(({ mounts }) => mounts)
         .find(({ Type, Destination }) => Type === 'volume' && Destination === path)
@@ -159,7 +159,7 @@ function pathsToKeep(
 
 /**
  * Whether a container of an earlier version, which is to answer again, has the data that customers have left with the live one.
- * Earlier versions of Plovin gave each container volumes of its own, or none.
+ * It has none of it where only later versions declare the folder as a volume.
  */
 export async function hasStoredData(context: StepContext, container: string): Promise<boolean> {
   const { volumes } = await storedData(context)

@@ -241,7 +241,7 @@ test('without the design stages, a stage is driven and approved by its kind', as
     'invalid_state: Stage 03 has nothing to start right now.',
   )
   expect(await on('send_stage_message', { stage: 4, text: 'Sooner' })).toBe(
-    'validation_failed: send_stage_message supports stage 01 (reply) and stage 06 (task message).',
+    'validation_failed: send_stage_message supports stage 01 (reply), stages 02, 04 and 05 (what to change) and stage 06 (task message).',
   )
 
   expect(await on('approve_stage', { stage: 3 })).toBe(

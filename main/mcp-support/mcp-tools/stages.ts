@@ -48,7 +48,7 @@ const SEND_MESSAGE: Partial<Record<StageKind, SendMessage>> = {
 
 const UNSUPPORTED_STAGE = fail(
   'validation_failed',
-  'send_stage_message supports stage 01 (reply) and stage 06 (task message).',
+  'send_stage_message supports stage 01 (reply), stages 02, 04 and 05 (what to change) and stage 06 (task message).',
 )
 
 async function kindAt(projectId: string, number: number): Promise<Result<StageKind | null>> {
@@ -84,7 +84,7 @@ export const registerStageTools = registerAll(
     name: 'send_stage_message',
     title: 'Send stage message',
     description:
-      'Talk to the agent of a stage. Stage 01: a free-text reply. Stage 06: a change, comment, question or answer on a task (phase, task and mode required).',
+      'Talk to the agent of a stage. Stage 01: a free-text reply. Stages 02, 04 and 05: what to change in the result. Stage 06: a change, comment, question or answer on a task (phase, task and mode required).',
     input: z.object({
       projectId,
       stage: stageNumber,

@@ -42,11 +42,7 @@ const changed = (artifactId: string) => push(CommentsChannels.event, artifactId)
 async function list(artifactId: string): Promise<Result<Comment[]>> {
   if (!isId(artifactId)) return refused('Unknown artifact.')
   const route = path`/artifacts/${artifactId}/comments`
-  const read = await readPages<Comment>(
-    route,
-    { limit: PAGES.size },
-    { maxPages: PAGES.most, each: withAllFields },
-  )
+  const read = await readPages<Comment>(route, { limit: PAGES.size }, { maxPages: PAGES.most })
   return read.ok ? ok(read.data.sort(byTime)) : read
 }
 
@@ -90,16 +86,6 @@ export async function mustKnowComments(projectId: string, stageNumber: number): 
 const byTime = (one: Comment, other: Comment) =>
   Date.parse(one.createdAt) - Date.parse(other.createdAt) || (one.id < other.id ? -1 : 1)
 
-/** An older service leaves out fields that have no value. Here they become null. */
-const withAllFields = (comment: Comment): Comment => ({
-  ...comment,
-  anchor: comment.anchor ?? null,
-  authorId: comment.authorId ?? null,
-  parentId: comment.parentId ?? null,
-  version: comment.version ?? null,
-  runId: comment.runId ?? null,
-})
-
 async function create(artifactId: string, input: NewComment): Promise<Result<Comment>> {
   if (!isId(artifactId)) return refused('Unknown artifact.')
   const comment = cleanComment(input)
@@ -107,7 +93,7 @@ async function create(artifactId: string, input: NewComment): Promise<Result<Com
   const created = await callOnce<Comment>('POST', path`/artifacts/${artifactId}/comments`, comment.data)
   if (!created.ok) return created
   changed(artifactId)
-  return ok(withAllFields(created.data))
+  return created
 }
 
 async function resolve(id: string, resolved: boolean): Promise<Result<Comment>> {
@@ -121,7 +107,7 @@ async function changeComment(
   const comment = await call<Comment>('PATCH', path`/comments/${id}`, fields)
   if (!comment.ok) return comment
   changed(comment.data.artifactId)
-  return ok(withAllFields(comment.data))
+  return comment
 }
 
 async function remove(id: string, artifactId: string): Promise<Result<null>> {

@@ -91,7 +91,7 @@ export async function uploadVersion(id: string, input: VersionUpload): Promise<R
   const digest = createHash('sha256').update(bytes).digest('hex')
   const uploadKey = `${id} ${replaces} ${digest}`
   const unanswered = pick.unanswered?.uploadKey === uploadKey ? pick.unanswered : null
-  // The service checks this again when it stores the file, but an older one doesn't.
+  // The service checks this again when it stores the file. Here, nobody has to wait for the upload first.
   if (replaces !== currentVersion && !unanswered) {
     const message = `Somebody saved v${currentVersion} of ${fileName} meanwhile. Look at it before you replace it.`
     return fail('conflict', message, { currentVersion })

@@ -68,10 +68,9 @@ export function metricsCsv(metrics: AgentMetrics, projectName: string): string {
 
 const asItIs = (figure: number | null) => figure
 
-/** An older service may leave a figure out: that is null, too. */
 function round(figure: number | null, digits = 2): number | null {
   const factor = 10 ** digits
-  return typeof figure === 'number' && Number.isFinite(figure) ? Math.round(figure * factor) / factor : null
+  return figure === null ? null : Math.round(figure * factor) / factor
 }
 
 /** A share as a percentage. */

@@ -59,7 +59,7 @@ function cleanStage(stage: Sent<TemplateStage>, ids: Ids): TemplateStage {
 function cleanLoop(loop: Sent<TemplateLoop>, ids: Ids): TemplateLoop | null {
   if (!loop) return null
   const storedIds = (stageIds: unknown) => list(stageIds).flatMap(id => ids.get(id) ?? [])
-  // Undefined: an older editor doesn't send them.
+  // Undefined: nobody has chosen them, and the kinds of the stages decide.
   const firstIterationStageIds = Array.isArray(loop.firstIterationStageIds)
     ? [...new Set(storedIds(loop.firstIterationStageIds))]
     : undefined

@@ -15,7 +15,6 @@ import { accessDenied, removed, sessionEnded } from '../workspace/access-lost'
 import { activeUser, activeWorkspaceId, signedInUser } from '../workspace/active'
 import { noteRole } from '../workspace/role'
 import { activeDrive, driveLost } from './drive'
-import { wayInWords } from './older-service'
 
 type Headers = Record<string, string>
 
@@ -243,8 +242,7 @@ export function refusal(
   const isRemoved = details?.reason === NOT_A_MEMBER
   if (isRemoved) removed(workspaceId)
   if (isRemoved || code === TAKEN_OVER) driveLost()
-  const way = details?.way ?? wayInWords(code, message)
-  return fail(code, message, way ? { ...details, way } : details)
+  return fail(code, message, details)
 }
 
 const textOr = (value: unknown, fallback: string) => (typeof value === 'string' && value ? value : fallback)

@@ -47,7 +47,6 @@ test('only what changes something is sent in the name of the work', async () => 
 test.each([
   ['a proxy’s refusal', 403, '<html>Blocked</html>', false],
   ['a proxy whose service restarts', 404, '404 page not found', false],
-  ['an older service', 404, '{"error":{"code":"not_found","message":"Route PUT /runs"}}', false],
   ['a member who may only look', 403, '{"error":{"code":"forbidden","message":"No."}}', true],
   ['a deleted project', 404, '{"error":{"code":"not_found","message":"No run."}}', true],
 ])('work ends only when the service itself has said so: %s', async (_, status, body, ends) => {

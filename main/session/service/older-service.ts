@@ -1,6 +1,6 @@
 // A service may be older than the application. What it can't do yet is said in plain words, or left out.
 
-import { fail, inIntegrations, ok, type Result, type WayOn } from '../../core/result'
+import { fail, ok, type Result } from '../../core/result'
 
 /**
  * Whether the service doesn't know the route at all. Other refusals with this code are about a record that doesn't exist.
@@ -10,12 +10,6 @@ export const isMissingRoute = (result: Result<unknown>): boolean =>
   !result.ok &&
   result.error.code === 'not_found' &&
   (result.error.data?.missing === 'route' || result.error.message.startsWith('Route '))
-
-/** Where a refusal can be mended, for older services, which say that only in words. */
-export function wayInWords(code: string, message: string): WayOn | undefined {
-  if (code === 'integration_unreachable') return inIntegrations()
-  return message.startsWith('The pipeline is paused.') ? { open: 'pipeline' } : undefined
-}
 
 /** Makes a function that gives a request's missing route this failure. */
 const needs =

@@ -6,7 +6,6 @@ import { newFailure, ok, type Result } from '../../core/result'
 import type { PauseMode, Run, RunChange, RunCheck, RunLogChunk, RunLogLine, RunStatus } from '../records'
 import { call, idempotent, path, send } from './client'
 import { driveLost, inDrive } from './drive'
-import { isMissingRoute } from './older-service'
 import { nextCursor, readPages } from './pages'
 
 export const startRun = (
@@ -63,8 +62,7 @@ function withRoleCheck<T>(answer: Result<T>): Result<T> {
  */
 export async function keepDrive(runId: string): Promise<Result<null>> {
   const answer = withRoleCheck(await call<null>('PUT', path`/runs/${runId}/drive`))
-  const isDeleted = !answer.ok && answer.error.code === 'not_found' && !isMissingRoute(answer)
-  if (isDeleted) driveLost()
+  if (!answer.ok && answer.error.code === 'not_found') driveLost()
   return answer
 }
 

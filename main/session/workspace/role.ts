@@ -10,7 +10,7 @@ export const onRoleChanged = changes.add
 /** Roles, by the ids of user and workspace. */
 const roles = new Map<string, string>()
 
-/** Notes the role that an answer has named. Older services name none. */
+/** Notes the role that an answer has named. */
 export function noteRole(
   role: string | null | undefined,
   workspaceId: string | null | undefined,

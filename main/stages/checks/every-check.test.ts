@@ -247,6 +247,7 @@ const EARLIER: FindingRecord = {
   resolvedBy: null,
   resolvedAt: null,
   autoDismissed: false,
+  superseded: false,
 }
 
 test.each(Object.entries(SCENES))('%s passes only with proof', async (_, { begin, deeds, lacks = [] }) => {

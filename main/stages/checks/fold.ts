@@ -1,8 +1,6 @@
 // Applies the events of the newest run's log to the record. Whoever runs the checks only writes events, so the record comes about in
 // the same way while they run and after a restart.
 
-import { wayOf } from '../../core/result'
-import { failureByWords } from '../../pipeline'
 import { eventOf, type LogLine } from '../common/log'
 import { newestRun } from '../common/record'
 import type { CheckState } from './definition'
@@ -84,8 +82,7 @@ const HANDLERS: Handlers = {
       taskId: taskId ?? oldFix.taskId,
       commit,
       reason: outcome === 'stopped' ? STOPPED_FIX : reason,
-      // Older versions logged no way: only the reason's words tell it.
-      way: way === undefined ? wayOf(failureByWords(reason ?? '')) : way,
+      way,
       costUsd: oldFix.costUsd + costUsd,
     })
   },

@@ -1,6 +1,5 @@
 // Makes the rows of the testing stage, one for each check, and finds things in them.
 
-import { isCanceledInWords } from '../../../common/older-words'
 import type { RunCheck } from '../../session/records'
 import type { CheckDefinition, CheckState } from './definition'
 import type { Stage07Memory } from './memory'
@@ -17,8 +16,6 @@ export function markCanceled(row: CheckState): void {
   row.canceled = CANCELED.canceled
   row.progress = null
 }
-
-export const wasCanceled = (check: RunCheck): boolean => check.canceled ?? isCanceledInWords(check)
 
 export const newRow = (
   def: CheckDefinition,
@@ -71,7 +68,7 @@ export function rowsOf(
       status: check.status,
       summary: check.summary,
       durationMs: check.durationMs,
-      canceled: wasCanceled(check),
+      canceled: check.canceled,
       findings: [...(findings[index] ?? [])],
     })
   }

@@ -35,6 +35,7 @@ const finding = (more: Partial<FindingRecord> = {}): FindingRecord => ({
   resolvedBy: null,
   resolvedAt: null,
   autoDismissed: false,
+  superseded: false,
   ...OPEN,
   ...more,
 })

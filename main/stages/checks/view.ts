@@ -3,9 +3,8 @@
 
 import { plural } from '../../../common/amounts'
 import { isAgentFixable, isSettled, isSetup, isUnchecked, MORE_RULE } from '../../../common/finding-rules'
-import { inIntegrations, type WayOn, wayOf } from '../../core/result'
+import { inIntegrations, type WayOn } from '../../core/result'
 import { GITHUB_HOST } from '../../git'
-import { failureByWords } from '../../pipeline'
 import { elsewhereOf, ownFile } from '../common/record'
 import type { OwnView } from '../common/store-types'
 import type { CheckState } from './definition'
@@ -134,12 +133,10 @@ function subOf({ repo, featuresDoc }: Stage07Memory, row: CheckState, open: numb
 function wayToMend(
   record: Stage07Memory,
   { toolId }: CheckState['def'],
-  { id, rule, title }: FindingRecord,
+  { id, rule }: FindingRecord,
 ): WayOn | null {
   if (isSetup(rule)) return inIntegrations(toolId)
-  if (isAgentFixable(rule)) return record.fixes.get(id)?.way ?? null
-  // Older versions had no setup finding for a review whose agent wasn't ready. Only the title tells that one from others.
-  return wayOf(failureByWords(title))
+  return isAgentFixable(rule) ? (record.fixes.get(id)?.way ?? null) : null
 }
 
 const byName = new Intl.Collator().compare

@@ -78,7 +78,7 @@ interface Kept {
   trail: unknown
 }
 
-/** Reads the file's content with care: an earlier version or a person may have written it. */
+/** Reads the file's content with care: a person may have changed it. */
 const stateIn = <Note>({ enabled, trail }: Partial<Kept>): AutoFixState<Note> => ({
   chosen: typeof enabled === 'boolean' ? enabled : null,
   attempts: 0,

@@ -12,7 +12,6 @@ import {
   driveEnd,
   driveMark,
   endDrive,
-  isMissingRoute,
   keepDrive,
   outboxOf,
   stageEnv,
@@ -133,7 +132,7 @@ function keepClaim(record: StageRecord, run: Run, job: Job): Pick<Drive, 'check'
     async check({ needsAnswer = false } = {}) {
       const kept = await keep()
       job.signal.throwIfAborted()
-      if (needsAnswer && !kept.ok && !isMissingRoute(kept)) {
+      if (needsAnswer && !kept.ok) {
         throw new Error(`Couldn’t ask whether the run is still ours: ${kept.error.message}`)
       }
     },

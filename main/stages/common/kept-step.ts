@@ -1,6 +1,5 @@
 // Keeps on disk what the user has asked a stage's agent for, until it is done.
 
-import { failureByWords } from '../../pipeline'
 import { keptFile } from './kept'
 import type { StageRecord, Step } from './record'
 
@@ -22,8 +21,4 @@ export function dropStep(record: WithStep): void {
   fileOf(record).remove()
 }
 
-export function readStep(record: StageRecord): KeptStep | null {
-  const step = fileOf(record).read()
-  // An earlier version has written the error as a text.
-  return typeof step?.error === 'string' ? { ...step, error: failureByWords(step.error) } : step
-}
+export const readStep = (record: StageRecord): KeptStep | null => fileOf(record).read()

@@ -12,7 +12,7 @@ const PREFIX = 'plovin:'
 
 /** A line as it is read from the log. */
 export interface LogLine {
-  /** The line's time, or its number in the log where an earlier version has written it. */
+  /** The line's time, which no other line has. */
   id: string
   /** The number of the run. */
   run: number
@@ -25,7 +25,7 @@ export interface LogLine {
   body: string
 }
 
-/** The body of a line of the kind "event". An earlier version may have written it, so its fields have to be checked. */
+/** The body of a line of the kind "event". Any member can write into the log, so its fields have to be checked. */
 export interface LogEvent {
   type: string
   [field: string]: unknown
@@ -104,23 +104,20 @@ export function stamp(): string {
   return new Date(Math.floor(lastStampUs / 1000)).toISOString().replace('Z', `${microseconds}Z`)
 }
 
-/** Whether the time belongs to one line alone. In earlier versions, all lines that were sent together had the same. */
-export const isStamp = (at: string): boolean => /\.\d{6}Z$/.test(at)
-
 /**
- * Null: another program has written the line. `id` is for a line whose time isn't its own, and `run` the number of the line's run:
- * whoever only wants to know what the line says needs neither.
+ * Null: another program has written the line. Whoever only wants to know what the line says needs neither
+ * `run`, the number of its run, nor its place there.
  */
 export function parseLine(
   text: string,
   at: string,
-  { id = '', run = 0, seq = null }: Partial<Pick<LogLine, 'id' | 'run' | 'seq'>> = {},
+  { run = 0, seq = null }: Partial<Pick<LogLine, 'run' | 'seq'>> = {},
 ): LogLine | null {
   if (!text.startsWith(PREFIX)) return null
   const space = text.indexOf(' ', PREFIX.length)
   const end = space < 0 ? text.length : space
   return {
-    id: isStamp(at) ? at : id,
+    id: at,
     run,
     seq,
     at,
@@ -139,6 +136,5 @@ export function eventOf({ kind, body }: LogLine): LogEvent | null {
 /** What the user and the agent have said and isn't in the log yet, as lines of it. */
 export const unwritten = (record: Authored): LogLine[] =>
   [...(record.step?.lines ?? []), ...record.live].flatMap(
-    ({ text, ts }, index) =>
-      parseLine(text, ts, { id: `live-${index + 1}`, run: newestRun(record)?.number ?? 1 }) ?? [],
+    ({ text, ts }) => parseLine(text, ts, { run: newestRun(record)?.number ?? 1 }) ?? [],
   )

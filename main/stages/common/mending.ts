@@ -25,7 +25,6 @@ export async function mendRun(record: StageRecord, job: Job): Promise<void> {
     const claimed = await claimDrive(run.id, { device: device(), mends: true })
     if (claimed.ok) mark = driveMark(claimed.data)
     if (claimed.ok || claimed.error.code !== 'conflict') return
-    // An older service only knows runs that are open.
     const currentRun = await getRun(run.id)
     if (currentRun.ok && elsewhereOf({ runs: [currentRun.data] })) job.lose(ELSEWHERE)
   }

@@ -24,8 +24,8 @@ export interface FindingRecord extends NewFinding {
   resolvedBy: string | null
   resolvedAt: string | null
   autoDismissed: boolean
-  /** A newer run has closed the finding before anybody decided about it. Undefined: an older service can't tell. */
-  superseded?: boolean
+  /** A newer run has closed the finding before anybody decided about it. */
+  superseded: boolean
 }
 
 /** One way through the product that validation has tried in a browser. */

@@ -29,7 +29,6 @@ export const SOMEBODY_STOPPED = interruption('the run was stopped before it had 
 /** Why the work on the newest run was cut off. Null: it wasn't. Only to be asked while nobody works on the stage. */
 export function interruptionOf(runs: readonly Run[]): Failure | null {
   const newest = [...runs].sort((one, other) => other.number - one.number)[0]
-  // An older service leaves `drive` out: it can't tell whether anybody works on the run.
   if (newest?.status === 'running' && newest.drive === null) return ABANDONED
   if (haltOf(newest) !== 'interrupted') return null
   return newest?.error?.message ? failureOfRun(newest) : WAS_QUIT

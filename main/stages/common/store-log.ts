@@ -4,7 +4,7 @@
 import { ok, type Result } from '../../core/result'
 import { type Fact, getRunLogsAfter, outboxOf } from '../../session'
 import type { Run, RunLogChunk, RunLogLine, StageKind } from '../../session/records'
-import { isStamp, parseLine } from './log'
+import { parseLine } from './log'
 import type { StageRecord } from './record'
 import type { StageSpec } from './store-types'
 
@@ -71,20 +71,16 @@ export function runLogs<K extends StageKind, R extends StageRecord>(spec: StageS
     { text, ts }: Pick<RunLogChunk, 'text' | 'ts'>,
     seq: number | null = null,
   ): void {
-    // The id is for lines whose times aren't unique.
-    const id = seq === null ? ts : `${run.number}-${seq}`
-    const line = parseLine(text, ts, { id, run: run.number, seq })
+    const line = parseLine(text, ts, { run: run.number, seq })
     // What git has done is in the log for the screens, and changes no record.
     if (!line || line.kind === 'git') return
 
-    if (isStamp(ts)) {
-      // A line is sent again when the answer to the first attempt was lost, and then it is in the log twice.
-      if (record.foldedStamps.has(ts)) {
-        if (seq !== null) record.arrivedLines.set(ts, seq)
-        return
-      }
-      record.foldedStamps.add(ts)
+    // A line is sent again when the answer to the first attempt was lost, and then it is in the log twice.
+    if (record.foldedStamps.has(ts)) {
+      if (seq !== null) record.arrivedLines.set(ts, seq)
+      return
     }
+    record.foldedStamps.add(ts)
     spec.fold(record, line)
   }
 

@@ -2,7 +2,6 @@
 
 import { kb } from '../../../common/amounts'
 import { firstLine, shortened } from '../../core/process'
-import { failureByWords } from '../../pipeline'
 import { agentViewOf, foldAgent, noAgent, runShown, type WithAgent } from '../common/agent-story'
 import { eventOf, type LogEvent, type LogLine, unwritten } from '../common/log'
 import { isBusy, newestRun } from '../common/record'
@@ -50,9 +49,7 @@ function storyLinesIn({ kind, body }: LogLine, event: LogEvent | null, linesOf: 
 const SHARED_LINES: Record<string, (event: LogEvent) => Line[]> = {
   checkout: ({ how, path }) => (how === 'cloned' ? [info(`cloned into ${path}`)] : []),
   artifact: ({ file, version, bytes }) => [info(`${file} v${version} saved (${kb(Number(bytes) || 0)})`)],
-  // Older logs have no code: there it follows from the words.
-  turn: ({ error, code = failureByWords(String(error)).code }) =>
-    error && code !== 'canceled' ? [{ text: `✗ ${error}`, tone: 'error' }] : [],
+  turn: ({ error, code }) => (error && code !== 'canceled' ? [{ text: `✗ ${error}`, tone: 'error' }] : []),
   finished: ({ durationMs }) => [
     { text: `✓ done in ${durationOf(Number(durationMs) || 0)}`, tone: 'success' },
   ],

@@ -36,10 +36,7 @@ export interface Stage09Memory extends StageRecord {
 
   // From here on, each field belongs to the newest run.
 
-  /**
-   * The version that it has validated. Null: the run hasn't begun, or an older version of the application has written
-   * its log.
-   */
+  /** The version that it has validated. Null: the run hasn't begun. */
   tested: ValidationTarget | null
   plan: ValidationPlan | null
   scenarios: ScenarioResult[]

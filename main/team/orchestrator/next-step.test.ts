@@ -26,22 +26,16 @@ const QUEUED = {
   status: 'queued',
   runId: null,
   waitingReason: null,
+  waitsFor: null,
   afterRunId: null,
   assignedAt: '2026-12-01',
 } as Assignment
 const WORKING: Assignment = { ...QUEUED, status: 'working', runId: RUN.id }
-const waiting = (waitingReason: string, runId: string | null = null): Assignment => ({
-  ...QUEUED,
-  status: 'waiting_on_human',
-  waitingReason,
-  runId,
-})
-
-/** Of an application that words it otherwise. */
-const worded = (waitsFor: WaitsFor, runId: string | null = null): Assignment => ({
-  ...waiting('In other words.', runId),
-  waitsFor,
-})
+const waiting = (
+  waitingReason: string,
+  runId: string | null = null,
+  waitsFor: WaitsFor = 'stage',
+): Assignment => ({ ...QUEUED, status: 'waiting_on_human', waitingReason, waitsFor, runId })
 
 const REVIEW = 'Waiting on a human to review and approve.'
 const FAILED = 'The stage failed — a human needs to look.'
@@ -49,6 +43,7 @@ const STOPPED = 'Somebody stopped this stage. Assign it again to go on.'
 const STILL = 'The work stands still — a human needs to look.'
 const OPEN = 'Open the stage to start it.'
 const FIGMA = 'Connect Figma in Integrations.'
+const FOR_FIGMA = waiting(FIGMA, null, 'connections')
 const FIGMA_AWAY = { toolId: 'figma', why: 'not_connected' } as const
 
 /** "working", "queued in run_1", "waits: …", "start". */
@@ -139,9 +134,13 @@ test.each<[Stage['status'], string, Partial<Situation>, string]>([
   ['queued', 'has told so', { assignment: waiting(OPEN, 'run_1') }, 'nothing'],
 
   ['needs_review', 'is ready', { assignment: WORKING }, `waits: ${REVIEW}`],
-  ['needs_review', 'is talked about', { assignment: waiting('Red or blue?', 'run_1') }, 'nothing'],
-  ['needs_review', 'was said otherwise', { assignment: worded('person', 'run_1') }, 'nothing'],
-  ['needs_review', 'had a tool in its way', { assignment: worded('repair', 'run_1') }, `waits: ${REVIEW}`],
+  ['needs_review', 'is talked about', { assignment: waiting('Red or blue?', 'run_1', 'person') }, 'nothing'],
+  [
+    'needs_review',
+    'had a tool in its way',
+    { assignment: waiting('GitHub is unreachable.', 'run_1', 'repair') },
+    `waits: ${REVIEW}`,
+  ],
   ['failed', 'failed', { assignment: WORKING }, `waits: ${FAILED}`],
   ['failed', 'was given again since', { assignment: { ...QUEUED, afterRunId: RUN.id } }, 'start'],
   [
@@ -174,18 +173,16 @@ test.each<[Stage['status'], string, Partial<Situation>, string]>([
   ['not_started', 'is another’s', { isOurs: false }, 'nothing'],
   ['not_started', 'needs a person', { hasStarter: false }, `waits: ${OPEN}`],
   ['not_started', 'lacks a tool', { lack: FIGMA_AWAY }, `waits: ${FIGMA}`],
-  ['not_started', 'still lacks it', { lack: FIGMA_AWAY, assignment: waiting(FIGMA) }, 'nothing'],
-  ['not_started', 'has its tool now', { assignment: waiting(FIGMA) }, 'start'],
-  ['not_started', 'has it, however that was said', { assignment: worded('connections') }, 'start'],
-  ['not_started', 'was refused, however that was said', { assignment: worded('repair') }, 'nothing'],
-  ['not_started', 'was refused by the service', { assignment: waiting('GitHub is unreachable.') }, 'nothing'],
-  ['not_started', 'has a busy teammate', { isBusy: true }, 'nothing'],
+  ['not_started', 'still lacks it', { lack: FIGMA_AWAY, assignment: FOR_FIGMA }, 'nothing'],
+  ['not_started', 'has its tool now', { assignment: FOR_FIGMA }, 'start'],
   [
     'not_started',
-    'has its tool, and a busy teammate',
-    { isBusy: true, assignment: waiting(FIGMA) },
-    'queued',
+    'was refused by the service',
+    { assignment: waiting('GitHub is unreachable.', null, 'repair') },
+    'nothing',
   ],
+  ['not_started', 'has a busy teammate', { isBusy: true }, 'nothing'],
+  ['not_started', 'has its tool, and a busy teammate', { isBusy: true, assignment: FOR_FIGMA }, 'queued'],
 ])('%s: a stage that %s', (status, _, more, expected) => {
   const run = status === 'not_started' ? null : RUN
   const situation: Situation = {

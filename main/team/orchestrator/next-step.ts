@@ -1,7 +1,6 @@
 // Decides what happens next with an AI teammate's work, by the state of its stage. It only decides, and asks nobody. What has failed or was
 // stopped isn't tried again by itself: it waits for a person.
 
-import { waitsForInWords } from '../../../common/older-words'
 import { GONE_MS } from '../../../common/runs'
 import { ownsStage } from '../../../common/stage-kinds'
 import { uncapitalized } from '../../../common/texts'
@@ -85,12 +84,6 @@ const untilConnected = (lack: Lack): Wait => ({
     lack.why === 'not_connected' ? `Connect ${toolName(lack.toolId)} in Integrations.` : lackText(lack),
 })
 
-/** What an assignment waits for. An older service only gives the sentence, and it is recognised by its words. */
-const waitsForOf = ({ status, waitsFor, waitingReason }: Assignment): WaitsFor | null =>
-  waitsFor === undefined && status === 'waiting_on_human'
-    ? waitsForInWords(waitingReason)
-    : (waitsFor ?? null)
-
 /** Null: the assignment says what is true, and nothing is to be done. */
 export function nextStepOf(situation: Situation): Step | null {
   const { assignment, stage, run, onThisComputer, isPaused, isNext, hasStarter, wasTriedEnough } = situation
@@ -105,8 +98,7 @@ export function nextStepOf(situation: Situation): Step | null {
   const note = (change: AssignmentPatch, { later = false } = {}): Step | null => {
     const noWait = { waitingReason: null, waitsFor: null }
     const next = { status: assignment.status, ...noWait, runId: stage.lastRunId, ...change }
-    const current = { ...assignment, waitsFor: waitsForOf(assignment) }
-    const isSame = Object.entries(next).every(([key, value]) => current[key as keyof Assignment] === value)
+    const isSame = Object.entries(next).every(([key, value]) => assignment[key as keyof Assignment] === value)
     return isSame ? null : { do: 'note', change: next, ...(later && { later }) }
   }
   const wait = ({ waitsFor, waitingReason }: Wait, options?: { later: boolean }) => {
@@ -127,7 +119,7 @@ export function nextStepOf(situation: Situation): Step | null {
         if (hasStarter && !wasTriedEnough) return { do: 'start' }
       }
       // Somebody has said in their own words what it waits for. Nothing takes the place of that.
-      if (isWaiting && waitsForOf(assignment) === 'person') return null
+      if (isWaiting && assignment.waitsFor === 'person') return null
       return wait(stage.status === 'failed' ? FAILED : REVIEW)
 
     case 'running': {
@@ -181,7 +173,7 @@ function personNeededFor({ run, onThisComputer, isPaused }: Situation): string |
   return isPaused ? null : run?.waitsFor
 }
 
-export const waitsForTools = (assignment: Assignment): boolean => waitsForOf(assignment) === 'connections'
+export const waitsForTools = (assignment: Assignment): boolean => assignment.waitsFor === 'connections'
 
 /** Of several assignments on one stage, the one that counts: that of the teammate who has the run, or the newest. The others are over. */
 export function assignmentThatCounts(assignments: readonly Assignment[], run: Run | null): Assignment | null {

@@ -160,26 +160,6 @@ test('a computer that has slept begins nothing that was stopped meanwhile', asyn
   expect(t.shell.notices.shown.map(({ title }) => title)).toEqual(['Atlas handed Features to Quill'])
 })
 
-test('work of which nobody knows who gave it begins on nobody’s computer', async () => {
-  const t = await testStages()
-  registerStages()
-  await t.approve('premise')
-  await add('orchestrator')
-  const quill = await add('product')
-  must(
-    await call('POST', '/agentic-team/assignments', {
-      teammateId: quill.id,
-      projectId: t.id,
-      stageNumber: 2,
-    }),
-  )
-  // As a service has it that is older than this application.
-  await t.db.updateTable('assignments').set({ member_id: null }).execute()
-  for (let looks = 0; looks < 2; looks++) await lookAfterTeammates()
-  expect(must(await listStageRuns(t.id, 2))).toEqual([])
-  expect(await assignments()).toMatchObject([{ waitingReason: 'Open the stage to start it.' }])
-})
-
 test('what was cut off between a run’s start and its claim goes on once, and a look without news costs two requests', async () => {
   const t = await testStages()
   await add('orchestrator')

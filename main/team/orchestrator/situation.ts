@@ -64,9 +64,7 @@ export async function situationOf(
   assignment: Assignment,
 ): Promise<Situation> {
   const teammate = look.teammates.find(({ id }) => id === assignment.teammateId)
-  // An older service doesn't say who has given the work. Then only people can begin it, and every computer may write that down.
-  const isGiven = Boolean(assignment.memberId)
-  const isOurs = !isGiven || assignment.memberId === look.memberId
+  const isOurs = assignment.memberId === look.memberId
   const isNext = nextStage(project)?.number === stage.number
   const asksForTools = stage.status === 'not_started' && isOurs && isNext
   return {
@@ -77,9 +75,9 @@ export async function situationOf(
     isOurs,
     isPaused: project.paused || (teammate?.paused ?? true),
     isBusy: isBusy(look.assignments, assignment.teammateId, assignment.id),
-    hasStarter: isGiven && hasStarter(stage),
+    hasStarter: hasStarter(stage),
     lack: asksForTools ? lackFor(stage, await look.tools()) : null,
-    onThisComputer: await stateHere(project.id, stage, run, isGiven && isOurs),
+    onThisComputer: await stateHere(project.id, stage, run, isOurs),
     wasTriedEnough: attemptsOf(assignment, run) >= MOST_ATTEMPTS,
   }
 }

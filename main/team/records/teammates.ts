@@ -68,8 +68,8 @@ export interface Assignment {
   title: string
   status: AssignmentStatus
   waitingReason: string | null
-  /** What the assignment waits for. Null: it doesn't wait. Missing: an older service doesn't tell. */
-  waitsFor?: WaitsFor | null
+  /** What the assignment waits for. Null: it doesn't wait. */
+  waitsFor: WaitsFor | null
   runId: string | null
   lastNudgedAt: string | null
   pairedMemberName: string | null

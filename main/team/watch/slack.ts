@@ -7,7 +7,7 @@ import { slack, slackMessages } from '../../connectors'
 import { messageOf } from '../../core/result'
 import { recordUse } from '../../integrations'
 import type { IntegrationRecord } from '../../integrations/records'
-import { call, isMissingRoute } from '../../session'
+import { call } from '../../session'
 import { eventId } from '../event-id'
 import type { AttentionNotice, StageCompletion } from '../notices/detectors'
 
@@ -105,8 +105,8 @@ export function slackQueue({ letOthersMs = LET_OTHERS_MS } = {}) {
   /** Asks the service whether this computer is the first with an event. */
   async function isFirst(key: string): Promise<boolean> {
     const first = await call<{ by: string }>('POST', '/team/first', { by: ownId }, { 'idempotency-key': key })
-    // An older service can't tell. A message that comes twice is better than none.
-    if (!first.ok && !isMissingRoute(first)) console.warn(`[plovin] Slack: ${first.error.message}`)
+    // A message that comes twice is better than none.
+    if (!first.ok) console.warn(`[plovin] Slack: ${first.error.message}`)
     return !first.ok || first.data.by === ownId
   }
 

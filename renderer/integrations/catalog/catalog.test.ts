@@ -78,10 +78,9 @@ test('without a readable time there is none to tell', () => {
 
 test.each([
   ['github', 'github-main token expires in 6d', 'GitHub token expires in 6d'],
-  ['github', 'Check the account', 'Check the account'],
-  ['telegraph', 'Telegraph is unreachable', 'Telegraph is unreachable'],
+  ['telegraph', 'Telegraph token expires in 6d', 'Telegraph token expires in 6d'],
 ])('the most urgent problem of %s, "%s", reads "%s"', (toolId, message, text) => {
-  expect(urgentText({ toolId, message })).toBe(text)
+  expect(urgentText({ toolId, message, trouble: 'token expires in 6d' })).toBe(text)
 })
 
 test('the way to a tool', () => {

@@ -29,14 +29,10 @@ export const CONNECTION_LABEL: Record<ConnectionType, string> = {
 export const toolCount = (summary: Pick<IntegrationsSummary, 'connected'> | null | undefined) =>
   summary ? { connected: summary.connected, total: TOOL_CATALOG.length } : null
 
-/** Older services send no `trouble`. It ends their message: "GitHub is unreachable". */
-const TROUBLE_AT_END = / ((?:is unreachable|token expires in \d+d|token expired|token is expiring))$/
-
 /** The service's most urgent problem, with the tool named as it is named everywhere else. */
 export function urgentText({ toolId, message, trouble }: Omit<UrgentTool, 'status'>): string {
   const tool = catalogTool(toolId)
-  const problem = trouble ?? TROUBLE_AT_END.exec(message)?.[1]
-  return tool && problem ? `${tool.name} ${problem}` : message
+  return tool ? `${tool.name} ${trouble}` : message
 }
 
 export const integrationPath = (toolId?: string | null) =>

@@ -81,6 +81,7 @@ export const metricsOf = (more: Partial<AgentMetrics> = {}): AgentMetrics => ({
   })),
   delivery: {
     hourlyRateUsd: 65,
+    iteration: null,
     source: { stageNumber: 5 },
     stages: STAGES.map(
       ([name, , estimateHours, agentHours, humanHours], index): DeliveryStage => ({

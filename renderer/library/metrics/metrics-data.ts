@@ -56,7 +56,7 @@ export const emptyMetrics = (period: MetricsPeriod, stages: readonly Stage[]): A
   runs: { total: 0, buckets: [] },
   stages: stages.map(({ number, name }) => ({ stageNumber: number, name, firstAttemptRate: null, runs: 0 })),
   // The rate that the services reckon with.
-  delivery: { hourlyRateUsd: 65, source: null, stages: [] },
+  delivery: { hourlyRateUsd: 65, iteration: null, source: null, stages: [] },
   agents: [],
   availableAgents: [],
   reports: [],

@@ -62,6 +62,7 @@ export function projectOf(stages: Stage[], more: Partial<Project> = {}): Project
     templateName: 'Standard MVP',
     templateVersion: 4,
     pipelineFile: null,
+    source: 'create',
     nextUp: null,
     ...more,
   }

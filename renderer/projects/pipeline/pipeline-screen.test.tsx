@@ -107,6 +107,7 @@ describe('the list of stages', () => {
       summary: '286 passed',
       findingCount: 0,
       durationMs: 72_000,
+      canceled: false,
     },
     {
       id: 'c2',
@@ -116,6 +117,7 @@ describe('the list of stages', () => {
       summary: null,
       findingCount: 2,
       durationMs: null,
+      canceled: false,
     },
   ]
 

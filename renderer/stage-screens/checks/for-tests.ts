@@ -81,6 +81,7 @@ export const findingOf = (title: string, more: Partial<FindingView> = {}): Findi
     resolvedBy: null,
     resolvedAt: null,
     autoDismissed: false,
+    superseded: false,
     fixable: true,
     fix: null,
     way: null,

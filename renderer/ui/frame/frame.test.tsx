@@ -178,6 +178,7 @@ test('the tools are summed up by what is most urgent', () => {
     toolId: 'cloudflare',
     status: 'unreachable',
     message: 'cloudflare is unreachable',
+    trouble: 'is unreachable',
   } as const
   expect(healthTexts(summary, true)).toEqual({
     title: 'Connected tools',

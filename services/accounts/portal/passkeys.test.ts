@@ -1,4 +1,4 @@
-import { createHash, generateKeyPairSync, sign } from 'node:crypto'
+import { createHash, createPublicKey, generateKeyPairSync, sign } from 'node:crypto'
 import { isoCBOR } from '@simplewebauthn/server/helpers'
 import { expect, test } from 'vitest'
 import { testHouse } from '../../for-tests'
@@ -7,11 +7,32 @@ import { addAccount, makeLink, useLink } from '../links'
 import { openSession } from '../sessions'
 import { toAccount } from '../sign-in'
 import { connections } from './connections'
-import { acceptPasskey, NewPasskey, PasskeyAnswer, passkeyUses, readKey } from './passkeys'
+import { acceptPasskey, NewPasskey, PasskeyAnswer, passkeyUses } from './passkeys'
 import { portalApi } from './portal-api'
 
 const ORIGIN = 'http://localhost:4000'
 const sha256 = (data: Buffer | string) => createHash('sha256').update(data).digest()
+
+/** A key in the form that devices use: COSE, a table whose names are numbers (RFC 9053). `info` is its SubjectPublicKeyInfo in base64. */
+function readKey(info: string): Uint8Array<ArrayBuffer> {
+  const key = createPublicKey({ key: Buffer.from(info, 'base64'), format: 'der', type: 'spki' }).export({
+    format: 'jwk',
+  })
+  const part = (name: 'x' | 'y' | 'n' | 'e') => new Uint8Array(Buffer.from(key[name] ?? '', 'base64url'))
+  // For each type of key: its number, the number of its algorithm,
+  // and its parts. The first part of EC and OKP is their curve.
+  const contents: Record<string, (number | Uint8Array)[]> = {
+    EC: [2, -7, 1, part('x'), part('y')],
+    OKP: [1, -8, 6, part('x')],
+    RSA: [3, -257, part('n'), part('e')],
+  }
+  const [type = 0, algorithm = 0, ...parts] = contents[key.kty ?? ''] ?? []
+
+  // The type is called 1, the algorithm 3, and the parts -1, -2 and so on.
+  const coseKey = new Map<number, number | Uint8Array>().set(1, type).set(3, algorithm)
+  for (const [index, value] of parts.entries()) coseKey.set(-1 - index, value)
+  return isoCBOR.encode(coseKey)
+}
 
 /** Flags of a device: somebody was there, and has proved who they are. */
 const PRESENT_AND_VERIFIED = 0x05
@@ -106,8 +127,6 @@ test.each(Object.entries(kinds))(
     const uses = (parts: ReturnType<typeof answer>, passkey = stored) =>
       passkey && passkeyUses(PasskeyAnswer.parse(pageAnswer('AQID', parts)), passkey, question)
     expect(await uses(answer(deviceData({ uses: 2 })))).toBe(2)
-    // Earlier versions have stored the key in another form.
-    expect(await uses(answer(deviceData({ uses: 2 })), { id: 'AQID', publicKey: spki, uses: 1 })).toBe(2)
 
     const good = answer(deviceData({ uses: 2 }))
     const refused = {

@@ -2,14 +2,13 @@
 // for a challenge that was just given out, and by somebody who proved themselves to
 // their device; when signing in, also with the key that was stored for the passkey.
 
-import { createPublicKey } from 'node:crypto'
 import {
   type AuthenticationResponseJSON,
   type RegistrationResponseJSON,
   verifyAuthenticationResponse,
   verifyRegistrationResponse,
 } from '@simplewebauthn/server'
-import { decodeClientDataJSON, isoCBOR } from '@simplewebauthn/server/helpers'
+import { decodeClientDataJSON } from '@simplewebauthn/server/helpers'
 import { z } from 'zod'
 
 /** Browsers send all bytes in base64url. */
@@ -36,7 +35,7 @@ interface Question {
 }
 
 interface StoredPasskey {
-  /** In base64, as the device gave it. Earlier versions have stored SubjectPublicKeyInfo instead. */
+  /** In base64, as the device gave it. */
   publicKey: string
   /** How often it has signed, as it says itself. */
   uses: number
@@ -74,7 +73,11 @@ export async function passkeyUses(
   stored: StoredPasskey,
   question: Question,
 ): Promise<number | null> {
-  const credential = { id: response.id, publicKey: readKey(stored.publicKey), counter: stored.uses }
+  const credential = {
+    id: response.id,
+    publicKey: new Uint8Array(Buffer.from(stored.publicKey, 'base64')),
+    counter: stored.uses,
+  }
   const verified = await verifiedOrNull(response, () =>
     verifyAuthenticationResponse({ response, ...expectations(question), credential }),
   )
@@ -101,32 +104,4 @@ async function verifiedOrNull<T extends { verified: boolean }>(
   } catch {
     return null
   }
-}
-
-/** The first byte of a SubjectPublicKeyInfo. Keys in the form of devices never begin with it. */
-const KEY_INFO = 0x30
-
-/**
- * The stored key in the form that devices use and the library
- * reads: COSE, a table whose names are numbers (RFC 9053).
- */
-export function readKey(stored: string): Uint8Array<ArrayBuffer> {
-  const bytes = Buffer.from(stored, 'base64')
-  if (bytes[0] !== KEY_INFO) return new Uint8Array(bytes)
-
-  const key = createPublicKey({ key: bytes, format: 'der', type: 'spki' }).export({ format: 'jwk' })
-  const part = (name: 'x' | 'y' | 'n' | 'e') => new Uint8Array(Buffer.from(key[name] ?? '', 'base64url'))
-  // For each type of key: its number, the number of its algorithm,
-  // and its parts. The first part of EC and OKP is their curve.
-  const contents: Record<string, (number | Uint8Array)[]> = {
-    EC: [2, -7, 1, part('x'), part('y')],
-    OKP: [1, -8, 6, part('x')],
-    RSA: [3, -257, part('n'), part('e')],
-  }
-  const [type = 0, algorithm = 0, ...parts] = contents[key.kty ?? ''] ?? []
-
-  // The type is called 1, the algorithm 3, and the parts -1, -2 and so on.
-  const coseKey = new Map<number, number | Uint8Array>().set(1, type).set(3, algorithm)
-  for (const [index, value] of parts.entries()) coseKey.set(-1 - index, value)
-  return isoCBOR.encode(coseKey)
 }

@@ -68,14 +68,9 @@ export interface StageMove {
 
 export const movesOf = ({ stages }: ProjectState, target: Pipeline): StageMove[] => {
   const pairs = pairStages(stages, target.stages)
-  const moves = stages.map(stage => ({
-    from: stage.number,
-    to: pairs.find(({ from }) => from === stage)?.number ?? null,
-  }))
-  // Earlier versions of the services didn't move the runs and files of dropped stages. New stages may get the numbers
-  // that those are still stored under, so what is there moves away as well.
-  const leftovers = pairs.slice(stages.length).map(({ number }) => ({ from: number, to: null }))
-  return [...moves, ...leftovers].filter(({ from, to }) => from !== to)
+  return stages
+    .map(stage => ({ from: stage.number, to: pairs.find(({ from }) => from === stage)?.number ?? null }))
+    .filter(({ from, to }) => from !== to)
 }
 
 export const newStage = (projectId: string, number: number, settings: TemplateStage): StageState => ({

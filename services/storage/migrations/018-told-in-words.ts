@@ -1,8 +1,8 @@
 // What was told in sentences alone gets a field of its own: what a teammate's work waits for, which checks were
 // stopped, and which findings a newer run has closed.
 
-import { isCanceledInWords, isSupersededInWords, waitsForInWords } from '../../../common/older-words'
 import type { Migration } from '../records'
+import { isCanceledInWords, isSupersededInWords, waitsForInWords } from './words-before-018'
 
 export const toldInWords: Migration = {
   number: 18,

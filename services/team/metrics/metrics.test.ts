@@ -114,7 +114,7 @@ test('what a computer with a clock that is ahead reports counts from now on', as
 })
 
 test('reports keep what they said when they were made', async () => {
-  const { builder, path, clock, house } = await worked()
+  const { builder, path, clock } = await worked()
   const make = (kind: string, format: string) =>
     builder('POST', `${path}/metrics/reports`, { kind, format, period: '24h', agent: null })
   const pdf = await make('performance', 'pdf')
@@ -132,13 +132,6 @@ test('reports keep what they said when they were made', async () => {
   const page = await builder('GET', `${path}/metrics/reports/${pdf.data.id}/content`)
   expect(page.headers.get('content-type')).toBe('application/pdf')
   expect(page.data).toMatch(/^%PDF-[\s\S]*%%EOF\s*$/)
-  await house.db
-    .updateTable('reports')
-    .set({ content: '%PDF-1.4\nas text' })
-    .where('id', '=', pdf.data.id)
-    .execute()
-  const old = await builder('GET', `${path}/metrics/reports/${pdf.data.id}/content`)
-  expect(old.data).toBe('%PDF-1.4\nas text')
 
   const rows = await builder('GET', `${path}/metrics/reports/${csv.data.id}/content`)
   expect(rows.data).toContain(`,01 · Testing,Claude Code,"'=1+1, ""no"""\r\n`)

@@ -36,8 +36,7 @@ const FORMATS = {
       const pdf = await pdfOf(content)
       return pdf.toString('base64')
     },
-    // Earlier versions have stored their PDFs without base64.
-    read: (stored: string) => Buffer.from(stored, stored.startsWith('%PDF') ? 'latin1' : 'base64'),
+    read: (stored: string) => Buffer.from(stored, 'base64'),
     type: 'application/pdf',
   },
   csv: { write: csvOf, read: (stored: string) => stored, type: 'text/csv; charset=utf-8' },

@@ -95,11 +95,13 @@ test('texts with the name of a secret are masked, however deep they stand', () =
     githubToken: 'a',
     more: { apiKey: 'b', tokenCount: 3, credentials: { user: 'Ines', Password: 'c' } },
     tokens: ['d', ['e']],
+    token: { value: 'f', expiresAt: '2030-01-01', more: { text: 'g' } },
   }
   expect(redactSecrets(given)).toEqual({
     githubToken: '[redacted]',
     more: { apiKey: '[redacted]', tokenCount: 3, credentials: { user: 'Ines', Password: '[redacted]' } },
     tokens: ['[redacted]', ['[redacted]']],
+    token: { value: '[redacted]', expiresAt: '2030-01-01', more: { text: '[redacted]' } },
   })
   expect(JSON.stringify(redactSecrets(nested))).not.toContain('deep"')
 })

@@ -13,6 +13,9 @@ import { schema, text } from './schema'
 
 const MAX_BYTES = 2 * 1024 * 1024
 const MAX_DEPTH = 20
+/** Below a secret's name, as in "credentials", these fields tell whose it is and where it counts. */
+const ABOUT_SECRET =
+  /^(?:id|kind|type|name|label|user|username|login|email|host|url|(?:created|expires|updated)At)$/i
 const SECRET_KEY = /token|secret|passw|apikey|api_key|credential|private|bearer|cookie|authorization/i
 
 interface AllowedFile {
@@ -134,8 +137,8 @@ function shownContent({ show }: AllowedFile, json: string): unknown {
 const REDACTED = '[redacted]'
 
 /**
- * Hides the texts that have a secret's name, alone or in a list. The fields of an object below such a name go by their own names.
- * `isSecret` says whether `value` itself has one.
+ * Hides the texts that have a secret's name, alone, in a list or in an object: of its fields, only those are shown that tell whose
+ * secret it is. `isSecret` says whether `value` itself has such a name.
  */
 export function redactSecrets(value: unknown, depth = 0, isSecret = false): unknown {
   if (typeof value === 'string') return isSecret ? REDACTED : value
@@ -143,6 +146,9 @@ export function redactSecrets(value: unknown, depth = 0, isSecret = false): unkn
   if (depth > MAX_DEPTH) return '[nested too deep]'
   if (Array.isArray(value)) return value.map(each => redactSecrets(each, depth + 1, isSecret))
   return Object.fromEntries(
-    Object.entries(value).map(([key, each]) => [key, redactSecrets(each, depth + 1, SECRET_KEY.test(key))]),
+    Object.entries(value).map(([key, each]) => [
+      key,
+      redactSecrets(each, depth + 1, SECRET_KEY.test(key) || (isSecret && !ABOUT_SECRET.test(key))),
+    ]),
   )
 }

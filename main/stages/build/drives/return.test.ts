@@ -57,7 +57,17 @@ test('a return without findings waits for a person', async () => {
 
 async function returned() {
   const t = await testStages({ upTo: 'testing', pipelineFile: { content: PIPELINE } })
-  const run = must(await startRun(t.id, 7, { trigger: 'user' }))
+  await sendBack(t.id, ['SQL from input', 'A key in the code'])
+  const idle = async () => {
+    expect(await isIdle(must(await store.recordOf(t.id)), PATIENCE_MS)).toBe(true)
+    return must(await stage06.state(t.id))
+  }
+  return { ...t, idle }
+}
+
+/** A run of testing finds this, and its findings go back to the implementation. */
+async function sendBack(projectId: string, titles: readonly string[]): Promise<void> {
+  const run = must(await startRun(projectId, 7, { trigger: 'user' }))
   const check = must(await createCheck(run.id, { toolId: 'semgrep', name: 'Semgrep', status: 'running' }))
   const finding = {
     severity: 'high',
@@ -67,7 +77,6 @@ async function returned() {
     snippet: null,
     fixHint: null,
   } as const
-  const titles = ['SQL from input', 'A key in the code']
   must(
     await createFindings(
       check.id,
@@ -75,11 +84,6 @@ async function returned() {
     ),
   )
   must(await patchRun(run.id, { status: 'needs_review' }))
-  const idle = async () => {
-    expect(await isIdle(must(await store.recordOf(t.id)), PATIENCE_MS)).toBe(true)
-    return must(await stage06.state(t.id))
-  }
-  return { ...t, idle }
 }
 
 test('findings that testing sends back are mended one by one, and by hand where the agent can’t', async () => {
@@ -110,6 +114,22 @@ test('findings that testing sends back are mended one by one, and by hand where 
   expect(t.remote.at('main', 'notes/fixes.md')).toContain('Fixed')
   expect(t.remote.git('ls-tree', '--name-only', 'main')).not.toContain('half.js')
   expect(must(await getProject(t.id)).stages[5]?.status).toBe('done')
+})
+
+test('whatever is sent back begins when somebody looks, the second time as well', async () => {
+  const t = await returned()
+  for (const [title, file] of [
+    ['SQL from input', 'sql.js'],
+    ['An open redirect', 'redirect.js'],
+  ] as const) {
+    t.planTurn(new RegExp(title), [{ write: file, content: 'safe' }, { say: `COMMIT: fix: ${file}` }])
+  }
+  must(await stage06.state(t.id))
+  expect(await t.idle()).toMatchObject({ error: null, phase: 'approved' })
+  await sendBack(t.id, ['An open redirect'])
+  must(await stage06.state(t.id))
+  expect(await t.idle()).toMatchObject({ error: null, phase: 'approved' })
+  expect(t.remote.at('main', 'redirect.js')).toBe('safe')
 })
 
 test('what a fix that was stopped has changed doesn’t reach the base branch when it is left out', async () => {

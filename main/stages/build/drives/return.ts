@@ -37,7 +37,7 @@ export function returnDrive(
   record.isInConflict = false
   record.focus = null
   record.focusLines = []
-  record.returnTried = true
+  record.triedReturnRunId = newestRun(record)?.id ?? null
   return begin(record, {
     working: { activity: `Starting the fix round (returned from ${from})…`, fixing: true },
     async run(drive) {
@@ -172,11 +172,12 @@ const isToDo = ({ status }: PhaseTask) => status === 'pending' || status === 'in
 
 /**
  * Begins the round when somebody only looks at the stage: a run waits for it, and there is something that an agent can mend. Not after
- * an earlier round was begun here (`returnTried`).
+ * that run's round was begun here before.
  */
 export function maybeStartReturned(record: Stage06Memory): void {
   const run = newestRun(record)
   const isWaiting = run?.status === 'queued' && returnFromOf(run) !== null
-  if (record.returnTried || record.working || !isWaiting || stagePhase(record) !== 'returned') return
+  if (record.working || !isWaiting || stagePhase(record) !== 'returned') return
+  if (record.triedReturnRunId === run.id) return
   if (hasFixesToDo(record)) returnDrive(record, { isAsked: false })
 }

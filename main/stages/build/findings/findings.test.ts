@@ -42,6 +42,7 @@ const finding: FindingRecord = {
   resolvedBy: null,
   resolvedAt: null,
   autoDismissed: false,
+  superseded: false,
 }
 const request: FixRequest = { project: 'Shop', finding, check: 'lint', tool: 'ESLint', taskId: 't1' }
 

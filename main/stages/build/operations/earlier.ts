@@ -11,10 +11,7 @@ export const earlier = (projectId: string): Promise<Result<EarlierPhase[]>> =>
   store.use(projectId, async record => {
     const phases = await listEarlierPhases(projectId)
     if (!phases.ok) return phases
-    const earlierPhases = phases.data.flatMap(phase => {
-      // An older service answers the phases of this iteration instead, without any iteration's number.
-      if (!phase.iteration) return []
-      return { ...viewPhase(record, phaseRow(phase)), iteration: phase.iteration }
-    })
-    return ok(earlierPhases)
+    return ok(
+      phases.data.map(phase => ({ ...viewPhase(record, phaseRow(phase)), iteration: phase.iteration })),
+    )
   })

@@ -65,8 +65,8 @@ export interface Stage06Memory extends StageRecord {
   /** A review that is put aside while a question is open. */
   reviewAfterAnswer: Waiting | null
   live: LiveTurn | null
-  /** The fixes for the queued run were begun once already: they don't begin by themselves again. */
-  returnTried: boolean
+  /** The run whose fixes were begun here once already: they don't begin by themselves again. Null: none. */
+  triedReturnRunId: string | null
   /** What the turns of these fixes have cost: no phase counts them. */
   returnCostUsd: number
   /** The timer that looks at the pull request next. */
@@ -95,7 +95,7 @@ export const blank = (): Omit<Stage06Memory, keyof StageRecord> => ({
   waiting: null,
   reviewAfterAnswer: null,
   live: null,
-  returnTried: false,
+  triedReturnRunId: null,
   returnCostUsd: 0,
   monitor: null,
 })

@@ -56,7 +56,7 @@ const spent = { costUsd: 1, tokens: 10 }
 function add(record: Stage06Memory, ...events: Stage06Event[]): Stage06Memory {
   for (const event of events) {
     const { text, ts } = line.event(event)
-    fold(record, parseLine(text, ts, { id: ts, run: 1 })!)
+    fold(record, parseLine(text, ts, { run: 1 })!)
   }
   return record
 }

@@ -1,8 +1,8 @@
 // How far the stage, its phases and their tasks are. Whatever shows or decides something asks here.
 
-import { newFailure, wayOf } from '../../../core/result'
+import { newFailure } from '../../../core/result'
 import type { MergedPhase } from '../../../git'
-import { failureByWords, isStageDone } from '../../../pipeline'
+import { isStageDone } from '../../../pipeline'
 import type { Stage, TaskStatus } from '../../../session/records'
 import { elsewhereOf, isBusy } from '../../common/record'
 import { taskLabel } from '../tasks/ids'
@@ -81,9 +81,8 @@ export function stopReasonOf(record: Stage06Memory): Pick<Stage06Memory, 'error'
 
   const whatHappened = `${taskLabel(task)} ${task.status === 'blocked' ? 'is blocked' : 'failed'}`
   const message = task.reason ? `${whatHappened}: ${task.reason}` : `${whatHappened}.`
-  const way = task.way === undefined ? wayOf(failureByWords(task.reason ?? '')) : task.way
   return {
-    error: newFailure(task.status, message, way),
+    error: newFailure(task.status, message, task.way),
     recovery: { kind: 'task', phase: row.api.number, task: task.vaskId },
   }
 }

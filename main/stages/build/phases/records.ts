@@ -68,7 +68,7 @@ export interface TaskRow extends TaskFile {
   steps: StepChip[]
   /** Why it is blocked, or has failed, or was skipped or stopped. */
   reason: string | null
-  /** Where the user can mend that. Null: nowhere. Missing: the log doesn't say, so the reason's words have to tell. */
+  /** Where the user can mend that. Null or missing: nowhere. */
   way?: WayOn | null
   startedAt: string | null
   finishedAt: string | null

@@ -117,13 +117,14 @@ function keepOnReload(old: Stage06Memory, loaded: Stage06Memory): Partial<Stage0
     if (row.pr && oldRow.pr && row.pr.state === 'open') row.pr = oldRow.pr
   }
 
-  const { missingRepository, gitError, gitTrouble, error, recovery, returnTried, monitor, focusLines } = old
+  const { missingRepository, gitError, gitTrouble, error, recovery, triedReturnRunId, monitor, focusLines } =
+    old
   const hasNewEvents = loaded.events.length !== old.events.length
   return {
     missingRepository,
     gitError,
     gitTrouble,
-    returnTried,
+    triedReturnRunId,
     monitor,
     focusLines,
     ...(!hasNewEvents && { error, recovery }),

@@ -45,7 +45,7 @@ export async function runTask(
     tell: stepsTeller(record, task),
   }
   return withTerminal(record, drive, tree, scene, async tracker => {
-    // The phase's plan usually comes with a .gitignore, but not when an older version of the application has made it.
+    // The phase's plan usually comes with a .gitignore, but tasks may bring new tools, whose files it doesn't name.
     const paths = await ignoreBuilt(tree)
     const subject = 'chore: leave out what is installed and built'
     if (paths.length) await commitWork(record, drive, tree, row, tracker, { subject, body: '', paths })

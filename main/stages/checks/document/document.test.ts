@@ -46,6 +46,7 @@ const found = (title: string, more: Partial<FindingView> = {}): FindingView => (
   resolvedBy: null,
   resolvedAt: null,
   autoDismissed: false,
+  superseded: false,
   fixable: true,
   fix: null,
   way: null,

@@ -22,6 +22,7 @@ const known = (id: string, resolution: FindingRecord['resolution'], finding: New
   resolvedBy: null,
   resolvedAt: null,
   autoDismissed: false,
+  superseded: false,
 })
 const many = (count: number, more: Partial<NewFinding> = {}) =>
   Array.from({ length: count }, (_, at) => found(`Problem ${at}`, more))

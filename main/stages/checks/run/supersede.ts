@@ -3,7 +3,6 @@
 // last good results.
 
 import { CHECKS } from '../../../../common/checks'
-import { isSupersededInWords } from '../../../../common/older-words'
 import { getRunLogsAfter } from '../../../session'
 import type { Run, RunCheck } from '../../../session/records'
 import { listChecks, listFindings, updateCheck } from '../../build'
@@ -12,7 +11,7 @@ import { eventOf, parseLine } from '../../common/log'
 import { fingerprint } from '../findings/fingerprint'
 import type { Stage07Memory } from '../memory'
 import type { FindingRecord, LoggedEvent, ReviewCarry, ReviewMeta } from '../records'
-import { CANCELED, isUnfinished, wasCanceled } from '../rows'
+import { CANCELED, isUnfinished } from '../rows'
 import { log } from '../store'
 import { findingsToReview } from './context'
 import { resolveSurely, sideBySide } from './resolve'
@@ -62,7 +61,7 @@ function carriedReasons(earlier: readonly EarlierCheck[]): Record<string, string
     for (const finding of findings) {
       const { resolution, resolutionReason: reason } = finding
       const print = fingerprint(finding)
-      if (resolution !== 'dismissed' || !reason || isSuperseded(finding) || reasons.has(print)) continue
+      if (resolution !== 'dismissed' || !reason || finding.superseded || reasons.has(print)) continue
       const runPart = RUN_NAMED.exec(reason)?.[0] ?? ` (dismissed in run #${run.number})`
       const words = reason.replace(RUN_NAMED, '')
       reasons.set(print, words.slice(0, LONGEST_REASON - runPart.length) + runPart)
@@ -70,9 +69,6 @@ function carriedReasons(earlier: readonly EarlierCheck[]): Record<string, string
   }
   return Object.fromEntries(reasons)
 }
-
-const isSuperseded = ({ superseded, resolutionReason }: FindingRecord) =>
-  superseded ?? isSupersededInWords(resolutionReason)
 
 /**
  * The last LLM review that has ended, with what it left open. That includes superseded findings: a newer run may have closed them, and was
@@ -82,11 +78,11 @@ async function lastReview(
   earlier: readonly EarlierCheck[],
 ): Promise<(ReviewCarry & { fromRun: number }) | null> {
   const last = earlier.find(
-    ({ check }) => check.name === CHECKS.llm_review.name && !isUnfinished(check) && !wasCanceled(check),
+    ({ check }) => check.name === CHECKS.llm_review.name && !isUnfinished(check) && !check.canceled,
   )
   const meta = last && (await reviewMetaOf(last.run.id))
   if (!meta) return null
-  const isUndecided = (finding: FindingRecord) => finding.resolution === 'open' || isSuperseded(finding)
+  const isUndecided = (finding: FindingRecord) => finding.resolution === 'open' || finding.superseded
   return { fromRun: last.run.number, meta, previous: findingsToReview(last.findings, isUndecided) }
 }
 

@@ -91,7 +91,7 @@ async function readProduct(record: Stage02Memory): Promise<void> {
     iterations.ok && !iterations.data.some(({ number, shippedAt }) => number < iteration && shippedAt)
 }
 
-/** Takes over what the run is given of the product. A run of an older service, or of the first iteration, is given nothing. */
+/** Takes over what the run is given of the product. A run of the first iteration is given nothing. */
 function takeProduct(record: Stage02Memory, { shipped, built }: Partial<RunInputs> = {}): void {
   if (shipped?.length) record.shipped = readShipped(shipped)
   if (built) record.built = readShipped(built)

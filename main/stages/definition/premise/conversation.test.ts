@@ -46,7 +46,7 @@ function recordNamed(
     error: null,
   } as unknown as Stage01Memory
   for (const name of names.split(' ') as Name[]) {
-    const parsed = parseLine(LINES[name].text, '2030-01-01T00:00:00Z', { id: name, run: 1 })
+    const parsed = parseLine(LINES[name].text, '2030-01-01T00:00:00Z', { run: 1 })
     if (parsed) fold(record, parsed)
   }
   return record

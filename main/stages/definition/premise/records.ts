@@ -36,10 +36,7 @@ export type ConversationEntry = {
   id: string
   at: string
   runNumber: number
-  /**
-   * The member whose words or changes they are. Undefined: an earlier version hasn't written it down, or they are the
-   * agent's.
-   */
+  /** The member whose words or changes they are. Undefined: they are the agent's. */
   member?: string
 } & EntryDetail
 

@@ -140,9 +140,7 @@ const EVENTS: Record<string, (record: Stage04Memory, event: LogEvent, run: numbe
     record.source = source as DesignSource
   },
   inventory(record, { type, sync, ...inventory }) {
-    const { design = null } = inventory
-    // Earlier versions logged no `copy`: they took the service's copy for the same as the design file.
-    record.inventory = { copy: design, ...inventory, design } as unknown as InventoryReadBack
+    record.inventory = inventory as unknown as InventoryReadBack
     // The event may be a colleague's, and the pictures here are outdated then.
     record.thumbsVersion++
   },

@@ -17,8 +17,8 @@ export const testedContainer = async (
   )
 
 /**
- * Completes `image.given`, which says what the version was tested with. Usually the test's log tells it. Where it doesn't, as after a test
- * by an earlier version of this application, the container is asked.
+ * Completes `image.given`, which says what the version was tested with. Usually the test's log tells it. Where that can't be read, the
+ * container is asked.
  */
 export async function readGiven(record: Stage10Memory): Promise<void> {
   const { image, host } = record

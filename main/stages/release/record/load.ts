@@ -278,7 +278,7 @@ async function readEvents(record: Stage10Memory): Promise<void> {
     // A line that was sent twice, or is sent right now, comes twice. Each line has a time of its own.
     if (knownTimes.has(ts)) return
     record.foldedStamps.add(ts)
-    const line = parseLine(text, ts, { id: ts })
+    const line = parseLine(text, ts)
     const eventsBefore = folded.events
     if (line) fold(folded, line)
     if (folded.events !== eventsBefore) knownTimes.add(ts)

@@ -258,8 +258,6 @@ test('a turn that is stopped changes nothing, and one that was cut off is told o
   })
   const said = { text: 'It was this.', change: { setup: [], commit } }
   expect(foundIn({ said })).toMatchObject(told(/^It was this\.\n\nStopped\./))
-  // As an earlier version has left it.
-  expect(foundIn({ unfinished: commit })).toMatchObject(told(/^Stopped\. .* kept on plovin/))
 
   t.planTurn(/./, [{ write: 'a.js', content: 'a' }, { say: 'Half done.' }, { hang: true }])
   must(await stage08.agentSend(t.id, 'Begin.'))

@@ -40,19 +40,12 @@ export function conversationOf(projectId: string): Conversation {
   return conversation
 }
 
-/** Earlier versions of the application kept only the commit of the turn under way, as `unfinished`. */
-type OldStoredConversation = StoredConversation & { unfinished?: AgentCommit | null }
-
 /** Turns the file's content into a conversation. Every part is checked: the file may be damaged. */
-function readConversation(stored: Partial<OldStoredConversation>): Conversation {
-  const { messages, undeployed, said, unfinished } = stored
-  let lastReply: ReplyParts | null = null
-  if (isObject(said)) lastReply = said
-  else if (isObject(unfinished)) lastReply = { text: '', change: { setup: [], commit: unfinished } }
+function readConversation({ messages, undeployed, said }: Partial<StoredConversation>): Conversation {
   return {
     messages: Array.isArray(messages) ? messages.filter(isObject) : [],
     undeployed: isObject(undeployed) ? undeployed : null,
-    said: lastReply,
+    said: isObject(said) ? said : null,
     trail: [],
   }
 }

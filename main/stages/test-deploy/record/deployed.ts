@@ -18,10 +18,7 @@ export interface Deployed {
   plan: DeployPlan | null
   /** What this computer alone has kept. Empty when the deployment was made elsewhere. */
   indexEntry: DeploymentIndexEntry
-  /**
-   * The variables and other settings that its container had. Undefined: an earlier version of the application logged none, or
-   * the log can't be read.
-   */
+  /** The variables and other settings that its container had. Undefined: the log can't be read. */
   given?: Given
 }
 

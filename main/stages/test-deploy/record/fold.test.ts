@@ -25,7 +25,7 @@ const STORY: Stage08Event[] = [
 test('what is read again is what was seen when it happened, in whichever order and run it comes', () => {
   const told = [false, true].map(borrowed => {
     const lines = STORY.map(event => eventChunk(event, { isBorrowed: borrowed })).map(
-      ({ text, ts }) => parseLine(text, ts, { id: ts, run: 1 })!,
+      ({ text, ts }) => parseLine(text, ts, { run: 1 })!,
     )
     const read = (all: typeof lines) => {
       const record = memory({ deployments: [newest] })
@@ -67,7 +67,7 @@ test('a preview is with whoever began last, also when the computer before wakes 
   const sign = (name: string, since: string, over = false) => {
     const event = { type: 'sign' as const, deploymentId: 'new', device: name, since, over }
     const { text, ts } = eventChunk(event, { isBorrowed: true })
-    fold(record, parseLine(text, ts, { id: ts, run: 1 })!)
+    fold(record, parseLine(text, ts, { run: 1 })!)
     return record.events.map(each => each.type === 'sign' && `${each.device} ${each.over}`)
   }
   expect(sign('laptop', '1')).toEqual(['laptop false'])

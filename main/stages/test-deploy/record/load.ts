@@ -182,7 +182,7 @@ async function readEvents(record: Stage08Memory, earlyLogs: EarlyLogs): Promise<
     if (seenLines.has(`${ts} ${text}`)) return
     seenLines.add(`${ts} ${text}`)
     record.foldedStamps.add(ts)
-    const line = parseLine(text, ts, { id: ts })
+    const line = parseLine(text, ts)
     const countBefore = fromLogs.events.length
     if (line) fold(fromLogs, line)
     if (fromLogs.events.length > countBefore) noteRun(record, deployment.id, run)

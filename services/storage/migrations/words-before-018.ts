@@ -1,7 +1,6 @@
-// Earlier versions told some facts only in sentences for people. Today each of these facts has a field of its own, but a team's
-// applications and services may have different versions. Where the field is missing, the fact is read from the sentence here.
+// Before migration 18, some facts were told only in sentences for people. It reads them here.
 
-import type { WaitsFor } from './waits-for'
+import type { WaitsFor } from '../../../common/waits-for'
 
 const REASONS: [RegExp, WaitsFor][] = [
   [/^Connect /, 'connections'],
@@ -17,7 +16,7 @@ const REASONS: [RegExp, WaitsFor][] = [
 export const waitsForInWords = (reason: string | null): WaitsFor =>
   reason === null ? 'stage' : (REASONS.find(([words]) => words.test(reason))?.[1] ?? 'person')
 
-/** Whether a check was stopped by the user. Earlier versions stored it as failed, with this summary. */
+/** Whether a check was stopped by the user. It was stored as failed, with this summary. */
 export const isCanceledInWords = ({ status, summary }: { status: string; summary: string | null }): boolean =>
   status === 'failed' && summary === 'Canceled'
 

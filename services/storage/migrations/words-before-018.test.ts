@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
-import { isCanceledInWords, isSupersededInWords, waitsForInWords } from './older-words'
-import type { WaitsFor } from './waits-for'
+import type { WaitsFor } from '../../../common/waits-for'
+import { isCanceledInWords, isSupersededInWords, waitsForInWords } from './words-before-018'
 
 test.each<[string | null, WaitsFor]>([
   ['Waiting on a human to review and approve.', 'stage'],
