@@ -115,7 +115,8 @@ async function product(
         return code.features[id] ? `${name} (change)` : name
       })
       const kept = phases.filter(({ status }: { status: string }) => status === 'merged')
-      const next = { number: kept.length + 1, name: `Phase ${kept.length + 1}`, features: added }
+      const changes = added.flatMap(name => (name.endsWith(' (change)') ? name.replace(' (change)', '') : []))
+      const next = { number: kept.length + 1, name: `Phase ${kept.length + 1}`, features: added, changes }
       await builder('PUT', `${path}/phases`, { phases: added.length ? [...kept, next] : kept })
     },
     async mergePhases() {
@@ -234,12 +235,36 @@ test.each(['before it is built', 'before its release'])(
 )
 
 test('a phase is built once it is merged, also when the rest of the build never comes', async () => {
-  const t = await product((await testProject()).builder)
+  const { builder } = await testProject()
+  const t = await product(builder)
   await t.choose(listAt(0))
   await t.beginPlan()
   await t.finishPlan()
   await t.mergePhases()
+  await t.choose(listAt(1))
+  await t.beginPlan()
+  await t.finishPlan()
+  await t.mergePhases()
   await t.mustBeTold()
+})
+
+test('what a phase takes out of the product isn’t live any more', async () => {
+  const { builder } = await testProject()
+  const t = await product(builder)
+  await t.choose({ pay: 'Pay: At the door', chat: 'Chat: With staff' })
+  await t.buildAnew()
+  await t.choose({ pay: 'Pay: At the door', chat: '(Chat: With staff)' })
+  await t.beginPlan()
+  await t.finishPlan()
+  const [built] = (await builder('GET', `${t.path}/phases`)).data
+  const removal = { number: 2, name: 'Less', features: ['Chat (change)'], takesOut: ['Chat'] }
+  await builder('PUT', `${t.path}/phases`, { phases: [built, removal] })
+  await t.begin('build')
+  await t.finishBuild()
+  await t.release()
+  await builder('POST', `${t.path}/iterations`)
+  const { inputs } = (await builder('GET', `/runs/${await t.begin('features')}`)).data
+  expect(inputs).toMatchObject({ shipped: [{ id: 'pay' }], built: [] })
 })
 
 test.each([

@@ -299,6 +299,22 @@ test('a new plan keeps what is built and being built, also when it has another p
   expect(merged.map(({ id }: { id: string }) => id)).not.toContain(before[5].id)
 })
 
+test('whoever takes over a run and plans its tasks once more gets those that are there', async () => {
+  const { builder, path } = await loopProject()
+  const [phase] = (await builder('POST', `${path}/phases`, { phases: [{ number: 1, name: 'Core' }] })).data
+  for (const _ of ['planned', 'planned once more']) {
+    for (const task of [{ externalId: 'VASK-1', name: 'Cart' }, { name: 'Cart' }, { name: 'Search' }]) {
+      expect(await builder('POST', `/phases/${phase.id}/tasks`, task)).toMatchObject({ status: 201 })
+    }
+  }
+  const [{ tasks }] = (await builder('GET', `${path}/phases`)).data
+  expect(tasks).toMatchObject([
+    { externalId: 'VASK-1' },
+    { externalId: null, name: 'Cart' },
+    { externalId: null, name: 'Search' },
+  ])
+})
+
 test('features that an automatic gate approves count as chosen', async () => {
   const stages = STANDARD.map(stage => (stage.kind === 'features' ? { ...stage, gate: 'auto' } : stage))
   const pipeline = JSON.parse(PIPELINE)

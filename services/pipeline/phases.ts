@@ -93,12 +93,17 @@ export function phaseRoutes(app: App, house: House): void {
     const phase = await phaseFor(db, caller, c.req.param('id'))
     const { externalId, name, status } = await readBody(c, NewTask)
     const row = await asDriver(house, caller, async tx => {
-      // A computer that takes over a run plans the same tasks once more.
+      // A computer that takes over a run plans the same tasks once more. Without an id, they are known by their names.
       const plannedBefore = await tx
         .selectFrom('tasks')
         .selectAll()
         .where('phase_id', '=', phase.id)
-        .where('external_id', '=', externalId ?? null)
+        .where('origin', '=', 'plan')
+        .where(row =>
+          externalId
+            ? row('external_id', '=', externalId)
+            : row.and([row('external_id', 'is', null), row('name', '=', name)]),
+        )
         .executeTakeFirst()
       if (plannedBefore) return plannedBefore
       return tx

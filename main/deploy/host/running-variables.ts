@@ -7,6 +7,9 @@ import { tail } from '../steps/text'
 import { type HostContext, listContainers } from './containers'
 import { onHost } from './on-host'
 
+/** Begins the line that names the container's Compose project. Without a name, the container wasn't started by Compose. */
+const COMPOSE_PROJECT = 'compose-project='
+
 /** Empty when nothing has been deployed there. Throws when the host can't tell. */
 export async function runningVariables(context: HostContext): Promise<Record<string, string>> {
   const [newest] = (await listContainers(context)).toSorted(
@@ -14,7 +17,7 @@ export async function runningVariables(context: HostContext): Promise<Record<str
   )
   if (!newest) return {}
   const file = `"$HOME"/.plovin/${shellQuoted(`${newest.name}.env`)}`
-  const composeProject = `docker inspect --format '{{index .Config.Labels "com.docker.compose.project"}}' ${shellQuoted(newest.name)}`
+  const composeProject = `docker inspect --format '${COMPOSE_PROJECT}{{index .Config.Labels "com.docker.compose.project"}}' ${shellQuoted(newest.name)}`
   // Without variables there is no file.
   const script = `${composeProject} && { [ ! -e ${file} ] || cat ${file}; }`
   const { code, stdout, stderr } = await onHost(context, script, { echo: false, isPrivate: true })
@@ -24,8 +27,12 @@ export async function runningVariables(context: HostContext): Promise<Record<str
     )
   }
   // Compose's files of variables are written in another way than Docker's.
-  const [project, ...lines] = stdout.split('\n')
-  return project ? parseComposeEnv(lines.join('\n')) : variablesIn(lines)
+  const lines = stdout.split('\n')
+  // A login may print lines of its own before.
+  const start = lines.findIndex(line => line.startsWith(COMPOSE_PROJECT))
+  const variables = lines.slice(start + 1)
+  const isCompose = lines[start]?.trim() !== COMPOSE_PROJECT
+  return isCompose ? parseComposeEnv(variables.join('\n')) : variablesIn(variables)
 }
 
 /** All variables of a container, also those of its image, whoever has started it. Empty when there is no such container. */

@@ -22,7 +22,7 @@ export const REQUIREMENTS_RULE =
 export interface ProductFacts {
   /** There is an approved logo. */
   brand: boolean
-  /** People use the product: an earlier iteration was released. */
+  /** People use the product: something of it was released. */
   isLive: boolean
 }
 

@@ -64,7 +64,11 @@ export async function ensurePhases(record: Stage06Memory, drive: Drive): Promise
 
 /** Whether the phases are called and contain what the plan says. Goals, criteria and risks may differ. */
 function isAsPlanned(phases: readonly PhaseRow[], planned: readonly PlannedPhase[]): boolean {
-  const inService = phases.map(({ api }) => [api.number, api.name, api.features])
+  const inService = phases.map(({ api: { number, name, features, formerNames } }) => [
+    number,
+    name,
+    features.map(feature => formerNames?.[feature] ?? feature),
+  ])
   const inPlan = planned.map(({ number, name, features }) => [
     number,
     name,

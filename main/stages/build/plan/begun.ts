@@ -10,7 +10,13 @@ import type { BasePlan, BegunPhase, CuratedPlan, PlanDecision, PlanPhase, ScopeF
 export const begunOf = (phases: readonly Phase[]): BegunPhase[] =>
   phases
     .filter(({ kind, status, tasks }) => kind === null && (status === 'merged' || tasks.length))
-    .map(({ number, name, features, status }) => ({ number, name, features, isMerged: status === 'merged' }))
+    .map(({ number, name, features, formerNames, status }) => ({
+      number,
+      name,
+      features,
+      ...(formerNames && { formerNames }),
+      isMerged: status === 'merged',
+    }))
 
 const title = ({ number, name }: Pick<BegunPhase, 'number' | 'name'>) => `Phase ${number} · ${name}`
 

@@ -33,14 +33,20 @@ export function changesOf(
   earlierExtra: readonly ScopeFeature[],
 ): Change[] {
   const builtNames = new Set(begun.flatMap(({ features }) => features))
+  const formerNames = new Map(begun.flatMap(each => Object.entries(each.formerNames ?? {})))
   const allFeatures = [...scope, ...earlierExtra]
   const takenIds = new Set(allFeatures.map(({ id }) => id))
   return [...builtNames].flatMap((name): Change[] => {
     const feature = allFeatures.find(each => each.name === name)
     const id = feature?.id ?? idOf(name)
     // The earlier plan may have had a change of this feature that isn't built yet.
-    const openChange = earlierExtra.find(each => each.changes?.id === id && !builtNames.has(each.name))
-    const isChanged = before.get(name) !== now.get(name)
+    const formerName = formerNames.get(name)
+    const openChange = earlierExtra.find(
+      ({ name: nameOfWork, changes }) =>
+        (changes?.id === id || (formerName && changes?.name === formerName)) && !builtNames.has(nameOfWork),
+    )
+    const textBefore = before.get(formerName ?? name)
+    const isChanged = textBefore !== now.get(name)
     if (!openChange && !isChanged && !now.has(name)) return []
 
     const work = openChange ?? {
@@ -48,7 +54,7 @@ export function changesOf(
       name: nameOfChange(name, builtNames),
     }
     takenIds.add(work.id)
-    const textBeforeChange = openChange || isChanged ? (before.get(name) ?? '') : null
+    const textBeforeChange = openChange || isChanged ? (textBefore ?? '') : null
     return [
       {
         id: work.id,
@@ -59,6 +65,7 @@ export function changesOf(
         changes: {
           id,
           name,
+          ...(formerName && { formerName }),
           before: openChange?.changes?.before ?? textBeforeChange,
           dropped: !now.has(name),
         },

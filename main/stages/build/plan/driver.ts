@@ -8,7 +8,7 @@ import { AGENT_PRODUCT, type AgentTurnResult, FILE_TOOLS } from '../../../agents
 import { ok } from '../../../core/result'
 import { commitFiles, readStageFile, type Tree, writeInside } from '../../../git'
 import { isStageDone, ownVersions } from '../../../pipeline'
-import { getArtifactContent, inDrive, inWorkspace, listIterations } from '../../../session'
+import { getArtifactContent, inDrive, inWorkspace, listPhases } from '../../../session'
 import type { Project, Run } from '../../../session/records'
 import { commitDecisions } from '../../common/decisions'
 import {
@@ -31,7 +31,8 @@ import { stageStore } from '../../common/store'
 import type { StageStore } from '../../common/store-types'
 import { type Ask, converse } from '../../common/turn'
 import { parseFeatureTexts } from '../../definition'
-import { keepBegun } from './begun'
+import { isReleased } from '../agent/released'
+import { begunOf, keepBegun } from './begun'
 import { changesOf, isGranted, textsAt, withChanges } from './changes'
 import {
   approves,
@@ -125,9 +126,12 @@ export const driver: StepDriver<'phase_breakdown', Stage05Memory> = {
   },
 }
 
-/** Reads which phases are begun. When the service can't be asked, the record keeps what it has. */
+/** Reads which phases are begun, and what has another name now. When the service can't be asked, the record keeps what it has. */
 async function readBegun(record: Stage05Memory): Promise<void> {
-  record.begun = await begunPhases(record.project.id).catch(() => record.begun)
+  const phases = await listPhases(record.project.id)
+  if (!phases.ok) return
+  record.begun = begunOf(phases.data)
+  record.formerNames = Object.assign({}, ...phases.data.map(({ formerNames }) => formerNames))
 }
 
 /** For each record, the attempt to hand its plan on that is under way: there is never a second one beside it. */
@@ -230,10 +234,7 @@ async function changesSince(
 /** What the new plan builds on: nothing, the code of an iteration that was given up, or a product that people use. */
 async function basisOf(project: Project): Promise<Pick<Planning, 'iteration' | 'isUnreleased'>> {
   const iteration = planIteration(project)
-  const listed = iteration === null ? null : await listIterations(project.id)
-  const isUnreleased =
-    listed?.ok === true &&
-    !listed.data.some(({ number, shippedAt }) => number < project.iteration && shippedAt)
+  const isUnreleased = iteration !== null && !(await isReleased(project))
   return { iteration: isUnreleased ? null : iteration, isUnreleased }
 }
 

@@ -18,6 +18,7 @@ import { currentArtifacts, digestOf } from '../../common/documents'
 import { eventOf, type LogEvent, type LogLine } from '../../common/log'
 import { isBusy, ownFile, type StageRecord } from '../../common/record'
 import type { OwnView } from '../../common/store-types'
+import { idOf } from '../../common/text'
 import { featuresDocTitle, featuresDocument } from '../../definition'
 import type { HandedOnPlan } from './changes'
 import { applyDecisions, confirmedAfter } from './curate'
@@ -49,6 +50,8 @@ export interface Stage05Memory extends WithActivity {
   scope: ScopeFeature[]
   /** The phases that are built, or being built: they can't be changed any more. */
   begun: BegunPhase[]
+  /** What the plan calls those features that have got another name since, by that name. */
+  formerNames: Record<string, string>
   /** The agent's plan, without the user's edits. */
   base: BasePlan | null
   /** Ids of the assumptions that were confirmed in an earlier plan, and stand in this one word for word. */
@@ -92,6 +95,7 @@ export const blank = (): Omit<Stage05Memory, keyof StageRecord> => ({
   buildPlan: null,
   scope: [],
   begun: [],
+  formerNames: {},
   base: null,
   carried: new Set(),
   decisions: [],
@@ -196,8 +200,30 @@ export function featuresOf({ scope, base }: Stage05Memory): ScopeFeature[] {
 }
 
 export function planOf(record: Stage05Memory): CuratedPlan | null {
-  const { base, decisions, carried } = record
-  return base && applyDecisions(base, countedEdits(record, decisions), carried, featuresToPlan(record))
+  if (!record.base) return null
+  const { base, decisions } = withNewIds(record, record.base, countedEdits(record, record.decisions))
+  return applyDecisions(base, decisions, record.carried, featuresToPlan(record))
+}
+
+/** A plan from an older list of features has old ids of those that were renamed since: ids follow from the names. */
+function withNewIds(
+  record: Stage05Memory,
+  base: BasePlan,
+  decisions: PlanDecision[],
+): { base: BasePlan; decisions: PlanDecision[] } {
+  const { scope, formerNames } = record
+  const renamed = scope.filter(({ name }) => formerNames[name])
+  if (!renamed.length || isOfNewestFeatures(record)) return { base, decisions }
+
+  const newIds = new Map(renamed.map(({ id, name }) => [idOf(formerNames[name] ?? name), id]))
+  const idNow = (id: string) => newIds.get(id) ?? id
+  const phases = base.phases.map(phase => ({ ...phase, features: phase.features.map(idNow) }))
+  return {
+    base: { ...base, phases },
+    decisions: decisions.map(decision =>
+      decision.kind === 'move' ? { ...decision, featureId: idNow(decision.featureId) } : decision,
+    ),
+  }
 }
 
 /** The versions of the documents from which a plan would be made now. */

@@ -57,6 +57,17 @@ async function sendPhases(record: Stage05Memory, plan: CuratedPlan): Promise<Sen
       risks,
     }),
   )
+  /** The names of built features that work of the phase is about. */
+  const changedBy = (phase: PlannedPhase, { isDropped }: { isDropped: boolean }) =>
+    features.flatMap(({ name, changes }) =>
+      changes && changes.dropped === isDropped && phase.features.includes(name) ? changes.name : [],
+    )
+  const sentPhases = phases.map(phase => ({
+    ...phase,
+    changes: changedBy(phase, { isDropped: false }),
+    takesOut: changedBy(phase, { isDropped: true }),
+  }))
+
   // The service may have these phases already, when the application has ended before it could log that. Sent again, they would be
   // new ones, and lose their tasks. When all of them are built, they are sent all the same: the service has to hear that there is
   // nothing more to build.
@@ -66,10 +77,10 @@ async function sendPhases(record: Stage05Memory, plan: CuratedPlan): Promise<Sen
   }
 
   if (!oldPhases.length) {
-    const created = await createPhases(record.project.id, { phases })
+    const created = await createPhases(record.project.id, { phases: sentPhases })
     return created.ok ? { created: created.data.length, note: null } : failed('create the', created.error)
   }
-  const replaced = await replacePhases(record.project.id, { phases })
+  const replaced = await replacePhases(record.project.id, { phases: sentPhases })
   if (!replaced.ok) return failed('replace the', replaced.error)
   const note = `Replaced the ${plural(oldPhases.length, 'phase')} from the earlier approval.`
   return { created: replaced.data.length, note }

@@ -167,9 +167,10 @@ function begunBlock({ begun, features }: Planning): string | null {
 
 function changesBlock({ changes, featuresDoc, isRedesigned }: Planning): string | null {
   if (!changes.length) return null
-  const list = changes.map(({ id, changes: { name, before, dropped } }) => ({
+  const list = changes.map(({ id, changes: { name, formerName, before, dropped } }) => ({
     id,
     changes: name,
+    ...(formerName && { formerName }),
     ...(before !== null && { before }),
     ...(dropped && { dropped }),
   }))
@@ -180,6 +181,11 @@ function changesBlock({ changes, featuresDoc, isRedesigned }: Planning): string 
     '- An id that stands in the current plan is still to be built: keep it, unless the feedback asks otherwise.',
     '- With "before": plan the id, unless there is nothing to build, since only the wording is another or the code does it already.',
     `- Without "before": plan the id only when the feedback asks for such a change${design}.`,
+    ...(changes.some(({ changes }) => changes.formerName)
+      ? [
+          '- With "formerName", the feature only has another name now. Plan its id when people see the old name in the product.',
+        ]
+      : []),
     ...(changes.some(({ changes }) => changes.dropped)
       ? ['- A dropped feature stays in the product. Plan its id only when the feedback asks to take it out.']
       : []),

@@ -20,6 +20,8 @@ export interface ScopeFeature {
 interface ChangedFeature {
   id: string
   name: string
+  /** What it was called when it was planned. Missing: the same as now. */
+  formerName?: string
   /** What the features document said of it when it was planned; null: the same as now. */
   before: string | null
   /** The feature isn't in scope anymore. */
@@ -95,6 +97,8 @@ export interface BegunPhase {
   name: string
   /** The names of its features. */
   features: string[]
+  /** What the newest plan calls those features that have got another name since, by that name. */
+  formerNames?: Record<string, string>
   isMerged: boolean
 }
 

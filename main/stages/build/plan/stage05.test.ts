@@ -9,6 +9,7 @@ import {
   createPhases,
   getArtifactContent,
   getArtifacts,
+  getProject,
   listPhases,
   patchRun,
   startIteration,
@@ -20,6 +21,7 @@ import { type TestStages, testStages } from '../../for-tests'
 import { IN_ROUNDS } from '../../test-deploy/drive/for-tests'
 import { startApplication } from '../../whole-applications'
 import { stage06 } from '../operations'
+import { documentsIn, productFactsOf } from '../turns/documents'
 import { stage05 } from './operations'
 import type { PlanDecision, Stage05View } from './records'
 
@@ -427,4 +429,44 @@ test('after an iteration that was given up, the whole product is still to be pla
   await done(t, stage05.generate(t.id))
   expect(t.turns()[0]?.prompt).toMatch(/Nothing of this product was released yet[\s\S]*2 to 5 phases/)
   expect(t.turns()[0]?.prompt).not.toContain('already live')
+  // Nor do the agents that build it take anybody's data into account.
+  const project = must(await getProject(t.id))
+  const documents = await documentsIn(t.checkout.path, project)
+  expect(await productFactsOf(documents, project)).toMatchObject({ isLive: false })
+})
+
+test('a feature that is renamed after it was built stays that feature in the next plan', async () => {
+  const t = await testStages({ upTo: 'phase_breakdown' })
+  const choose = async (name: string) => {
+    const run = must(await startRun(t.id, 2, { trigger: 'user' }))
+    const document = must(await getArtifacts(t.id)).find(({ fileName }) => fileName === 'PRODUCT.md')!
+    const content = must(await getArtifactContent(document.id)).replace(/^#### .*$/m, `#### ${name}`)
+    const version = { producedByRunId: run.id, content, note: null }
+    const { currentVersion } = must(await createArtifactVersion(document.id, version))
+    must(await patchRun(run.id, { status: 'needs_review' }))
+    const choice = { featureId: 'sales', included: true, movedToBacklog: false, name, description: '' }
+    const artifactVersions = [{ artifactId: document.id, version: currentVersion }]
+    must(await approveStage(t.id, 2, { artifactVersions, featureSelection: [choice] }))
+    stage05.forget(t.id)
+  }
+  await choose('Ticket sales')
+  t.planTurn(MARK, [writes({ phases: [{ name: 'Sale', features: ['ticket-sales'] }] })])
+  await done(t, stage05.generate(t.id))
+  must(await approve(t))
+  const [sale] = must(await listPhases(t.id))
+  must(await approvePhase(t.id, sale!.id))
+
+  await choose('Tickets')
+  const names = ({ features, plan }: Stage05View) =>
+    plan?.phases.map(phase => phase.features.map(id => features.find(each => each.id === id)?.name))
+  const stale = must(await stage05.state(t.id))
+  expect([names(stale), stale.plan?.unplanned]).toEqual([[['Tickets']], []])
+  t.planTurn(MARK, [writes({ phases: [{ name: 'Sale', features: ['tickets'] }] })])
+  const planned = await done(t, stage05.generate(t.id))
+  expect([names(planned), planned.plan?.assumptions]).toEqual([[['Tickets']], []])
+  expect(t.turns().at(-1)?.prompt).toContain('"formerName": "Ticket sales"')
+  must(await approve(t))
+  expect(must(await listPhases(t.id))).toMatchObject([
+    { id: sale!.id, status: 'merged', features: ['Tickets'] },
+  ])
 })

@@ -4,8 +4,8 @@ import { stageOfKind } from '../../../../common/stage-kinds'
 import type { IntegrationKit } from '../../../agents'
 import { featuresDocPaths, readInside } from '../../../git'
 import type { Project } from '../../../session/records'
+import { isReleased } from '../agent/released'
 import type { ProductFacts } from '../agent/sections'
-import { planIteration } from '../plan/prompts'
 import type { DesignFacts } from '../tasks/records'
 
 const SPECS = '.vask/specs'
@@ -45,10 +45,9 @@ export async function documentsIn(checkout: string, { stages }: Pick<Project, 's
 }
 
 /** What the product has already, for agents that plan or build. */
-export const productFactsOf = ({ brand }: Documents, project: Project): ProductFacts => ({
+export const productFactsOf = async ({ brand }: Documents, project: Project): Promise<ProductFacts> => ({
   brand,
-  // From the second iteration on, the product counts as live, also when the first one was closed without a release.
-  isLive: planIteration(project) !== null,
+  isLive: await isReleased(project),
 })
 
 /** From where an agent can learn the design in its turn: from the list of its screens, and from design tools that it may use. */

@@ -122,7 +122,7 @@ async function askForTasks(
     existing: earlierTasks.map(({ file }) => file),
     problem: planProblem(earlierTasks) ?? (await leakInTasks(tree, drive, null)),
     specFiles: documents.files,
-    ...productFactsOf(documents, record.project),
+    ...(await productFactsOf(documents, record.project)),
     featuresDoc: posix.basename(documents.features),
   }
   return askInTerminal(record, drive, tree, tracker, async ({ engine }) => {

@@ -173,7 +173,7 @@ async function taskPrompts({ record, tree, row, task }: TaskTurn, stopped: TaskR
     done: row.tasks.filter(({ status }) => status === 'done').map(taskName),
     next: nextTasks.slice(0, NEXT_TASKS).map(taskName),
     notes: phaseNotes(row, task),
-    ...productFactsOf(documents, record.project),
+    ...(await productFactsOf(documents, record.project)),
   }
   return (
     newMessages: readonly TaskMessage[],

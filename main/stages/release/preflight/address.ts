@@ -12,8 +12,8 @@ import type { LocalCheck } from '../records'
 const ASK_MS = 20_000
 
 /**
- * Null: the address is free or shows this product already, as far as Nginx Proxy Manager and Cloudflare can be asked. Throws when the proxy
- * or the host behind it doesn't answer.
+ * Null: the address is free or shows this product already, or this computer is no Cloudflare user's. Throws when the proxy or the host behind
+ * it doesn't answer.
  */
 export async function addressFreeCheck(record: Stage10Memory, live: Live | null): Promise<LocalCheck | null> {
   const { config, project } = record
@@ -38,7 +38,10 @@ export async function addressFreeCheck(record: Stage10Memory, live: Live | null)
 
   // A name that has led to the proxy before belongs to this product, or to nobody.
   if (proxyHost || plans.some(plan => plan.hostname === hostname) || !(await cloudflareReady())) return null
-  const dnsRecord = (await zoneInfo(hostname, signal))?.record
+  const zone = await zoneInfo(hostname, signal)
+  // What was found the last time still holds.
+  if (!zone) return record.local.address_free ?? unknownCheck(hostname)
+  const dnsRecord = zone.record
   const isFree = !dnsRecord || [dnsTarget, ...(await addressesOf(dnsTarget))].includes(dnsRecord.content)
   return isFree ? null : takenCheck(hostname, dnsRecord.content)
 }
@@ -55,6 +58,14 @@ async function containerBehind(
   const onPort = containers.filter(({ port }) => port === forward_port)
   return onPort.find(({ running }) => running) ?? onPort[0]
 }
+
+/** Asks people while Cloudflare can't tell: the release would write over another site's record. */
+const unknownCheck = (hostname: string): LocalCheck => ({
+  passed: false,
+  detail: `Cloudflare can’t be asked now whether ${hostname} shows another site: this release would take its place.`,
+  toolId: null,
+  asks: `unknown ${hostname}`,
+})
 
 /**
  * Asks people to confirm that the release may take the address. `place` is where the other site is: "10.0.0.9:8080". If that is

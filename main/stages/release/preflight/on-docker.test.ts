@@ -13,6 +13,7 @@ import { readLive } from '../record/live'
 import { placeConfig } from '../record/load'
 import { dockerChecks } from './on-docker'
 import { readPreflight } from './read'
+import { keptForRollback } from './rollback'
 
 /** The commands for the shop's host are run right here, with a stand-in for Docker. */
 async function shop() {
@@ -87,6 +88,26 @@ test('what a release onto a host needs is looked at, and told with the tool that
   t.record.host = null
   placeConfig(t.record)
   expect((await t.check()).image_signed_scanned).toMatch(/^no The Docker host isn’t set up.*\[docker\]$/)
+})
+
+test('while Cloudflare can’t be asked, a person says whether a first release may take the address', async () => {
+  const t = await shop()
+  Object.assign(t.record, { deployments: [], entries: {} })
+  expect((await t.check()).address_free).toBeUndefined()
+  t.account.refusal = { code: 10000, message: 'Authentication error' }
+  const { address_free } = await dockerChecks(t.record, t.programs.env)
+  expect(address_free).toMatchObject({
+    passed: false,
+    detail: expect.stringMatching(/^Cloudflare can’t be asked/),
+    asks: `unknown ${t.hostname}`,
+  })
+})
+
+test('the version that is released once more isn’t one to go back to', () => {
+  const record = memory({ deployments: [release('v1')] })
+  expect(keptForRollback(record)).toMatchObject({ called: 'v1', upcoming: true })
+  record.image = { ...record.image!, version: 'v1' }
+  expect(keptForRollback(record)).toBeNull()
 })
 
 test('a host that takes its time is asked until it tells what the live version has stored', async () => {

@@ -19,9 +19,10 @@ export function keptForRollback(record: Stage10Memory): KeptRelease | null {
   // A newer version leaves the live one to go back to. When the live version itself is released again, it is
   // still the one before, if there is one.
   const live = liveRelease(record)?.deployment ?? null
-  const isReplaced = live && record.image && record.image.version !== versionOf(record, live)
+  const isLiveAgain = live !== null && record.image?.version === versionOf(record, live)
+  const isReplaced = live !== null && record.image !== null && !isLiveAgain
   const previous = isReplaced ? null : rollbackTarget(record)
-  const deployment = previous ?? live
+  const deployment = previous ?? (isLiveAgain ? null : live)
   if (!deployment) return null
   const entry = record.entries[deployment.id] ?? null
   return { deployment, called: calledOf(record, deployment), entry, upcoming: deployment === live }

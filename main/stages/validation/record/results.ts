@@ -38,7 +38,7 @@ export async function writeResult(
 export const readResult = ({ project }: ProjectOf, runId: string, path: string): Promise<Uint8Array | null> =>
   readFile(join(resultsOfRun(project.id, runId), path)).catch(() => null)
 
-/** The searches for results in the repository, by the run's id: those of a run are looked for only once. */
+/** The searches for results in the repository, by the run's id. Those that have found any aren't made again. */
 const searches = new Map<string, Promise<void>>()
 
 /** Copies the results of another computer's run out of the repository. Never throws. */
@@ -46,13 +46,15 @@ export async function bringResults(record: Stage09Memory, run: Run): Promise<voi
   if (!record.checkout || isOpen(run)) return
   const search = searches.get(run.id) ?? bringFromRepository(record, run)
   searches.set(run.id, search)
-  await search
+  // The repository may be out of reach, or the other computer hasn't pushed them yet.
+  await search.catch(() => searches.delete(run.id))
 }
 
+/** Throws when there is nothing that could be copied. */
 async function bringFromRepository(record: Stage09Memory, run: Run): Promise<void> {
   await beginResults(record, run.id)
   const folder = resultsOfRun(record.project.id, run.id)
-  await copyStageFiles(targetOf(record), DIR, folder).catch(() => {})
+  await copyStageFiles(targetOf(record), DIR, folder)
   // The branch may have the results of another run. They only belong to this one if its report is the same.
   const report = await readFile(join(folder, REPORT_PATH), 'utf8').catch(() => null)
   if (report === null || record.reportText === null || !isCopy(record.reportText, report)) {
