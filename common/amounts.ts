@@ -41,11 +41,16 @@ export function formatUsd(usd: Amount, { whole = false } = {}) {
   return `$${usd.toLocaleString('en-US', { minimumFractionDigits: digits, maximumFractionDigits: digits })}`
 }
 
-/** What a part of a run cost: $1.50. Nothing is said of what cost nothing. */
-export const formatPartCost = (usd: Amount) => (usd && usd > 0 ? `$${usd.toFixed(2)}` : null)
+/** What a part of a run cost: $1.50; <$0.01. Nothing is said of what cost nothing. */
+export const formatPartCost = (usd: Amount) => costIn('$', usd)
 
-/** What a run cost: US$1.50 */
-export const formatCost = (usd: Amount) => (usd && usd > 0 ? `US${formatPartCost(usd)}` : null)
+/** What a run cost: US$1.50; <US$0.01 */
+export const formatCost = (usd: Amount) => costIn('US$', usd)
+
+function costIn(currency: string, usd: Amount): string | null {
+  if (!usd || usd <= 0) return null
+  return usd < 0.005 ? `<${currency}0.01` : currency + usd.toFixed(2)
+}
 
 const KB = 1024
 const MB = KB * KB

@@ -48,7 +48,7 @@ test('a logo of the user’s own needs nobody who draws, and a design in Figma n
 test('a limit says until when, and where it can be tested', () => {
   const limit = { toolId: 'claude_code', why: 'over_limit', until: '2030-07-01T03:00:00' } as const
   expect(lackText(limit)).toBe(
-    'Claude Code is over its usage limit until Jul 1, 3:00 AM, and nobody else here is set up to take over.',
+    'Claude Code is over its usage limit until Jul 1, 3:00 AM, and nobody else here is set up to take over. Go on after that, or connect another agent in Integrations.',
   )
   expect(mendOf(limit)).toEqual({ open: 'integrations', toolId: 'claude_code' })
   expect(mendOf({ toolId: 'vask', why: 'not_installed' })).toEqual({ open: 'install', toolId: 'vask' })

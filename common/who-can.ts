@@ -55,11 +55,14 @@ function lackOfGemini(here: ToolsHere): Lack | null {
   return isConnected(status) ? null : { toolId: 'gemini', why: 'not_connected' }
 }
 
-/** Once Claude Code is connected, it is chosen also where its program is missing, and says so itself. */
-function lackOfClaude(here: ToolsHere): Lack | null {
+/**
+ * A colleague may have connected Claude Code, and its program is missing here. Where nobody can stand in for it, it is chosen all the
+ * same, and says so itself.
+ */
+function lackOfClaude(here: ToolsHere, hasOpenCode: boolean): Lack | null {
   const { status = null, installed, limitedUntil } = here.get('claude_code') ?? {}
   if (!isConnected(status)) return { toolId: 'claude_code', why: 'not_connected' }
-  if (!status && installed === false) return { toolId: 'claude_code', why: 'not_installed' }
+  if (installed === false && (hasOpenCode || !status)) return { toolId: 'claude_code', why: 'not_installed' }
   return limitedUntil ? { toolId: 'claude_code', why: 'over_limit', until: limitedUntil } : null
 }
 
@@ -77,7 +80,7 @@ export function agentFor(tools: readonly string[], here: ToolsHere): AgentPick {
     }
     if (tools.includes('opencode')) return { engine: 'opencode' }
   }
-  const insteadOf = lackOfClaude(here)
+  const insteadOf = lackOfClaude(here, hasOpenCode)
   if (!insteadOf) return { engine: 'claude_code' }
 
   // OpenCode stands in for Claude Code. Where only Claude Code is installed, it works on the platform's models itself.
@@ -208,7 +211,7 @@ export const mendOf = ({ toolId }: Lack): WayOn =>
   toolId === 'vask' ? { open: 'install', toolId } : inIntegrations(toolId)
 
 /** "To take over": Gemini may well be set up, but works only in stages that name it. */
-export const NOBODY_ELSE = 'nobody else here is set up to take over'
+const NOBODY_ELSE = 'nobody else here is set up to take over'
 
 export function lackText({ toolId, why, until }: Lack): string {
   const name = toolName(toolId)
@@ -223,7 +226,7 @@ export function lackText({ toolId, why, until }: Lack): string {
     case 'signed_out':
       return `${name} isn’t signed in any more.`
     case 'over_limit':
-      return `${name} is over its usage limit${limitEnd}, and ${NOBODY_ELSE}.`
+      return `${name} is over its usage limit${limitEnd}, and ${NOBODY_ELSE}. ${until ? 'Go on after that' : 'Try again later'}, or connect another agent in Integrations.`
     case 'no_chat':
       return `${name} has no chat model here that calls tools.`
     case 'no_images':

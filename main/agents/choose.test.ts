@@ -19,6 +19,12 @@ test.each<{
     agent: { engine: 'claude_code', reason: null },
   },
   {
+    what: 'OpenCode where a colleague has connected it, and only OpenCode is here',
+    installed: ['opencode'],
+    connected: ['claude_code'],
+    agent: { engine: 'opencode', reason: `Claude Code isn’t installed — ${ON_OPENCODE}` },
+  },
+  {
     what: 'OpenCode where it isn’t',
     installed: ['claude', 'opencode'],
     connected: [],
@@ -107,8 +113,16 @@ test.each<{
   expect(await resolveAgent(env, tools)).toMatchObject(agent)
 })
 
-test('a conversation stays with its agent', async () => {
+test('a conversation that a colleague has begun with Claude Code goes on with whoever is here', async () => {
   const { env } = await testAgents(['opencode'], { connected: ['claude_code'] })
+  expect(await chooseAgent('uuid', env, ['claude_code'], 'claude-sonnet-5')).toMatchObject({
+    engine: 'opencode',
+    reason: `Claude Code isn’t installed — ${ON_OPENCODE}`,
+  })
+})
+
+test('a conversation stays with its agent', async () => {
+  const { env } = await testAgents(['claude', 'opencode'], { connected: ['claude_code'] })
   const engineOf = async (session: string, model?: string) =>
     (await chooseAgent(session, env, ['claude_code'], model)).engine
   expect(await engineOf('ses_1')).toBe('opencode')

@@ -4,6 +4,7 @@
 import { type AgentPick, agentFor } from '../../common/who-can'
 import { isOpenCodeSession } from '../core/bridge/agent-labels'
 import type { Env } from '../core/platform'
+import { which } from '../core/process'
 import { adapterFor } from '../integrations'
 import { isHarnessLimited } from './limits/memory'
 import { insteadReason, whyInstead } from './limits/words'
@@ -24,6 +25,8 @@ export async function chooseAgent(
   if (isGeminiModel(lastModel)) {
     return isHarnessLimited('gemini') ? resolveAgent(env, tools) : { engine: 'gemini', reason: null }
   }
+  // A colleague may have begun the conversation on their computer, and this one lacks the program.
+  if (!(await which('claude', env))) return resolveAgent(env, tools)
   // On the platform's models, Claude Code doesn't use the user's own subscription, nor its limit.
   const isOnPlatform = isPlovinClaudeModel(lastModel)
   if (!isOnPlatform && isHarnessLimited('claude_code')) return resolveAgent(env, tools)

@@ -181,8 +181,7 @@ test('where the agent that stands in can’t begin, the error says which one to 
   const agent = { engine: 'claude_code', plovin: true, reason: 'Another works for it.', insteadOf } as const
   expect(await runAgentTurn(agents.turn('Build', { agent }))).toMatchObject({
     ok: false,
-    error:
-      'Claude Code isn’t connected, and nobody else here is set up to take over: connect it in Integrations. (The Plovin Platform has no chat model that calls tools.)',
+    error: 'Claude Code isn’t connected yet, and nobody else here is set up to take over.',
     way: { open: 'integrations', toolId: 'claude_code' },
   })
 })

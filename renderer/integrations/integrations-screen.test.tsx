@@ -223,6 +223,8 @@ describe('a program', () => {
     await expect
       .element(drawer('Claude Code').getByText('Over its usage limit until Mar 5, 2:07 PM'))
       .toBeVisible()
+    await expect.element(row('claude_code')).toHaveTextContent('Over its limit')
+    await expect.element(page.getByRole('radio', { name: /^Needs attention/ })).toHaveTextContent('1')
   })
 
   test('that calls itself signed in can be signed in to again, when its account refuses that', async () => {

@@ -4,7 +4,8 @@ import { useCallback, useEffect, useEffectEvent, useState } from 'react'
 import { useNavigate, useSearchParams } from 'react-router'
 import { needsAttention } from '../../common/tools'
 import type { ListedIntegration } from '../../main/integrations/records'
-import { stageTools } from '../projects/pipeline/stages/rules'
+import { useTemplates } from '../library/templates/data/templates'
+import { numbered, stagesUsing } from '../projects/pipeline/stages/rules'
 import { toolsOf } from '../projects/pipeline/stages/tool-statuses'
 import { useApi, useProject } from '../ui/data'
 import { pad2 } from '../ui/format'
@@ -12,9 +13,11 @@ import { Page } from '../ui/frame/page'
 import { Button, EmptyState, InlineAlert, keepInView, Loading, PageHeader, SegmentedControl } from '../ui/kit'
 import { useSelectedProject, useWorkspace } from '../ui/session'
 import {
+  areDeployments,
   catalogTool,
   groupRows,
   type IntegrationRow,
+  isOverLimit,
   mergeIntegrations,
   notifyIntegrationsChanged,
   orderRows,
@@ -31,7 +34,11 @@ type Filter = 'all' | 'connected' | 'attention'
 const FILTERS: { value: Filter; label: string; shows: (row: IntegrationRow) => boolean }[] = [
   { value: 'all', label: 'All', shows: () => true },
   { value: 'connected', label: 'Connected', shows: row => row.status === 'connected' },
-  { value: 'attention', label: 'Needs attention', shows: row => needsAttention(row.status) },
+  {
+    value: 'attention',
+    label: 'Needs attention',
+    shows: row => needsAttention(row.status) || isOverLimit(row),
+  },
 ]
 
 export function IntegrationsScreen() {
@@ -180,19 +187,30 @@ function useOwnerCrumb() {
 }
 
 /**
- * A row for each tool. Its stages are those of the selected project that call it; if there are none, those of the
- * standard pipeline.
+ * A row for each tool. Its stages are those of the selected project that it is for, or without a project those of the template that new
+ * projects get. A tool that none of them uses has the stages of the standard pipeline that could.
  */
 function useRowsWithStages(records: readonly ListedIntegration[]): IntegrationRow[] {
   const rows = orderRows(mergeIntegrations(records))
   const { selected } = useSelectedProject()
   const { data: project } = useProject(selected?.id)
-  if (!project) return rows
+  const { templates } = useTemplates()
+  // While the selected project is being loaded, nobody knows its stages.
+  const stages: Parameters<typeof stagesUsing>[1] =
+    project?.stages ?? (selected ? [] : numbered(templates[0]))
 
   const statuses = toolsOf(records)
   return rows.map(row => {
-    const callingStages = project.stages.filter(stage => stageTools(stage, statuses).includes(row.toolId))
-    return callingStages.length ? { ...row, stagesUsed: callingStages.map(({ number }) => number) } : row
+    const stagesOf = (toolId: string) => stagesUsing(toolId, stages, statuses)
+    const ownStages = stagesOf(row.toolId)
+    // OpenCode can stand in wherever a stage asks for Claude Code.
+    const usingStages = row.fallback && !ownStages.length ? stagesOf('claude_code') : ownStages
+    if (!usingStages.length) return row
+    return {
+      ...row,
+      stagesUsed: usingStages.map(({ number }) => number),
+      deploysOnly: areDeployments(usingStages.map(({ kind }) => kind)),
+    }
   })
 }
 

@@ -52,7 +52,13 @@ test.each<[string, Partial<IntegrationRow>, string | null, string | null]>([
     'slack',
     { status: 'token_expiring', tokenExpiry: '2026-03-01T12:00:00Z' },
     null,
-    'Token expires in 0 days: Notifications will stop on Mar 1 unless the token is rotated. Runs already in flight are not affected.',
+    'Token expired on Mar 1: Notifications are paused until the token is rotated.',
+  ],
+  [
+    'cloudflare',
+    { status: 'token_expiring', stagesUsed: [4, 5], deploysOnly: true },
+    null,
+    'Token expiring: Stage 04 will fail unless the token is rotated. Deploys already in flight are not affected.',
   ],
   [
     'linear',

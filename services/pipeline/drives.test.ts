@@ -112,9 +112,15 @@ test('a run that was cut off is told from one that failed, in the lists as well'
     await builder('PATCH', `/runs/${run.id}`, { status: 'failed', error }, as(drive))
     const [card] = (await builder('GET', '/projects')).data
     const { stages } = await project()
-    return [stages[1].status, stages[1].halt, card.state, card.activity.halt]
+    const [{ stages: stagesOfTeam }] = (await builder('GET', '/team')).data.projects
+    return [
+      card.state,
+      card.activity.halt,
+      ...[stages[1], stagesOfTeam[1]].flatMap(({ status, halt }) => [status, halt]),
+    ]
   }
-  expect(await endWith('interrupted', 1)).toEqual(['failed', 'interrupted', 'failed', 'interrupted'])
+  const cutOff = ['failed', 'interrupted']
+  expect(await endWith('interrupted', 1)).toEqual([...cutOff, ...cutOff, ...cutOff])
 })
 
 test('what a run needs before it can begin is told once, and forgotten when somebody takes it', async () => {

@@ -2,8 +2,8 @@
 // happens outside of its stages, as comments and releases, is added here.
 
 import type { ExpressionBuilder } from 'kysely'
-import { haltOf } from '../../common/whose-turn'
-import type { Project, ProjectActivity, ProjectCard } from '../../main/session/records'
+import { type Halt, haltOf } from '../../common/whose-turn'
+import type { Project, ProjectActivity, ProjectCard, Run } from '../../main/session/records'
 import type { Db } from '../storage/records'
 import type { Tables } from '../storage/tables'
 import { projectRecord } from './rows'
@@ -79,13 +79,21 @@ export const fullRecord = async (db: Db, project: ProjectState): Promise<Project
 export const stagesWithRuns = (db: Db) =>
   db
     .selectFrom('stages')
-    .leftJoin('runs', join => join.onRef('runs.id', '=', 'stages.last_run_id').on(isOpenOrDriven))
+    .leftJoin('runs', join => join.onRef('runs.id', '=', 'stages.last_run_id').on(isOpenDrivenOrFailed))
     .select(['stages.project_id', 'stages.number', 'stages.name', 'stages.kind', 'stages.status'])
     .select(['runs.waits_for as waitsFor', 'runs.drive_device as device'])
+    .select(['runs.status as runStatus', 'runs.error as runError'])
 
-/** Somebody may also work on a run that has ended, to mend what it has found. */
-const isOpenOrDriven = (run: ExpressionBuilder<Tables, 'runs'>) =>
-  run.or([run('runs.status', 'in', WAITING), run('runs.drive_device', 'is not', null)])
+/**
+ * Somebody may also work on a run that has ended, to mend what it has found. Of one that has failed, its error tells whether it was cut
+ * off.
+ */
+const isOpenDrivenOrFailed = (run: ExpressionBuilder<Tables, 'runs'>) =>
+  run.or([run('runs.status', 'in', [...WAITING, 'failed']), run('runs.drive_device', 'is not', null)])
+
+/** Why a run has come to nothing, as its row tells. */
+export const haltInRow = (status: Run['status'] | null, error: string | null): Halt | undefined =>
+  (status && haltOf({ status, error: error ? JSON.parse(error) : null })) || undefined
 
 /** The project, each stage with what its newest run waits for, who works on it, and why it has come to nothing. */
 export async function withRunDetails(db: Db, project: ProjectState): Promise<ProjectWithRuns> {
@@ -103,12 +111,11 @@ export async function withRunDetails(db: Db, project: ProjectState): Promise<Pro
     const run = runs.find(({ id }) => id === stage.last_run_id)
     if (!run) return stage
     const isOpen = WAITING.includes(run.status)
-    const halt = haltOf({ status: run.status, error: run.error ? JSON.parse(run.error) : null })
     return {
       ...stage,
       waitsFor: ((isOpen || run.drive_device) && run.waits_for) || undefined,
       device: run.drive_device ?? undefined,
-      halt: halt ?? undefined,
+      halt: haltInRow(run.status, run.error),
     }
   })
   return { ...project, stages }

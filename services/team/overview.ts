@@ -12,7 +12,7 @@ import type { House } from '../house'
 import { answer } from '../http/answers'
 import type { App } from '../http/caller'
 import { notFound } from '../http/refusal'
-import { stagesWithRuns } from '../pipeline/project-answers'
+import { haltInRow, stagesWithRuns } from '../pipeline/project-answers'
 import { acceptsZipped, answerPrepared, keptFor, oncePerChange, zip } from '../pipeline/project-lists'
 import type { Db } from '../storage/records'
 
@@ -195,9 +195,10 @@ async function readProjects(db: Db, workspaceId: string): Promise<TeamProject[]>
     .orderBy('stages.project_id')
     .orderBy('stages.number')
     .execute()
-  for (const { project_id, waitsFor, device, ...stage } of stages) {
+  for (const { project_id, waitsFor, device, runStatus, runError, ...stage } of stages) {
     const status = shownStatus({ ...stage, waitsFor, device })
-    byId.get(project_id)?.stages.push({ ...stage, status, memberIds: [] })
+    const halt = haltInRow(runStatus, runError)
+    byId.get(project_id)?.stages.push({ ...stage, status, memberIds: [], ...(halt && { halt }) })
   }
   return projects
 }

@@ -50,6 +50,9 @@ test.each<[string, number, number | null]>([
   ['resets 3pm (Nowhere/Town)', at('2030-07-01T10:00'), at('2030-07-01T15:00')],
   ['resets 15:05 (Europe/Berlin)', utc('2030-07-01T10:00'), utc('2030-07-01T13:05')],
   ['resets at 2030-07-03T15:05:00Z', utc('2030-07-01T10:00'), utc('2030-07-03T15:05')],
+  ['available after 2030-07-04', utc('2030-07-01T10:00'), utc('2030-07-04T00:00')],
+  ['retry after 4/7/2030', utc('2030-07-01T10:00'), null],
+  ['resets Jan 5, 2030', at('2030-01-07T10:00'), at('2030-01-05T00:00')],
   ['Claude AI usage limit reached|1909148400', utc('2030-07-01T10:00'), utc('2030-07-01T15:00')],
   ['resets soon', 0, null],
   ['resets Monday', 0, null],
@@ -238,7 +241,7 @@ test('a turn that nobody can go on with tells of the limit first, until the tool
   agents.planTurn(/Build/, [{ say: 'Half of it.' }, { fail: LIMIT }])
   const build = () => runAgentTurn(agents.turn('Build', { agent: claude }))
   const error = expect.stringMatching(
-    /^Claude Code is over its usage limit until .+:00 .M, and Claude Code on Plovin Platform models couldn’t take over: The Plovin Platform has no chat model that calls tools\.$/,
+    /^Claude Code is over its usage limit until .+:00 .M, and nobody else here is set up to take over\. Go on after that, or connect another agent in Integrations\.$/,
   )
   expect(await build()).toMatchObject({ ok: false, error })
   // As the stages do.

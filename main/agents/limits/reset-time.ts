@@ -6,7 +6,7 @@ const DAY_MS = 24 * 60 * 60_000
 const HOUR_MS = 60 * 60_000
 const MINUTE_MS = 60_000
 
-/** A date that has passed by more than this is meant for the next year. */
+/** A date without a year that has passed by more than this is meant for the next one. */
 const STILL_TODAY_MS = 12 * HOUR_MS
 
 const MONTHS = ['jan', 'feb', 'mar', 'apr', 'may', 'jun', 'jul', 'aug', 'sep', 'oct', 'nov', 'dec']
@@ -26,8 +26,9 @@ const TIME_OF_24 = new RegExp(String.raw`${WORD}(?:at\s+)?(\d{1,2}):(\d{2})\b()$
 
 /** "Claude AI usage limit reached|1719763200" */
 const STAMP = /\blimit reached\|(\d{10})(?:\d{3})?\b/i
+/** "resets at 2030-07-03T15:05:00Z", "available after 2030-07-03" */
 const ISO = new RegExp(
-  String.raw`${WORD}(?:at\s+|on\s+)?(\d{4}-\d\d-\d\d(?:[T ]\d\d:\d\d(?::\d\d(?:\.\d+)?)?(?:Z|[+-]\d\d:?\d\d)?)?)`,
+  String.raw`(?:${WORD}|\bavailable\s+(?:again\s+)?)(?:(?:at|on|after|from)\s+)?(\d{4}-\d\d-\d\d(?:[T ]\d\d:\d\d(?::\d\d(?:\.\d+)?)?(?:Z|[+-]\d\d:?\d\d)?)?)`,
   'i',
 )
 
@@ -49,9 +50,10 @@ function datedReset(error: string, now: number): number | null {
   if (month < 0) return null
   const resetIn = (inYear: number) =>
     fromZoned([inYear, month, Number(day), hourOf(hour, amOrPm), Number(minute ?? 0)], zone)
-  const nearestYear = Number(year ?? new Date(now).getFullYear())
-  const reset = resetIn(nearestYear)
-  return reset < now - STILL_TODAY_MS ? resetIn(nearestYear + 1) : reset
+  if (year) return resetIn(Number(year))
+  const thisYear = new Date(now).getFullYear()
+  const reset = resetIn(thisYear)
+  return reset < now - STILL_TODAY_MS ? resetIn(thisYear + 1) : reset
 }
 
 function timeOfDayReset(error: string, now: number): number | null {

@@ -18,8 +18,8 @@ const BEFORE = [
   /\bretry-?(?:delay|after)["']?\s*[:=]\s*["']?/i,
 ]
 const ABOUT = /^(?:about|around|approximately|another|at least|up to|less than|~)\s*/i
-/** "120", as in HTTP's header Retry-After. */
-const BARE_SECONDS = /^(\d+)\b(?!\s*[a-z:])/i
+/** "120", as in HTTP's header Retry-After. A date begins with a number, too: "2027-01-04", "1/4/2027". */
+const BARE_SECONDS = /^(\d+)\b(?!\s*[a-z:]|[-/.]\d)/i
 
 const WORDS: Record<string, number> = {
   'half a': 0.5,

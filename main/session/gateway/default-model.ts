@@ -16,6 +16,8 @@ export interface ModelChoice {
   error: string | null
   /** The gateway lets this account use no model, not even the chosen one. */
   refusal?: { message: string }
+  /** The gateway gives no answer now, so nobody knows which models there are. */
+  unknown?: true
 }
 
 const file = settingsFile<{ defaultModel: string | null }>('plovin-platform.json')
@@ -36,7 +38,7 @@ export async function models(): Promise<ModelChoice> {
       chosen,
       effective: chosen,
       error: message,
-      ...(isRefused && { refusal: { message } }),
+      ...(isRefused ? { refusal: { message } } : { unknown: true }),
     }
   }
   const usableModels = codingModels(catalog.data)
@@ -66,8 +68,7 @@ export async function setDefaultModel(model: unknown): Promise<Result<ModelChoic
 }
 
 export async function effectiveModel(): Promise<Result<{ model: string; chosen: boolean }>> {
-  const { chosen, effective, error } = await models()
-  return effective
-    ? ok({ model: effective, chosen: effective === chosen })
-    : fail('no_model', error ?? 'No Plovin Platform model is available.')
+  const { chosen, effective, error, unknown } = await models()
+  if (effective) return ok({ model: effective, chosen: effective === chosen })
+  return fail(unknown ? 'not_available' : 'no_model', error ?? 'No Plovin Platform model is available.')
 }

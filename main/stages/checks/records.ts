@@ -141,6 +141,8 @@ export type FixEnd = 'done' | 'blocked' | 'failed' | 'stopped'
 export type Stage07Event =
   /** Work on the run begins, or goes on after a break. */
   | { type: 'round' }
+  /** Nothing is left to do, and the run waits for people. */
+  | { type: 'round-end' }
   | { type: 'policy'; override: TestingOverrides | null; effective: TestingPolicy }
   /** This run has taken the place of earlier ones: so many of their findings were still open, and are closed now. */
   | { type: 'superseded'; runs: number[]; findings: number }

@@ -231,13 +231,15 @@ test('the time that a run waits between two rounds isn’t its own', () => {
   const events = [
     ['round', '01T09:00'],
     ['check', '01T09:10'],
+    ['artifact', '01T09:11'],
+    ['round-end', '01T09:12'],
     ['dismissed', '01T18:00'],
     ['round', '02T09:00'],
     ['fix-start', '02T09:05'],
     ['round', '03T12:00'],
     ['check-start', '03T12:01'],
   ].map(([type, at]) => ({ type, ts: `2026-03-${at}:00.000Z` }) as LoggedEvent)
-  expect(view(memory({}, { events })).workedSince).toBe('2026-03-03T11:45:00.000Z')
+  expect(view(memory({}, { events })).workedSince).toBe('2026-03-03T11:43:00.000Z')
   expect(view(memory()).workedSince).toBeNull()
 })
 

@@ -81,7 +81,6 @@ function blank(): Omit<Stage09Memory, keyof StageRecord> {
     locale: null,
     agent: 'claude_code',
     model: null,
-    accountError: null,
     accountUser: null,
     report: null,
     reportText: null,

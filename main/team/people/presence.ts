@@ -38,6 +38,9 @@ export async function report(shownInWindow: unknown): Promise<void> {
   }
 }
 
+/** The project that is on the screen, or was last. Null: the window hasn't said. */
+export const projectShown = (): string | null => currentReport?.projectId ?? null
+
 /** Called when the application ends. It doesn't wait for this, so the message may not arrive. */
 export function goOffline(): void {
   if (!heartbeat) return

@@ -1,6 +1,7 @@
 // The people of a workspace: who is there, and what they work on.
 
 import type { Role } from '../../../common/roles'
+import type { Halt } from '../../../common/whose-turn'
 import type { StageKind, StageStatus } from '../../session/records'
 
 export type PresenceStatus = 'active' | 'idle' | 'offline'
@@ -25,8 +26,16 @@ export interface TeamProject {
   id: string
   name: string
   repository: string
-  /** `memberIds` are the members who work on the stage. */
-  stages: { number: number; name: string; kind: StageKind; status: StageStatus; memberIds: string[] }[]
+  stages: {
+    number: number
+    name: string
+    kind: StageKind
+    status: StageStatus
+    /** The members who work on the stage. */
+    memberIds: string[]
+    /** Why its newest run has come to nothing. */
+    halt?: Halt
+  }[]
 }
 
 export interface TeamMember {

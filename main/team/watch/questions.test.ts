@@ -20,6 +20,7 @@ import { failedShop } from '../../stages/test-deploy/diagnosis/for-tests'
 import { stage08 } from '../../stages/test-deploy/operations'
 import { store } from '../../stages/test-deploy/store'
 import { registerNotices } from '../notices'
+import { report } from '../people/presence'
 import type { InboxItem } from '../records'
 import { lookAtQuestions, tellHeldUp } from './questions'
 import { watchStages } from './stages'
@@ -32,6 +33,12 @@ test('what an agent asks is told when nobody looks at the stage, each question o
   watchStages()
   must(await listProjects())
   const window = t.shell.windows.create()
+  // Whoever looks at this stage of another project hasn't seen it here.
+  const show = (projectId: string) => report({ projectId, stageNumber: 1 })
+  onTestFinished(() => report(null))
+  await show('prj_another123')
+  Object.assign(window, { url: 'https://plovin.invalid/index.html#/pipeline/stage/1' })
+  window.state.focused = true
   const look = async () => {
     for (let looks = 0; looks < 3; looks++) await lookAtQuestions()
     const inbox = (await t.shell.ask('notifications:get-inbox')) as InboxItem[]
@@ -52,8 +59,7 @@ test('what an agent asks is told when nobody looks at the stage, each question o
   expect(await look()).toEqual([asked])
   expect((await t.shell.ask('notifications:get-inbox')) as InboxItem[]).toMatchObject([{ kind: 'pipeline' }])
   await atRest()
-  Object.assign(window, { url: 'https://plovin.invalid/index.html#/pipeline/stage/1' })
-  window.state.focused = true
+  await show(t.id)
   expect(await look()).toEqual([asked])
 })
 

@@ -12,6 +12,7 @@ import type { ProjectCard, Stage, StageStatus } from '../../session/records'
 import { type HeldUp, onHeldUp } from '../../stages/starters'
 import { settleWaits, tell } from '../notices'
 import { stageTag } from '../notices/detectors'
+import { projectShown } from '../people/presence'
 import { repeatLook } from './beat'
 import { isStageTarget, isWithTeammate, openStage } from './stage-notices'
 import { knownProjects, reread } from './stages'
@@ -61,8 +62,8 @@ interface LastLook {
 const lastLooks = new Map<string, LastLook>()
 /** Ids of the runs that this computer has worked on. */
 const ownRuns = new Set<string>()
-/** When the user has last looked at a stage's screen, by the stages' numbers. */
-const lookedAt = new Map<number, number>()
+/** When the user has last looked at a stage's screen, by project and stage, as "prj_1 6". */
+const lookedAt = new Map<string, number>()
 
 export function watchQuestions(): void {
   onHeldUp(tellHeldUp)
@@ -107,7 +108,7 @@ async function followStage(view: StageView, project: ProjectCard): Promise<void>
 
   // Between two steps a stage may seem to stand still for a moment, so it has to be the same at two looks.
   if (!standstill || !isSame || isTold) return
-  if (Date.now() - (lookedAt.get(stage.number) ?? 0) < AWAY_MS) return
+  if (Date.now() - (lookedAt.get(key) ?? 0) < AWAY_MS) return
   lastLooks.set(key, { ...thisLook, isTold: true })
   // Colleagues may have this stage on their screens without working on it. They aren't told.
   if (!run || !(ownRuns.has(run.id) || run.triggeredBy === (await ownMemberId()))) return
@@ -168,5 +169,6 @@ function noteLook(): void {
   const window = windowInFront()
   if (!window || shell().power.isIdle()) return
   const number = /#\/pipeline\/stage\/(\d+)/.exec(window.url)?.[1]
-  if (number) lookedAt.set(Number(number), Date.now())
+  const projectId = projectShown()
+  if (number && projectId) lookedAt.set(`${projectId} ${number}`, Date.now())
 }

@@ -2,7 +2,15 @@
 export { notifyIntegrationsChanged, useIntegrationsChanged } from './changes'
 export { orderRows } from './groups'
 export { useOpenIntegrations, useWayBack } from './open'
-export { groupRows, type IntegrationGroup, type IntegrationRow, mergeIntegrations, shortAgo } from './rows'
+export {
+  areDeployments,
+  groupRows,
+  type IntegrationGroup,
+  type IntegrationRow,
+  isOverLimit,
+  mergeIntegrations,
+  shortAgo,
+} from './rows'
 export { ToolBrandIcon, ToolIcon, toolIconComponent } from './tool-icon'
 export { catalogTool, LOCAL_CLI, MCP_TOOL, TOOL_CATALOG, type ToolSetup } from './tools'
 export {

@@ -1,4 +1,5 @@
 /** The catalog joined with what the workspace has connected: a row for every tool, in groups. */
+import { makes, STAGE_KINDS, type StageKind } from '../../../common/stage-kinds'
 import type { IntegrationRecord, ListedIntegration } from '../../../main/integrations/records'
 import { TOOL_GROUPS } from './groups'
 import { TOOL_CATALOG, type ToolSetup } from './tools'
@@ -10,6 +11,8 @@ export interface IntegrationRow
   > {
   purpose: string
   stagesUsed: readonly number[]
+  /** Whether only deployments use it. */
+  deploysOnly: boolean
   /** ISO time until which the subscription that this computer uses has reached its limit. */
   limitedUntil?: string
   setup: ToolSetup | null
@@ -19,6 +22,9 @@ export interface IntegrationRow
   provider: boolean
 }
 
+export const areDeployments = (kinds: readonly (StageKind | undefined)[]): boolean =>
+  kinds.length > 0 && kinds.every(kind => kind && makes(kind, 'deployment'))
+
 export function mergeIntegrations(records: readonly ListedIntegration[]): IntegrationRow[] {
   const byTool = new Map(records.map(record => [record.toolId, record]))
   return TOOL_CATALOG.map(({ id, fallback = false, provider = false, ...tool }) => {
@@ -27,6 +33,7 @@ export function mergeIntegrations(records: readonly ListedIntegration[]): Integr
     return {
       ...tool,
       toolId: id,
+      deploysOnly: areDeployments(tool.stagesUsed.map(number => STAGE_KINDS[number - 1])),
       fallback,
       provider,
       status,
@@ -39,6 +46,10 @@ export function mergeIntegrations(records: readonly ListedIntegration[]): Integr
     }
   })
 }
+
+/** Connected, but of no use until its subscription's usage limit ends. */
+export const isOverLimit = ({ status, limitedUntil }: IntegrationRow): boolean =>
+  status === 'connected' && limitedUntil !== undefined
 
 export interface IntegrationGroup {
   label: string

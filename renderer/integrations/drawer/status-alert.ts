@@ -48,18 +48,30 @@ function withoutConnection(row: IntegrationRow): string {
     : `Stages don’t wait on ${name}; it sends notifications once it’s connected.`
 }
 
-function expiryAlert({ tokenExpiry, stagesUsed }: IntegrationRow, now: number): StatusAlert {
-  const days = Math.max(0, Math.ceil((Date.parse(tokenExpiry ?? '') - now) / DAY_MS))
+function expiryAlert({ tokenExpiry, stagesUsed, deploysOnly }: IntegrationRow, now: number): StatusAlert {
+  const timeLeft = tokenExpiry ? Date.parse(tokenExpiry) - now : null
+  const inFlight = `${deploysOnly ? 'Deploys' : 'Runs'} already in flight are not affected.`
+  if (timeLeft !== null && timeLeft <= 0) {
+    const consequence = stagesUsed.length
+      ? `${capitalized(stagesProse(stagesUsed))} can’t use it`
+      : 'Notifications are paused'
+    return {
+      tone: 'danger',
+      title: `Token expired on ${formatDate(tokenExpiry)}`,
+      body: `${consequence} until the token is rotated.`,
+    }
+  }
   const consequence = stagesUsed.length
     ? `Stage ${pad2(Math.min(...stagesUsed))} will fail`
     : 'Notifications will stop'
   const when = tokenExpiry ? ` on ${formatDate(tokenExpiry)}` : ''
-  // Stages 08 and 10 are the deployments.
-  const onlyDeploys = stagesUsed.length > 0 && stagesUsed.every(stage => stage === 8 || stage === 10)
   return {
     tone: 'warning',
-    title: tokenExpiry ? `Token expires in ${counted(days, 'day')}` : 'Token expiring',
-    body: `${consequence}${when} unless the token is rotated. ${onlyDeploys ? 'Deploys' : 'Runs'} already in flight are not affected.`,
+    title:
+      timeLeft === null
+        ? 'Token expiring'
+        : `Token expires in ${counted(Math.ceil(timeLeft / DAY_MS), 'day')}`,
+    body: `${consequence}${when} unless the token is rotated. ${inFlight}`,
   }
 }
 

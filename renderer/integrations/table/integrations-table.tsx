@@ -1,11 +1,12 @@
 /** The table of all tools, by group: how each is connected, which stages use it, and its state. */
 import { Activity, Clock, PanelRight } from 'lucide-react'
-import { OS } from '../../ui/format'
+import { formatReset, OS } from '../../ui/format'
 import { MenuItem, Pill, RowMenu, StatusDot, Table, TBody, TD, TH, THead, TR } from '../../ui/kit'
 import {
   CONNECTION_LABEL,
   type IntegrationGroup,
   type IntegrationRow,
+  isOverLimit,
   STATUS_META,
   shortAgo,
   stagesCell,
@@ -136,8 +137,16 @@ function Row({ row, active, testing, onSelect, onTest }: RowProps) {
   )
 }
 
-function Status({ row: { setup, status } }: { row: IntegrationRow }) {
+function Status({ row }: { row: IntegrationRow }) {
+  const { setup, status, limitedUntil } = row
   if (!setup && status === 'disconnected') return <Pill icon={Clock}>Coming soon</Pill>
+  if (isOverLimit(row)) {
+    return (
+      <StatusDot tone="warning" title={`Over its usage limit until ${formatReset(limitedUntil!)}`}>
+        Over its limit
+      </StatusDot>
+    )
+  }
   const { label, tone } = STATUS_META[status]
   return <StatusDot tone={tone}>{label}</StatusDot>
 }

@@ -42,8 +42,8 @@ test('every tool that the template calls stands there with its stages, and one i
   await expect
     .element(page.getByText(/^We scanned this computer for the 12 tools Standard MVP uses\./))
     .toBeVisible()
-  await expect.element(row('Claude Code').getByText('01 · 02 · 06 · 09')).toBeVisible()
-  await expect.element(page.getByText('1 of 12 ready · 10 need attention · 1 set up later')).toBeVisible()
+  await expect.element(row('Claude Code').getByText('01 · 02 · 03 · 04 · 05 · 06 · 07 · 09')).toBeVisible()
+  await expect.element(page.getByText('1 of 12 ready · 9 need attention · 2 set up later')).toBeVisible()
   expect(page.getByRole('row').elements()).toHaveLength(13)
   await expectAccessible()
 
@@ -85,7 +85,8 @@ test('GitHub that can’t be asked holds nothing up', async () => {
     'templates:list': () => ok([{ ...BUILT_IN_STANDARD, stages: [{ ...first!, tools: ['github'] }] }]),
     'repos:status': () => refused('The keyring is locked.'),
   })
-  await expect.element(page.getByText('0 of 1 ready · 1 needs attention')).toBeVisible()
+  // Beside it stands the agent, which the stage needs though it doesn't name one.
+  await expect.element(page.getByText('1 of 2 ready · 1 needs attention')).toBeVisible()
   await expect.element(row('GitHub').getByText('The keyring is locked.')).toBeVisible()
   await expect.element(button('Scan again')).toBeEnabled()
   await button('Try again').click()

@@ -2,21 +2,31 @@
 import type { ListedIntegration } from '../../../main/integrations/records'
 import type { PipelineTemplate } from '../../../main/session/records'
 import { mergeIntegrations } from '../../integrations/catalog'
+import { numbered, stagesUsing } from '../../projects/pipeline/stages/rules'
 import { toolsOf } from '../../projects/pipeline/stages/tool-statuses'
 import { needsOf } from '../../projects/stage-needs'
-import type { Loaded } from '../../ui/data'
+import { type Loaded, usePolling } from '../../ui/data'
 import { toolName } from '../../ui/format'
 import { useScans } from './scans'
 import { viewOf } from './tool-view'
 import type { ListedTool } from './tools-table'
 
+const PLATFORM_MS = 3000
+
 export function useTemplateTools(
   template: PipelineTemplate | null,
-  workspace: Pick<Loaded<ListedIntegration[]>, 'data' | 'loading'>,
+  workspace: Pick<Loaded<ListedIntegration[]>, 'data' | 'loading' | 'reload'>,
 ) {
-  const toolsHere = workspace.data && toolsOf(workspace.data)
-  const rows = mergeIntegrations(workspace.data ?? [])
-    .map(row => ({ ...row, stagesUsed: stagesCalling(row.toolId, template) }))
+  const { data, reload } = workspace
+  const toolsHere = data && toolsOf(data)
+  const isPlatformUnknown = data !== null && !toolsHere?.get('plovin_platform')?.models
+  // The list doesn't wait for a server that takes its time to name its models.
+  usePolling(reload, { everyMs: PLATFORM_MS, isActive: isPlatformUnknown })
+  const rows = mergeIntegrations(data ?? [])
+    .map(row => ({
+      ...row,
+      stagesUsed: stagesUsing(row.toolId, numbered(template), toolsHere).map(({ number }) => number),
+    }))
     .filter(({ stagesUsed }) => stagesUsed.length > 0)
   const { scans, scanOne, scanAll } = useScans(rows.map(({ toolId }) => toolId))
 
@@ -40,7 +50,3 @@ export function useTemplateTools(
     scanAll,
   }
 }
-
-/** The numbers of the stages that call the tool. */
-const stagesCalling = (toolId: string, template: PipelineTemplate | null): number[] =>
-  template?.stages.flatMap(({ tools }, index) => (tools.includes(toolId) ? [index + 1] : [])) ?? []

@@ -130,3 +130,10 @@ test('a tool that can’t be set up yet is for later, unless the workspace has i
     'ready',
   ])
 })
+
+test('nobody has to sign in for the models of the server, also while it hasn’t named them yet', () => {
+  const platform = tool({ toolId: 'plovin_platform', setup: 'mcp', status: 'disconnected' })
+  const signedOut = mcp({ toolId: 'plovin_platform', kind: 'oauth', authorized: false })
+  expect(shown(platform, signedOut)).toEqual(['Checking', 'asking the server for its models', null])
+  expect(shown({ ...platform, models: { chat: true } }, signedOut)[0]).toBe('Ready')
+})

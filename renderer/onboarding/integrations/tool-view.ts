@@ -87,7 +87,9 @@ export function viewOf(
     return notSetUp(`not available on ${OS.thisDevice} yet`)
   }
   // The user's Plovin account gives them the platform's models without the workspace having connected it.
-  if (toolId === 'plovin_platform' && models && (!status || status === 'disconnected')) {
+  if (toolId === 'plovin_platform' && (!status || status === 'disconnected')) {
+    // Nobody has to sign in for them. The server may only need longer for its answer.
+    if (!models) return { ...CHECKING, detail: 'asking the server for its models', later: true }
     if (models.chat) return { ...READY, detail: 'with your Plovin account' }
     return notSetUp('no models on this server')
   }

@@ -82,10 +82,15 @@ export function useTemplateSaving(allTemplates: readonly PipelineTemplate[]) {
       const message = `${input.name} was saved as a draft but couldn’t be published: ${published.error.message}`
       return { ok: false, error: { ...published.error, message } }
     }
-    setDrafts(null)
 
-    // Should this fail, the template is still there to be picked: the user isn't stopped for it.
-    if (isDefault) await save(() => bridge.update(id, published.data.version, { ...input, isDefault }))
+    if (isDefault) {
+      const asDefault = await save(() => bridge.update(id, published.data.version, { ...input, isDefault }))
+      if (!asDefault.ok) {
+        const message = `${input.name} is published, but couldn’t become the default: ${asDefault.error.message} “Continue” tries that again.`
+        return { ok: false, error: { ...asDefault.error, message } }
+      }
+    }
+    setDrafts(null)
     return published
   }
 

@@ -1,5 +1,6 @@
 /** The head of the pipeline: what it is, how far it has come, and what holds all of it. */
 import { Play } from 'lucide-react'
+import { standingOf } from '../../../common/whose-turn'
 import type { Project } from '../../../main/session/records'
 import { InlineAlert, PageHeader, SegmentedControl, SegmentedProgress, segmentOf } from '../../ui/kit'
 import { OnlineButton, StageActionsGuard } from '../../ui/session'
@@ -71,7 +72,7 @@ function Progress({ project }: { project: Project }) {
         {label}
       </p>
       <SegmentedProgress
-        segments={project.stages.map(({ status }) => segmentOf(status))}
+        segments={project.stages.map(stage => segmentOf(standingOf(stage)))}
         titles={project.stages.map(({ number, name }) => `${number}. ${name}`)}
         label={label}
       />

@@ -322,7 +322,7 @@ describe('the loop', () => {
       ['prj_tidewatch', { kind: 'feature', title: 'Tide tables', description: null }],
     ])
     await expectAccessible()
-    await button('Close').click()
+    await userEvent.keyboard('{Escape}')
     await expect.element(button('Iteration 3')).toHaveFocus()
   })
 

@@ -33,7 +33,7 @@ export {
   DocumentActions,
 } from './frame/approved-actions'
 export { useAutoStart } from './frame/auto-start'
-export { NOT_SENT, useFeedbackDraft } from './frame/feedback-draft'
+export { NOT_TAKEN, useFeedbackDraft } from './frame/feedback-draft'
 export { Middle, PanesWithRail } from './frame/layout'
 export { type Neighbours, neighboursOf, OpenStageContext, useNeighbours } from './frame/neighbours'
 export { openTab } from './frame/open-tab'

@@ -177,6 +177,9 @@ describe('a list in review', () => {
     const failed = runOf(3, { status: 'failed', triggeredBy: 'mbr_ines1234', inputs })
     push('pipeline:stage02-event', { ...listed, run: failed, error: 'It broke.', failure: 'error' })
     await expect.element(field('Feedback for the next run')).toHaveValue('Shorter.')
+    await button('Approve PRODUCT.md').click()
+    await expect.element(page.getByRole('dialog')).toHaveTextContent('The run that got this has failed.')
+    await button('Go back').click()
     // Once: what the user deletes stays deleted.
     await field('Feedback for the next run').fill('')
     push('pipeline:stage02-event', { ...listed, working })
@@ -191,7 +194,9 @@ describe('a list in review', () => {
     push('pipeline:stage02-event', { ...listed, phase: 'approved', stage: stageOf(2, APPROVED) })
     await expect.element(button('Regenerate with feedback')).not.toBeInTheDocument()
     await expect.element(field('Feedback for the next run')).toHaveValue('Merge the two.')
-    await expect.element(page.getByText('Not sent. It can go with the next change.')).toBeVisible()
+    await expect
+      .element(page.getByText('Nobody has worked on this. It can go with the next change.'))
+      .toBeVisible()
     await field('Feedback for the next run').clear()
     await expect.element(field('Feedback for the next run')).not.toBeInTheDocument()
   })

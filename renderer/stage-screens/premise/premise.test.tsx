@@ -445,7 +445,9 @@ describe('a document', () => {
     await render(<App />)
     await field('Message to the agent').fill('Tighten it.')
     push('pipeline:stage01-event', { ...reviewing, phase: 'approved', stage: stageOf(1, APPROVED) })
-    await expect.element(page.getByText('Not sent. It can go with the next change.')).toBeVisible()
+    await expect
+      .element(page.getByText('Nobody has worked on this. It can go with the next change.'))
+      .toBeVisible()
     await expect.element(field('Message to the agent')).toHaveValue('Tighten it.')
     await expect.element(button('Send to the agent')).not.toBeInTheDocument()
     await field('Message to the agent').clear()

@@ -48,7 +48,6 @@ function Loaded({ handle }: { handle: LoadedStage01 }) {
   const composer = useRef<HTMLTextAreaElement>(null)
   const [doc, setDoc] = useShownDocument(state)
 
-  const hasFailedToAnswer = stage.status === 'failed' && !working && phase === 'answering'
   return (
     <StagePage
       handle={isErrorRepeated ? { ...handle, error: null } : handle}
@@ -77,7 +76,7 @@ function Loaded({ handle }: { handle: LoadedStage01 }) {
           remembered={handle.remembered}
           doc={doc}
           onDoc={setDoc}
-          phase={hasFailedToAnswer ? 'not_started' : phase}
+          phase={phase}
           working={working !== null}
           changeRequest={changeRequestOf(state, handle, doc, busy)}
           edit={{

@@ -1,8 +1,11 @@
 /** Stands in the place of the steps while nothing can be deployed: what a deployment will do, and the button that opens its setup. */
 import { Server, Settings } from 'lucide-react'
+import { useNavigate } from 'react-router'
 import { deployRouteOf } from '../../../common/deployments'
 import type { DeployRoute } from '../../../main/deploy/records'
 import type { Stage08View } from '../../../main/stages/test-deploy/records'
+import { openTemplate } from '../../projects/navigation'
+import { useProject } from '../../ui/data'
 import { OS, pad2 } from '../../ui/format'
 import { Button, ToolChip } from '../../ui/kit'
 import { StageActionsGuard } from '../../ui/session'
@@ -64,6 +67,9 @@ const STEPS: Record<DeployRoute, readonly PlannedStep[]> = {
 const DOCKER_INTRO =
   'Choose the address the project answers at, the container’s port and what the smoke test checks.'
 
+const NO_SERVER =
+  'Without a server of your own, a hosting service can take the deployments: add Vercel or GitHub Actions to this stage in the pipeline’s template, then resync the project.'
+
 /** What the user has to choose before the first deployment, or which tool is to be connected first. */
 function introOf({
   stage,
@@ -85,7 +91,7 @@ function introOf({
       }`
     case 'docker':
       if (!facts.host) {
-        return 'The container runs on the remote Docker host saved in Integrations → Docker. Add it there, then choose the test address here.'
+        return `The container runs on the remote Docker host saved in Integrations → Docker. Add it there, then choose the test address here. ${NO_SERVER}`
       }
       return pendingPhase
         ? `${DOCKER_INTRO} Phase ${pendingPhase.number} · ${pendingPhase.name} deploys as soon as it’s saved.`
@@ -135,6 +141,19 @@ export function DeployEmpty({ handle, onSetup }: DeployEmptyProps) {
           </Button>
         </StageActionsGuard>
       )}
+      {route === 'docker' && !state.facts.host && <OpenTemplate projectId={state.projectId} />}
     </PlannedWork>
+  )
+}
+
+/** Leads to where the stage can be given a hosting service. A pipeline that its repository describes has no template. */
+function OpenTemplate({ projectId }: { projectId: string }) {
+  const navigate = useNavigate()
+  const templateId = useProject(projectId).data?.templateId
+  if (!templateId) return null
+  return (
+    <Button onClick={() => navigate('/templates', { state: openTemplate(templateId) })}>
+      Use a hosting service
+    </Button>
   )
 }

@@ -9,6 +9,7 @@ import { RollbackDialog } from './dialogs/rollback-dialog'
 import { Header08 } from './header'
 import { Notices08 } from './notices'
 import { Rail } from './rail/rail'
+import { leftSetup } from './setup/left-setup'
 import { SetupDialog } from './setup/setup-dialog'
 import { StepsPanel } from './steps/steps-panel'
 import { type LoadedStage08, useStage08 } from './use-stage08'
@@ -56,9 +57,14 @@ function Loaded({ handle }: { handle: LoadedStage08 }) {
   )
 }
 
-/** Which dialog is open. The one for the setup opens by itself as soon as a deployment that the user wants lacks only the setup. */
+/**
+ * Which dialog is open. The one for the setup opens by itself as soon as a deployment that the user wants lacks only the setup, and when
+ * they come back from Integrations, where it has sent them.
+ */
 function useDialogs(handle: LoadedStage08) {
-  const [dialog, openDialog] = useState<Dialog08 | null>(null)
+  const [dialog, openDialog] = useState<Dialog08 | null>(() =>
+    leftSetup(handle.state.projectId) ? 'setup' : null,
+  )
   const isSetupWanted = useIsSetupWanted(handle)
   const [wasSetupWanted, setWasSetupWanted] = useState(false)
   if (isSetupWanted !== wasSetupWanted) {

@@ -1,10 +1,10 @@
 /** A table of all projects and their stages: the state of each stage, and who is working on it. */
 import { Check, Folder } from 'lucide-react'
 import { memo, useDeferredValue } from 'react'
-import type { StageStatus } from '../../../main/session/records'
+import { standingOf } from '../../../common/whose-turn'
 import type { TeamMember, TeamProject } from '../../../main/team/records'
 import { pad2 } from '../../ui/format'
-import { cx, Icon, STAGE_STATUS_LABEL } from '../../ui/kit'
+import { cx, Icon, STAGE_STATUS_LABEL, type StageStanding } from '../../ui/kit'
 import { TeamAvatar } from '../common'
 import styles from './pipeline-map.module.css'
 
@@ -19,11 +19,12 @@ const FIRST_ROWS = 10
 
 type Tone = 'done' | 'progress' | 'review' | 'failed' | 'idle'
 
-const CELL_TONE: Readonly<Record<StageStatus, Tone>> = {
+const CELL_TONE: Readonly<Record<StageStanding, Tone>> = {
   done: 'done',
   running: 'progress',
   queued: 'progress',
   needs_review: 'review',
+  interrupted: 'review',
   failed: 'failed',
   not_started: 'idle',
 }
@@ -125,11 +126,12 @@ function Cell({
   const stage = project.stages.find(each => each.number === number)
   if (!stage) return null
   const { name, status } = stage
-  const tone = CELL_TONE[status]
+  const standing = standingOf(stage)
+  const tone = CELL_TONE[standing]
   const membersHere = membersOnStage(stage, members)
   const label = [
     `${project.name} · ${pad2(number)} ${name}`,
-    STAGE_STATUS_LABEL[status],
+    STAGE_STATUS_LABEL[standing],
     membersHere.map(({ displayName }) => displayName).join(', '),
   ]
     .filter(Boolean)

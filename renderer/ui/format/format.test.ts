@@ -90,6 +90,7 @@ test.each<Case>([
   [format.formatTokens, [1e9], '1.0B'],
   [format.formatCost, [1.5], 'US$1.50'],
   [format.formatCost, [0], null],
+  [format.formatCost, [0.004], '<US$0.01'],
   [format.formatPartCost, [1.5], '$1.50'],
   [format.formatUsd, [0.004], '<$0.01'],
   [format.formatUsd, [1234.5], '$1,234.50'],

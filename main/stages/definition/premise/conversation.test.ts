@@ -107,6 +107,18 @@ test.each([
   expect(promptOf({ ...record, project: { ...record.project, source } }, { isResumed: false })).toBe(prompt)
 })
 
+test('what a repository says of itself, no person has said', () => {
+  const record = recordNamed('premise session turn')
+  const { premise } = record.project
+  const first = (project: object) =>
+    view({ ...record, project: { ...record.project, ...project } }).conversation.find(
+      ({ kind }) => kind === 'user',
+    )
+  expect(first({ source: 'import', description: premise })).toMatchObject({ isRepositorys: true })
+  expect(first({ source: 'import', description: 'Another text' })).not.toHaveProperty('isRepositorys')
+  expect(first({ source: 'create', description: premise })).not.toHaveProperty('isRepositorys')
+})
+
 test('a change of an earlier iteration’s SPEC can be asked for again', () => {
   const record = recordNamed('reply failed', { feedback: 'Shorter', status: 'failed' })
   expect(phaseOf(record)).toBe('spec_review')

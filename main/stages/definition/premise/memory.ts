@@ -3,7 +3,7 @@
 
 import { type Failure, newFailure, wayOf } from '../../../core/result'
 import { failureKindOf, failureOfRun, isStageDone } from '../../../pipeline'
-import type { Artifact, Run } from '../../../session/records'
+import type { Artifact, Project, Run } from '../../../session/records'
 import { currentArtifacts } from '../../common/documents'
 import { eventOf, type LogEvent, type LogLine, unwritten } from '../../common/log'
 import { type Authored, isBusy, newestRun, type StageRecord } from '../../common/record'
@@ -178,16 +178,31 @@ export function runFailure(record: Stage01Memory): Failure | null {
   return failure?.message.trim() ? failure : newFailure('error', 'The last run failed.')
 }
 
+/** What the user has said of the product when they made the project. */
+export const premiseOf = ({ premise, description, name }: Project): string =>
+  premise.trim() || description?.trim() || name
+
+/** An import takes the repository's description for the premise, or its name. It begins the conversation, and no person has said it. */
+function withOrigin(project: Project, conversation: ConversationEntry[]): ConversationEntry[] {
+  const { source = 'create', premise, description, name } = project
+  if (source === 'create' || (premise !== description && premise !== name)) return conversation
+  const index = conversation.findIndex(({ kind }) => kind === 'user')
+  const first = conversation[index]
+  return first?.kind === 'user' && first.text === premiseOf(project)
+    ? conversation.with(index, { ...first, isRepositorys: true })
+    : conversation
+}
+
 export function view(record: Stage01Memory): OwnView<'premise'> {
   const run = newestRun(record)
   const failure = record.error ?? runFailure(record)
   return {
     runs: record.runs,
     phase: phaseOf(record),
-    conversation: [
+    conversation: withOrigin(record.project, [
       ...record.entries,
       ...unwritten(record).flatMap(line => entryOf(line, eventOf(line)) ?? []),
-    ],
+    ]),
     checkout: record.checkout?.display ?? null,
     repository: record.project.facts.repository,
     brainstorm: latestArtifact(record, 'brainstorm.md'),

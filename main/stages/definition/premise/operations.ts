@@ -19,8 +19,8 @@ import { isIdle } from '../../common/work'
 import { updateCheckout } from './documents'
 import { driver, handOverForReview, store, versionsOf } from './driver'
 import { edit, openEditor, retryEdits } from './edits'
-import { latestArtifact, phaseOf, runFailure, type Stage01Memory } from './memory'
-import { APPROVAL_MESSAGE, premiseOf } from './prompts'
+import { latestArtifact, phaseOf, premiseOf, runFailure, type Stage01Memory } from './memory'
+import { APPROVAL_MESSAGE } from './prompts'
 import type { AnswerItem, Stage01Phase, Stage01View } from './records'
 
 const MAX_ANSWERS = 20

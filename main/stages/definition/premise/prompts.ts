@@ -2,7 +2,7 @@
 
 import { releasesContainer } from '../../../../common/deployments'
 import type { Project, Stage } from '../../../session/records'
-import { feedbackOf, type Stage01Memory } from './memory'
+import { feedbackOf, premiseOf, type Stage01Memory } from './memory'
 import type { AnswerItem, ConversationEntry } from './records'
 
 /** The user's approval of the brainstorm, as the conversation shows it. The agent gets `WRITE_SPEC` instead. */
@@ -63,10 +63,6 @@ export const systemPrompt = (
       : []),
     ...(mode === 'landing' ? [LANDING_FOCUS] : []),
   ].join('\n\n')
-
-/** What the user has said of the product when they made the project. */
-export const premiseOf = ({ premise, description, name }: Project): string =>
-  premise.trim() || description?.trim() || name
 
 const formatAnswers = (items: readonly AnswerItem[]): string =>
   [

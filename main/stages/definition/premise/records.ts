@@ -38,6 +38,8 @@ export type ConversationEntry = {
   runNumber: number
   /** The member whose words or changes they are. Undefined: they are the agent's. */
   member?: string
+  /** Nobody has written it: it is what the imported repository says of itself. */
+  isRepositorys?: true
 } & EntryDetail
 
 export interface Stage01View extends Omit<AuthoredView, 'projectName'> {

@@ -71,6 +71,7 @@ export const emptyRunFields = () => ({
   commit: null,
   costUsd: 0,
   override: null,
+  accountError: null,
 })
 
 export function fold(record: Stage09Memory, line: LogLine): void {

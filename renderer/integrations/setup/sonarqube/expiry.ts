@@ -9,9 +9,9 @@ const YEAR_FROM_DAYS = 300
 
 export function expiryOf(tokenExpiry: string | null, now = Date.now()): { text: string; soon: boolean } {
   if (!tokenExpiry) return { text: 'no expiry reported', soon: false }
-  const days = Math.ceil((Date.parse(tokenExpiry) - now) / DAY_MS)
+  const timeLeft = Date.parse(tokenExpiry) - now
+  const days = Math.ceil(timeLeft / DAY_MS)
   const date = formatDate(tokenExpiry, { withYear: days > YEAR_FROM_DAYS })
-  if (days < 0) return { text: `expired ${date}`, soon: true }
-  const when = days <= 0 ? 'today' : `in ${counted(days, 'day')}`
-  return { text: `expires ${date} (${when})`, soon: days <= SOON_DAYS }
+  if (timeLeft <= 0) return { text: `expired ${date}`, soon: true }
+  return { text: `expires ${date} (in ${counted(days, 'day')})`, soon: days <= SOON_DAYS }
 }

@@ -141,7 +141,7 @@ const HOUR = 3_600_000
 test.each([
   [null, 'no expiry reported', false],
   [5 * HOUR, /^expires Mar \d \(in 1 day\)$/, true],
-  [-5 * HOUR, /^expires Mar \d \(today\)$/, true],
+  [-5 * HOUR, /^expired Mar \d$/, true],
   [-30 * HOUR, /^expired Mar \d$/, true],
   [7 * 24 * HOUR, /\(in 7 days\)$/, true],
   [8 * 24 * HOUR, /\(in 8 days\)$/, false],

@@ -92,6 +92,9 @@ export function BacklogDrawer({ projectId, items, loading, error, onClose, onCha
       title="Backlog"
       subtitle={`${open} open · ${scheduled} scheduled`}
       onClose={onClose}
+      // In a small window it lies under the loop: with the focus, it comes into sight.
+      ref={takeFocus}
+      tabIndex={-1}
       className={styles.drawer}
     >
       {refusal && <InlineAlert tone="danger">{refusal}</InlineAlert>}
@@ -114,6 +117,8 @@ export function BacklogDrawer({ projectId, items, loading, error, onClose, onCha
     </Drawer>
   )
 }
+
+const takeFocus = (drawer: HTMLElement | null) => drawer?.focus()
 
 function NoItems({ loading, error }: Pick<BacklogDrawerProps, 'loading' | 'error'>) {
   if (loading) return <Loading>Loading the backlog…</Loading>

@@ -157,6 +157,7 @@ function StageNode({ stage, phase, x, y, selected, onSelect }: StageNodeProps) {
       {tone === 'running' && <span style={centre} className={styles.halo} />}
       <button
         type="button"
+        title={label}
         aria-label={`${label} · ${STAGE_STATUS_LABEL[status]}`}
         aria-pressed={selected}
         data-status={status}

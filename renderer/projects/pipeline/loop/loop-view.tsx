@@ -58,70 +58,72 @@ export function LoopView({
   const backlogButton = useRef<HTMLButtonElement>(null)
 
   return (
-    <div className={styles.view}>
-      <div className={styles.main}>
-        {children}
-        {canStartNextIteration(project) && (
-          <NextIterationBanner
-            project={project}
-            openBacklog={openBacklog}
-            onStarted={() => {
-              onChanged()
-              data.reload()
-            }}
-          />
-        )}
-        <LoopCanvas
-          project={project}
-          stages={stages}
-          selected={shownStage?.number ?? null}
-          onSelect={onSelect}
-          targetDate={iteration?.targetDate ?? null}
-        />
-        {data.iterations.error && !data.iterations.data && (
-          <InlineAlert tone="danger">{data.iterations.error}</InlineAlert>
-        )}
-        <IterationCards
-          project={project}
-          iterations={iterations}
-          loading={data.iterations.loading}
-          openBacklog={openBacklog}
-          onOpenBacklog={() => setBacklogOpen(true)}
-          backlogButtonRef={backlogButton}
-        />
-      </div>
-      {isBacklogOpen ? (
-        <BacklogDrawer
-          projectId={project.id}
-          items={backlog}
-          loading={data.backlog.loading}
-          error={data.backlog.error}
-          onClose={() => {
-            setBacklogOpen(false)
-            backlogButton.current?.focus()
-          }}
-          onChanged={data.reload}
-        />
-      ) : (
-        <aside aria-label="Stage rail" className={styles.rail}>
-          {shownStage && <StageDetailCard project={project} stage={shownStage} statuses={statuses} />}
-          {pipelineFile && (
-            <PipelineFileCard
+    <div className={styles.room}>
+      <div className={styles.view}>
+        <div className={styles.main}>
+          {children}
+          {canStartNextIteration(project) && (
+            <NextIterationBanner
               project={project}
-              state={pipelineFile.state}
-              onChanged={onChanged}
-              refresh={pipelineFile.refresh}
+              openBacklog={openBacklog}
+              onStarted={() => {
+                onChanged()
+                data.reload()
+              }}
             />
           )}
-          <LoopPhasesCard
+          <LoopCanvas
             project={project}
             stages={stages}
-            onChangePipeline={onChangePipeline}
-            onChanged={onChanged}
+            selected={shownStage?.number ?? null}
+            onSelect={onSelect}
+            targetDate={iteration?.targetDate ?? null}
           />
-          {nextUp && <NextUpCard {...nextUp} />}
-        </aside>
-      )}
+          {data.iterations.error && !data.iterations.data && (
+            <InlineAlert tone="danger">{data.iterations.error}</InlineAlert>
+          )}
+          <IterationCards
+            project={project}
+            iterations={iterations}
+            loading={data.iterations.loading}
+            openBacklog={openBacklog}
+            onOpenBacklog={() => setBacklogOpen(true)}
+            backlogButtonRef={backlogButton}
+          />
+        </div>
+        {isBacklogOpen ? (
+          <BacklogDrawer
+            projectId={project.id}
+            items={backlog}
+            loading={data.backlog.loading}
+            error={data.backlog.error}
+            onClose={() => {
+              setBacklogOpen(false)
+              backlogButton.current?.focus()
+            }}
+            onChanged={data.reload}
+          />
+        ) : (
+          <aside aria-label="Stage rail" className={styles.rail}>
+            {shownStage && <StageDetailCard project={project} stage={shownStage} statuses={statuses} />}
+            {pipelineFile && (
+              <PipelineFileCard
+                project={project}
+                state={pipelineFile.state}
+                onChanged={onChanged}
+                refresh={pipelineFile.refresh}
+              />
+            )}
+            <LoopPhasesCard
+              project={project}
+              stages={stages}
+              onChangePipeline={onChangePipeline}
+              onChanged={onChanged}
+            />
+            {nextUp && <NextUpCard {...nextUp} />}
+          </aside>
+        )}
+      </div>
     </div>
   )
 }

@@ -11,7 +11,7 @@ import {
   workerOf,
 } from '../../../../common/who-can'
 import { askedAt, haltOf, standingOf } from '../../../../common/whose-turn'
-import type { Artifact, Project, Run, Stage } from '../../../../main/session/records'
+import type { Artifact, PipelineTemplate, Project, Run, Stage } from '../../../../main/session/records'
 import { NEEDS_CONNECTION } from '../../../ui/data'
 import {
   APPROVAL_RULE,
@@ -47,9 +47,22 @@ export function stageTools(
     const canUseChatGpt = tools.includes('chatgpt') && !lackOfChatGpt(statuses ?? NO_TOOLS)
     return canUseChatGpt ? ['chatgpt'] : [agent, 'plovin_platform']
   }
-  const otherTools = tools.filter(tool => !CODING_AGENTS.includes(tool))
+  // The platform has no part of its own here: it serves models to some agents, whose names say so.
+  const otherTools = tools.filter(tool => !CODING_AGENTS.includes(tool) && tool !== 'plovin_platform')
   return kind === 'testing' ? [...otherTools, agent] : [agent, ...otherTools]
 }
+
+/** The stages that a project made from this template would have. */
+export const numbered = (template: Pick<PipelineTemplate, 'stages'> | null | undefined) =>
+  (template?.stages ?? []).map((stage, index) => ({ ...stage, number: index + 1 }))
+
+/** The stages that a tool is for: those that ask for it, whether or not it works now, and those that it stands in at. */
+export const stagesUsing = (
+  toolId: string,
+  stages: readonly Pick<Stage, 'tools' | 'number' | 'kind'>[],
+  statuses: ToolStatuses,
+): Pick<Stage, 'number' | 'kind'>[] =>
+  stages.filter(stage => [...stageTools(stage), ...stageTools(stage, statuses)].includes(toolId))
 
 /** "Stage 7 of 10 · Testing in progress" */
 export function progressLabel(

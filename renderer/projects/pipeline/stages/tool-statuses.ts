@@ -9,7 +9,7 @@ import { chipStatus, toolName } from '../../../ui/format'
 import type { ToolStatuses } from './rules'
 import type { Chip } from './stage-row'
 
-/** Timers can't wait for longer than some weeks, so the wait for the end of a usage limit is cut to a day. */
+/** Timers can't wait for longer than some weeks, so the wait for the end of a usage limit is cut into days. */
 const LONGEST_WAIT_MS = 24 * 60 * 60_000
 
 /** Null until they are known. When they can't be loaded again later, those known before stay. */
@@ -23,8 +23,13 @@ export function useToolStatuses(): ToolStatuses {
   const nextLimitEnd = limitEnds.sort()[0]
   useEffect(() => {
     if (!nextLimitEnd) return
-    const wait = Math.min(Math.max(Date.parse(nextLimitEnd) - Date.now(), 0), LONGEST_WAIT_MS)
-    const timer = setTimeout(reload, wait + 1000)
+    let timer: ReturnType<typeof setTimeout>
+    const waitOn = () => {
+      const timeLeft = Math.max(Date.parse(nextLimitEnd) - Date.now(), 0)
+      timer =
+        timeLeft > LONGEST_WAIT_MS ? setTimeout(waitOn, LONGEST_WAIT_MS) : setTimeout(reload, timeLeft + 1000)
+    }
+    waitOn()
     return () => clearTimeout(timer)
   }, [nextLimitEnd, reload])
 

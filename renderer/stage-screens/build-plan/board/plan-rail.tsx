@@ -4,7 +4,7 @@ import { LONGEST } from '../../../../common/limits'
 import type { CuratedPlan, Stage05View } from '../../../../main/stages/build/plan/records'
 import { counted } from '../../../ui/format'
 import { Button, Checkbox, type KVItem, KVList, PaneSection, Pill, Textarea } from '../../../ui/kit'
-import { NOT_SENT, Pane, PaneBody } from '../../common'
+import { NOT_TAKEN, Pane, PaneBody } from '../../common'
 import { featureTally } from '../plan'
 import type { LoadedStage05 } from '../use-stage05'
 import styles from './plan-rail.module.css'
@@ -88,7 +88,7 @@ export function PlanRail({
               value={feedback}
               onChange={event => onFeedback(event.target.value)}
             />
-            {!canRegenerate && <p className={styles.note}>{NOT_SENT}</p>}
+            {!canRegenerate && <p className={styles.note}>{NOT_TAKEN}</p>}
           </PaneSection>
         )}
       </PaneBody>

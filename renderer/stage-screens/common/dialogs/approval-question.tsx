@@ -11,19 +11,24 @@ import { OpenComments } from './open-comments'
 interface ApprovalQuestionProps {
   /** What the user has written to the agent and not sent. May be empty. */
   unsent: string
+  /** A run was sent it, and has failed. */
+  wasInVain: boolean
   comments: Result<OpenComment[]>
   onApprove: () => void
   onClose: () => void
 }
 
-export function ApprovalQuestion({ unsent, comments, onApprove, onClose }: ApprovalQuestionProps) {
+export function ApprovalQuestion({ unsent, wasInVain, comments, onApprove, onClose }: ApprovalQuestionProps) {
   const agent = useStageAgent()
+  const unsentTitle = wasInVain
+    ? 'Nobody has worked on your words yet'
+    : `${agent.name} hasn’t had your words yet`
   const commentsTitle = comments.ok ? 'Not everybody agrees yet' : 'There may be open comments'
   return (
     <Dialog
       size="sm"
       icon={MessageSquareText}
-      title={unsent ? `${agent.name} hasn’t had your words yet` : commentsTitle}
+      title={unsent ? unsentTitle : commentsTitle}
       onClose={onClose}
       footer={
         <>
@@ -45,7 +50,10 @@ export function ApprovalQuestion({ unsent, comments, onApprove, onClose }: Appro
       <div className={styles.body}>
         {unsent && (
           <div>
-            <p>You wrote this and didn’t send it. An approval doesn’t take it into account:</p>
+            <p>
+              {wasInVain ? 'The run that got this has failed.' : 'You wrote this and didn’t send it.'} An
+              approval doesn’t take it into account:
+            </p>
             <blockquote className={styles.unsent}>{unsent}</blockquote>
           </div>
         )}

@@ -11,6 +11,7 @@ import { OnlineButton, StageActionsGuard } from '../../../ui/session'
 import { ApprovalQuestion } from '../dialogs/approval-question'
 import { isSettled } from '../dialogs/open-comments'
 import { useApprove } from './approve'
+import { failedFeedback } from './feedback-draft'
 import styles from './frame.module.css'
 import { useNeighbours } from './neighbours'
 import type { MarkShown, Shown, StageHandle } from './stage-view'
@@ -109,6 +110,7 @@ export function ApproveButton({
       {question && (
         <ApprovalQuestion
           unsent={unsentText}
+          wasInVain={unsentText === failedFeedback(handle.state.run, null)}
           comments={question.comments}
           onApprove={() => onApprove(question.markShown)}
           onClose={() => setQuestion(null)}

@@ -8,8 +8,8 @@ interface Working {
   feedback: string | null
 }
 
-/** Stands beside feedback that wasn't sent before the result was approved. */
-export const NOT_SENT = 'Not sent. It can go with the next change.'
+/** Stands beside feedback that no run has worked on before the result was approved. */
+export const NOT_TAKEN = 'Nobody has worked on this. It can go with the next change.'
 
 /** The feedback that a failed run was to take into account. Null: the run hasn't failed, or had none. */
 export function failedFeedback(

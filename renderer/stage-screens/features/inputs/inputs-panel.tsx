@@ -10,7 +10,7 @@ import { formatDate, pad2 } from '../../../ui/format'
 import { Field, Icon, Input, KVList, Pill, Textarea } from '../../../ui/kit'
 import {
   defaultModelLabel,
-  NOT_SENT,
+  NOT_TAKEN,
   Pane,
   PaneBody,
   PaneHead,
@@ -137,7 +137,7 @@ export function InputsPanel({
             <p className={styles.note}>
               {canRegenerate
                 ? 'Sent with “Regenerate with feedback”. Your include/exclude choices are kept.'
-                : NOT_SENT}
+                : NOT_TAKEN}
             </p>
           </div>
         )}

@@ -83,7 +83,7 @@ const STANDING: Record<PhaseView['status'], string> = {
   review: 'waiting for review',
   planning: 'tasks not written yet',
   building: 'in progress',
-  pending: 'in progress',
+  pending: 'not started yet',
 }
 
 export const SEGMENT: Record<TaskStatus, SegmentState> = {

@@ -4,7 +4,7 @@ import { type KeyboardEvent, type RefObject, useEffect, useRef } from 'react'
 import { useDraft } from '../../../ui/data'
 import { OS } from '../../../ui/format'
 import { Button, Textarea } from '../../../ui/kit'
-import { NOT_SENT } from '../../common'
+import { NOT_TAKEN } from '../../common'
 import styles from './conversation.module.css'
 
 export const messageKey = (projectId: string) => `stage01:${projectId}:message`
@@ -62,7 +62,7 @@ export function Composer({ field, draftKey, placeholder, rows, busy, pending, on
         }}
       />
       {placeholder === null ? (
-        <p className={styles.notSent}>{NOT_SENT}</p>
+        <p className={styles.notSent}>{NOT_TAKEN}</p>
       ) : (
         <Button
           icon={Send}

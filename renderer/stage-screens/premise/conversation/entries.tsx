@@ -22,7 +22,11 @@ export function Entry({ entry, onSelectDoc }: EntryProps) {
   const author = useAuthorName(entry.member)
   switch (entry.kind) {
     case 'user':
-      return <UserMessage by={entry.member}>{entry.text}</UserMessage>
+      return (
+        <UserMessage by={entry.member} isRepositorys={entry.isRepositorys}>
+          {entry.text}
+        </UserMessage>
+      )
     case 'answers':
       return (
         <UserMessage by={entry.member}>
@@ -76,12 +80,21 @@ export function Entry({ entry, onSelectDoc }: EntryProps) {
   }
 }
 
-const UserMessage = ({ by, children }: { by?: string; children: ReactNode }) => (
-  <div className={styles.own}>
-    <div className={styles.you}>{useAuthorName(by)}</div>
-    <div className={styles.bubble}>{children}</div>
-  </div>
-)
+interface UserMessageProps {
+  by?: string
+  isRepositorys?: boolean
+  children: ReactNode
+}
+
+function UserMessage({ by, isRepositorys, children }: UserMessageProps) {
+  const author = useAuthorName(by)
+  return (
+    <div className={styles.own}>
+      <div className={styles.you}>{isRepositorys ? 'From the repository' : author}</div>
+      <div className={styles.bubble}>{children}</div>
+    </div>
+  )
+}
 
 interface QuestionsEntryProps {
   item: QuestionItem

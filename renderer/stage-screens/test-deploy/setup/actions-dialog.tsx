@@ -20,7 +20,7 @@ interface ActionsForm extends HostedForm {
 export function ActionsSetupDialog({ handle, onClose }: SetupDialogProps) {
   const { config, facts } = handle.state
   const { authorized = false, repository, workflows = [], suggested } = facts.githubActions ?? {}
-  const { form, edit, unsaved } = useEdits<ActionsForm>({
+  const { form, edit, edits } = useEdits<ActionsForm>(handle.state.projectId, {
     ...hostedForm(config),
     workflow: config?.githubActionsWorkflow ?? suggested ?? '',
   })
@@ -38,7 +38,7 @@ export function ActionsSetupDialog({ handle, onClose }: SetupDialogProps) {
     <SetupFrame
       handle={handle}
       onClose={onClose}
-      unsaved={unsaved}
+      edits={edits}
       subtitle={`This stage deploys with GitHub Actions (its template lists GitHub Actions). Kept on ${OS.thisDevice}.`}
       services={[
         {

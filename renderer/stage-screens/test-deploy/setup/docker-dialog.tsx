@@ -31,13 +31,13 @@ interface DockerFieldsProps {
 export function DockerSetupDialog({ handle, onClose }: SetupDialogProps) {
   const { state } = handle
   const { config, facts, stage } = state
-  const { form, edit, unsaved } = useEdits(dockerForm(state))
+  const { form, edit, edits } = useEdits(state.projectId, dockerForm(state))
   const fields: DockerFieldsProps = { state, form, onEdit: edit }
   return (
     <SetupFrame
       handle={handle}
       onClose={onClose}
-      unsaved={unsaved}
+      edits={edits}
       subtitle={`Where stage ${pad2(stage.number)} deploys this project. Kept on ${OS.thisDevice}; the variables stay encrypted (${OS.keychain}).`}
       services={servicesFor(facts)}
       input={dockerInput(form, facts)}

@@ -184,6 +184,19 @@ test('a missing tool is set up where tools are', async () => {
   await expect.element(page.getByText('/integrations?tool=docker')).toBeInTheDocument()
 })
 
+test('what was typed is there again after the way to Integrations, until it is given up', async () => {
+  await open(view08({ config: null, facts: { ...FACTS, host: null } }))
+  await field('Test address').fill('shop.example.com')
+  await field('Container variables').fill('KEY=secret')
+  await button('Open Integrations').click()
+  await expect.element(field('Test address')).toHaveValue('shop.example.com')
+  await expect.element(field('Container variables')).toHaveValue('KEY=secret')
+  expect(JSON.stringify(localStorage)).not.toContain('secret')
+
+  await button('Cancel').click()
+  await expect.element(field('Test address')).toHaveValue(FACTS.suggestedHostname)
+})
+
 // ── Through somebody else’s service ──────────────────────────────────────────────────────────────────────────────
 
 const vercel: NonNullable<DeployFacts['vercel']> = {

@@ -8,6 +8,7 @@ import { Button } from '../../../ui/kit'
 import { ActionDialog } from '../../common'
 import { Ready, ReadyList, type ReadyProps } from '../../common/deploy/ready'
 import type { LoadedStage08 } from '../use-stage08'
+import { forgetSetup, leaveSetup, leftSetup } from './left-setup'
 import styles from './setup.module.css'
 
 export const EXAMPLE_ADDRESS = 'shop-test.example.com'
@@ -27,12 +28,12 @@ export interface Service extends Omit<ReadyProps, 'action'> {
  * A form that only remembers the fields that the user has changed. The others keep following `current`, as when an agent or another
  * window saves the setup while the dialog is open.
  */
-export function useEdits<Form extends object>(current: Form) {
-  const [edited, setEdited] = useState<Partial<Form>>({})
+export function useEdits<Form extends object>(projectId: string, current: Form) {
+  const [edits, setEdits] = useState<Partial<Form>>(() => leftSetup(projectId) ?? {})
   return {
-    form: { ...current, ...edited },
-    edit: (change: Partial<Form>) => setEdited({ ...edited, ...change }),
-    unsaved: Object.keys(edited).length > 0,
+    form: { ...current, ...edits },
+    edit: (change: Partial<Form>) => setEdits({ ...edits, ...change }),
+    edits,
   }
 }
 
@@ -41,20 +42,13 @@ interface SetupFrameProps extends SetupDialogProps {
   services: readonly Service[]
   /** What “Save” saves. Null while a required field is empty. */
   input: SetupInput | null
-  /** The user has changed something, and is asked before the dialog closes without saving it. */
-  unsaved: boolean
+  /** What the user has changed. They are asked before the dialog closes without saving it. */
+  edits: object
   children: ReactNode
 }
 
-export function SetupFrame({
-  handle,
-  onClose,
-  subtitle,
-  services,
-  input,
-  unsaved,
-  children,
-}: SetupFrameProps) {
+export function SetupFrame({ handle, onClose, subtitle, services, input, edits, children }: SetupFrameProps) {
+  const { projectId } = handle.state
   const openIntegrations = useOpenIntegrations()
   const canKeepSecrets = useKeepsSecrets()
   return (
@@ -64,9 +58,12 @@ export function SetupFrame({
       width={600}
       labels={['Save', 'Saving…']}
       disabled={!input || !canKeepSecrets}
-      unsaved={unsaved}
+      unsaved={Object.keys(edits).length > 0}
       run={async () => (input ? handle.saveSetup(input) : null)}
-      onClose={onClose}
+      onClose={() => {
+        forgetSetup(projectId)
+        onClose()
+      }}
     >
       <div className={styles.form}>
         <KeychainNeeded />
@@ -81,6 +78,7 @@ export function SetupFrame({
                   <Button
                     variant="link"
                     onClick={() => {
+                      leaveSetup(projectId, edits)
                       onClose()
                       openIntegrations(toolId)
                     }}

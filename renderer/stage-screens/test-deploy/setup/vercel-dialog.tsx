@@ -28,7 +28,7 @@ type Team = NonNullable<NonNullable<VercelFacts>['teams']>[number]
 export function VercelSetupDialog({ handle, onClose }: SetupDialogProps) {
   const { config, facts } = handle.state
   const { vercel, envExample } = facts
-  const { form, edit, unsaved } = useEdits<VercelForm>({
+  const { form, edit, edits } = useEdits<VercelForm>(handle.state.projectId, {
     ...hostedForm(config),
     ...variablesEdit(config?.envKeys, envExample),
     team: config?.vercelTeam ?? '',
@@ -48,7 +48,7 @@ export function VercelSetupDialog({ handle, onClose }: SetupDialogProps) {
     <SetupFrame
       handle={handle}
       onClose={onClose}
-      unsaved={unsaved}
+      edits={edits}
       subtitle={`This stage deploys on Vercel (its template lists Vercel). Kept on ${OS.thisDevice}; the variables stay encrypted (${OS.keychain}).`}
       services={[
         {

@@ -91,16 +91,28 @@ function sendOnReconnect(conversationId: string, clientId: string) {
 /** Older messages aren't sent by themselves: they may say something that isn't true any more, so the user decides. */
 const MAX_AGE_MS = 60 * 60_000
 
+/** It is shown as failed, with the buttons to send it or to discard it. */
+const leftToUser = (message: ThreadMessage): ThreadMessage => ({
+  ...message,
+  local: message.local && { ...message.local, waits: false },
+})
+
 /** Sends the messages that were on their way, or waited for the connection, when the window was closed or reloaded. */
 export function sendUnsent() {
   const namesBegin = draftName(`${OUTBOX_KIND}.`)
   for (const name of Object.keys(localStorage)) {
     if (!name.startsWith(namesBegin)) continue
     const conversationId = name.slice(namesBegin.length)
-    for (const { local, clientId, createdAt } of outboxOf(conversationId).get()) {
+    const outbox = outboxOf(conversationId)
+    for (const { local, clientId, createdAt } of outbox.get()) {
       if (!local?.waits || !clientId || waiting.has(clientId)) continue
       const isRecent = Date.now() - Date.parse(createdAt) < MAX_AGE_MS
-      if (isRecent) void deliver(conversationId, clientId)
+      if (isRecent) {
+        void deliver(conversationId, clientId)
+      } else {
+        const leave = (each: ThreadMessage) => (each.clientId === clientId ? leftToUser(each) : each)
+        outbox.change(messages => messages.map(leave))
+      }
     }
   }
 }

@@ -4,6 +4,7 @@ import { type ComponentProps, type ReactNode, useId } from 'react'
 import { Button } from '../controls/button'
 import { cx } from '../cx'
 import { Icon, type KitIcon } from '../icon'
+import { useLayer } from '../layers/stack'
 import styles from './panels.module.css'
 
 interface PanelProps extends Omit<ComponentProps<'section'>, 'title'> {
@@ -54,7 +55,7 @@ interface DrawerProps extends Omit<ComponentProps<'section'>, 'title'> {
   footer?: ReactNode
 }
 
-/** Stands beside what it tells more about, so it is no dialog: the focus may leave it. */
+/** Stands beside what it tells more about, so it is no dialog: the focus may leave it. Escape closes it, wherever the focus is. */
 export function Drawer({
   title,
   subtitle,
@@ -68,6 +69,12 @@ export function Drawer({
   ...rest
 }: DrawerProps) {
   const titleId = useId()
+  useLayer(event => {
+    if (event.key !== 'Escape' || !onClose) return false
+    event.preventDefault()
+    onClose()
+    return true
+  })
   return (
     <section aria-labelledby={titleId} className={cx(styles.drawer, className)} {...rest}>
       <header className={styles.drawerHead}>
