@@ -248,6 +248,29 @@ test('a phase is built once it is merged, also when the rest of the build never 
   await t.mustBeTold()
 })
 
+test('what people have settled in the backlog stays so until its feature changes', async () => {
+  const { builder } = await testProject()
+  const t = await product(builder)
+  const backlog = async () =>
+    (await builder('GET', `${t.path}/backlog`)).data.map(
+      ({ title, status }: BacklogItem) => `${title} ${status}`,
+    )
+  const list = { pay: 'Pay: At the door', chat: '(Chat: With staff)', maps: '(Maps: Of halls)' }
+  await t.choose(list)
+  const [maps, chat] = (await builder('GET', `${t.path}/backlog`)).data
+  await builder('PATCH', `${t.path}/backlog/${chat.id}`, { status: 'dismissed' })
+  await builder('DELETE', `${t.path}/backlog/${maps.id}`)
+  await t.choose(list)
+  expect(await backlog()).toEqual(['Chat dismissed'])
+  await t.choose({ ...list, chat: '(Chat: With everybody)' })
+  expect(await backlog()).toEqual(['Chat open'])
+
+  // What is live stays in the product when it is left out, and isn't built once more.
+  await t.buildAnew()
+  await t.choose({ ...list, pay: '(Pay: At the door)', chat: 'Chat: With everybody' })
+  expect(await backlog()).toEqual(['Pay done', 'Chat scheduled'])
+})
+
 test('what a phase takes out of the product isn’t live any more', async () => {
   const { builder } = await testProject()
   const t = await product(builder)

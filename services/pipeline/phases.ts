@@ -180,7 +180,10 @@ export function phaseRoutes(app: App, house: House): void {
         .set({ project_id, ...change })
         .where('id', '=', id)
         .execute()
-      if (change.status === 'merged' && before.status !== 'merged') await finishPhase(tx, before)
+      if (change.status === 'merged' && before.status !== 'merged' && before.kind === null) {
+        await finishPhase(tx, before)
+        await finishBuild(tx, project)
+      }
       await saveProject(tx, house, project, project)
       return phaseFor(tx, caller, id)
     })

@@ -180,6 +180,22 @@ test('a phase is edited in a dialog, which says why it wasn’t saved', async ()
   })
 })
 
+test('a phase that somebody else changes meanwhile keeps their changes', async () => {
+  answer({ 'pipeline:stage05-decide': () => ok(view) })
+  await render(<App />)
+  await button(`Actions for ${ONE}`).click()
+  await page.getByRole('menuitem', { name: 'Edit phase…' }).click()
+  await page.getByRole('spinbutton', { name: 'Weeks' }).fill('5')
+  const [first, ...others] = view.plan!.phases
+  const phases = [{ ...first!, goal: 'Guests book a table.' }, ...others]
+  push('pipeline:stage05-event', { ...view, plan: { ...view.plan!, phases } })
+  await expect.element(field('Goal')).toHaveValue('Guests book a table.')
+  await button('Save phase').click()
+  await expect.element(page.getByRole('dialog')).not.toBeInTheDocument()
+  const saved = { kind: 'phase', phase: 1, fields: { weeks: 5 } }
+  expect(callsOf('pipeline:stage05-decide').at(-1)?.[1]).toEqual(saved)
+})
+
 test('the plan is made anew with feedback, for which a phase can be named', async () => {
   answer({ 'pipeline:stage05-generate': () => ok({ ...view, working }) })
   await render(<App />)

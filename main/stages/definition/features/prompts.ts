@@ -183,7 +183,7 @@ function backlogBlock(
     '- An item with a "featureId" was a feature of an earlier release that was moved to the backlog: keep that id as the feature’s id.',
     ...(backlog.some(isChange)
       ? [
-          '- Where the product has a feature with that id already, the item says what it is to become: list it under that id, as it is to be.',
+          '- Where the product has a feature with that id already, the item says what it is to become: list it under that id all the same, as it is to be.',
         ]
       : []),
     '- Give each feature that answers items of the backlog their ids as "answers": ["…"]. Once it is released, these items are done, and all others are asked for again.',

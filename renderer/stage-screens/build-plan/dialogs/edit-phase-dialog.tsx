@@ -21,18 +21,19 @@ interface EditPhaseDialogProps {
 
 export function EditPhaseDialog({ draftKey, phase, onSave, onClose }: EditPhaseDialogProps) {
   const [phaseAtOpening] = useState(phase)
-  const [draft, setDraft] = useDraft<PhaseForm | null>(
+  // Only what the user has typed: the other fields follow what somebody else changes meanwhile.
+  const [draft, setDraft] = useDraft<Partial<PhaseForm> | null>(
     `phase:${draftKey}:${phaseTitle(phaseAtOpening)}`,
     null,
   )
   const [isRestored] = useState(draft !== null)
   const [isSaving, setSaving] = useState(false)
   const [refusal, setRefusal] = useState<string | null>(null)
-  const form = draft ?? formOf(phaseAtOpening)
+  const form = { ...formOf(phase), ...draft }
   const problem = problemOf(form)
   const fields = changedFields(form, phase)
   const canSave = problem === null && Object.keys(fields).length > 0
-  const edit = (change: Partial<PhaseForm>) => setDraft({ ...form, ...change })
+  const edit = (change: Partial<PhaseForm>) => setDraft({ ...draft, ...change })
 
   const cancel = () => {
     setDraft(null)
