@@ -46,9 +46,40 @@ export const isResolved = (check: CheckResult): boolean => check.status !== 'pas
 export const isNoResult = (rule: Rule): boolean =>
   isSetup(rule) || isTimeout(rule) || (rule?.startsWith(ERROR_RULE) ?? false) || rule === LLM_ERROR_RULE
 
-/** Nobody knows whether the product passes the check: it couldn't run, and people have dismissed that. */
-export const isUnchecked = ({
-  findings,
-}: {
+interface CountedCheck<Status extends string> extends CheckResult {
+  status: Status
+  /** Whether its last attempt has looked at the code, and read its tool's complete result. */
+  hasLooked: boolean
   findings: readonly { resolution: string; rule: string | null }[]
-}): boolean => findings.some(({ resolution, rule }) => resolution === 'dismissed' && isNoResult(rule))
+}
+
+/**
+ * What a check counts as, wherever checks are counted or shown. One whose findings are all resolved counts as passed. "unchecked": nobody knows
+ * whether the product passes it, since it couldn't run, and people have dismissed that.
+ */
+export function standingOf<Status extends string>(
+  check: CountedCheck<Status>,
+): Status | 'passed' | 'unchecked' {
+  if (check.status === 'passed' || !isSettled(check)) return check.status
+  const dismissed = check.findings.filter(({ resolution }) => resolution === 'dismissed')
+  const couldntRun = dismissed.some(({ rule }) => !check.hasLooked || isNoResult(rule))
+  return couldntRun ? 'unchecked' : 'passed'
+}
+
+const COUNTER_OF = {
+  passed: 'passed',
+  needs_review: 'needsReview',
+  running: 'running',
+  queued: 'queued',
+  failed: 'failed',
+} as const
+
+/** Stopped checks aren't counted, nor are those that nobody knows the result of. */
+export function countChecks(checks: readonly CountedCheck<keyof typeof COUNTER_OF>[]) {
+  const counts = { passed: 0, needsReview: 0, running: 0, queued: 0, failed: 0 }
+  for (const check of checks) {
+    const standing = standingOf(check)
+    if (!check.canceled && standing !== 'unchecked') counts[COUNTER_OF[standing]]++
+  }
+  return counts
+}

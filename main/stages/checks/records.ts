@@ -246,6 +246,8 @@ export interface CheckView {
   durationMs: number | null
   startedAt: string | null
   canceled: boolean
+  /** Whether its last attempt has looked at the code, and read its tool's complete result. */
+  hasLooked: boolean
   findings: FindingView[]
   /** How many of the findings are open. */
   open: number

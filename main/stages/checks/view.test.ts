@@ -247,4 +247,10 @@ test('a check that has never run counts as passed to nobody, though people have 
   const lacks = finding({ ...DISMISSED, rule: 'plovin.setup.semgrep' })
   const record = memory({ lint: passed, semgrep: { status: 'failed', findings: [lacks] } })
   expect(view(record).counts).toEqual({ passed: 1, needsReview: 0, running: 0, queued: 0, failed: 0 })
+
+  // The finding is of an attempt that couldn't look at the code, whatever its rule says.
+  const broken = finding({ ...DISMISSED, rule: 'eslint' })
+  const passedAfter = (provisional: string[]) =>
+    view(memory({ lint: { status: 'failed', findings: [broken], provisional } })).counts.passed
+  expect([passedAfter([broken.id]), passedAfter([])]).toEqual([0, 1])
 })

@@ -2,7 +2,7 @@
 // nothing here waits, and no large list is copied.
 
 import { plural } from '../../../common/amounts'
-import { isAgentFixable, isSettled, isSetup, isUnchecked, MORE_RULE } from '../../../common/finding-rules'
+import { countChecks, isAgentFixable, isSetup, MORE_RULE } from '../../../common/finding-rules'
 import { inIntegrations, type WayOn } from '../../core/result'
 import { GITHUB_HOST } from '../../git'
 import { elsewhereOf, ownFile } from '../common/record'
@@ -11,7 +11,7 @@ import type { CheckState } from './definition'
 import { rankOf } from './findings/words'
 import { gateReasons, isOpenFinding, stagePhase } from './gate'
 import type { Stage07Memory } from './memory'
-import type { CheckView, FindingRecord, FindingView, Stage07View } from './records'
+import type { CheckView, FindingRecord, FindingView } from './records'
 import { NO_REPO } from './repository/records'
 import { workedSince } from './rounds'
 import { hintOf } from './rows'
@@ -30,7 +30,7 @@ export function view(record: Stage07Memory): OwnView<'testing'> {
     phase: stagePhase(record),
     workedSince: workedSince(record),
     checks,
-    counts: countsOf(record),
+    counts: countChecks(checks),
     openFindings: checks.reduce((sum, { open }) => sum + open, 0),
     gateReasons: gateReasons(record),
     working: record.working,
@@ -63,25 +63,6 @@ export function totalCost({ checks, fixes }: Pick<Stage07Memory, 'checks' | 'fix
   return Number(sum.toFixed(6))
 }
 
-const COUNTER_OF = {
-  passed: 'passed',
-  needs_review: 'needsReview',
-  running: 'running',
-  queued: 'queued',
-  failed: 'failed',
-} as const
-
-/** Stopped checks aren't counted, nor are those that couldn't run, and whose finding about that was dismissed. */
-function countsOf(record: Stage07Memory): Stage07View['counts'] {
-  const counts = { passed: 0, needsReview: 0, running: 0, queued: 0, failed: 0 }
-  for (const row of record.checks) {
-    if (row.canceled || (isSettled(row) && isUnchecked(row))) continue
-    const status = isSettled(row) ? 'passed' : statusOf(record, row)
-    counts[COUNTER_OF[status]]++
-  }
-  return counts
-}
-
 /** A check that was cut off still has the status "running", since nobody could write that it has ended. It is shown as waiting. */
 const statusOf = (record: Stage07Memory, { status }: CheckState) =>
   status === 'running' && !record.working && !elsewhereOf(record) ? 'queued' : status
@@ -107,6 +88,7 @@ export function viewCheck(record: Stage07Memory, row: CheckState): CheckView {
     durationMs,
     startedAt,
     canceled,
+    hasLooked: !row.provisional.length,
     findings,
     open,
     output,

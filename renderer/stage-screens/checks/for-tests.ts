@@ -1,5 +1,5 @@
 /** What stage 07 shows of itself from the first run to the approval, for the tests of its screen. */
-import { isUnchecked } from '../../../common/finding-rules'
+import { countChecks } from '../../../common/finding-rules'
 import { inIntegrations } from '../../../common/way-on'
 import { resolveTestingPolicy } from '../../../main/core/bridge/testing-policy'
 import type {
@@ -52,6 +52,7 @@ export function checkOf(key: CheckKey, more: Partial<CheckView> = {}): CheckView
     durationMs: 38_000,
     startedAt: ago(5),
     canceled: false,
+    hasLooked: true,
     findings,
     open,
     output: null,
@@ -102,23 +103,13 @@ export const outputOf = (...lines: [level: LineLevel, text: string][]): OutputLi
 
 export function view07(more: Partial<Stage07View> = {}): Stage07View {
   const checks = more.checks ?? []
-  const having = (status: CheckView['status']) => checks.filter(check => check.status === status).length
-  const settled = checks.filter(
-    ({ status, findings, open }) => status !== 'passed' && findings.length && !open,
-  )
   return {
     ...unwritten(7),
     runs: more.run ? [more.run] : [],
     workedSince: null,
     approves: { what: 'Run #9', mark: 'results-9' },
     checks,
-    counts: {
-      passed: having('passed') + settled.filter(check => !isUnchecked(check)).length,
-      needsReview: having('needs_review') - settled.filter(({ status }) => status === 'needs_review').length,
-      running: having('running'),
-      queued: having('queued'),
-      failed: having('failed') - settled.filter(({ status }) => status === 'failed').length,
-    },
+    counts: countChecks(checks),
     openFindings: checks.reduce((sum, { open }) => sum + open, 0),
     gateReasons: [],
     live: null,

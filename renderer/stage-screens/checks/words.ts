@@ -1,6 +1,6 @@
 /** The words and signs for the status of checks and findings, and what can be done with a run. */
 
-import { isNoResult, isResolved, isUnchecked } from '../../../common/finding-rules'
+import { isNoResult, isResolved, standingOf } from '../../../common/finding-rules'
 import { isClosedRun } from '../../../common/runs'
 import type { CheckView, FindingView, Severity, Stage07View } from '../../../main/stages/checks/records'
 import type { Resolution } from '../../../main/stages/common/records'
@@ -45,7 +45,7 @@ const ICON: Record<CheckView['status'], SignState> = {
 
 export function checkIcon(check: CheckView): SignState {
   if (check.canceled) return 'canceled'
-  if (isResolved(check)) return isUnchecked(check) ? 'canceled' : 'passed'
+  if (isResolved(check)) return standingOf(check) === 'unchecked' ? 'canceled' : 'passed'
   return whyUnknown(check) ? 'unknown' : ICON[check.status]
 }
 
@@ -59,7 +59,7 @@ const STATUS_LABEL: Record<CheckView['status'], string> = {
 
 export function checkStatusLabel(check: CheckView): string {
   if (check.canceled) return 'canceled'
-  if (isResolved(check)) return 'resolved'
+  if (isResolved(check)) return standingOf(check) === 'unchecked' ? 'not checked' : 'resolved'
   return whyUnknown(check) ? 'no result' : STATUS_LABEL[check.status]
 }
 

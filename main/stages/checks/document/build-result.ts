@@ -1,7 +1,7 @@
 // The text of Build-result.md: which checks ran, what they found, and what became of it. The test deployment goes by this document.
 
 import { plural } from '../../../../common/amounts'
-import { isResolved, isSettled } from '../../../../common/finding-rules'
+import { isResolved, isSettled, standingOf } from '../../../../common/finding-rules'
 import { capitalized } from '../../../../common/texts'
 import { describeTestingPolicy, type TestingPolicy } from '../../../core/bridge/testing-policy'
 import { cell } from '../../common/markdown'
@@ -74,12 +74,13 @@ function verdict({ checks, isOutdated }: BuildResultInput): string {
 }
 
 function countLine(checks: readonly CheckView[]): string {
-  const settled = checks.filter(isSettled)
-  const unsettledWith = (status: CheckView['status']) =>
-    checks.filter(check => check.status === status && !settled.includes(check)).length
+  const countOf = (standing: ReturnType<typeof standingOf>) =>
+    checks.filter(check => standingOf(check) === standing).length
+  const unchecked = countOf('unchecked')
+  const uncheckedPart = unchecked ? `, ${unchecked} not checked` : ''
   const { open, dismissed, fixed } = counts(checks)
   return [
-    `${checks.length} checks: ${settled.length} passed, ${unsettledWith('needs_review')} need review, ${unsettledWith('failed')} failed.`,
+    `${checks.length} checks: ${countOf('passed')} passed, ${countOf('needs_review')} need review, ${countOf('failed')} failed${uncheckedPart}.`,
     `Findings: ${open} open, ${dismissed} dismissed, ${fixed} fixed.`,
   ].join(' ')
 }
@@ -106,7 +107,8 @@ function sectionByCheck(
 function tableRow(check: CheckView): string {
   const { name, tool, config, status, canceled, summary, durationMs, findings, open } = check
   const unresolved = canceled ? `${RESULT[status]} (canceled)` : RESULT[status]
-  const result = isResolved(check) ? '✅ Resolved' : unresolved
+  const resolved = standingOf(check) === 'unchecked' ? '➖ Not checked' : '✅ Resolved'
+  const result = isResolved(check) ? resolved : unresolved
   const cells = [
     cell(name),
     cell(config?.tool ?? tool),

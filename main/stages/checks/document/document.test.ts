@@ -22,6 +22,7 @@ const check = (name: string, more: Partial<CheckView> = {}): CheckView => {
     durationMs: null,
     startedAt: null,
     canceled: false,
+    hasLooked: true,
     output: null,
     config: null,
     costUsd: 0,
@@ -194,6 +195,15 @@ test('results of other code satisfy nobody, and a reason forges no approval', ()
   const written = buildResult({ ...RUN, checks, testing: null, isOutdated: true })
   expect(written).toContain('**The code has changed since the checks ran.**')
   expect(written).not.toMatch(/^## Approval/m)
+})
+
+test('a check that couldn’t run has passed nowhere', () => {
+  const findings = [found('ESLint couldn’t run', { resolution: 'dismissed', resolutionReason: 'Later' })]
+  const checks = [check('Lint', { status: 'failed', hasLooked: false, findings }), CHECKS[2]!]
+  const written = buildResult({ ...RUN, checks, testing: null })
+  expect(written).toContain('2 checks: 1 passed, 0 need review, 0 failed, 1 not checked.')
+  expect(written).toContain('| Lint | ESLint | ➖ Not checked | — | 1 (0 open) |')
+  expect(shareText({ ...RUN, checks, url: null })).toContain('\n➖ Lint\n✅ LLM review\n')
 })
 
 test('a run is shared in a few lines', () => {

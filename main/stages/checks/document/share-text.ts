@@ -1,16 +1,17 @@
 // A run's results in a few lines of Markdown, which people copy to post them elsewhere.
 
-import { isResolved } from '../../../../common/finding-rules'
+import { standingOf } from '../../../../common/finding-rules'
 import { pad2 } from '../../common/record'
 import type { CheckView } from '../records'
 import { counts, duration, type RunResults, shortSha } from './results'
 
-const ICON: Record<CheckView['status'], string> = {
+const ICON: Record<ReturnType<typeof standingOf<CheckView['status']>>, string> = {
   passed: '✅',
   needs_review: '⚠️',
   failed: '❌',
   running: '⏳',
   queued: '⏸',
+  unchecked: '➖',
 }
 
 /** `url` is the commit's page on GitHub. Null: it has none. */
@@ -35,9 +36,8 @@ export function shareText({
 }
 
 function lineOf(check: CheckView): string {
-  const { status, name, summary, durationMs } = check
-  const icon = isResolved(check) ? ICON.passed : ICON[status]
+  const { name, summary, durationMs } = check
   const summaryPart = summary ? ` — ${summary}` : ''
   const durationPart = durationMs ? ` (${duration(durationMs)})` : ''
-  return `${icon} ${name}${summaryPart}${durationPart}`
+  return `${ICON[standingOf(check)]} ${name}${summaryPart}${durationPart}`
 }

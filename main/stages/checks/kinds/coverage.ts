@@ -28,20 +28,24 @@ interface EndedCommand {
   script?: string
 }
 
+/** Whether a command's output speaks of a missed threshold, and of no other error. */
+export function namesOnlyThreshold(output: string): boolean {
+  const lines = output.split('\n')
+  const firstMissed = lines.findIndex(line => MISSED.test(line))
+  const hasOtherError = lines.some((line, index) => {
+    const pattern = index < firstMissed ? ERROR_AHEAD : ERROR_BEHIND
+    return pattern.test(line) && !MISSED.test(line) && !AFTERWORD.test(line)
+  })
+  return firstMissed >= 0 && !hasOtherError
+}
+
 /** Whether a missed threshold is the only reason why the command has failed, and nothing behind it was left out. */
 export function missesOnlyCoverage(
   { node }: Pick<RepoFacts, 'node'>,
   { output, runs, script }: EndedCommand,
 ): boolean {
-  const lines = output.split('\n')
-  const firstMissed = lines.findIndex(line => MISSED.test(line))
-  if (firstMissed < 0) return false
-  const hasOtherError = lines.some((line, index) => {
-    const pattern = index < firstMissed ? ERROR_AHEAD : ERROR_BEHIND
-    return pattern.test(line) && !MISSED.test(line) && !AFTERWORD.test(line)
-  })
   const failedRuns = runs.filter(({ code }) => code !== 0)
-  if (hasOtherError || failedRuns.length > 1) return false
+  if (!namesOnlyThreshold(output) || failedRuns.length > 1) return false
   if (!script) return true
 
   const commands = commandsOf(node?.scripts ?? {}, script)

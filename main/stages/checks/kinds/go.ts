@@ -69,7 +69,7 @@ export const goTest: Language = {
       .join('\n')
     const tests = events.length ? [testRunOf(events, repo.goModule ?? '')] : []
     // The other fields are for what only the tools of Node.js report.
-    const reported = { tests, checkers: [], scripts: [], watches: null }
+    const reported = { tests, checkers: [], scripts: [], failedPrograms: [], watches: null }
     const look = await verdictOn(context, { ...ran, output, reported }, compilerErrors(output))
     // Go doesn't name the file of a test that has passed, so any finding of a Go file counts as fixed when it isn't reported again.
     return { ...look, hasPassed: ({ file }) => file?.endsWith('.go') ?? false }

@@ -48,10 +48,17 @@ export interface ScriptNote {
   script: string
 }
 
+/** A program of the product itself that has failed, by its full path. */
+interface FailedProgram {
+  program: string
+  code: number
+}
+
 export interface Reported {
   tests: TestRun[]
   checkers: CheckerRun[]
   scripts: ScriptNote[]
+  failedPrograms: FailedProgram[]
   /** A program that would have watched files and never ended: "nodemon". It was ended at once. */
   watches: string | null
 }
@@ -108,7 +115,7 @@ async function envWithReporters(env: Env, reports: string): Promise<Env> {
 }
 
 /** A file in the folder of the reports. Its fields tell what kind it is. */
-type Note = Partial<TestRun & CheckerRun & { watches: string }>
+type Note = Partial<TestRun & CheckerRun & FailedProgram & { watches: string }>
 
 async function readReports(folder: string): Promise<Reported> {
   const names = (await readdir(folder)).filter(name => name.endsWith('.json')).sort()
@@ -117,6 +124,7 @@ async function readReports(folder: string): Promise<Reported> {
     tests: notes.filter((note): note is TestRun => note.testResults !== undefined),
     checkers: notes.filter((note): note is CheckerRun => note.checker !== undefined),
     scripts: await readScripts(folder),
+    failedPrograms: notes.filter((note): note is FailedProgram => note.program !== undefined),
     watches: notes.find(note => note.watches)?.watches ?? null,
   }
 }

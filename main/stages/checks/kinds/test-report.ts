@@ -116,18 +116,23 @@ const cleanFailure = (message: string): string =>
 /** Marks tests that are picked out to run alone. */
 const PICKED = /\b(?:test|it|describe)\.only\b|^\s*(?:fit|fdescribe)\(/m
 
-/** Whether “.only” keeps other tests from running. Jest's report only says that those are skipped, so the test files are read. */
-export async function hasPickedTests(
+/**
+ * The test file in which “.only” keeps other tests from running. Jest's report only says that those are skipped, so the files are read. Other
+ * runners know it, and don't report the others at all: `isKnown`.
+ */
+export async function fileWithPicked(
   { repo: { root } }: Pick<CheckContext, 'repo'>,
   { testResults }: TestReport,
-): Promise<boolean> {
+  isKnown: boolean,
+): Promise<string | null> {
   const pathIn = await pathMapperFor(root)
-  const filesWithSkipped = testResults.filter(({ assertionResults = [] }) =>
-    assertionResults.some(({ status }) => status === 'pending'),
+  const candidates = testResults.filter(
+    ({ assertionResults = [] }) => isKnown || assertionResults.some(({ status }) => status === 'pending'),
   )
-  for (const { name } of filesWithSkipped) {
-    const text = await readInside(root, pathIn(name) ?? '').catch(() => null)
-    if (text && PICKED.test(text)) return true
+  for (const { name } of candidates) {
+    const path = pathIn(name) ?? ''
+    const text = await readInside(root, path).catch(() => null)
+    if (text && PICKED.test(text)) return path
   }
-  return false
+  return null
 }

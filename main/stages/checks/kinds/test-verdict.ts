@@ -8,13 +8,14 @@ import { someOf } from '../../../../common/texts'
 import type { Found } from '../../common/records'
 import type { CheckContext } from '../definition'
 import { finding } from '../findings/finding'
+import { placeIn } from '../findings/place'
 import { pathMapperFor } from '../findings/source'
 import { distinct, minutesText } from '../findings/words'
 import { report, singleFinding } from '../outcome'
 import type { CheckConfig, CheckOutcome, CheckStat } from '../records'
 import { writeReportsFile } from '../repository/reports'
 import { lacksBrowser, needsBrowser } from './browsers'
-import { missesOnlyCoverage } from './coverage'
+import { missesOnlyCoverage, namesOnlyThreshold } from './coverage'
 import { figuresIn } from './figures'
 import type { Look } from './look'
 import { emptyLook, noTestRan, noTests } from './no-tests'
@@ -22,7 +23,7 @@ import { isSetupProblem, setupFindings } from './playwright/setup'
 import type { Reported, TestRun } from './reported'
 import { endedByItself, failedRun, type ScriptRun, scriptStats } from './script'
 import { needsService, servicesOf } from './services'
-import { hasPickedTests, passedIn, type TestReport, testFindings } from './test-report'
+import { fileWithPicked, passedIn, type TestReport, testFindings } from './test-report'
 
 export interface TestCommand extends ScriptRun {
   reported: Reported
@@ -77,15 +78,9 @@ export async function verdictOn(
 
   const failures = [...(await failuresIn(context, report, runs)), ...otherFailures]
   const hasFailed = failures.some(({ severity }) => severity !== 'low')
-  const isBelowThreshold =
-    !hasFailed &&
-    counts.passed > 0 &&
-    !counts.lost &&
-    runs.every(run => run.isDone) &&
-    endedByItself(ran.result) &&
-    ran.result.code !== 0 &&
-    missesOnlyCoverage(context.repo, { ...ran, runs })
-  const otherProblems = hasFailed || isBelowThreshold ? [] : await brokenOff(context, ran, counts)
+  const isBelowThreshold = !hasFailed && missesThreshold(context, ran, counts)
+  const otherProblems =
+    hasFailed || isBelowThreshold ? [] : await withPlaces(await brokenOff(context, ran, counts), context, ran)
   const findings = [...failures, ...otherProblems]
   if (findings.length) {
     const isComplete = !otherProblems.length && !counts.lost
@@ -101,9 +96,19 @@ export async function verdictOn(
   const skipped = counts.skipped ? `, ${counts.skipped} skipped` : ''
   const summary = `${plural(counts.passed, 'test')} passed in ${plural(files.length, 'file')}${skipped}`
   const passed: CheckOutcome = { ...common, hasLooked: true, status: 'passed', summary, findings: [] }
-  const isOnlySome = runs.some(run => run.isOnly) || (await hasPickedTests(context, report))
-  return { ...look, outcome: isOnlySome ? withPicked(passed, counts.skipped) : passed }
+  const isOnly = runs.some(run => run.isOnly)
+  const pickedFile = await fileWithPicked(context, report, isOnly)
+  return { ...look, outcome: isOnly || pickedFile ? withPicked(passed, counts.skipped, pickedFile) : passed }
 }
+
+/** Whether all tests have passed, and the command has failed only because they don't cover enough of the code. */
+const missesThreshold = ({ repo }: CheckContext, ran: TestCommand, { passed, lost }: Counts): boolean =>
+  passed > 0 &&
+  !lost &&
+  ran.reported.tests.every(run => run.isDone) &&
+  endedByItself(ran.result) &&
+  ran.result.code !== 0 &&
+  missesOnlyCoverage(repo, { ...ran, runs: ran.reported.tests })
 
 /** The figures of the reports, and one file with all of them. Without reports, the figures come from what the command has printed. */
 async function reportOutput(
@@ -161,7 +166,8 @@ async function failuresIn(
   const errors = allErrors.filter(error => !isSetupProblem(error))
   // A command may run the same tests twice, as for two browsers.
   const failedTests = distinct(await testFindings(context, report))
-  const failures = errors.length ? [...failedTests, errorsOutsideTests(errors)] : failedTests
+  const place = await placeIn(errors.join('\n'), context.repo.root)
+  const failures = errors.length ? [...failedTests, { ...errorsOutsideTests(errors), ...place }] : failedTests
   const messages = failures.map(({ fixHint, snippet }) => `${fixHint}\n${snippet}`)
   const missingServices = messages.flatMap(message => serviceIn(message) ?? [])
   return [
@@ -210,13 +216,18 @@ async function brokenOff(
   }
 
   const brokenRun = runs.find(run => !run.isDone)
-  const foundNone = NONE_FOUND.test(output) || runs.some(run => run.isDone && !run.testResults.length)
-  if (brokenRun && !foundNone) {
+  const saysNone = NONE_FOUND.test(output)
+  if (brokenRun && !saysNone) {
     const { tool } = brokenRun
-    return [failedRun(`${tool} couldn’t run`, tool, output, 'The log has the test runner’s own message.')]
+    // Some runners break off before they have told their results, when what comes behind the tests fails.
+    const hasRun = runs.length === 1 && (figuresIn(output)?.passed ?? 0) > 0
+    const title = hasRun ? `${tool} failed after its tests` : `${tool} couldn’t run`
+    return [failedRun(title, tool, output, 'The log has the test runner’s own message.')]
   }
-  // Without any tests, a runner ends as if it had failed. `nothingPassed` speaks of that.
-  if (result.code === 0 || (foundNone && !total)) return []
+  const foundNone = saysNone || runs.some(run => !run.testResults.length)
+  // Without any tests, a runner ends as if it had failed. `nothingPassed` speaks of that. A runner that reports nothing may have run some.
+  const hasPassed = passed > 0 || (figuresIn(output)?.passed ?? 0) > 0
+  if (result.code === 0 || (foundNone && !total && !hasPassed)) return []
   if (foundNone) {
     return [failedRun('A part of the test command finds no tests, and fails', RULE, output, HINT)]
   }
@@ -224,8 +235,29 @@ async function brokenOff(
   if (lacksBrowser(output)) return [needsBrowser()]
   const service = (await servicesOf(repo))(output)
   if (service) return [needsService([service])]
-  const title = passed ? 'All tests passed, but the test command failed' : 'The test script failed'
-  return [failedRun(title, RULE, output, HINT)]
+  if (!hasPassed) return [failedRun('The test script failed', RULE, output, HINT)]
+  return namesOnlyThreshold(output)
+    ? [
+        failedRun(
+          'A missed coverage threshold keeps the rest of the test command from running',
+          RULE,
+          output,
+          HINT,
+        ),
+      ]
+    : [failedRun('All tests passed, but the test command failed', RULE, output, HINT)]
+}
+
+/** Names the file that has failed, so that people and agents needn't search for it. */
+async function withPlaces(
+  problems: readonly Found[],
+  { repo: { root } }: CheckContext,
+  { output, result, reported }: TestCommand,
+): Promise<Found[]> {
+  const failed = reported.failedPrograms.find(({ code }) => code === result.code)
+  const file = (await pathMapperFor(root))(failed?.program)
+  const place = (await placeIn(output, root)) ?? (file && !FOREIGN_PATH.test(file) ? { file } : null)
+  return problems.map(problem => (isSetup(problem.rule) || problem.file ? problem : { ...problem, ...place }))
 }
 
 /** The names of the files with tests that never ended. */
@@ -246,10 +278,13 @@ const nothingPassed = (tool: string, config: CheckConfig, total: number): CheckO
       })
 
 /** The outcome when “.only” has kept some tests from running. */
-const withPicked = (outcome: CheckOutcome, skipped: number): CheckOutcome => {
+const withPicked = (outcome: CheckOutcome, skipped: number, file: string | null): CheckOutcome => {
   const title = `“.only” keeps ${skipped ? plural(skipped, 'test') : 'other tests'} from running`
   const fixHint = 'Take “.only” out of the tests, so that all of them run.'
-  return { ...outcome, ...singleFinding(finding({ severity: 'medium', title, rule: 'test.only', fixHint })) }
+  return {
+    ...outcome,
+    ...singleFinding(finding({ severity: 'medium', title, file, rule: 'test.only', fixHint })),
+  }
 }
 
 /** The tests that have run belong to an installed package, or to another project above this one. */

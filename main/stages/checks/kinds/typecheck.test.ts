@@ -173,6 +173,34 @@ test('components are checked by those who can read them', async () => {
   })
 })
 
+test('errors in components have their file, and none is passed over unread', async () => {
+  const root = testProduct(
+    {
+      'package.json': { scripts: { typecheck: 'tsc --noEmit' } },
+      'tsconfig.json': { compilerOptions: FAST },
+      'src/pay.ts': '',
+      'src/Pay.svelte': '<script lang="ts">\n  let price: number = "3"\n</script>',
+      'src/Plain.svelte': '<p>3</p>',
+      'node_modules/.bin/svelte-check': '#!/bin/sh\nnode node_modules/svelte-check/run.js',
+      'node_modules/svelte-check/run.js': `console.log(process.cwd() + '/src/Pay.svelte:2:7\\nError: No. (ts)')
+process.exit(1)`,
+    },
+    TOOLS,
+  )
+  chmodSync(join(root, 'node_modules/.bin/svelte-check'), 0o755)
+  expect(await typecheck.run((await testContext(root)).context)).toMatchObject({
+    status: 'needs_review',
+    findings: [{ title: 'The types in 1 component aren’t checked', file: 'src/Pay.svelte' }],
+  })
+  const scripts = { typecheck: 'tsc --noEmit', check: 'svelte-check' }
+  writeFileSync(join(root, 'package.json'), JSON.stringify({ scripts }))
+  expect(await typecheck.run((await testContext(root)).context)).toMatchObject({
+    status: 'failed',
+    summary: '1 type error in 1 file',
+    findings: [{ title: 'No.', file: 'src/Pay.svelte', line: 2 }],
+  })
+})
+
 test('the types that Next.js writes are there', async () => {
   const root = testProduct(
     {
@@ -291,4 +319,16 @@ test('an error’s indented lines belong to it, in both of the compiler’s form
     },
     { file: 'src/b.ts', line: 7, code: 'TS7', message: 'Neither.', more: [] },
   ])
+})
+
+test.each([
+  ['src/pay.astro:2:7 - error ts(2322): No.', 'TS2322'],
+  ['1798982356730 ERROR "src/pay.astro" 2:7 "No."', null],
+  [
+    '1798982356950 {"type":"ERROR","filename":"src/pay.astro","start":{"line":1},"message":"No.","code":2322}',
+    'TS2322',
+  ],
+  ['src/pay.astro:2:7\nError: No. (ts)', null],
+])('the compilers for components are understood: %s', (output, code) => {
+  expect(tscErrors(output)).toEqual([{ file: 'src/pay.astro', line: 2, code, message: 'No.', more: [] }])
 })

@@ -5,21 +5,22 @@ import { plural } from '../../../../common/amounts'
 import { CHECKS } from '../../../../common/checks'
 import { MISSING_RULE } from '../../../../common/finding-rules'
 import { someOf } from '../../../../common/texts'
+import { readInside } from '../../../git'
 import type { CheckContext, CheckDefinition } from '../definition'
 import { finding } from '../findings/finding'
 import { pathMapperFor } from '../findings/source'
-import { distinct } from '../findings/words'
 import { configOf, singleFinding } from '../outcome'
 import type { CheckConfig, CheckOutcome } from '../records'
 import { localBin, versionOf } from '../repository/commands'
+import { isExample } from '../repository/detect'
 import type { RepoFacts } from '../repository/records'
-import { packageOf, typeScriptFiles } from '../repository/sources'
+import { listFiles, packageOf, TRACKED_AND_NEW, typeScriptFiles } from '../repository/sources'
 import { inPackages } from './in-packages'
 import type { Look } from './look'
 import { mypy } from './python'
 import { type CheckerRun, COMPILERS, COMPONENT_COMPILERS, withReports } from './reported'
 import { endedByItself, failedRun, runScript } from './script'
-import { tscErrors } from './tsc-errors'
+import { type FoundTypeError, tscErrors } from './tsc-errors'
 import { type CompilerRun, checkProjects, filesOfProjects } from './tsc-projects'
 
 const TOOL = 'tsc'
@@ -43,9 +44,11 @@ export const typecheck: CheckDefinition = {
     )
     const files = (await typeScriptFiles(context)).map(path => ({ path, dir: packageOf(path, owners) }))
     const filesOf = ({ dir }: RepoFacts) => files.flatMap(file => (file.dir === dir ? file.path : []))
+    const components = await typedComponents(context)
+    const componentsOf = ({ dir }: RepoFacts) => components.filter(path => packageOf(path, owners) === dir)
     return inPackages(context, {
       hasTools: part => part.tsconfigs.length > 0 || scriptOf(part) !== null,
-      look: partContext => look(partContext, filesOf),
+      look: partContext => look(partContext, filesOf, componentsOf(partContext.repo)),
       withoutTools: async partContext => (filesOf(partContext.repo).length ? noConfig(partContext) : null),
       noneHasTools: notTypeScript,
       languages: [mypy],
@@ -54,8 +57,12 @@ export const typecheck: CheckDefinition = {
   },
 }
 
-/** `filesOf` answers a package's own TypeScript files. */
-async function look(context: CheckContext, filesOf: (part: RepoFacts) => string[]): Promise<Look> {
+/** `filesOf` answers a package's own TypeScript files, and `components` are this package's, as far as they have types. */
+async function look(
+  context: CheckContext,
+  filesOf: (part: RepoFacts) => string[],
+  components: readonly string[],
+): Promise<Look> {
   const { repo } = context
   const script = scriptOf(repo)
   // Vue's compiler does the same as TypeScript's, and reads components as well.
@@ -70,7 +77,12 @@ async function look(context: CheckContext, filesOf: (part: RepoFacts) => string[
     ? []
     : repo.tsconfigs.filter(project => !doneByScript.includes(project))
   const compilerRuns = program ? await checkProjects(context, program, remaining) : []
-  const runs = [...(scriptRun ? [scriptRun] : []), ...compilerRuns]
+  const hasReadComponents = scriptRun?.hasReadComponents || (tool === 'vue-tsc' && compilerRuns.length > 0)
+  const unreadComponents = hasReadComponents || scriptRun?.hasFailed ? [] : components
+  // The usual script may leave them to another one.
+  const componentScript = unreadComponents.length ? componentScriptOf(repo) : null
+  const componentRun = componentScript !== null && (await checkByScript(context, componentScript))
+  const runs = [scriptRun, componentRun, ...compilerRuns].filter(run => run !== null && run !== false)
   if (!runs.length) return { outcome: noCompiler(context) }
 
   const version = await versionRequest
@@ -98,6 +110,7 @@ async function look(context: CheckContext, filesOf: (part: RepoFacts) => string[
       tool,
       ownFiles,
       unseenFiles: ownFiles.filter(file => !seenFiles.has(file)),
+      unreadComponents: componentRun ? [] : unreadComponents,
     }),
     covers: part =>
       (part.tsconfigs.length > 0 && scriptRun?.compiledIn(part).length === part.tsconfigs.length) ||
@@ -105,20 +118,32 @@ async function look(context: CheckContext, filesOf: (part: RepoFacts) => string[
   }
 }
 
-const scriptOf = ({ node }: RepoFacts): string | null => {
+const scriptOf = (repo: RepoFacts): string | null =>
+  TYPECHECK_SCRIPTS.find(name => repo.node?.scripts[name]) ?? componentScriptOf(repo)
+
+function componentScriptOf({ node }: RepoFacts): string | null {
   const scripts = node?.scripts ?? {}
-  return (
-    TYPECHECK_SCRIPTS.find(name => scripts[name]) ??
-    Object.keys(scripts).find(name => COMPONENT_CHECK.test(scripts[name]!)) ??
-    null
-  )
+  return Object.keys(scripts).find(name => COMPONENT_CHECK.test(scripts[name]!)) ?? null
 }
+
+/** Components with types in them, by their paths in the repository. TypeScript's own compiler passes over all of them. */
+async function typedComponents(context: CheckContext): Promise<string[]> {
+  const listed = (await listFiles(context, ...TRACKED_AND_NEW, '--', '*.astro', '*.svelte', '*.vue')) ?? []
+  const files = listed.filter(path => !isExample(path))
+  const texts = await Promise.all(files.map(path => readInside(context.repo.root, path).catch(() => null)))
+  return files.filter((path, index) => path.endsWith('.astro') || TYPED_SCRIPT.test(texts[index] ?? ''))
+}
+
+/** `<script setup lang="ts">` */
+const TYPED_SCRIPT = /<script\b[^>]*\blang=["']?tsx?\b/
 
 interface ScriptCompilerRun extends CompilerRun {
   /** The script's own text. */
   text: string
   /** Whether the script has really run a compiler. */
   hasCompiled: boolean
+  /** Whether one of them reads components, too. */
+  hasReadComponents: boolean
   /** The projects of a package that the script's compilers have checked without an error. */
   compiledIn(part: RepoFacts): string[]
 }
@@ -139,6 +164,7 @@ async function checkByScript(context: CheckContext, script: string): Promise<Scr
     hasFailed: result.code !== 0,
     hasEnded: endedByItself(result),
     hasCompiled: compilers.length > 0,
+    hasReadComponents: compilers.some(({ checker }) => [...COMPONENT_COMPILERS, 'vue-tsc'].includes(checker)),
     compiledIn: ({ dir, tsconfigs }) => {
       const folder = posix.relative(context.repo.dir, dir)
       return tsconfigs.filter(project => tests.some(hasCompiled => hasCompiled(folder, project)))
@@ -179,15 +205,20 @@ interface CheckedProjects {
   ownFiles: readonly string[]
   /** Files out of `ownFiles` that the compiler hasn't read. */
   unseenFiles: readonly string[]
+  /** Components with types that nothing has read. */
+  unreadComponents: readonly string[]
 }
 
 async function outcomeOf(
   { repo }: CheckContext,
-  { config, runs, rule, tool, ownFiles, unseenFiles }: CheckedProjects,
+  { config, runs, rule, tool, ownFiles, unseenFiles, unreadComponents }: CheckedProjects,
 ): Promise<CheckOutcome> {
-  const results = runs.map(run => ({ ...run, errors: tscErrors(run.output) }))
-  // A project that is built together with others prints their errors, too.
-  const errors = distinct(results.flatMap(run => run.errors))
+  const pathIn = await pathMapperFor(repo.root)
+  const results = runs.map(run => ({
+    ...run,
+    errors: tscErrors(run.output).map(error => ({ ...error, file: pathIn(error.file) })),
+  }))
+  const errors = withoutRepeated(results.flatMap(run => run.errors))
   const brokenRuns = results.filter(
     run => !run.hasEnded || run.fileCount === null || (run.hasFailed && !run.errors.length),
   )
@@ -196,13 +227,12 @@ async function outcomeOf(
     (ownFiles.length > 0 && unseenFiles.length === ownFiles.length)
   const isUnchecked = !brokenRuns.length && !errors.length && hasReadNothing
 
-  const pathIn = await pathMapperFor(repo.root)
   const findings = [
     ...errors.map(({ file, line, code, message, more }) =>
       finding({
         severity: 'high',
         title: message,
-        file: pathIn(file),
+        file,
         line,
         rule: code,
         fixHint: more.join('\n'),
@@ -212,15 +242,17 @@ async function outcomeOf(
       failedRun('The typecheck failed', rule, output, 'tsc exited with an error the log explains.'),
     ),
     ...(isUnchecked ? [noFiles()] : []),
+    ...(unreadComponents.length ? [notRead(unreadComponents, repo)] : []),
   ]
+  const isIncomplete = isUnchecked || unreadComponents.length > 0
 
   const projectCount = repo.tsconfigs.length
   const errorFiles = new Set(errors.map(({ file }) => file)).size
   const noErrors = projectCount > 1 ? `No type errors (${projectCount} projects)` : 'No type errors'
-  const failedOrPassed = findings.length ? 'failed' : 'passed'
+  const cleanStatus = isIncomplete ? 'needs_review' : 'passed'
   return {
-    hasLooked: !brokenRuns.length && !isUnchecked,
-    status: isUnchecked ? 'needs_review' : failedOrPassed,
+    hasLooked: !brokenRuns.length && !isIncomplete,
+    status: errors.length || brokenRuns.length ? 'failed' : cleanStatus,
     summary: errors.length
       ? `${plural(errors.length, 'type error')} in ${plural(errorFiles, 'file')}`
       : (findings[0]?.title ?? noErrors),
@@ -241,12 +273,36 @@ async function outcomeOf(
   }
 }
 
+/**
+ * Each error once: a project that is built together with others prints theirs, too, and a script may run two compilers, which word the place
+ * in their own ways.
+ */
+function withoutRepeated<Found extends Pick<FoundTypeError, 'line' | 'message'> & { file: string | null }>(
+  errors: readonly Found[],
+): Found[] {
+  const byPlace = new Map<string, Found>()
+  for (const error of errors) {
+    const place = JSON.stringify([error.file, error.line, error.message])
+    if (!byPlace.has(place)) byPlace.set(place, error)
+  }
+  return [...byPlace.values()]
+}
+
 const noFiles = () =>
   finding({
     severity: 'medium',
     title: 'TypeScript looks at no file of the product',
     rule: `${MISSING_RULE}.typescript`,
     fixHint: 'See “files”, “include” and “references” in tsconfig.json.',
+  })
+
+const notRead = (components: readonly string[], { dir }: RepoFacts) =>
+  finding({
+    severity: 'medium',
+    title: `The types in ${plural(components.length, 'component')} aren’t checked`,
+    file: components.length === 1 ? posix.relative(dir, components[0]!) : null,
+    rule: `${MISSING_RULE}.typescript`,
+    fixHint: `TypeScript’s own compiler passes over them: ${someOf(components)}. Fix adds a script that checks them (astro check, svelte-check or vue-tsc).`,
   })
 
 /** The script has ended well, but no compiler has reported. */

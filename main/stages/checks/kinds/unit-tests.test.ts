@@ -244,12 +244,14 @@ test('Jest’s report is read in the same way, also where a script has it watch'
   })
 })
 
+const STOPPED = 'A missed coverage threshold keeps the rest of the test command from running'
+
 test.each([
   ['jest --coverage', 'passed', '1 test passed in 1 file, 2 skipped'],
   ['echo first && jest --coverage', 'passed', '1 test passed in 1 file, 2 skipped'],
   // What stands behind the threshold hasn't run.
-  ['jest --coverage && node ship.js', 'failed', 'All tests passed, but the test command failed'],
-  ['jest --coverage && jest ship', 'failed', 'All tests passed, but the test command failed'],
+  ['jest --coverage && node ship.js', 'failed', STOPPED],
+  ['jest --coverage && jest ship', 'failed', STOPPED],
   ['jest', 'failed', 'All tests passed, but the test command failed'],
 ])('a missed coverage threshold is the only failure that passes: %s', async (script, status, summary) => {
   const outcome = await outcomeOf(jestProduct('jest-only.json', 1, script))
@@ -353,6 +355,7 @@ test.each([
   // With a runner that nobody knows, the words count.
   ['node fails.js; node --test pay.test.js', true, 'passed', '1 test passed in 1 file'],
   ['node passes.js', true, 'passed', 'The test script passed'],
+  ['node passes.js && node none.js', false, 'failed', 'A part of the test command finds no tests, and fails'],
   ['node fails.js', false, 'needs_review', '1 test failed, and the test command ends as if all had passed'],
   // What runs no test leaves them to their own runner.
   ['echo "3 tests passed"', true, 'passed', '1 test passed in 1 file'],
@@ -381,6 +384,7 @@ require('node:child_process').execFileSync('node', ['--version'], { env: { PATH 
 process.exit(1)`,
     'passes.js': `console.log('3 tests passed')`,
     'fails.js': `console.log('3 passed, 1 failed')`,
+    'none.js': `console.log('No tests found')\nprocess.exit(1)`,
     'broken.js': nodeTest(`throw new Error('No money')`),
     'left.js': nodeTest('', 'test.skip'),
     'only.js': nodeTest('', 'test.only'),

@@ -157,8 +157,8 @@ async function runWithoutScript(context: CheckContext, files: readonly string[])
   return verdictOn(context, { ...ran, config: { ...ran.config, files: configFile ? [configFile] : [] } })
 }
 
-function noRunner(context: CheckContext): CheckOutcome {
-  const { otherCodeFile } = context.repo
+async function noRunner(context: CheckContext): Promise<CheckOutcome> {
+  const { root, otherCodeFile } = context.repo
   const runner = languageOf(context.repo, { python: 'pytest', go: 'go test' })
   if (runner) {
     return noTests(runner, configOf(context, runner), {
@@ -169,6 +169,14 @@ function noRunner(context: CheckContext): CheckOutcome {
   const config = configOf(context, 'vitest', {
     settings: [{ label: 'Looked for', value: 'vitest, jest, a "test" script' }],
   })
+  const makefile = await readInside(root, 'Makefile').catch(() => null)
+  if (/^test:/m.test(makefile ?? '')) {
+    return noTests('vitest', config, {
+      title: 'Only “make test” runs the tests',
+      fixHint:
+        'Fix adds a "test" script to package.json that calls it, so that its tests run here, too. Or dismiss to go on without them.',
+    })
+  }
   return noTests(
     'vitest',
     config,

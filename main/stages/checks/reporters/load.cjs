@@ -1,6 +1,6 @@
 // Loaded into every Node.js process that a check starts. In the main process of a test runner, it starts that runner once more with a reporter
 // of ours beside the product's own, waits, and ends with the runner's exit code, whatever that is. Linters and compilers write a note of how
-// they ended. In all other processes it only notes to which script they belong. It is plain JavaScript, since it has to run in any version of
+// they ended, and the product's own programs if they fail. In all other processes it only notes to which script they belong. It is plain JavaScript, since it has to run in any version of
 // Node.js that a product uses.
 
 const { PLOVIN_REPORTS: folder } = process.env
@@ -128,6 +128,12 @@ function begin() {
   if (/^(?:@playwright\/test|playwright)$/.test(name) && first === 'test' && !args.includes('--list')) {
     reportPlaywright()
   }
+  // A program of the product itself, and no installed one
+  if (!name) {
+    process.on('exit', code => {
+      if (code && require('node:fs').existsSync(main)) note({ program: main, code })
+    })
+  }
 }
 
 /**
@@ -186,7 +192,11 @@ function noteScript() {
   const { npm_lifecycle_event: script, npm_package_name: packageName = '' } = process.env
   if (!script) return
   const line = JSON.stringify({ cwd: process.cwd(), packageName, script })
-  require('node:fs').appendFileSync(`${folder}/scripts.txt`, `${line}\n`)
+  try {
+    require('node:fs').appendFileSync(`${folder}/scripts.txt`, `${line}\n`)
+  } catch {
+    // A program may not be allowed to write there. Without the note, the script runs once more.
+  }
 }
 
 /** Writes a file into the folder of the reports, and answers its path. */

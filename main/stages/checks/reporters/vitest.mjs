@@ -25,7 +25,7 @@ async function start() {
   const { filter, options } = parseCLI(['vitest', ...args])
   options.watch = false
   options.run = true
-  options.ui = false
+  options.open = false
   options.bail = 0
   if (options.reporter) options.reporter = [options.reporter, reporter].flat()
   // Reporters among the arguments take the place of those in the settings. Without any, this list is added to the settings' own, and has

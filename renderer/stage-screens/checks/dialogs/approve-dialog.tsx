@@ -1,6 +1,6 @@
 /** The dialog that approves the results of a run, which also merges the stage’s branch. */
 import { Check, CircleCheck } from 'lucide-react'
-import { isUnchecked } from '../../../../common/finding-rules'
+import { standingOf } from '../../../../common/finding-rules'
 import type { Stage } from '../../../../main/session/records'
 import type { Stage07View } from '../../../../main/stages/checks/records'
 import { counted, pad2 } from '../../../ui/format'
@@ -18,7 +18,7 @@ interface ApproveDialogProps {
 export function ApproveDialog({ handle, onClose }: ApproveDialogProps) {
   const { next } = useNeighbours()
   const { state } = handle
-  const unchecked = state.checks.filter(isUnchecked).map(({ name }) => name)
+  const unchecked = state.checks.flatMap(check => (standingOf(check) === 'unchecked' ? check.name : []))
   return (
     <ApprovalDialog
       handle={handle}
@@ -43,7 +43,7 @@ export function ApproveDialog({ handle, onClose }: ApproveDialogProps) {
       </ul>
       {unchecked.length > 0 && (
         <InlineAlert tone="warning" title={`Not checked: ${unchecked.join(', ')}`}>
-          {unchecked.length === 1 ? 'It' : 'They'} couldn’t run here, and that was dismissed.
+          {unchecked.length === 1 ? 'It' : 'They'} couldn’t run to the end here, and that was dismissed.
         </InlineAlert>
       )}
       <Pending files={state.pending} />
