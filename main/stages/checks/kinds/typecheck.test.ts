@@ -190,7 +190,12 @@ process.exit(1)`,
   chmodSync(join(root, 'node_modules/.bin/svelte-check'), 0o755)
   expect(await typecheck.run((await testContext(root)).context)).toMatchObject({
     status: 'needs_review',
-    findings: [{ title: 'The types in 1 component aren’t checked', file: 'src/Pay.svelte' }],
+    findings: [
+      {
+        title: 'The types in .svelte files aren’t checked',
+        fixHint: expect.stringContaining('over them: src/Pay.svelte.'),
+      },
+    ],
   })
   const scripts = { typecheck: 'tsc --noEmit', check: 'svelte-check' }
   writeFileSync(join(root, 'package.json'), JSON.stringify({ scripts }))

@@ -242,7 +242,7 @@ async function outcomeOf(
       failedRun('The typecheck failed', rule, output, 'tsc exited with an error the log explains.'),
     ),
     ...(isUnchecked ? [noFiles()] : []),
-    ...(unreadComponents.length ? [notRead(unreadComponents, repo)] : []),
+    ...(unreadComponents.length ? [notRead(unreadComponents)] : []),
   ]
   const isIncomplete = isUnchecked || unreadComponents.length > 0
 
@@ -296,11 +296,11 @@ const noFiles = () =>
     fixHint: 'See “files”, “include” and “references” in tsconfig.json.',
   })
 
-const notRead = (components: readonly string[], { dir }: RepoFacts) =>
+/** The title has no number of them: whoever dismisses this needn't do so again for each new component. */
+const notRead = (components: readonly string[]) =>
   finding({
     severity: 'medium',
-    title: `The types in ${plural(components.length, 'component')} aren’t checked`,
-    file: components.length === 1 ? posix.relative(dir, components[0]!) : null,
+    title: `The types in ${[...new Set(components.map(extname))].join(' and ')} files aren’t checked`,
     rule: `${MISSING_RULE}.typescript`,
     fixHint: `TypeScript’s own compiler passes over them: ${someOf(components)}. Fix adds a script that checks them (astro check, svelte-check or vue-tsc).`,
   })
