@@ -51,3 +51,10 @@ export interface OwnCommit {
   /** A stage has made the commit, but a person has merged it before anybody had approved it. */
   isDraft?: boolean
 }
+
+/** A file that the user has changed and not committed. */
+export interface UsersFile {
+  path: string
+  /** Whether it belongs to the product, as far as they have said. */
+  belongs: boolean
+}

@@ -24,7 +24,16 @@ export const Stage07Channels = channels('stage07:', {
   createFixTasks: ask<(projectId: string, check: string, findingIds?: string[]) => Result<Stage07View>>(),
   stopFix: ask<(projectId: string) => Result<Stage07View>>(),
   /** `mark` is the digest of what the user was shown. If something has changed since, the approval is refused. */
-  approve: ask<(projectId: string, note: string | null, mark: string) => Result<Stage07View>>(),
+  /** `belonging`: those of the user's uncommitted files that belong to the product. */
+  approve:
+    ask<
+      (
+        projectId: string,
+        note: string | null,
+        mark: string,
+        belonging?: readonly string[],
+      ) => Result<Stage07View>
+    >(),
   /** What a check has printed, or a fix. `key` is "lint" or "fix:fnd_1". */
   checkLog: ask<(projectId: string, key: string) => Result<OutputLine[]>>(),
   /** Copies the run's results to the clipboard, and answers the text. */

@@ -1,7 +1,46 @@
+// The files that the user has changed and not committed, and what they have said of them: some belong to the product, others
+// are nobody else's business.
+
+import { mkdir, readFile } from 'node:fs/promises'
+import { dirname, join } from 'node:path'
+import { replaceFile } from '../../../common/node/replace-file'
 import type { Checkout } from '../checkout-types'
+import type { CheckoutHandle } from '../commands/git'
 import { lockedGit } from './queue'
 import { uncommittedChanges } from './written'
 
 /** The files with changes of the user that aren't committed. They get into a commit only when the user names them. */
 export const usersFiles = (checkout: Checkout): Promise<string[]> =>
   lockedGit(checkout, async handle => (await uncommittedChanges(handle)).users)
+
+/** By path: whether the file belongs to the product. */
+type Choices = Record<string, boolean>
+
+const choicesFile = ({ gitDir }: Pick<CheckoutHandle, 'gitDir'>) =>
+  join(gitDir, 'plovin', 'users-choices.json')
+
+async function readChoices(handle: Pick<CheckoutHandle, 'gitDir'>): Promise<Choices> {
+  try {
+    return JSON.parse(await readFile(choicesFile(handle), 'utf8'))
+  } catch {
+    return {}
+  }
+}
+
+/** Keeps what the user has said of these files. */
+export const chooseFiles = (checkout: Checkout, choices: Choices): Promise<void> =>
+  lockedGit(checkout, async handle => {
+    await mkdir(dirname(choicesFile(handle)), { recursive: true })
+    replaceFile(choicesFile(handle), JSON.stringify({ ...(await readChoices(handle)), ...choices }))
+  })
+
+/**
+ * Gives a test whether a file of the user belongs to the product, as far as they have said. Else it does when it was part of
+ * the product before they changed it: a new file may be anything, also a key.
+ */
+export async function belongsFinder(
+  handle: Pick<CheckoutHandle, 'gitDir'>,
+): Promise<(path: string, isNew: boolean) => boolean> {
+  const choices = await readChoices(handle)
+  return (path, isNew) => choices[path] ?? !isNew
+}

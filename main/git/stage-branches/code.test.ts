@@ -110,6 +110,7 @@ test('an approval merges what was checked, and leaves what the checks wrote', as
     left: ofChecks,
     differs: true,
     pending: [],
+    users: [],
   })
 
   // What changes from now on isn't approved.
@@ -158,6 +159,6 @@ test('code that a colleague has pushed is the newest, but not over what was chan
   expect(await nameOfCode(target)).toBe(before)
   expect((await currentCode(target, { shouldFetch: true })).code).toBe(fixed)
 
-  shop.write('src/mine.ts', 'mine\n')
+  shop.write('README.md', 'Mine\n')
   expect([before, fixed]).not.toContain((await currentCode(target, { shouldFetch: true })).code)
 })

@@ -7,12 +7,14 @@ import { readFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { replaceFile } from '../../../common/node/replace-file'
 import { PIPELINE_FILE_PATH } from '../../../common/pipelines'
+import type { UsersFile } from '../../../common/repositories'
 import type { Env } from '../../core/platform'
 import { mustBeIdle } from '../checkout/must-be-idle'
 import { changedPaths, type Files, filesInFolder, filesOfTree } from '../checkout/own-index'
 import { lockedGit } from '../checkout/queue'
 import { inSpareWorkTree } from '../checkout/spare-work-tree'
-import { noteCheck } from '../checkout/written'
+import { belongsFinder } from '../checkout/users-files'
+import { noteCheck, settleRecord, writerFinder } from '../checkout/written'
 import { aheadBehind } from '../commands/ahead-behind'
 import { tipsOf } from '../commands/branch-tips'
 import { currentBranch } from '../commands/current-branch'
@@ -55,7 +57,9 @@ export const currentCode = (
       const reading = await readCode(handle, target)
       const isAllCommitted = reading.code === reading.committedCode
       const newerCode = shouldFetch && isAllCommitted ? await codeAheadOnRemote(handle, target) : null
-      return newerCode ? { code: newerCode, left: [], differs: false, pending: [] } : toCodeState(reading)
+      return newerCode
+        ? { code: newerCode, left: [], differs: false, pending: [], users: [] }
+        : toCodeState(reading)
     },
     { env, by: target },
   )
@@ -79,11 +83,12 @@ export async function codeOf(handle: CheckoutHandle, target: StageTarget, commit
   return digestOf(await filesOfTree(handle, commit), outsideCoverOf)
 }
 
-const toCodeState = ({ code, left, differs, pending }: CodeReading): CodeState => ({
+const toCodeState = ({ code, left, differs, pending, users }: CodeReading): CodeState => ({
   code,
   left,
   differs,
   pending,
+  users,
 })
 
 interface Checked<T> {
@@ -104,7 +109,11 @@ export async function checkCode<T>(
 ): Promise<Checked<T>> {
   const inFolder = <R>(job: (handle: CheckoutHandle) => Promise<R>) =>
     lockedGit(target.checkout, job, { env, by: target, inFolder: true })
-  const filesBefore = await inFolder(filesInFolder)
+  const filesBefore = await inFolder(async handle => {
+    const files = await filesInFolder(handle)
+    await settleRecord(handle, files)
+    return files
+  })
   const result = await work()
 
   return inFolder(async handle => {
@@ -130,6 +139,8 @@ export interface CodeState {
   differs: boolean
   /** Files with changes that count and aren't committed. An approval commits them, whoever has made them. */
   pending: string[]
+  /** The files that the user has changed and not committed. Those that don't belong to the product are no part of the code. */
+  users: UsersFile[]
 }
 
 /**
@@ -184,6 +195,8 @@ async function commitIfUnchanged(
   return { ...reading, committedCode: code, pending: [] }
 }
 
+const NOTHING_UNCOMMITTED = { left: [], differs: false, pending: [], users: [] }
+
 /** `folderFiles` are judged in place of the files that are in the folder now. */
 async function readCode(
   handle: CheckoutHandle,
@@ -192,14 +205,14 @@ async function readCode(
 ): Promise<CodeReading> {
   const { local, remote, current } = await tipsOf(handle, await branchOf(handle, target))
   const tip = local ?? remote
-  if (!tip) return { code: null, committedCode: null, left: [], differs: false, pending: [] }
+  if (!tip) return { code: null, committedCode: null, ...NOTHING_UNCOMMITTED }
 
   const { leaveOut = [] } = await scopeOf(handle, target)
   const outsideCoverOf = coverFinder([RESULTS_FOLDER, PIPELINE_FILE_PATH, ...leaveOut])
   const committedFiles = await filesOfTree(handle, tip)
   const committedCode = digestOf(committedFiles, outsideCoverOf)
   // The folder has another branch's files, so only what is committed counts.
-  if (!current) return { code: committedCode, committedCode, left: [], differs: false, pending: [] }
+  if (!current) return { code: committedCode, committedCode, ...NOTHING_UNCOMMITTED }
 
   const files = folderFiles ?? (await filesInFolder(handle))
   const written = await readWrittenPaths(handle)
@@ -208,10 +221,18 @@ async function readCode(
     ? changedPaths(committedFiles, files).flatMap(path => writtenCoverOf(path) ?? [])
     : []
 
-  // The code has the folder's files, but the committed version of those that checks have written.
-  const codeFiles = new Map([...files].filter(([path]) => !writtenCoverOf(path)))
-  for (const [path, content] of written.length ? committedFiles : []) {
-    if (writtenCoverOf(path)) codeFiles.set(path, content)
+  // Of files that were in the folder earlier, the record has the right ids already.
+  if (!folderFiles) await settleRecord(handle, files)
+  const users = await usersFilesAmong(handle, committedFiles, files, path =>
+    Boolean(outsideCoverOf(path) ?? writtenCoverOf(path)),
+  )
+  const ownPaths = new Set(users.flatMap(({ path, belongs }) => (belongs ? [] : path)))
+
+  // The code has the folder's files, but the committed version of those that checks have written, and of the user's own.
+  const isNoCode = (path: string) => ownPaths.has(path) || Boolean(writtenCoverOf(path))
+  const codeFiles = new Map([...files].filter(([path]) => !isNoCode(path)))
+  for (const [path, content] of committedFiles) {
+    if (isNoCode(path)) codeFiles.set(path, content)
   }
   return {
     code: digestOf(codeFiles, outsideCoverOf),
@@ -219,7 +240,24 @@ async function readCode(
     left: [...new Set(left)],
     differs: left.some(path => committedFiles.has(path)),
     pending: changedPaths(committedFiles, codeFiles).filter(path => !outsideCoverOf(path)),
+    users,
   }
+}
+
+/** The uncommitted files of the user, but for those that are no code in any case. `files` are those of the folder. */
+async function usersFilesAmong(
+  handle: CheckoutHandle,
+  committedFiles: Files,
+  files: Files,
+  isNoCode: (path: string) => boolean,
+): Promise<UsersFile[]> {
+  const changed = changedPaths(committedFiles, files).filter(path => !isNoCode(path))
+  if (!changed.length) return []
+  const writerOf = writerFinder(handle)
+  const belongs = await belongsFinder(handle)
+  return changed
+    .filter(path => [null, 'both'].includes(writerOf(path, files.get(path))))
+    .map(path => ({ path, belongs: belongs(path, !committedFiles.has(path)) }))
 }
 
 /** The digest of these files, but for those that `coverOf` finds something for. */

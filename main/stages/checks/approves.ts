@@ -19,6 +19,6 @@ export function approves(record: Stage07Memory): { what: string; pieces: unknown
     code,
     findings.map(finding => [finding.id, finding.resolution, finding.resolutionReason]),
   ])
-  // The approval commits the files that nobody has committed, and `pending` names them.
-  return { what: `Run #${run.number}`, pieces: [run.id, results, record.pending] }
+  // The approval commits the files that nobody has committed, and `pending` names them. Of the user's own, they choose.
+  return { what: `Run #${run.number}`, pieces: [run.id, results, record.pending, record.usersFiles] }
 }

@@ -67,6 +67,11 @@ const HANDLERS: Handlers = {
     if (review) row.review = review
     if (!hadNoResult) noteFailedFixes(record, row)
   },
+  chosen({ checks }, { from, to }) {
+    for (const row of checks) {
+      if (row.code === from) row.code = to
+    }
+  },
   /** Files that a stopped fix has left changed. */
   left(record, { files }) {
     record.leftFiles = files

@@ -54,8 +54,11 @@ export const lacksResult = (row: CheckState): boolean =>
  * counts as the current one. The LLM review is left out: it reads later changes in its next round.
  */
 export function hasOldResults(record: Pick<Stage07Memory, 'checks' | 'code' | 'events'>): boolean {
-  const lastCheck = record.events.findLast(event => event.type === 'check')
-  const currentCode = record.code ?? (lastCheck?.type === 'check' ? lastCheck.code : null)
+  const codes = record.events.flatMap(event => {
+    if (event.type === 'check') return [event.code]
+    return event.type === 'chosen' ? [event.to] : []
+  })
+  const currentCode = record.code ?? codes.at(-1) ?? null
   return record.checks.some(
     ({ def, code, canceled }) =>
       def.key !== 'llm_review' && !canceled && (code === null || code !== currentCode),
@@ -66,14 +69,17 @@ export function hasOldResults(record: Pick<Stage07Memory, 'checks' | 'code' | 'e
  * Notes the state of the code in the record, and which files a merge would leave out or take along though nobody has committed them.
  * Answers whether any of it has changed.
  */
-export function noteCode(record: Stage07Memory, { code, left, pending }: CodeState): boolean {
+export function noteCode(record: Stage07Memory, { code, left, pending, users }: CodeState): boolean {
   const gitError = left.length ? leftOutText(left) : null
   const isSame =
-    code === record.code && gitError === record.gitError && isDeepStrictEqual(pending, record.pending)
+    code === record.code &&
+    gitError === record.gitError &&
+    isDeepStrictEqual([pending, users], [record.pending, record.usersFiles])
   if (isSame) return false
   record.code = code
   record.gitError = gitError
   record.pending = pending
+  record.usersFiles = users
   return true
 }
 

@@ -1,5 +1,6 @@
 // What the testing stage remembers of a project while the application runs.
 
+import type { UsersFile } from '../../../common/repositories'
 import type { TestingOverrides, TestingPolicy } from '../../core/bridge/testing-policy'
 import type { Artifact, Stage } from '../../session/records'
 import type { StageRecord } from '../common/record'
@@ -53,6 +54,8 @@ export interface Stage07Memory extends StageRecord {
   code: string | null
   /** Files that nobody has committed. An approval commits them, whoever has written them. */
   pending: string[]
+  /** The files that the user has changed and not committed. Those that don't belong to the product stay out of the merge. */
+  usersFiles: UsersFile[]
   /** The terminal of the check or fix that runs now. */
   live: LiveTerminal | null
   /** Stops the current job alone, and not the whole pass. */

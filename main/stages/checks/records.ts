@@ -1,6 +1,7 @@
 // What the testing stage knows of its checks and what they found, what its log tells of them, and what its screen is shown.
 
 import type { CheckKey } from '../../../common/checks'
+import type { UsersFile } from '../../../common/repositories'
 import type { AuthoredView, Work } from '../../core/bridge/stage-view'
 import type { LlmReviewMode, TestingOverrides, TestingPolicy } from '../../core/bridge/testing-policy'
 import type { WayOn } from '../../core/result'
@@ -143,6 +144,8 @@ export type Stage07Event =
   | { type: 'round' }
   /** Nothing is left to do, and the run waits for people. */
   | { type: 'round-end' }
+  /** The user has said which of their files belong to the code: the results hold for that code, too. */
+  | { type: 'chosen'; from: string; to: string }
   | { type: 'policy'; override: TestingOverrides | null; effective: TestingPolicy }
   /** This run has taken the place of earlier ones: so many of their findings were still open, and are closed now. */
   | { type: 'superseded'; runs: number[]; findings: number }
@@ -279,6 +282,8 @@ export interface Stage07View extends Omit<AuthoredView, 'model' | 'failure'> {
   gitError: string | null
   /** Files that nobody has committed: an approval merges them with the others. */
   pending: string[]
+  /** The files that the user has changed and not committed. Those that don't belong to the product stay out of the merge. */
+  usersFiles: UsersFile[]
   /** The checks that a new run would have. */
   planned: { key: CheckKey; name: string; tool: string }[]
   featuresDoc: string

@@ -76,6 +76,7 @@ function blank(): Omit<Stage07Memory, keyof StageRecord> {
     leftFiles: [],
     code: null,
     pending: [],
+    usersFiles: [],
     live: null,
     jobController: null,
     buildResult: null,
@@ -144,9 +145,9 @@ function keepOnReload(oldRecord: Stage07Memory, newRecord: Stage07Memory): Parti
     const oldRow = rowOf(oldRecord, row.def.key)
     if (oldRow?.id === row.id && oldRow.attempt === row.attempt) row.lines = oldRow.lines
   }
-  const { error, gitError, pending, missingRepository } = oldRecord
+  const { error, gitError, pending, usersFiles, missingRepository } = oldRecord
   const hasNewEvents = !isSameRun || newRecord.events.length !== oldRecord.events.length
-  return { gitError, pending, missingRepository, ...(!hasNewEvents && { error }) }
+  return { gitError, pending, usersFiles, missingRepository, ...(!hasNewEvents && { error }) }
 }
 
 /**

@@ -45,6 +45,7 @@ export function view(record: Stage07Memory): OwnView<'testing'> {
     costUsd: Math.round(totalCost(record) * 100) / 100,
     gitError: record.gitError,
     pending: record.pending,
+    usersFiles: record.usersFiles,
     error: record.error?.message ?? null,
     missingRepository: record.missingRepository,
     planned: record.defs.map(({ key, name, tool }) => ({

@@ -225,7 +225,12 @@ test('files that nobody has committed are named before an approval merges them',
 })
 
 test('the results are approved as they are seen, with a note', async () => {
-  shows(ready)
+  const usersFiles = [
+    { path: 'pay.js', belongs: true },
+    { path: 'round.js', belongs: false },
+    { path: 'salaries.txt', belongs: false },
+  ]
+  shows({ ...ready, usersFiles })
   answer({ 'stage07:approve': () => refused('The code has changed.', 'gate_not_satisfied') })
   await render(<App />)
   await expect.element(page.getByText('Waiting for your approval')).toBeVisible()
@@ -235,9 +240,10 @@ test('the results are approved as they are seen, with a note', async () => {
   await expect.element(dialog).toHaveTextContent('6 findings dismissed with a reason')
   await expect.element(dialog).toHaveTextContent('Not checked: Build & run')
   await userEvent.keyboard(' Good. ')
+  await dialog.getByRole('checkbox', { name: 'round.js' }).click()
   await dialog.getByText('Approve', { exact: true }).click()
   await expect.element(dialog.getByRole('alert')).toHaveTextContent('The code has changed.')
-  expect(callsOf('stage07:approve')).toEqual([[PROJECT, 'Good.', 'results-9']])
+  expect(callsOf('stage07:approve')).toEqual([[PROJECT, 'Good.', 'results-9', ['pay.js', 'round.js']]])
 
   // Somebody has run a check again meanwhile.
   push('stage07:event', { ...ready, gateReasons: ['Checks are still running.'] })

@@ -120,6 +120,7 @@ export function view07(more: Partial<Stage07View> = {}): Stage07View {
     buildResult: null,
     gitError: null,
     pending: [],
+    usersFiles: [],
     planned: SUITE.map(([key, name, tool]) => ({ key, name, tool })),
     featuresDoc: 'PRODUCT.md',
     testing: resolveTestingPolicy({}),

@@ -35,8 +35,10 @@ export function useStage07(projectId: string) {
       act(() => bridge().createFixTasks(projectId, check, findings)),
     stopFix: () => act(() => bridge().stopFix(projectId)),
     /** `mark` stands for what the user saw. Answers with the refusal, as when there is something newer, or null. */
-    approve: (note: string | null, mark: string) =>
-      submit(() => ask(() => bridge().approve(projectId, note, mark), 'Couldn’t approve the stage.')),
+    approve: (note: string | null, mark: string, belonging: readonly string[]) =>
+      submit(() =>
+        ask(() => bridge().approve(projectId, note, mark, belonging), 'Couldn’t approve the stage.'),
+      ),
     checkLog: (check: CheckKey) => bridge().checkLog(projectId, check),
     /** Puts a summary of the run on the clipboard. */
     async share() {

@@ -5,7 +5,7 @@ import { givenText } from '../../../../common/json'
 import { LONGEST } from '../../../../common/limits'
 import { getShellEnv } from '../../../core/process'
 import { fail, ok, type Result } from '../../../core/result'
-import { commitCode, currentCode, hasUnpushedSecret, hold } from '../../../git'
+import { chooseFiles, commitCode, currentCode, hasUnpushedSecret, hold } from '../../../git'
 import { isStageDone, ownVersions } from '../../../pipeline'
 import { stageEnv } from '../../../session'
 import type { Approval, Run } from '../../../session/records'
@@ -16,12 +16,20 @@ import { exclusive, no } from '../../common/work'
 import { CODE_CHANGED, checkedCode, gateReasons, noteCode, refusalOf } from '../gate'
 import type { Stage07Memory } from '../memory'
 import { writeBuildResult } from '../run/document'
-import { BUILD_RESULT, store } from '../store'
+import { BUILD_RESULT, log, store } from '../store'
 import { startTestDeployment } from '../test-deployment'
 import { type Answer, refuse } from './control'
 
-/** `mark` tells what the user was shown. The approval is refused when that has changed since. */
-export const approve = (projectId: string, note: string | null, mark: unknown): Answer =>
+/**
+ * `mark` tells what the user was shown. The approval is refused when that has changed since. `belonging` are those of their
+ * uncommitted files that belong to the product. Without it, what they have said before counts.
+ */
+export const approve = (
+  projectId: string,
+  note: string | null,
+  mark: unknown,
+  belonging?: readonly string[],
+): Answer =>
   store.use(projectId, async record => {
     if (isBusy(record)) return fail('busy', 'Wait for the checks and fixes to finish.')
     const refused = refuse(record)
@@ -35,6 +43,8 @@ export const approve = (projectId: string, note: string | null, mark: unknown): 
     const approved = await approveShown(store, record, mark, {
       shownWork: workWith(`Approving ${BUILD_RESULT}…`),
       async body() {
+        const chosen = await takeChoice(record, run, belonging)
+        if (!chosen.ok) return chosen
         const committed = await commitChecked(record, run)
         if (!committed.ok) return committed
         // Committing takes a moment. Somebody else may have approved the stage meanwhile.
@@ -64,6 +74,31 @@ const workWith = (activity: string) => ({ ...workNow(activity), check: null, fix
 
 const OTHER_FILES =
   'The files that nobody has committed aren’t the ones that you were shown. Look at them before you approve.'
+
+/**
+ * Keeps what the user has said of their uncommitted files. The checks have seen the folder with all of them, so the results count
+ * for the code that has only some.
+ */
+async function takeChoice(
+  record: Stage07Memory,
+  run: Run,
+  belonging: readonly string[] | undefined,
+): Promise<Result<unknown>> {
+  const from = checkedCode(record)
+  if (!record.checkout || !from || !Array.isArray(belonging) || !record.usersFiles.length) return ok(null)
+  const current = await currentCode(targetOf(record))
+  if (current.code !== from || !isDeepStrictEqual(current.users, record.usersFiles)) {
+    noteCode(record, current)
+    return fail('gate_not_satisfied', OTHER_FILES)
+  }
+
+  const choices = current.users.map(({ path }) => [path, belonging.includes(path)])
+  await chooseFiles(record.checkout, Object.fromEntries(choices))
+  const chosen = await currentCode(targetOf(record))
+  noteCode(record, chosen)
+  if (chosen.code && chosen.code !== from) log(record, run, { type: 'chosen', from, to: chosen.code })
+  return ok(null)
+}
 
 /**
  * Commits the checked code, with the uncommitted files that the user was shown. Refused when the code or those files have changed, or when

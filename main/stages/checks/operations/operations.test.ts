@@ -100,12 +100,12 @@ test('only what was checked can be approved, and an answer that is lost changes 
   expect(dismissed).toMatchObject({ phase: 'ready', gateReasons: [] })
   const until = (phase: Stage07View['phase']) =>
     vi.waitFor(async () => expect(must(await stage07.state(t.id)).phase).toBe(phase))
-  t.checkout.write('more.js', '')
+  t.checkout.write('check.js', '// More\n')
   await until('review')
   expect(await stage07.approve(t.id, null, dismissed.approves?.mark)).toMatchObject({
     error: { code: 'gate_not_satisfied', message: expect.stringContaining('The code has changed') },
   })
-  t.checkout.git('clean', '--force', '--quiet')
+  t.checkout.git('checkout', '--quiet', '--', 'check.js')
   await until('ready')
 
   // The folder is gone, and whoever needs the next one gets the merge with it.
@@ -135,9 +135,9 @@ test('only what was checked can be approved, and an answer that is lost changes 
 
 test('what nobody has committed is merged only by who was shown it', async () => {
   const t = await testShop()
-  t.checkout.write('mine.js', 'export const mine = 1\n')
+  t.checkout.write('check.js', '// Mine\n')
   const record = await t.run(NEW_RUN)
-  expect([record.error, record.stage.status, record.pending]).toEqual([null, 'needs_review', ['mine.js']])
+  expect([record.error, record.stage.status, record.pending]).toEqual([null, 'needs_review', ['check.js']])
   // As if the file had come to light only now.
   record.pending = []
   const before = must(await stage07.state(t.id))
@@ -145,27 +145,47 @@ test('what nobody has committed is merged only by who was shown it', async () =>
   expect(await stage07.approve(t.id, null, before.approves?.mark)).toMatchObject({ ok: false })
   const shown = await vi.waitFor(async () => {
     const view = must(await stage07.state(t.id))
-    expect(view.pending).toEqual(['mine.js'])
+    expect(view.pending).toEqual(['check.js'])
     return view
   })
   // Whatever else happens in the project, these are still the files that were shown.
   expect(must(await stage07.state(t.id, true)).approves).toEqual(shown.approves)
   expect(must(await stage07.approve(t.id, null, shown.approves?.mark)).phase).toBe('approved')
-  await vi.waitFor(() => expect(t.remote.at('main', 'mine.js')).toContain('mine'))
+  await vi.waitFor(() => expect(t.remote.at('main', 'check.js')).toContain('Mine'))
+})
+
+test('of the user’s own files, those are merged that they have ticked', async () => {
+  const t = await testShop()
+  t.checkout.write('README.md', 'Half a thought\n')
+  t.checkout.write('round.js', 'export const round = Math.round\n')
+  t.checkout.write('salaries.txt', 'private\n')
+  await t.run(NEW_RUN)
+  const shown = must(await stage07.state(t.id))
+  expect(shown.usersFiles.toSorted((one, other) => one.path.localeCompare(other.path))).toEqual([
+    { path: 'README.md', belongs: true },
+    { path: 'round.js', belongs: false },
+    { path: 'salaries.txt', belongs: false },
+  ])
+
+  expect(must(await stage07.approve(t.id, null, shown.approves?.mark, ['round.js'])).phase).toBe('approved')
+  await vi.waitFor(() => expect(t.remote.at('main', 'round.js')).toContain('round'))
+  expect(t.remote.at('main', 'README.md')).not.toContain('Half')
+  expect(t.checkout.status()).toBe(' M README.md\n?? salaries.txt')
+  expect(t.remote.git('log', '--all', '--format=%h', '--', 'salaries.txt')).toBe('')
 })
 
 test('a secret’s value in what nobody has committed isn’t merged', async () => {
   const t = await testShop()
   const value = 'sk_live_51H8x9Qz'
   must(await create({ scope: 'workspace', projectId: null, stages: [7], name: 'STRIPE_KEY', value }))
-  t.checkout.write('mine.js', `export const key = '${value}'\n`)
+  t.checkout.write('check.js', `export const key = '${value}'\n`)
   await t.run(NEW_RUN)
   const { approves } = await vi.waitFor(async () => {
     const view = must(await stage07.state(t.id))
-    expect(view.pending).toEqual(['mine.js'])
+    expect(view.pending).toEqual(['check.js'])
     return view
   })
-  const message = expect.stringMatching(/^mine\.js:1 has the value of STRIPE_KEY\. /)
+  const message = expect.stringMatching(/^check\.js:1 has the value of STRIPE_KEY\. /)
   expect(await stage07.approve(t.id, null, approves?.mark)).toMatchObject({ ok: false, error: { message } })
-  expect(t.checkout.status()).toContain('?? mine.js')
+  expect(t.checkout.status()).toContain(' M check.js')
 })

@@ -193,8 +193,9 @@ if (!existsSync('coverage')) writeFileSync('price.js', '2')
 mkdirSync('coverage', { recursive: true })
 writeFileSync('coverage/index.html', '')
 `
-  const t = await testShop({ 'check.js': writes, 'price.js': '1' })
+  const t = await testShop({ 'check.js': writes, 'price.js': '1', 'more.js': '' })
   t.checkout.write('more.js', 'export const more = 1\n')
+  t.checkout.write('salaries.txt', 'private\n')
   const record = await t.run(NEW_RUN)
   const left = (files: string) =>
     `Left out of the merge, because a check wrote it: ${files}. Commit it yourself if it’s yours.`
@@ -217,8 +218,8 @@ writeFileSync('coverage/index.html', '')
   await vi.waitFor(() => expect(t.remote.at('main', 'more.js')).toContain('more'))
   expect(t.remote.at('main', '.vask/testing/Build-result.md')).toContain('**Gate satisfied.**')
   expect([t.remote.git('ls-tree', '--name-only', 'main'), t.checkout.status()]).toEqual([
-    expect.not.stringContaining('coverage'),
-    '?? coverage/',
+    expect.not.stringMatching(/coverage|salaries/),
+    '?? coverage/\n?? salaries.txt',
   ])
 })
 
