@@ -16,6 +16,7 @@ test('an error’s file is found in what a program prints', async () => {
     [`Error: Jest: Got error running globalTeardown - ${root}/src/pay.js, reason: No`, 'src/pay.js'],
     [`Error: No\n    at f (${root}/node_modules/x/i.js:1:2)\n    at ${root}/src/pay.js:5:1`, 'src/pay.js', 5],
     [`\n${root}/src/pay.js\n  1:7  error  Unused  no-unused-vars`, 'src/pay.js'],
+    ['  bad\n\n  src/pay.js:2\n\n   1: import', 'src/pay.js', 2],
     ['✓ a.py (1 test)\n/etc/hosts.js:3\n../a.py:3\nsrc/gone.js:1:1: No', null],
   ]
   const found = await Promise.all(places.map(([output]) => placeIn(output, root)))

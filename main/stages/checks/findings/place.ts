@@ -17,6 +17,8 @@ const PLACES = [
   /\brunning \w+ - (?<file>\S+\.\w+), reason: /g,
   // Vite: "failed to load config from vite.config.js"
   /\bfailed to load config from (?<file>\S+\.\w+)$/gm,
+  // AVA has the place of a failed test on a line of its own.
+  /^\s+(?<file>\S+\.\w+):(?<line>\d+)$/gm,
   // A line of a stack trace
   /^\s+at .*?(?<file>[^\s:(]+\.\w+):(?<line>\d+):\d+\)?$/gm,
   /^(?<file>\S+\.\w+)$/gm,
