@@ -7,8 +7,13 @@ import type { BacklogItem, RunInputs } from '../../main/session/records'
 import { NEW_PROJECT, testProject } from './for-tests'
 import { STANDARD } from './template-store'
 
-const STAGES = { features: 1, plan: 2, build: 3, release: 4 }
-const KINDS = ['features', 'phase_breakdown', 'implementation', 'deploy_production']
+const KIND_OF = {
+  features: 'features',
+  plan: 'phase_breakdown',
+  build: 'implementation',
+  release: 'deploy_production',
+}
+type StageName = keyof typeof KIND_OF
 
 const pipelineOf = (kinds: readonly string[]) => ({
   content: JSON.stringify({
@@ -62,24 +67,24 @@ const chosenOf = (list: List): List =>
 /** A project, and beside it what its code really is: the services have to know the same. */
 async function product(
   builder: Awaited<ReturnType<typeof testProject>>['builder'],
-  kinds: readonly string[] = KINDS,
+  kinds: readonly string[] = Object.values(KIND_OF),
 ) {
   const made = await builder('POST', '/projects', { ...NEW_PROJECT, pipelineFile: pipelineOf(kinds) })
   const path = `/projects/${made.data.id}`
-  const stageOf = (name: keyof typeof STAGES) => kinds.indexOf(KINDS[STAGES[name] - 1]!) + 1
+  const stageOf = (name: StageName) => kinds.indexOf(KIND_OF[name]) + 1
   const hasPlan = kinds.includes('phase_breakdown')
 
   const approved = { list: {} as List }
   const plan = { from: {} as List, features: {} as List }
   const code = { features: {} as List, live: {} as List }
 
-  const begin = async (stage: keyof typeof STAGES) => {
+  const begin = async (stage: StageName) => {
     const run = await builder('POST', `${path}/stages/${stageOf(stage)}/runs`, { trigger: 'user' })
     expect(run).toMatchObject({ status: 201 })
     await builder('PATCH', `/runs/${run.data.id}`, { status: 'running' })
     return run.data.id as string
   }
-  const finish = async (stage: keyof typeof STAGES, approval: object = {}) => {
+  const finish = async (stage: StageName, approval: object = {}) => {
     const { data } = await builder('GET', `${path}/stages`)
     await builder('PATCH', `/runs/${data[stageOf(stage) - 1].lastRunId}`, { status: 'needs_review' })
     const answer = await builder('POST', `${path}/stages/${stageOf(stage)}/approve`, approval)
@@ -246,6 +251,29 @@ test('a phase is built once it is merged, also when the rest of the build never 
   await t.finishPlan()
   await t.mergePhases()
   await t.mustBeTold()
+})
+
+test('phases that the plan’s own run hands on, before its gate opens by itself, are for the features of that run', async () => {
+  const { builder } = await testProject()
+  const t = await product(builder)
+  await t.choose({ pay: 'Pay: At the door' })
+  const run = await t.begin('plan')
+  const { drive } = (await builder('POST', `/runs/${run}/drive`, { device: 'ana' })).data
+  await t.choose({ pay: 'Pay: ONLINE by card' })
+  const phases = [{ number: 1, name: 'Sale', features: ['Pay'] }]
+  const headers = { 'x-drive': `${run}:${drive.number}` }
+  expect(await builder('PUT', `${t.path}/phases`, { phases }, headers)).toMatchObject({ status: 201 })
+  await builder('PATCH', `/runs/${run}`, { status: 'needs_review' }, headers)
+  await builder('POST', `${t.path}/stages/2/approve`, {})
+  await t.begin('build')
+  await t.finishBuild()
+  await t.release()
+  await builder('POST', `${t.path}/iterations`)
+  const { inputs } = (await builder('GET', `/runs/${await t.begin('features')}`)).data
+  expect(inputs).toMatchObject({
+    shipped: [{ id: 'pay', description: 'At the door' }],
+    backlog: [{ title: 'Pay', description: 'ONLINE by card' }],
+  })
 })
 
 test('what people have settled in the backlog stays so until its feature changes', async () => {

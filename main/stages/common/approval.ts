@@ -22,7 +22,7 @@ import { isCopy } from './documents'
 import { dropStep } from './kept-step'
 import { newestRun, repositoryOf, type StageRecord, targetOf } from './record'
 import type { StageStore } from './store-types'
-import { exclusive, SOON_MS } from './work'
+import { exclusive } from './work'
 
 interface ApprovalOptions {
   /** Saves what is left to save, and answers what is approved. Null: the gate has opened by itself meanwhile. */
@@ -121,6 +121,9 @@ export async function approve<K extends StageKind, R extends StageRecord>(
   return exclusive(store, record, saveAndApprove, shownWork)
 }
 
+/** For what is still on its way to the service. On a slow line, a stage's log takes a while. */
+const DELIVERY_MS = 30_000
+
 /**
  * Reads what others have edited while the result was saved. When that changes it, the user has to look again. Answers how far
  * the logs are known here: the service refuses an approval that hasn't seen the newest edit.
@@ -130,7 +133,7 @@ async function readOnInLog<K extends StageKind, R extends StageRecord>(
   record: R,
 ): Promise<Result<SeenLines>> {
   // The user's own edits have to get there before the approval, or they would count as later ones.
-  const isDelivered = await store.delivered(record, within(SOON_MS)).then(
+  const isDelivered = await store.delivered(record, within(DELIVERY_MS)).then(
     () => true,
     () => false,
   )
