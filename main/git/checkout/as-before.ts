@@ -82,14 +82,18 @@ export async function recoverFolderState(handle: CheckoutHandle): Promise<void> 
 
 /**
  * Stashes the saved work that is different now, and ends the protection. Gives the stash entry's name, or null when
- * nothing was lost.
+ * nothing was lost. `reported` are the only files that the program has written: others were changed by the user meanwhile. Null:
+ * nobody knows.
  */
-export async function stashChangedWork(handle: CheckoutHandle): Promise<string | null> {
+export async function stashChangedWork(
+  handle: CheckoutHandle,
+  reported: ReadonlySet<string> | null = null,
+): Promise<string | null> {
   guardedRepositories.delete(handle.gitDir)
   const entry = await readFile(markFile(handle), 'utf8').catch(() => null)
   if (entry === null) return null
   const savedCommit = entry && (await sha(handle, entry))
-  const lost = savedCommit ? await changedSince(handle, entry) : []
+  const lost = savedCommit ? await changedSince(handle, entry, reported) : []
   if (lost.length) await stashFilesAs(handle, LABEL, lost, entry)
   await discardFolderState(handle)
   return lost.length ? `plovin: ${LABEL}` : null
@@ -99,7 +103,11 @@ export async function stashChangedWork(handle: CheckoutHandle): Promise<string |
  * Files whose unfinished work isn't as it was in that entry. What the application or an agent had written doesn't count.
  * Notes all that has changed as written by now.
  */
-async function changedSince(handle: CheckoutHandle, entry: string): Promise<string[]> {
+async function changedSince(
+  handle: CheckoutHandle,
+  entry: string,
+  reported: ReadonlySet<string> | null,
+): Promise<string[]> {
   // The entry has the form of git's stash entries: its first parent is the commit that was checked out.
   const committed = await filesOfTree(handle, `${entry}^1`)
   const savedFiles = await filesOfTree(handle, entry)
@@ -107,7 +115,7 @@ async function changedSince(handle: CheckoutHandle, entry: string): Promise<stri
   const currentFiles = await filesOfTree(handle, tree)
   const writerBefore = writerFinder(handle)
   const agentsFiles = begunByAgents(handle)
-  const changed = changedPaths(savedFiles, currentFiles)
+  const changed = changedPaths(savedFiles, currentFiles).filter(path => reported?.has(path) ?? true)
 
   /** Of the changed files, those with changes that the user had made before. */
   const users = new Set<string>()

@@ -41,13 +41,15 @@ interface GuardOptions {
   label: string
   /** Without it, everything may be written. */
   writes?: Writes
+  /** Called when the work is over: the files that the program says it has written. Null: it may have written others, too. */
+  reported?: () => ReadonlySet<string> | null
 }
 
 /** Runs `work`, and throws when it has left the branch or rewritten its commits. */
 export async function guard<T>(
   target: StageTarget,
   branch: string,
-  { env, label, writes }: GuardOptions,
+  { env, label, writes, reported = () => null }: GuardOptions,
   work: () => Promise<T>,
 ): Promise<Guarded<T>> {
   const inFolder = <R>(job: (handle: CheckoutHandle) => Promise<R>) =>
@@ -84,11 +86,11 @@ export async function guard<T>(
     if (!isOutermost) return stashed
     // The program has changed nothing, so what is different was changed by the user meanwhile: it is no loss.
     if (allowedPaths === null) await discardFolderState(handle)
-    const stashedWork = await stashChangedWork(handle)
+    const stashedWork = await stashChangedWork(handle, reported())
     return stashed ?? stashedWork
   })
   // When cleaning up has failed on its way, the user's unfinished work is still saved, and is looked after here.
-  if (isOutermost) await cleanUp.catch(() => inFolder(stashChangedWork)).catch(() => {})
+  if (isOutermost) await cleanUp.catch(() => inFolder(handle => stashChangedWork(handle))).catch(() => {})
   // When both fail, the work's own failure says more.
   if (outcome.status === 'rejected') throw outcome.reason
   return { result: outcome.value, stashed: await cleanUp }

@@ -7,6 +7,8 @@ import type { TurnEvent } from '../../agents'
 /** Tools that change nothing. */
 const LOOKING_TOOLS = /^(?:Read|Grep|Glob|LS|WebFetch|WebSearch|(?:Task|Todo)\w*)$/
 
+export const isLookingTool = (name: string): boolean => LOOKING_TOOLS.test(name)
+
 /**
  * Whether the agent begins to use a tool that could change something. Its success doesn't matter: a command that fails
  * may have written something before.
@@ -15,4 +17,4 @@ export const doesMoreThanLook = ({ type, message }: TurnEvent): boolean =>
   type === 'assistant' &&
   listOf(fieldsOf(message).content)
     .map(fieldsOf)
-    .some(item => item.type === 'tool_use' && !LOOKING_TOOLS.test(textOf(item.name) ?? ''))
+    .some(item => item.type === 'tool_use' && !isLookingTool(textOf(item.name) ?? ''))

@@ -26,6 +26,7 @@ import { line } from './log'
 import { doesMoreThanLook } from './more-than-look'
 import { askOnce } from './paid'
 import { type Authored, repositoryOf, type StageRecord, targetOf } from './record'
+import { reportedFiles } from './reported-files'
 import { type RetryNotice, retryActivity, withRetries } from './retries'
 import type { StageStore } from './store-types'
 import { QUITTING } from './work'
@@ -201,11 +202,15 @@ export async function askAgent(
 
   const mayChangeFiles = writes?.length !== 0
   let hasOnlyLooked = !mayChangeFiles
+  const written = reportedFiles(tree.path)
+  /** Other agents may write files of which they don't tell one by one. */
+  let tellsFiles = agent.engine === 'claude_code'
   try {
     const options = kit.apply({
       ...agentOptions,
       onEvent(event: TurnEvent) {
         if (hasOnlyLooked && doesMoreThanLook(event)) hasOnlyLooked = false
+        written.feed(event)
         onEvent?.(event)
       },
       agent,
@@ -217,6 +222,7 @@ export async function askAgent(
       signal,
       onWait: say,
       onTakeOver(choice: AgentChoice) {
+        tellsFiles = false
         Object.assign(chosen, choice, { name: AGENT_NAME[choice.engine] })
         sayWhoWorks()
       },
@@ -238,10 +244,12 @@ export async function askAgent(
     }
     // As long as the agent has only looked, nothing that changes in the folder is its doing.
     const writablePaths = writes && (() => (hasOnlyLooked ? null : writes))
-    const guarded = await tree.guard(purpose, takeTurn, writablePaths).catch((error: unknown) => {
-      if (!answer) throw error
-      return { stashed: null, failure: endedWith(failureOf(error)) }
-    })
+    const guarded = await tree
+      .guard(purpose, takeTurn, writablePaths, () => (tellsFiles ? written.get() : null))
+      .catch((error: unknown) => {
+        if (!answer) throw error
+        return { stashed: null, failure: endedWith(failureOf(error)) }
+      })
     return { ...answer!, ...('failure' in guarded && guarded.failure), stashed: guarded.stashed }
   } finally {
     await kit.dispose()

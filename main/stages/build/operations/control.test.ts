@@ -161,3 +161,15 @@ test('says why a message can’t be sent', async () => {
     { text: 'Because of the rain.', kind: 'answer' },
   ])
 })
+
+test('what the user saves while the agent writes its own files stays theirs', async () => {
+  const t = await toBuild('Basket')
+  t.planTurn(/^Implement VASK task VASK-1 /m, [
+    { write: 'basket.js', content: 'basket\n' },
+    { othersRun: 'echo private > diary.txt' },
+    { say: 'COMMIT: feat(book): basket' },
+  ])
+  expect(await t.after(stage06.start(t.id))).toMatchObject({ tasks: 'done', error: null })
+  expect(t.remote.at(t.record.phases[0]!.branch!, 'basket.js')).toBe('basket')
+  expect(t.checkout.status()).toBe('?? diary.txt')
+})
