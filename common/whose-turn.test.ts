@@ -18,11 +18,6 @@ test.each<[string, Parameters<typeof haltOf>[0], ReturnType<typeof haltOf>]>([
   ['was stopped', canceled({ code: 'canceled', message: 'Stopped.' }), 'stopped'],
   ['was stopped by the service, which knows no reason', canceled(null), 'stopped'],
   ['couldn’t begin', canceled({ code: 'no_images', message: 'Nobody draws.' }), 'not_begun'],
-  [
-    'couldn’t begin, as an earlier version has told it',
-    canceled({ code: 'canceled', message: 'Set it up.', way: { open: 'integrations' } }),
-    'not_begun',
-  ],
   ['had to make room', canceled({ code: 'replaced', message: '' }), 'replaced'],
   ['was cut off', { status: 'failed', error: { code: 'interrupted' } }, 'interrupted'],
   ['failed', { status: 'failed', error: { code: 'exit' } }, 'failed'],

@@ -4,24 +4,22 @@
 import type { RunStatus } from './runs'
 import type { StageKind } from './stage-kinds'
 import { pad2, uncapitalized } from './texts'
-import type { WayOn } from './way-on'
 
 export type Halt = 'stopped' | 'not_begun' | 'interrupted' | 'replaced' | 'failed'
 
 interface Ended {
   status: string
-  error?: { code: string | null; way?: WayOn | null } | null
+  error?: { code: string | null } | null
 }
 
 /** Why a run has come to nothing. Null: it has a result, or is on its way to one. */
 export function haltOf(run: Ended | null | undefined): Halt | null {
-  const { code = null, way } = run?.error ?? {}
+  const { code = null } = run?.error ?? {}
   if (run?.status === 'failed') return code === 'interrupted' ? 'interrupted' : 'failed'
   if (run?.status !== 'canceled') return null
   if (code === 'replaced') return 'replaced'
-  // A run that was stopped has the code "canceled", or none. Earlier versions gave that code to runs that couldn't begin, too, but
-  // with a way to mend that. A stop has no such way.
-  return way || (code && code !== 'canceled') ? 'not_begun' : 'stopped'
+  // A run that was stopped has the code "canceled", or none.
+  return code && code !== 'canceled' ? 'not_begun' : 'stopped'
 }
 
 export type WhoseTurn =

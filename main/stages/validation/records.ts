@@ -163,12 +163,10 @@ export interface ValidationTarget {
 
 // ── The log ──────────────────────────────────────────────────────────────────────────────────────────────────────
 
-/** Which agent has answered, and what that has cost. */
+/** Which agent has answered. */
 interface AgentTurn {
   agent: string | null
   model: string | null
-  /** Only in "answer" events. Earlier versions of the application had it in "plan" and "verify" events. */
-  costUsd?: number
 }
 
 export type Stage09Event =
@@ -191,7 +189,7 @@ export type Stage09Event =
       ScenarioResult,
       'key' | 'status' | 'passedOnRetry' | 'durationMs' | 'error' | 'screenshot' | 'trace'
     >)
-  | ({ type: 'answer' } & AgentTurn)
+  | ({ type: 'answer'; costUsd: number } & AgentTurn)
   | ({ type: 'verify' } & Verdict & AgentTurn)
   | { type: 'artifact'; artifactId: string; version: number; sha256: string }
   | { type: 'canceled' }

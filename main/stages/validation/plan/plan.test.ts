@@ -184,7 +184,6 @@ const prior = (event: Partial<PriorPlan['event']>): PriorPlan => ({
     locale: null,
     agent: null,
     model: null,
-    costUsd: 0,
     productHash: productHash(TEXTS.same),
     ...event,
   },

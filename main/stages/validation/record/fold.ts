@@ -26,7 +26,10 @@ const HANDLERS: Handlers = {
   commit(record, { sha, branch }) {
     record.commit = { sha, branch }
   },
-  answer: noteAgent,
+  answer(record, { costUsd, ...agentFields }) {
+    record.costUsd += costUsd
+    noteAgent(record, agentFields)
+  },
   plan(record, { plan, product, reusedFrom, locale, ...agentFields }) {
     record.plan = plan
     record.product = product
@@ -49,14 +52,13 @@ const HANDLERS: Handlers = {
   },
 }
 
-/** Notes which agent has worked last, and adds its costs. */
+/** Notes which agent has worked last. */
 function noteAgent(
   record: Stage09Memory,
-  { agent, model, costUsd }: { agent: string | null; model: string | null; costUsd?: number },
+  { agent, model }: { agent: string | null; model: string | null },
 ): void {
   if (agent && Object.hasOwn(AGENT_PRODUCT, agent)) record.agent = agent as AgentEngine
   record.model = model ?? record.model
-  record.costUsd += costUsd || 0
 }
 
 /** The fields that belong to the newest run, as long as nothing is known of it. */

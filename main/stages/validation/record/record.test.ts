@@ -95,10 +95,11 @@ test('only an approval of something else than what is live can be followed by a 
 })
 
 test('the log alone tells of a run, and the service’s records count more', () => {
-  const asked = { agent: 'gemini', model: 'pro', costUsd: 0.0049 }
+  const asked = { agent: 'gemini', model: 'pro' }
   const record = told(
     memory({ target: NO_TARGET, costUsd: 0 }),
     { type: 'target', url: 'http://127.0.0.1:3000', version: 'v1', deploymentId: null },
+    { type: 'answer', ...asked, costUsd: 0.0049 },
     { type: 'plan', plan, product: 'PRODUCT.md v3', productHash: 'x', locale: null, ...asked },
     {
       type: 'scenario',
@@ -111,7 +112,8 @@ test('the log alone tells of a run, and the service’s records count more', () 
       trace: 'S-01.json',
     },
     { type: 'sign_in', ok: false, username: 'ana', error: 'No form' },
-    { type: 'verify', summary: 'Fine', requirements: [requirement], ...asked, costUsd: 0.0012 },
+    { type: 'answer', ...asked, costUsd: 0.0012 },
+    { type: 'verify', summary: 'Fine', requirements: [requirement], ...asked },
   )
   expect(record).toMatchObject({
     target: { host: '127.0.0.1:3000' },
