@@ -66,7 +66,7 @@ export const ProjectListCard = memo(function ProjectListCard({
         </div>
         <StageProgress fluid stages={segmentsOf(card)} />
       </div>
-      <div>
+      <div className={styles.news}>
         <p title={view.line} className={cx(styles.line, view.lineTone === 'danger' && styles.danger)}>
           {withWholeTime(view.line)}
         </p>
