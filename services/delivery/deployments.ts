@@ -11,6 +11,7 @@ import { answer } from '../http/answers'
 import { queryNumber, readBody, Time } from '../http/body'
 import { type App, allowed, type Caller } from '../http/caller'
 import { notFound, Refusal } from '../http/refusal'
+import { takeBackFeatures } from '../pipeline/feature-lists'
 import { noteListChange } from '../pipeline/project-lists'
 import { afterAnotherVersion } from '../pipeline/rules/completing'
 import { asDriver, inProject, projectFor, runFor, saveProject } from '../pipeline/store'
@@ -277,7 +278,7 @@ async function markLaterRolledBack(
   if (!rollback.rollback_target) return
   const target = await tx
     .selectFrom('deployments')
-    .select('serial')
+    .select(['serial', 'live_features'])
     .where('id', '=', rollback.rollback_target)
     .executeTakeFirstOrThrow()
   const liveUntilNow = await liveDeployment(tx, rollback.project_id, rollback.environment)
@@ -292,6 +293,7 @@ async function markLaterRolledBack(
     .execute()
 
   if (rollback.environment !== 'production') return
+  await takeBackFeatures(tx, rollback, target)
   await tx
     .insertInto('audit_events')
     .values({

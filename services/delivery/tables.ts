@@ -76,6 +76,8 @@ export interface DeliveryTables {
     options: string | null
     /** The number that the release notes give this release, as "1.4". Null: they give none. */
     called: string | null
+    /** What is live with a release: see feature-lists.ts. Null: nobody has noted it. */
+    live_features: string | null
     created_at: string
     finished_at: string | null
   }

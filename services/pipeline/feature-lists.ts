@@ -3,6 +3,7 @@
 // later. So what is chosen or changed behind a plan isn't built, and whatever isn't shipped word for word is still open.
 
 import type { ListedFeature, RunInputs, ShippedFeature } from '../../main/session/records'
+import { type DeploymentRow, liveDeployment } from '../delivery/deployment-records'
 import type { Caller } from '../http/caller'
 import type { Db, Tx } from '../storage/records'
 import type { Row } from './rows'
@@ -182,9 +183,44 @@ export async function shipFeatures(tx: Tx, project: ProjectState): Promise<Liste
       .where('id', '=', id)
       .execute()
   }
+  await noteLiveFeatures(tx, project.id, iterations)
   return iterations.flatMap(({ lists: { built, shipped } }) =>
     built.filter(feature => !includes(shipped, feature)),
   )
+}
+
+/** Notes with the release what is live now, by the ids of the iterations: a rollback brings that back. */
+async function noteLiveFeatures(
+  tx: Tx,
+  projectId: string,
+  iterations: readonly { id: string; lists: FeatureLists }[],
+): Promise<void> {
+  const release = await liveDeployment(tx, projectId, 'production')
+  if (!release) return
+  const live_features = JSON.stringify(
+    Object.fromEntries(iterations.map(({ id, lists }) => [id, lists.built])),
+  )
+  await tx.updateTable('deployments').set({ live_features }).where('id', '=', release.id).execute()
+}
+
+/** Production has gone back to an earlier release. What came after it is only built, and waits for the next one. */
+export async function takeBackFeatures(
+  tx: Tx,
+  { id, project_id }: Pick<DeploymentRow, 'id' | 'project_id'>,
+  { live_features }: Pick<DeploymentRow, 'live_features'>,
+): Promise<void> {
+  if (live_features === null) return
+  const listsByIteration: Record<string, ListedFeature[]> = JSON.parse(live_features)
+  const rows = await tx.selectFrom('iterations').selectAll().where('project_id', '=', project_id).execute()
+  for (const row of rows) {
+    const shipped = listsByIteration[row.id] ?? []
+    await tx
+      .updateTable('iterations')
+      .set(listColumns({ ...listsOf(row), shipped }))
+      .where('id', '=', row.id)
+      .execute()
+  }
+  await tx.updateTable('deployments').set({ live_features }).where('id', '=', id).execute()
 }
 
 // ── What the product has ─────────────────────────────────────────────────────────────────────────────────────────

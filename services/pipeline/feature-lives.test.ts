@@ -93,6 +93,7 @@ async function product(
 
   const t = {
     path,
+    code,
     begin,
     async choose(list: List) {
       await begin('features')
@@ -274,6 +275,37 @@ test('phases that the plan’s own run hands on, before its gate opens by itself
     shipped: [{ id: 'pay', description: 'At the door' }],
     backlog: [{ title: 'Pay', description: 'ONLINE by card' }],
   })
+})
+
+test('what a rollback has taken away from people is built, and waits for a release', async () => {
+  const { builder, house, clock } = await testProject()
+  const t = await product(builder)
+  const succeed = (id: string) => {
+    clock.now = new Date(clock.now.getTime() + 60_000)
+    return builder('PATCH', `/deployments/${id}`, {
+      result: 'succeeded',
+      finishedAt: clock.now.toISOString(),
+    })
+  }
+  /** What a release has to pass isn't what this is about. */
+  const deploy = async (imageTag: string) => {
+    const { data } = await builder('POST', `${t.path}/deployments`, { environment: 'test', imageTag })
+    const inProduction = house.db.updateTable('deployments').set({ environment: 'production' })
+    await inProduction.where('id', '=', data.id).execute()
+    await succeed(data.id)
+    return data.id as string
+  }
+  await t.choose({ pay: 'Pay: At the door' })
+  const first = await deploy('v1')
+  await t.buildAnew()
+  const liveAtFirst = { ...t.code.live }
+  await t.choose({ pay: 'Pay: ONLINE by card', chat: 'Chat: With staff' })
+  await deploy('v2')
+  await t.buildAnew()
+  const back = await builder('POST', `${t.path}/environments/production/rollback`, { toDeploymentId: first })
+  await succeed(back.data.id)
+  t.code.live = liveAtFirst
+  await t.mustBeTold()
 })
 
 test('what people have settled in the backlog stays so until its feature changes', async () => {

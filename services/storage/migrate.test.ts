@@ -11,6 +11,7 @@ import { MIGRATIONS } from './migrations'
 import { toldInWords } from './migrations/018-told-in-words'
 import { givenUpFeatures } from './migrations/019-given-up-features'
 import { featureLists } from './migrations/024-feature-lists'
+import { liveFeatures } from './migrations/026-live-features'
 
 test('what an older version has stored is brought along, and an older version leaves newer data alone', async () => {
   const folder = mkdtempSync(join(tmpdir(), 'services-'))
@@ -124,6 +125,12 @@ test('what was built and released under one list of features is known by its lis
   const [phase] = (await builder('POST', `${path}/phases`, { phases: [planned] })).data
   await builder('POST', `${path}/phases/${phase.id}/approve`)
   await finish(10, 6)
+  const { data: release } = await builder('POST', `${path}/deployments`, {
+    environment: 'test',
+    imageTag: 'v1',
+  })
+  await builder('PATCH', `/deployments/${release.id}`, { result: 'succeeded' })
+  await house.db.updateTable('deployments').set({ environment: 'production' }).execute()
 
   // As the version before had it: the second feature was chosen behind the build.
   const features = featureSelection.map(({ featureId: id, name, description }) => ({
@@ -139,8 +146,16 @@ test('what was built and released under one list of features is known by its lis
   await house.db.transaction().execute(async tx => {
     await tx.schema.alterTable('iterations').dropColumn('feature_lists').execute()
     await tx.schema.alterTable('phases').dropColumn('effect').execute()
+    await tx.schema.alterTable('deployments').dropColumn('live_features').execute()
     await featureLists.up(tx, {} as never)
+    await liveFeatures.up(tx, {} as never)
   })
+  const { live_features } = await house.db
+    .selectFrom('deployments')
+    .select('live_features')
+    .where('id', '=', release.id)
+    .executeTakeFirstOrThrow()
+  expect(Object.values(JSON.parse(live_features ?? ''))).toMatchObject([[{ id: 'cart' }]])
 
   await review(2)
   await approve(2, {

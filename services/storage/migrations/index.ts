@@ -26,6 +26,7 @@ import { calledReleases } from './022-called-releases'
 import { approvedCommits } from './023-approved-commits'
 import { featureLists } from './024-feature-lists'
 import { seenLines } from './025-seen-lines'
+import { liveFeatures } from './026-live-features'
 
 /** In the order of their numbers, without gaps. */
 export const MIGRATIONS: readonly Migration[] = [
@@ -54,4 +55,5 @@ export const MIGRATIONS: readonly Migration[] = [
   approvedCommits,
   featureLists,
   seenLines,
+  liveFeatures,
 ]
