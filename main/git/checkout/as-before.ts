@@ -2,7 +2,8 @@
 // a program has changed or deleted of it then goes into git's stash as it was, even when the application was killed
 // meanwhile.
 
-import { mkdir, readFile, rm } from 'node:fs/promises'
+import { lstatSync } from 'node:fs'
+import { mkdir, readFile, rm, stat, utimes } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import { flushFiles } from '../../../common/node/flush.mjs'
 import { replaceFile } from '../../../common/node/replace-file'
@@ -21,8 +22,19 @@ import {
   writerFinder,
 } from './written'
 
-/** Git folders of the repositories whose state this process has saved, since an agent or a test is at work there. */
-const guardedRepositories = new Set<string>()
+/**
+ * The repositories whose state this process has saved, since an agent or a test is at work there: their git folders, each with
+ * the timer that gives signs of life.
+ */
+const guardedRepositories = new Map<string, NodeJS.Timeout>()
+
+/** Each sign gives the mark's file a new time, by which the next start knows when this process has ended. */
+const SIGN_OF_LIFE_MS = 1000
+
+function endGuard({ gitDir }: CheckoutHandle): void {
+  clearInterval(guardedRepositories.get(gitDir))
+  guardedRepositories.delete(gitDir)
+}
 
 /** Names the saved state, for the next start when the application is killed. */
 const markFile = ({ gitDir }: CheckoutHandle) => join(gitDir, 'plovin', 'guarded')
@@ -50,7 +62,8 @@ export async function saveFolderState(
   await copyUnversioned(handle)
   await mkdir(dirname(markFile(handle)), { recursive: true })
   replaceFile(markFile(handle), entry)
-  guardedRepositories.add(handle.gitDir)
+  const giveSign = () => void utimes(markFile(handle), new Date(), new Date()).catch(() => {})
+  guardedRepositories.set(handle.gitDir, setInterval(giveSign, SIGN_OF_LIFE_MS).unref())
   return true
 }
 
@@ -59,7 +72,7 @@ export async function saveFolderState(
  * is.
  */
 export async function discardFolderState(handle: CheckoutHandle): Promise<void> {
-  guardedRepositories.delete(handle.gitDir)
+  endGuard(handle)
   await bringBackUnversioned(handle)
   await rm(markFile(handle), { force: true })
   await git(handle, ['update-ref', '-d', GUARD_REF])
@@ -77,23 +90,31 @@ export async function usersFilesBefore(handle: CheckoutHandle): Promise<string[]
 
 /** Stashes what a killed process has left. When that fails, the next job tries again. */
 export async function recoverFolderState(handle: CheckoutHandle): Promise<void> {
-  if (!guardedRepositories.has(handle.gitDir)) await stashChangedWork(handle).catch(() => {})
+  if (guardedRepositories.has(handle.gitDir)) return
+  const mark = await stat(markFile(handle)).catch(() => null)
+  if (!mark) return
+  // What was written later is no work of the program, which has ended with the application.
+  const isOlder = (path: string) => {
+    const file = lstatSync(join(handle.dir, path), { throwIfNoEntry: false })
+    return !file || file.mtimeMs <= mark.mtimeMs + SIGN_OF_LIFE_MS
+  }
+  await stashChangedWork(handle, isOlder).catch(() => {})
 }
 
 /**
  * Stashes the saved work that is different now, and ends the protection. Gives the stash entry's name, or null when
- * nothing was lost. `reported` are the only files that the program has written: others were changed by the user meanwhile. Null:
- * nobody knows.
+ * nothing was lost. `isPrograms` tells which of the changed files the program may have written: the others were changed by
+ * the user meanwhile.
  */
 export async function stashChangedWork(
   handle: CheckoutHandle,
-  reported: ReadonlySet<string> | null = null,
+  isPrograms: (path: string) => boolean = () => true,
 ): Promise<string | null> {
-  guardedRepositories.delete(handle.gitDir)
+  endGuard(handle)
   const entry = await readFile(markFile(handle), 'utf8').catch(() => null)
   if (entry === null) return null
   const savedCommit = entry && (await sha(handle, entry))
-  const lost = savedCommit ? await changedSince(handle, entry, reported) : []
+  const lost = savedCommit ? await changedSince(handle, entry, isPrograms) : []
   if (lost.length) await stashFilesAs(handle, LABEL, lost, entry)
   await discardFolderState(handle)
   return lost.length ? `plovin: ${LABEL}` : null
@@ -106,7 +127,7 @@ export async function stashChangedWork(
 async function changedSince(
   handle: CheckoutHandle,
   entry: string,
-  reported: ReadonlySet<string> | null,
+  isPrograms: (path: string) => boolean,
 ): Promise<string[]> {
   // The entry has the form of git's stash entries: its first parent is the commit that was checked out.
   const committed = await filesOfTree(handle, `${entry}^1`)
@@ -115,7 +136,7 @@ async function changedSince(
   const currentFiles = await filesOfTree(handle, tree)
   const writerBefore = writerFinder(handle)
   const agentsFiles = begunByAgents(handle)
-  const changed = changedPaths(savedFiles, currentFiles).filter(path => reported?.has(path) ?? true)
+  const changed = changedPaths(savedFiles, currentFiles).filter(isPrograms)
 
   /** Of the changed files, those with changes that the user had made before. */
   const users = new Set<string>()

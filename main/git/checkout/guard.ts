@@ -86,7 +86,8 @@ export async function guard<T>(
     if (!isOutermost) return stashed
     // The program has changed nothing, so what is different was changed by the user meanwhile: it is no loss.
     if (allowedPaths === null) await discardFolderState(handle)
-    const stashedWork = await stashChangedWork(handle, reported())
+    const files = reported()
+    const stashedWork = await stashChangedWork(handle, path => files?.has(path) ?? true)
     return stashed ?? stashedWork
   })
   // When cleaning up has failed on its way, the user's unfinished work is still saved, and is looked after here.

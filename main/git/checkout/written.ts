@@ -55,9 +55,12 @@ function readRecord(gitDir: string): WrittenFiles {
 /** Reading and writing happen in one step, so that nothing noted in between is lost. */
 function changeRecord(gitDir: string, change: (record: WrittenFiles) => void): void {
   const record = readRecord(gitDir)
+  const textBefore = JSON.stringify(Object.fromEntries(record))
   change(record)
+  const text = JSON.stringify(Object.fromEntries(record))
+  if (text === textBefore) return
   mkdirSync(dirname(recordFile(gitDir)), { recursive: true })
-  replaceFile(recordFile(gitDir), JSON.stringify(Object.fromEntries(record)))
+  replaceFile(recordFile(gitDir), text)
 }
 
 /** The same for a text whose line ends git has converted since. */

@@ -79,7 +79,7 @@ test('what the user never committed stays in their folder, and out of every comm
   must({ ...(await ensureCheckout(t.id, `file://${t.remote.path}`, process.env)), data: null } as never)
   t.checkout.git('-c', 'protocol.file.allow=always', 'submodule', 'update', '--quiet', '--init')
   const { look, leaked } = await keepFiles(t)
-  const before = look()
+  let before = look()
   const isAsBefore = () => {
     expect(look()).toEqual(before)
     expect(leaked()).toEqual([])
@@ -91,6 +91,11 @@ test('what the user never committed stays in their folder, and out of every comm
   await killed.ask('implementation.start', t.id)
   await untilThere(() => t.checkout.status().includes('half.js'))
   killed.end()
+  // The user goes on with their own work meanwhile.
+  await sleep(2000)
+  t.checkout.write('salaries.txt', `${PRIVATE}, and it grows\n`)
+  t.checkout.write('diary.txt', `${PRIVATE}\n`)
+  before = { ...look(), status: look().status.filter(line => !line.includes('half.js')) }
 
   // The next attempt is blocked, and the task is left out.
   const app: Application = await startApplication(t)
