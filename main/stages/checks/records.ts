@@ -142,8 +142,6 @@ export type FixEnd = 'done' | 'blocked' | 'failed' | 'stopped'
 export type Stage07Event =
   /** Work on the run begins, or goes on after a break. */
   | { type: 'round' }
-  /** Nothing is left to do, and the run waits for people. */
-  | { type: 'round-end' }
   /** The user has said which of their files belong to the code: the results hold for that code, too. */
   | { type: 'chosen'; from: string; to: string }
   | { type: 'policy'; override: TestingOverrides | null; effective: TestingPolicy }

@@ -11,9 +11,17 @@ export function workedSince({ events }: Pick<Stage07Memory, 'events'>): string |
   let roundStart: number | null = null
   let lastEventAt = 0
   let earlierRoundsMs = 0
+  // A round ends with a document of its results. What is written later, as after a dismissal, is no part of it.
+  let isDocumentDue = false
   for (const { type, ts } of events) {
     const eventAt = Date.parse(ts)
-    if (AFTERWARDS.includes(type) || Number.isNaN(eventAt)) continue
+    if (Number.isNaN(eventAt)) continue
+    if (AFTERWARDS.includes(type)) {
+      if (type === 'artifact' && isDocumentDue) lastEventAt = eventAt
+      isDocumentDue = false
+      continue
+    }
+    isDocumentDue = true
     if (type === 'round' && roundStart !== null) {
       earlierRoundsMs += lastEventAt - roundStart
       roundStart = eventAt

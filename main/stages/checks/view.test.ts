@@ -231,9 +231,9 @@ test('the time that a run waits between two rounds isn’t its own', () => {
   const events = [
     ['round', '01T09:00'],
     ['check', '01T09:10'],
-    ['artifact', '01T09:11'],
-    ['round-end', '01T09:12'],
+    ['artifact', '01T09:12'],
     ['dismissed', '01T18:00'],
+    ['artifact', '01T18:01'],
     ['round', '02T09:00'],
     ['fix-start', '02T09:05'],
     ['round', '03T12:00'],

@@ -8,7 +8,7 @@ import { completeRun } from '../../common/runs'
 import { gateReasons, isOpenButForCode, noteCode } from '../gate'
 import type { Stage07Memory } from '../memory'
 import { workedSince } from '../rounds'
-import { log, store, workOn } from '../store'
+import { store, workOn } from '../store'
 import { startTestDeployment } from '../test-deployment'
 import { totalCost } from '../view'
 import { writeBuildResult } from './document'
@@ -45,8 +45,6 @@ export async function closePass(record: Stage07Memory, drive: Drive): Promise<bo
   // A merge would bring some files in another form than the checks have seen, or files that nobody has committed: half of a stopped fix,
   // or the user's own work. A person has to decide about those.
   const hasDoubtfulFiles = current !== null && (current.differs || current.pending.length > 0)
-  // The last lines took time as well: without this, the next round would begin to count earlier than this one ends.
-  log(record, run, { type: 'round-end' })
   await completeRun(store, record, run, {
     status: gateReasons(record).length || hasDoubtfulFiles ? 'needs_review' : 'done',
     since: workedSince(record),
