@@ -32,7 +32,7 @@ export { phaseConflicts } from './phase-branches/conflicts'
 export { enterPhase } from './phase-branches/enter'
 export { findPhaseCommit } from './phase-branches/find-commit'
 export { mergePhaseLocally, settleMergedPhase } from './phase-branches/merge'
-export { forgetApproved, noteApproved, notePhaseApproved, ownWork } from './phase-branches/own-work'
+export { noteApproved, ownWork } from './phase-branches/own-work'
 export type {
   MergedPhase,
   PhaseCommit,
@@ -49,7 +49,7 @@ export { forgetNewRepository, makeRepositoryNamed } from './repositories/new-rep
 export { getDefaults } from './repositories/settings'
 export { isReadOnly } from './stage-branches/approved'
 export { type CodeState, checkCode, commitCode, currentCode } from './stage-branches/code'
-export { commitFiles, commitStage, commitStageFile, type StageFile } from './stage-branches/commit'
+export { commitFiles, commitStage, commitStageFile } from './stage-branches/commit'
 export { enterStage } from './stage-branches/enter'
 export { hasUnpushedSecret } from './stage-branches/held'
 export { landCommitOnBase } from './stage-branches/land'
@@ -65,3 +65,4 @@ export type { CommitMessage, GitProject, StageGitState, StageTarget } from './st
 export { retry } from './stage-branches/retry'
 export { state } from './stage-branches/state'
 export { stageTip } from './stage-branches/tip'
+export type { StageFile } from './stage-branches/write-and-commit'

@@ -1,8 +1,8 @@
 // For whoever writes to a checkout with commands of their own, inside a job of its queue.
 
-export { catchUp, resolveBase, syncBase } from './checkout/base-branch'
+export { approvedTip, levelBase, syncBase } from './checkout/approved-base'
+export { resolveBase } from './checkout/base-branch'
 export { mustBeIdle } from './checkout/must-be-idle'
-export { unapprovedCommits } from './checkout/not-approved'
 export { addPossible } from './commands/add'
 export { aheadBehind } from './commands/ahead-behind'
 export { type BranchTips, tipsOf } from './commands/branch-tips'

@@ -1,6 +1,5 @@
-// The branch that all work ends up on: which one it is, and keeping it level with the remote.
+// The branch that all work ends up on: which one it is, and moving branches forward.
 
-import { OS } from '../../core/platform'
 import { aheadBehind } from '../commands/ahead-behind'
 import { tipsOf } from '../commands/branch-tips'
 import { currentBranch } from '../commands/current-branch'
@@ -10,9 +9,7 @@ import { hasRef } from '../commands/has-ref'
 import { localRef, remoteRef } from '../commands/refs'
 import { validBranch } from '../commands/valid-branch'
 import { why } from '../commands/why'
-import { mergeHere } from './merge-here'
-import { ensureDiskSpace } from './must-fit'
-import { goTo } from './switch-to'
+import { ensureMergeIsSafe } from './before-merge'
 import { withLocalChanges } from './with-local-changes'
 
 /**
@@ -29,36 +26,6 @@ export async function resolveBase(handle: CheckoutHandle, wantedBranch: string):
   return isValid ? wantedBranch : 'main'
 }
 
-/** Gives the local base branch everything that the remote one has. Throws when the two don't go together. */
-export async function syncBase(handle: CheckoutHandle, base: string): Promise<void> {
-  const remote = remoteRef(base)
-  const difference = await aheadBehind(handle, localRef(base), remote)
-  if (difference?.behind === 0) return
-  if (difference?.ahead === 0) return fastForward(handle, base)
-
-  if (!difference) {
-    const tips = await tipsOf(handle, base)
-    if (tips.remote && !tips.local) await must(handle, ['branch', '--quiet', '--track', base, remote])
-    return
-  }
-
-  // Both sides have commits of their own.
-  await goTo(handle, base)
-  const merged = await mergeHere(handle, remote, `origin/${base}`, [
-    `Merge remote-tracking branch 'origin/${base}'`,
-  ])
-  if (merged.code === 0) return
-  throw new GitError(
-    `${base} changed on the remote and doesn’t merge cleanly with ${OS.thisDevice}’s: ${why(merged)}`,
-  )
-}
-
-/** Checks the base branch out, level with the remote one. */
-export async function goToBase(handle: CheckoutHandle, base: string): Promise<void> {
-  await syncBase(handle, base)
-  await goTo(handle, base)
-}
-
 /** Moves a branch forward when all that it lacks is on the remote. It stays where it is in every other case. */
 export async function catchUp(handle: CheckoutHandle, branch: string): Promise<void> {
   const difference = await aheadBehind(handle, localRef(branch), remoteRef(branch))
@@ -66,14 +33,17 @@ export async function catchUp(handle: CheckoutHandle, branch: string): Promise<v
 }
 
 /**
- * Moves a branch to where it is on the remote. Throws when that fails, or when local changes no longer fit and stay in
- * git's stash.
+ * Moves a branch forward to a commit: without `tip`, to where it is on the remote. Throws when that fails, or when local
+ * changes no longer fit and stay in git's stash.
  */
-export async function fastForward(handle: CheckoutHandle, branch: string): Promise<void> {
-  const remote = remoteRef(branch)
+export async function fastForward(
+  handle: CheckoutHandle,
+  branch: string,
+  tip = remoteRef(branch),
+): Promise<void> {
   if ((await currentBranch(handle)) === branch) {
-    await ensureDiskSpace(handle, remote)
-    const args = ['merge', '--ff-only', '--quiet', '--no-overwrite-ignore', remote]
+    await ensureMergeIsSafe(handle, tip)
+    const args = ['merge', '--ff-only', '--quiet', '--no-overwrite-ignore', tip]
     const wording = { doing: `catching up with origin/${branch}`, done: `Caught up with origin/${branch}` }
     const moved = await withLocalChanges(handle, wording, () =>
       git(handle, args, { timeoutMs: WORK_TREE_TIMEOUT_MS }),
@@ -82,7 +52,7 @@ export async function fastForward(handle: CheckoutHandle, branch: string): Promi
     return
   }
   // Unlike a plain move of the branch, this refuses one that is checked out in another work tree.
-  await must(handle, ['fetch', '--quiet', '--no-recurse-submodules', '.', `${remote}:${localRef(branch)}`])
+  await must(handle, ['fetch', '--quiet', '--no-recurse-submodules', '.', `${tip}:${localRef(branch)}`])
 }
 
 /** What the remote calls its default branch; null when it doesn't say, or names one that is gone. */

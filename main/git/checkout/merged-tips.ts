@@ -3,10 +3,12 @@
 
 import { type CheckoutHandle, must } from '../commands/git'
 import { identity } from '../commands/identity'
-import { localRef, remoteRef } from '../commands/refs'
+import { remoteRef, waitingRef } from '../commands/refs'
 
 /** Begins such a line. It never changes, since it is read from existing repositories. */
 const MERGED_TRAILER = 'Plovin-Merged: '
+
+export const mergedTrailer = (commit: string): string => MERGED_TRAILER + commit
 
 /** The subject of the commit that has these lines. */
 export const RECORD_SUBJECT = 'chore: name what was merged'
@@ -16,11 +18,11 @@ export const mergedTips = (text: string): string[] =>
   [...text.matchAll(new RegExp(`${MERGED_TRAILER}([0-9a-f]{40,64})\\b`, 'g'))].map(([, tip = '']) => tip)
 
 /**
- * Adds an empty commit to the local base branch that names what was merged there since the remote one. Gives the lines
+ * Adds an empty commit to what waits for its push that names what was merged there. Gives the lines
  * for the pull request, too: a squash may take its message from there.
  */
 export async function recordMerged(handle: CheckoutHandle, base: string): Promise<string> {
-  const ours = localRef(base)
+  const ours = waitingRef(base)
   const range = `${remoteRef(base)}..${ours}`
   const log = (...args: string[]) => must(handle, ['log', '--reverse', ...args, range])
   const recordedTips = mergedTips(await log('--fixed-strings', `--grep=${MERGED_TRAILER}`, '--format=%B'))
@@ -36,7 +38,7 @@ export async function recordMerged(handle: CheckoutHandle, base: string): Promis
     .map(merge => {
       const [parents = '', ...trailers] = merge.split('\n')
       const tip = parents.split(' ')[1] ?? ''
-      return { tip, lines: [...trailers.filter(line => line.startsWith('Plovin-')), MERGED_TRAILER + tip] }
+      return { tip, lines: [...trailers.filter(line => line.startsWith('Plovin-')), mergedTrailer(tip)] }
     })
   const textOf = (some: typeof records) => [...new Set(some.flatMap(({ lines }) => lines))].join('\n')
 

@@ -184,9 +184,11 @@ test('a deployment has what was approved, and nothing that somebody has committe
     'not for anybody yet',
   ])
 
-  const [own] = await ownWork(shop.stage(1))
-  await noteApproved(shop.stage(1), [own!])
-  expect(shop.git('merge-base', own!.sha, await newest())).toBe(own?.sha)
+  // The stage had begun with that commit, so its approval names it.
+  const own = await ownWork(shop.stage(9))
+  shop.approve(9, await noteApproved(shop.stage(9), own))
+  await mergeStage(shop.stage(9))
+  expect([own.length, shop.git('merge-base', own[0]!.sha, await newest())]).toEqual([1, own[0]?.sha])
 })
 
 test('a fix lands with all that was approved, whatever somebody has committed above it', async () => {

@@ -2,63 +2,44 @@
 // requests, one is opened, and holds all that is new until somebody merges it.
 
 import { redact } from '../../core/process'
-import { aheadBehind } from '../commands/ahead-behind'
 import { fetch } from '../commands/fetch'
 import { type CheckoutHandle, must } from '../commands/git'
 import { GitError } from '../commands/git-error'
 import { isAncestor } from '../commands/is-ancestor'
 import { isWorkBranch } from '../commands/is-work-branch'
-import { type RefusedPush, remoteMoved, tryPush } from '../commands/push'
-import { localRef, PROPOSALS, remoteRef } from '../commands/refs'
+import { remoteMoved, tryPush } from '../commands/push'
+import { localRef, PROPOSALS, remoteRef, waitingRef } from '../commands/refs'
 import { sha } from '../commands/sha'
 import { someOf } from '../commands/some-of'
 import { findPullRequest, openPullRequest, updatePullRequest } from '../github/pull-requests'
-import type { GitProject } from '../stage-branches/records'
-import { syncBase } from './base-branch'
+import { beside, levelBase, setWaiting } from './approved-base'
 import { mergeHere } from './merge-here'
 import { RECORD_SUBJECT, recordMerged } from './merged-tips'
-import { lastWithout, unapprovedCommits } from './not-approved'
-import { inSpareWorkTree, isSpareWorkTree } from './spare-work-tree'
-import { goTo } from './switch-to'
 
 /**
- * Publishes what the local base branch has ahead of the remote one. Gives the branch on the remote that has it now: the base
- * branch, or that of the pull request. Null: there was nothing to publish.
+ * Publishes what was approved here and waits for that. Gives the branch on the remote that has it now: the base branch, or
+ * that of the pull request. Null: there was nothing to publish.
  */
-export async function pushBase(
-  handle: CheckoutHandle,
-  base: string,
-  project: Pick<GitProject, 'id' | 'stages'>,
-): Promise<string | null> {
-  const apart = await aheadBehind(handle, localRef(base), remoteRef(base))
-  if (apart?.ahead === 0) return null
-
-  const [unapproved, ...others] = await unapprovedCommits(handle, base, project)
-  if (unapproved) {
-    const approved = await lastWithout(handle, [unapproved, ...others], base)
-    if (approved && !(await isAncestor(handle, approved, remoteRef(base)))) {
-      await pushUpTo(handle, base, approved)
-    }
-    // The remote may have the same content, as after a squash.
-    if ((await publicationOf(handle, base)).isThere) return null
-    throw new GitError(
-      `Couldn’t push ${base}: somebody has ${unapproved.isDraft ? 'merged' : 'committed'} “${unapproved.subject}” there themselves, and nobody has approved that yet. It goes along with the next approval, or when you push it.`,
-    )
-  }
-  if (!apart && (await isMissing(handle, base))) {
+export async function pushBase(handle: CheckoutHandle, base: string): Promise<string | null> {
+  if (!(await sha(handle, waitingRef(base)))) return null
+  if (!(await sha(handle, remoteRef(base))) && (await isMissing(handle, base))) {
     throw new GitError(
       `Couldn’t push ${base}: the remote has other branches, and none of that name anymore. Push it yourself if it is to be there, then retry.`,
     )
   }
   if (await isProposed(handle, base)) return null
 
-  let refused = await tryPush(handle, base)
+  let refused = await tryPush(handle, base, { tip: waitingRef(base) })
   // Somebody has pushed meanwhile: that is merged, then it is tried again.
   if (refused && remoteMoved(refused.reason) && !(await fetch(handle))) {
-    await syncBase(handle, base)
-    refused = await tryPush(handle, base)
+    await levelBase(handle, base)
+    if (!(await sha(handle, waitingRef(base)))) return base
+    refused = await tryPush(handle, base, { tip: waitingRef(base) })
   }
-  if (!refused) return base
+  if (!refused) {
+    await levelBase(handle, base)
+    return base
+  }
   if (refused.isProtected && handle.github) return propose(handle, base, handle.github)
   throw new GitError(`Couldn’t push ${base}: ${refused.reason}`)
 }
@@ -77,31 +58,7 @@ async function isMissing(handle: CheckoutHandle, base: string): Promise<boolean>
   return false
 }
 
-/**
- * Pushes the base branch only up to the commit `approved`. The local branch stays as it is, with what somebody has
- * committed there since. Null on success.
- */
-export async function pushUpTo(
-  handle: CheckoutHandle,
-  base: string,
-  approved: string,
-): Promise<RefusedPush | null> {
-  const refused = await tryPush(handle, base, { tip: approved })
-  if (!refused || !remoteMoved(refused.reason) || (await fetch(handle))) return refused
-
-  // Somebody has pushed meanwhile: both are merged apart from the local branch.
-  const mergeAndPush = async (place: CheckoutHandle) => {
-    await must(place, ['switch', '--quiet', '--detach', approved])
-    const theirs = `origin/${base}`
-    const subject = `Merge remote-tracking branch '${theirs}'`
-    const { code } = await mergeHere(place, remoteRef(base), theirs, [subject])
-    const tip = code === 0 && (await sha(place, 'HEAD'))
-    return tip ? tryPush(place, base, { tip }) : refused
-  }
-  return isSpareWorkTree(handle) ? mergeAndPush(handle) : inSpareWorkTree(handle, mergeAndPush)
-}
-
-/** Where the remote has the same content as the local base branch, though maybe by other commits. */
+/** Where the remote has the same content as what waits here, though maybe by other commits. */
 interface Publication {
   /** On the remote's base branch. */
   isThere: boolean
@@ -116,7 +73,7 @@ function proposalBranch(base: string, number = 1): string {
 }
 
 export async function publicationOf(handle: CheckoutHandle, base: string): Promise<Publication> {
-  const ours = localRef(base)
+  const ours = waitingRef(base)
   const theirs = remoteRef(base)
   const proposals = remoteRef(proposalBranch(base))
   const args = ['for-each-ref', '--format=%(tree) %(refname)', ours, theirs, proposals, `${proposals}-*`]
@@ -152,7 +109,7 @@ async function propose(handle: CheckoutHandle, base: string, repository: string)
   if ((await publicationOf(handle, base)).isThere) return null
   const branch = await proposalBranchFor(handle, base, repository)
   const text = await wordingOf(handle, base)
-  const refused = await tryPush(handle, base, { name: branch })
+  const refused = await tryPush(handle, base, { name: branch, tip: waitingRef(base) })
   if (refused) throw new GitError(`Couldn’t push ${branch}: ${refused.reason}`)
   const opened = await openPullRequest(repository, { ...text, head: branch, base, draft: false })
   if (!opened.ok) {
@@ -173,14 +130,19 @@ async function proposalBranchFor(handle: CheckoutHandle, base: string, repositor
   for (let number = 1; ; number++) {
     const branch = proposalBranch(base, number)
     const theirs = remoteRef(branch)
-    if (!(await sha(handle, theirs)) || (await isAncestor(handle, theirs, localRef(base)))) return branch
+    if (!(await sha(handle, theirs)) || (await isAncestor(handle, theirs, waitingRef(base)))) return branch
     const pull = await pullRequestOf(repository, branch, base)
     if (pull?.state !== 'open') continue
 
-    await goTo(handle, base)
     const subject = `Merge remote-tracking branch 'origin/${branch}'`
-    const { code, conflicts } = await mergeHere(handle, theirs, `origin/${branch}`, [subject])
-    if (code === 0) return branch
+    const { code, conflicts, tip } = await beside(handle, waitingRef(base), async place => ({
+      ...(await mergeHere(place, theirs, `origin/${branch}`, [subject])),
+      tip: await sha(place, 'HEAD'),
+    }))
+    if (code === 0) {
+      await setWaiting(handle, base, tip)
+      return branch
+    }
     const isConflict = conflicts.length > 0
     const files = isConflict ? ` in ${someOf(conflicts)}` : ''
     throw new GitError(
@@ -195,7 +157,7 @@ const JOINING = /^Merge (?:remote-tracking )?branch /
 
 /** Title and text of the pull request. Also adds the commit to the branch that names what was merged (`recordMerged`). */
 async function wordingOf(handle: CheckoutHandle, base: string): Promise<{ title: string; body: string }> {
-  const log = ['log', '--first-parent', '--reverse', '--format=%s', `${remoteRef(base)}..${localRef(base)}`]
+  const log = ['log', '--first-parent', '--reverse', '--format=%s', `${remoteRef(base)}..${waitingRef(base)}`]
   const subjects = (await must(handle, log))
     .split('\n')
     .filter(line => line && line !== RECORD_SUBJECT && !JOINING.test(line))

@@ -28,7 +28,7 @@ export async function rivalVersion(
   const ours = localRef(branch)
   const theirs = remoteRef(branch)
   // What an earlier approval has merged may still be on the remote branch. It is nobody's new work.
-  if (!(await sha(handle, theirs)) || (await landed(handle, target, theirs, branch))) return null
+  if (!(await sha(handle, theirs)) || (await landed(handle, target, theirs, ours))) return null
   const author = await lastAuthor(handle, `${ours}..${theirs}`, path)
   if (!author) return null
   const isChangedHere =

@@ -1,9 +1,11 @@
 // Switches branches without losing anything: neither the user's uncommitted changes nor commits that no branch holds.
 
+import { tildify } from '../../core/process'
 import { currentBranch } from '../commands/current-branch'
-import { type CheckoutHandle, git, WORK_TREE_TIMEOUT_MS } from '../commands/git'
+import { type CheckoutHandle, git, must, WORK_TREE_TIMEOUT_MS } from '../commands/git'
 import { GitError } from '../commands/git-error'
 import { keepCommits } from '../commands/keep-commits'
+import { localRef } from '../commands/refs'
 import { why } from '../commands/why'
 import { ensureNoConflicts } from './must-be-idle'
 import { ensureDiskSpace } from './must-fit'
@@ -14,6 +16,8 @@ import { withLocalChanges } from './with-local-changes'
  * messages. Local changes come along, also those that are in the way.
  */
 export async function switchTo(handle: CheckoutHandle, args: string[], label: string): Promise<void> {
+  const [option, created = ''] = args
+  if (option === '--force-create') await ensureNotElsewhere(handle, created)
   await ensureDiskSpace(handle, args.at(-1) ?? label)
   const runSwitch = () =>
     // Ignored files aren't overwritten: an ".env" with keys may be the only copy.
@@ -23,6 +27,16 @@ export async function switchTo(handle: CheckoutHandle, args: string[], label: st
   if (result.code === 0) return
   await ensureNoConflicts(handle)
   throw new GitError(`Couldn’t switch to ${label}: ${why(result)}`)
+}
+
+/** Throws when the branch is checked out in another work tree: older versions of git would move it under whoever works there. */
+async function ensureNotElsewhere(handle: CheckoutHandle, branch: string): Promise<void> {
+  if ((await currentBranch(handle)) === branch) return
+  const place = (await must(handle, ['for-each-ref', '--format=%(worktreepath)', localRef(branch)])).trim()
+  if (!place) return
+  throw new GitError(
+    `${branch} is checked out in ${tildify(place)}. Switch to another branch there, then retry.`,
+  )
 }
 
 /** Goes to an existing branch, unless it is checked out already. */

@@ -2,6 +2,7 @@ import { constants } from 'node:fs'
 import { access } from 'node:fs/promises'
 import { join, resolve } from 'node:path'
 import type { ChildRunResult } from '../../core/process'
+import { namingAmended } from './amended'
 import { type CheckoutHandle, git, WORK_TREE_TIMEOUT_MS } from './git'
 import { GitError } from './git-error'
 import { identity } from './identity'
@@ -11,8 +12,9 @@ import { why } from './why'
 
 /** Commits what is staged, or only these paths, and gives the new commit. */
 export async function commit(handle: CheckoutHandle, text: string, paths: string[] = []): Promise<string> {
-  const messageAndPaths = paths.length ? ['-m', text, '--only', ...PATHS_FROM_INPUT] : ['--file', '-']
-  const input = paths.length ? asInput(paths) : text
+  const message = await namingAmended(handle, text)
+  const messageAndPaths = paths.length ? ['-m', message, '--only', ...PATHS_FROM_INPUT] : ['--file', '-']
+  const input = paths.length ? asInput(paths) : message
   const args = [...(await identity(handle)), 'commit', '--quiet', ...messageAndPaths]
   const result = await git(handle, args, { input, timeoutMs: WORK_TREE_TIMEOUT_MS })
   if (result.code !== 0) {

@@ -3,7 +3,7 @@ import { hasRef } from './has-ref'
 import { isAncestor } from './is-ancestor'
 import { isWorkBranch } from './is-work-branch'
 import { keptBranch } from './keep-commits'
-import { localRef, remoteRef } from './refs'
+import { localRef, remoteRef, waitingRef } from './refs'
 import { sha } from './sha'
 import { why } from './why'
 
@@ -49,6 +49,11 @@ async function followRenamed(
   const localName = localTip && (await hasRef(handle, localRef(newName))) ? keptBranch(localTip) : newName
   // Fails while somebody is rebasing the branch. The next fetch tries again.
   if (localTip && (await git(handle, ['branch', '--move', oldName, localName])).code !== 0) return
+  const waiting = isRenamed ? await sha(handle, waitingRef(oldName)) : null
+  if (waiting && !(await hasRef(handle, waitingRef(newName)))) {
+    const renamed = `create ${waitingRef(newName)} ${waiting}\ndelete ${waitingRef(oldName)}\n`
+    await must(handle, ['update-ref', '--stdin'], { input: renamed })
+  }
   if (localName === newName) {
     await git(handle, ['branch', '--quiet', `--set-upstream-to=origin/${newName}`, newName])
   }

@@ -4,9 +4,9 @@ import { rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
 import { hold } from '../checkout/hold'
-import { mergeBranch } from '../checkout/merge-branch'
 import { lockedGit } from '../checkout/queue'
 import { gitProject } from '../for-tests'
+import { bringToBase } from '../stage-branches/bring'
 import { GitError } from './git-error'
 import { secretToHoldBack, setSecretsLoader } from './held-back'
 import { localRef } from './refs'
@@ -109,15 +109,16 @@ test('what the base branch has itself keeps no other work from being merged', as
   keepSecret({ name: 'KEY', value: ofUser }, { name: 'KEY', value: ofAgent })
   const shop = gitProject()
   shop.commit('compose.yaml', `key: ${ofUser}\n`)
+  shop.git('push', '--quiet')
 
   const merge = (branch: string, file: string, content: string) => {
-    shop.git('switch', '--quiet', '--create', branch)
+    shop.git('switch', '--quiet', '--create', branch, 'main')
     shop.commit(file, content)
-    shop.git('switch', '--quiet', 'main')
-    const options = { branch, base: 'main', paragraphs: [`Merge ${branch}`], again: 'retry' }
-    return lockedGit(shop.checkout, handle => mergeBranch(handle, options))
+    const commit = shop.git('rev-parse', 'HEAD')
+    const options = { commit, branch, base: 'main', paragraphs: [`Merge ${branch}`], again: 'retry' }
+    return lockedGit(shop.checkout, handle => bringToBase(handle, shop.stage(7), options))
   }
 
-  expect(await merge('work', 'shop.js', 'sell()\n')).toBe(shop.git('rev-parse', 'main'))
+  expect(shop.git('show', `${await merge('work', 'shop.js', 'sell()\n')}:shop.js`)).toBe('sell()')
   await expect(merge('leak', 'pay.js', ofAgent)).rejects.toThrow('pay.js has the value of KEY')
 })

@@ -6,8 +6,5 @@ export const remoteRef = (branch: string): string => `refs/remotes/origin/${bran
 /** Begins the names of branches whose pull request brings approved work to a base branch: "plovin/for-main". */
 export const PROPOSALS = 'plovin/for-'
 
-/**
- * References below this name mark commits that people have made themselves and an approval has named. All commits before
- * such a one count as approved, too.
- */
-export const APPROVED = 'refs/plovin/approved/'
+/** Where the approved base branch ends while it still has to be pushed. */
+export const waitingRef = (base: string): string => `refs/plovin/base/${base}`

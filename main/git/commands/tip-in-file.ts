@@ -8,7 +8,7 @@ import { exists } from '../exists'
 import type { CheckoutHandle } from './execute'
 
 /** References that always stand for a commit. A tag may stand for something else. */
-const BRANCH_OR_HEAD = /^(?:\w+_)?HEAD$|^refs\/(?:heads|remotes)\//
+const BRANCH_OR_HEAD = /^(?:\w+_)?HEAD$|^refs\/(?:heads|remotes|plovin)\//
 const COMMIT = /^(?:[\da-f]{40}|[\da-f]{64})$/
 /** No branch's name has these. Git reads some of them as an expression, as in "HEAD~1". */
 const NO_NAME = /[\s~^:?*[\\]|\.\.|@\{/

@@ -1,12 +1,10 @@
 // Tells who has made a commit. The application's commits name their project in the message, and those of agents have an
 // address of their own as committer. All others were made by people themselves: these are "own" commits.
 
-import { readFile } from 'node:fs/promises'
-import { join } from 'node:path'
 import type { OwnCommit } from '../../../common/repositories'
+import { AMENDED_KEY, amendedHere } from './amended'
 import { type CheckoutHandle, must } from './git'
 import { PRODUCT } from './identity'
-import { APPROVED } from './refs'
 
 const AGENT_EMAIL = 'agent@plovin.invalid'
 
@@ -30,12 +28,13 @@ export async function filesOfAgentsCommits(handle: CheckoutHandle, since: string
 export async function ownCommits(
   handle: CheckoutHandle,
   range: readonly string[],
-  { onBase = false, isDraft = () => false }: OwnOptions = {},
+  { originalsIn, isDraft = () => false }: OwnOptions = {},
 ): Promise<OwnCommit[]> {
-  const [commits, merges] = await Promise.all([commitsIn(handle, range), amendedMerges(handle, range)])
+  const { commits, amended } = await readCommits(handle, range)
+  const merges = await amendedMerges(handle, range, amended)
   const ownOrDrafts = commits.filter(commit => !commit.isOurs || isDraft(commit))
   const rewritten = ownOrDrafts.filter(({ writtenAt, committedAt }) => writtenAt < committedAt)
-  const copies = rewritten.length ? await copiesOfOurs(handle, rewritten, onBase) : []
+  const copies = rewritten.length ? await copiesIn(handle, rewritten, originalsIn) : []
   const withoutCopies = ownOrDrafts
     .filter(({ sha }) => !copies.includes(sha))
     .map(({ sha, subject, isOurs }) => ({ sha, subject, ...(isOurs && { isDraft: true }) }))
@@ -43,11 +42,16 @@ export async function ownCommits(
 }
 
 /** Merges that somebody has amended. An approval leaves its merge checked out, so `git commit --amend` changes that. */
-async function amendedMerges(handle: CheckoutHandle, range: readonly string[]): Promise<OwnCommit[]> {
+async function amendedMerges(
+  handle: CheckoutHandle,
+  range: readonly string[],
+  amended: ReadonlySet<string>,
+): Promise<OwnCommit[]> {
   const log = await must(handle, ['log', '--merges', '--format=%H %at %ct %ce %s', ...range, '--'])
   const merges = log.split('\n').flatMap(line => {
     const [sha = '', written, committed, committer, ...subject] = line.split(' ')
-    return written === committed || committer === AGENT_EMAIL ? [] : { sha, subject: subject.join(' ') }
+    const isAsMade = written === committed && !amended.has(sha)
+    return isAsMade || committer === AGENT_EMAIL ? [] : { sha, subject: subject.join(' ') }
   })
   if (!merges.length) return []
 
@@ -58,8 +62,11 @@ async function amendedMerges(handle: CheckoutHandle, range: readonly string[]): 
 }
 
 interface OwnOptions {
-  /** The commits are on the base branch. */
-  onBase?: boolean
+  /**
+   * The end of the branch that has the originals: a copy of one is nobody's own. Null: there is no such branch. Without it, the
+   * application's commits are originals, wherever they are.
+   */
+  originalsIn?: string | null
   /**
    * Whether a commit of the application is a draft that somebody has merged before it was approved. It counts as theirs
    * then.
@@ -80,68 +87,59 @@ export interface Commit extends OwnCommit {
   committedAt: number
 }
 
-async function commitsIn(handle: CheckoutHandle, range: readonly string[]): Promise<Commit[]> {
-  const format =
-    '--format=%H%x00%s%x00%ce%x00%ae%x00%at%x00%ct%x00%(trailers:key=Plovin-Project,valueonly,separator=%x20)%x00%(trailers:key=Plovin-Stage,valueonly,separator=%x20)'
-  const [log, amended] = await Promise.all([
-    must(handle, ['log', '--no-merges', format, ...range, '--']),
-    amendedHere(handle),
-  ])
-  return log.split('\n').flatMap(line => {
-    const [sha = '', subject = '', committer, author, written = '', committed, project = '', stage = ''] =
-      line.split('\0')
-    const isAsMade = written === committed && !amended.has(sha)
-    const isOurs = committer === AGENT_EMAIL || (!!project && isAsMade)
-    if (!sha) return []
-    return {
+interface ReadCommits {
+  /** Without merges. */
+  commits: Commit[]
+  /** The commits that somebody has amended, as far as that is known here. */
+  amended: ReadonlySet<string>
+}
+
+async function readCommits(handle: CheckoutHandle, range: readonly string[]): Promise<ReadCommits> {
+  const trailers = ['Plovin-Project', 'Plovin-Stage', AMENDED_KEY].map(
+    key => `%(trailers:key=${key},valueonly,separator=%x20)`,
+  )
+  const format = `--format=${['%H', '%s', '%ce', '%ae', '%at', '%ct', ...trailers].join('%x00')}`
+  const log = await must(handle, ['log', '--no-merges', format, ...range, '--'])
+  const lines = log
+    .split('\n')
+    .filter(Boolean)
+    .map(line => line.split('\0'))
+  const named = lines.flatMap(fields => fields.at(-1)?.split(' ').filter(Boolean) ?? [])
+  const amended = new Set([...(await amendedHere(handle)), ...named])
+
+  const commits = lines.map(
+    ([sha = '', subject = '', committer, author, written = '', committed, project = '', stage = '']) => ({
       sha,
       subject,
-      isOurs,
+      isOurs: committer === AGENT_EMAIL || (!!project && written === committed && !amended.has(sha)),
       authorAndTime: `${author} ${written}`,
       project,
       stage: committer === AGENT_EMAIL ? 0 : Number.parseInt(stage, 10),
       writtenAt: Number(written),
       committedAt: Number(committed),
-    }
-  })
+    }),
+  )
+  return { commits, amended }
 }
 
-/**
- * The commits that `git commit --amend` has made on this computer, from git's own record of them. With `--reset-author`,
- * such a commit itself doesn't tell.
- */
-async function amendedHere({ gitDir }: CheckoutHandle): Promise<ReadonlySet<string>> {
-  const log = await readFile(join(gitDir, 'logs', 'HEAD'), 'utf8').catch(() => '')
-  return new Set([...log.matchAll(/^\w+ (\w+) .*\tcommit \(amend\)/gm)].map(([, sha = '']) => sha))
-}
+const commitsIn = async (handle: CheckoutHandle, range: readonly string[]): Promise<Commit[]> =>
+  (await readCommits(handle, range)).commits
 
 /**
- * Which of these commits are mere copies of the application's. A rebase, as in "git pull --rebase", makes its commits
- * anew in the user's name; git still has the originals, and the change in them is the same. On the base branch only
- * commits that an approval had merged count as originals: a draft gets there only when somebody copies it themselves.
+ * Which of these commits are mere copies. A rebase, as in "git pull --rebase", makes the application's commits anew in the
+ * user's name; git still has the originals, and the change in them is the same. People's own commits are only originals where
+ * they were approved: else a copy of one is still theirs.
  */
-async function copiesOfOurs(
+async function copiesIn(
   handle: CheckoutHandle,
   commits: readonly Commit[],
-  onBase: boolean,
+  originalsIn: OwnOptions['originalsIn'],
 ): Promise<string[]> {
-  const since = Math.min(...commits.map(({ writtenAt }) => writtenAt))
-  const everywhere = ['--reflog', '--branches', '--remotes', `--since=${since}`]
-  const merges = [
-    'log',
-    '--merges',
-    '--extended-regexp',
-    '--grep=^Merge (stage|phase) .+ into ',
-    '--format=%H',
-  ]
-  const searched = onBase
-    ? (await must(handle, [...merges, ...everywhere, '--'])).split('\n').filter(Boolean)
-    : everywhere
-  const earlier = searched.length ? await commitsIn(handle, [...searched, `--since=${since}`]) : []
-  // People's own commits that an approval has named stay approved when they are copied.
-  const namedByApprovals = await commitsIn(handle, [`--glob=${APPROVED}*`, `--since=${since}`])
-  // People's other commits are no originals: a copy of one is still theirs.
-  const originals = [...earlier.filter(({ isOurs }) => isOurs), ...namedByApprovals]
+  if (originalsIn === null) return []
+  const since = `--since=${Math.min(...commits.map(({ writtenAt }) => writtenAt))}`
+  const originals = originalsIn
+    ? await commitsIn(handle, [originalsIn, since])
+    : (await commitsIn(handle, ['--reflog', '--branches', '--remotes', since])).filter(({ isOurs }) => isOurs)
   const pairs = commits.flatMap(copy =>
     originals
       .filter(({ authorAndTime }) => authorAndTime === copy.authorAndTime)

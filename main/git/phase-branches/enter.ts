@@ -7,7 +7,7 @@ import { stashOwnWork } from '../checkout/own-merge'
 import { lockedGit } from '../checkout/queue'
 import { switchTo } from '../checkout/switch-to'
 import { aheadBehind } from '../commands/ahead-behind'
-import { type BranchTips, branchTips } from '../commands/branch-tips'
+import { type BranchTips, tipsOf } from '../commands/branch-tips'
 import { currentBranch } from '../commands/current-branch'
 import { fetch } from '../commands/fetch'
 import type { CheckoutHandle } from '../commands/git'
@@ -63,19 +63,19 @@ export const enterPhase = (
       if (keptBranch) onLine(`git branch ${keptBranch}`)
       onLine('git fetch origin')
       const offline = await fetch(handle)
-      const [tips, baseTips] = await branchTips(handle, [branch, wantedBase])
-      const { base, warning: baseWarning } = await prepareBase(handle, target, baseTips)
-      if (isNew) await ensureHasMerged(handle, base, earlierPhases, offline)
+      const tips = await tipsOf(handle, branch)
+      const { base, start, warning: baseWarning } = await prepareBase(handle, target)
+      if (isNew) await ensureHasMerged(handle, { base, start }, earlierPhases, offline)
       const missingWork = isNew
         ? await findMissingWork(handle, target, base, earlierPhases.flatMap(unpublishedWorkOf))
         : null
 
-      if (isNew || !(tips?.local || tips?.remote)) {
-        await makeBranch(handle, { branch, base, tips, onLine })
+      if (isNew || !(tips.local || tips.remote)) {
+        await makeBranch(handle, { branch, base, start, tips, onLine })
       } else {
         onLine(`git switch ${branch}`)
-        const start = ['--create', branch, '--track', remoteRef(branch)]
-        await switchTo(handle, tips.local ? [branch] : start, branch)
+        const tracking = ['--create', branch, '--track', remoteRef(branch)]
+        await switchTo(handle, tips.local ? [branch] : tracking, branch)
         await mergeRemoteUnlessExpected(handle, target, branch)
       }
 
@@ -118,12 +118,12 @@ async function stashOutdatedWork(
  */
 async function ensureHasMerged(
   handle: CheckoutHandle,
-  base: string,
+  { base, start }: Pick<Beginning, 'base' | 'start'>,
   phases: readonly MergedPhase[],
   offline: string | null,
 ): Promise<void> {
   for (const { commit } of phases) {
-    if (await isAncestor(handle, commit, localRef(base))) continue
+    if (await isAncestor(handle, commit, start)) continue
     const lacks = `${base} on ${OS.thisDevice} lacks what earlier phases were merged with`
     if (offline) throw new GitError(`${lacks}, and the remote can’t be reached: ${offline}`)
     // When the remote lacks the commit as well, somebody has reverted the phase, or merged it as another commit.
@@ -136,7 +136,9 @@ async function ensureHasMerged(
 interface Beginning {
   branch: string
   base: string
-  tips: BranchTips | undefined
+  /** The commit with which the phase begins. */
+  start: string
+  tips: BranchTips
   onLine: (text: string) => void
 }
 
@@ -144,12 +146,15 @@ interface Beginning {
  * Makes the phase's branch from the base branch. Commits of an earlier phase with the same branch name are kept on
  * another one.
  */
-async function makeBranch(handle: CheckoutHandle, { branch, base, tips, onLine }: Beginning): Promise<void> {
-  const keptBranch = tips?.local ? await keepCommits(handle, localRef(branch), branch) : null
+async function makeBranch(
+  handle: CheckoutHandle,
+  { branch, base, start, tips, onLine }: Beginning,
+): Promise<void> {
+  const keptBranch = tips.local ? await keepCommits(handle, localRef(branch), branch) : null
   if (keptBranch) onLine(`git branch ${keptBranch}`)
-  onLine(`git switch ${tips?.local ? '-C' : '-c'} ${branch} ${base}`)
-  await switchTo(handle, ['--force-create', branch, '--no-track', localRef(base)], branch)
-  if (!tips?.remote || (await isAncestor(handle, tips.remote, localRef(branch)))) return
+  onLine(`git switch ${tips.local ? '-C' : '-c'} ${branch} ${base}`)
+  await switchTo(handle, ['--force-create', branch, '--no-track', start], branch)
+  if (!tips.remote || (await isAncestor(handle, tips.remote, localRef(branch)))) return
   await absorbRemoteHistory(handle, branch)
   // Pushed at once, so that nobody goes on with the old phase elsewhere.
   await push(handle, branch)

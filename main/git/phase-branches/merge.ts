@@ -1,27 +1,25 @@
 // Merges a phase's branch into the base branch, or follows when its pull request was merged on the remote.
 
-import { goToBase, resolveBase, syncBase } from '../checkout/base-branch'
-import { mergeBranch } from '../checkout/merge-branch'
+import { approvedTip, goToBase } from '../checkout/approved-base'
+import { resolveBase } from '../checkout/base-branch'
 import { mustBeIdle } from '../checkout/must-be-idle'
 import { pushBase } from '../checkout/publish-base'
 import { lockedGit } from '../checkout/queue'
-import { goTo } from '../checkout/switch-to'
 import { repositories } from '../checkout-types'
 import { aheadBehind } from '../commands/ahead-behind'
 import { deleteMerged } from '../commands/delete-merged'
 import { fetch } from '../commands/fetch'
 import type { CheckoutHandle } from '../commands/git'
-import { GitError } from '../commands/git-error'
+import { GitError, messageOf } from '../commands/git-error'
 import { hasRef } from '../commands/has-ref'
-import { isAncestor } from '../commands/is-ancestor'
 import { push } from '../commands/push'
 import { localRef, remoteRef } from '../commands/refs'
 import { sha } from '../commands/sha'
 import { record } from '../run-log'
+import { bringToBase } from '../stage-branches/bring'
 import { mergeRemoteBranch } from '../stage-branches/join-remote'
-import { revertsOf } from '../stage-branches/landed'
+import { landed } from '../stage-branches/landed'
 import { stageLabel, trailers } from '../stage-branches/names'
-import { undoReverts } from '../stage-branches/prepare-base'
 import { phaseBranchOf, phaseLabel } from './names'
 import type { PhaseTarget } from './records'
 
@@ -62,29 +60,29 @@ export const mergePhaseLocally = (
     }
 
     await mergeRemoteBranch(handle, target, branch)
-    await push(handle, branch)
     const base = await resolveBase(handle, target.project.facts.branch)
-    await syncBase(handle, base)
-
-    // Somebody may have merged the branch to try it out, and reverted that: git would take it for merged.
-    const reverts = await revertsOf(handle, target, localRef(branch), base)
-    if (reverts.length) {
-      await goTo(handle, branch)
-      await undoReverts(handle, base, branch, reverts)
-    }
-
-    if (await isAncestor(handle, localRef(branch), localRef(base))) {
-      await goTo(handle, base)
-    } else {
+    const commit = (await sha(handle, localRef(branch))) ?? ''
+    const approved = await approvedTip(handle, base)
+    if (!approved || (await landed(handle, target, commit, approved)) !== 'merged') {
       const paragraphs = mergeMessage(target, branch, base)
-      const merged = await mergeBranch(handle, { branch, base, paragraphs, again: 'approve again' })
-      await record(runId, { action: 'merge', branch, base, sha: merged })
+      const merge = await bringToBase(handle, target, {
+        commit,
+        branch,
+        base,
+        paragraphs,
+        again: 'approve again',
+      })
+      await record(runId, { action: 'merge', branch, base, sha: merge })
     }
 
-    const pushed = await pushBase(handle, base, target.project)
+    const following = await goToBase(handle, base).then(() => null, messageOf)
+    const pushed = await pushBase(handle, base)
     if (pushed) await record(runId, { action: 'push', branch: pushed })
+    await push(handle, branch)
     await tidyUp(handle, branch, base)
-    return (await sha(handle, 'HEAD')) ?? ''
+    // The phase is merged. This says what the user has to do for their own base branch.
+    if (following) handle.notices.push(following)
+    return (await approvedTip(handle, base)) ?? ''
   })
 
 /** Deletes the merged branch, if the user wants that. */

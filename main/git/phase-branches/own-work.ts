@@ -5,19 +5,22 @@
 import { join } from 'node:path'
 import type { OwnCommit } from '../../../common/repositories'
 import { makes } from '../../../common/stage-kinds'
+import { approvedTip } from '../checkout/approved-base'
 import { resolveBase } from '../checkout/base-branch'
-import { isDraftOf, unapprovedCommits } from '../checkout/not-approved'
+import { RECORD_SUBJECT } from '../checkout/merged-tips'
 import { open } from '../checkout/open'
 import { lockedGit } from '../checkout/queue'
 import { tipsOf } from '../commands/branch-tips'
 import { fetch } from '../commands/fetch'
-import { type CheckoutHandle, must } from '../commands/git'
+import { askGit, type CheckoutHandle } from '../commands/git'
 import { GitError } from '../commands/git-error'
-import { APPROVED } from '../commands/refs'
-import { ownCommits } from '../commands/whose-commits'
+import { isAncestor } from '../commands/is-ancestor'
+import { localRef } from '../commands/refs'
+import { type Commit, ownCommits } from '../commands/whose-commits'
 import { exists } from '../exists'
+import { approved } from '../stage-branches/approved'
 import { nameCommit } from '../stage-branches/name-commit'
-import type { StageTarget } from '../stage-branches/records'
+import type { GitProject, StageTarget } from '../stage-branches/records'
 import { branchOfWork } from './names'
 import type { PhaseTarget } from './records'
 
@@ -52,18 +55,41 @@ async function ownWorkUpTo(
   { project, stage }: StageTarget,
   tips: readonly string[],
 ): Promise<OwnCommit[]> {
+  const [tip] = tips
+  if (!tip) return []
   const base = await resolveBase(handle, project.facts.branch)
-  const baseTips = await tipsOf(handle, base)
-  const merged = [baseTips.local, baseTips.remote].filter(tip => tip !== null)
+  const approvedBase = await approvedTip(handle, base)
+  const merged = approvedBase ? [approvedBase] : []
+  // Where the branch has left the user's base branch, which may have commits that nobody has approved.
+  const start = (await askGit(handle, ['merge-base', tip, localRef(base)], /not a valid/i))?.trim()
 
-  // A draft is work of a stage that isn't approved yet. This stage's own work is what is being approved, so it doesn't
-  // count as one.
-  const otherStages = { ...project, stages: project.stages.filter(({ number }) => number !== stage.number) }
-  // The branch may have begun with a draft that was on the base branch for a while.
-  const isDraft = isDraftOf(otherStages)
-  const onBranch =
-    tips.length && merged.length ? await ownCommits(handle, [...tips, '--not', ...merged], { isDraft }) : []
-  return [...onBranch, ...(await unapprovedCommits(handle, base, otherStages))]
+  // This stage's own work is what is being approved. The branch may have begun with that of others, which somebody had merged
+  // to try it out.
+  const others = project.stages.filter(({ number }) => number !== stage.number)
+  const isDraft = isDraftOf({ ...project, stages: others })
+  const onBranch = await ownCommits(handle, [...tips, '--not', ...merged, ...(start ? [start] : [])], {
+    isDraft,
+  })
+  const hasBegunWithMore = start && !(approvedBase && (await isAncestor(handle, start, approvedBase)))
+  const before = hasBegunWithMore
+    ? await ownCommits(handle, [start, '--not', ...merged], {
+        originalsIn: approvedBase,
+        // An agent's own commits name no project. There, they can only come from the branch of another stage.
+        isDraft: commit => !commit.project || isDraft(commit),
+      })
+    : []
+  return [...onBranch, ...before]
+}
+
+/**
+ * Tells whether a commit belongs to a stage that isn't approved. Stages of other projects count as not approved. A commit with
+ * `RECORD_SUBJECT` only notes what was merged, and is no stage's work. A `stage` of 0 stands for a commit that an
+ * agent has made itself.
+ */
+function isDraftOf({ id, stages }: Pick<GitProject, 'id' | 'stages'>): (commit: Commit) => boolean {
+  const unapproved = stages.filter(stage => !approved(stage)).map(({ number }) => number)
+  return ({ project, stage, subject }) =>
+    stage > 0 && (project !== id || unapproved.includes(stage)) && subject !== RECORD_SUBJECT
 }
 
 /**
@@ -86,46 +112,7 @@ export async function noteApproved(
     const shownShas = shown.map(({ sha }) => sha)
     const unseen = (await ownWorkUpTo(handle, target, commits)).find(({ sha }) => !shownShas.includes(sha))
     if (unseen) throw new GitError(`“${unseen.subject}” has just been added. Look at it, then approve.`)
-    await writeNotes(handle, [...shownShas, ...commits], 'update')
     return commits
   }
   return lockedGit(target.checkout, work, { by: target })
-}
-
-/** Notes that people's own commits on a phase's branch were approved with it. */
-export async function notePhaseApproved(target: PhaseTarget, shown: readonly OwnCommit[]): Promise<void> {
-  const handle = await open(target.checkout)
-  const { local, remote } = await tipsOf(handle, await branchOfWork(handle, target))
-  const tips = [local, remote].filter(tip => tip !== null)
-  await writeNotes(handle, [...shown.map(({ sha }) => sha), ...tips], 'update')
-}
-
-/** Takes back what `noteApproved` has noted: the approval was refused. `commits` are those that it has named. */
-export async function forgetApproved(
-  { checkout }: StageTarget,
-  shown: readonly OwnCommit[],
-  commits: readonly string[],
-): Promise<void> {
-  await writeNotes(await open(checkout), [...shown.map(({ sha }) => sha), ...commits], 'delete')
-}
-
-/** Notes in the repository that these commits are approved and may be published with the base branch, or takes that back. */
-async function writeNotes(
-  handle: CheckoutHandle,
-  commits: readonly string[],
-  change: 'update' | 'delete',
-): Promise<void> {
-  if (!commits.length) return
-  const list = ['rev-list', '--stdin', '--no-walk=unsorted', '--parents']
-  const all = await must(handle, list, { input: commits.map(sha => `${sha}\n`).join('') })
-  const lines = all
-    .trim()
-    .split('\n')
-    .map(line => line.split(' '))
-  // A reference stands for all commits before it, too, and each costs nearly a millisecond. So parents of others get none.
-  const parentShas = new Set(lines.flatMap(([, ...parents]) => parents))
-  const input = lines.flatMap(([sha = '']) =>
-    parentShas.has(sha) ? [] : `${change} ${APPROVED}${sha} ${sha}\n`,
-  )
-  await must(handle, ['update-ref', '--stdin'], { input: input.join('') })
 }

@@ -11,7 +11,6 @@ import { phaseConflicts } from './conflicts'
 import { enterPhase } from './enter'
 import { findPhaseCommit } from './find-commit'
 import { mergePhaseLocally, settleMergedPhase } from './merge'
-import { notePhaseApproved, ownWork } from './own-work'
 
 const BRANCH = 'plovin/stage-06-phase-2-auth-billing'
 const LOCK = 'web/package-lock.json'
@@ -56,7 +55,10 @@ Co-authored-by: Plovin <hello@plovin.invalid>`)
   )
 })
 
-test('a phase is merged whole though somebody has tried it out and reverted that, and an earlier one stays reverted', async () => {
+test.each([
+  ['here', false],
+  ['for everybody', true],
+])('a phase is merged whole though somebody has tried it out and reverted that %s', async (_, isPushed) => {
   const shop = gitProject()
   const phase = phaseOf(shop)
   const first = { ...phase, phase: { number: 1, name: 'Basics' } }
@@ -71,10 +73,14 @@ test('a phase is merged whole though somebody has tried it out and reverted that
   shop.git('revert', '--no-edit', '--mainline', '1', 'HEAD')
   shop.git('merge', '--quiet', '--no-edit', BRANCH)
   shop.git('revert', '--no-edit', '--mainline', '1', 'HEAD')
+  if (isPushed) shop.git('push', '--quiet')
 
-  for (const { sha } of await ownWork(phase)) await notePhaseApproved(phase, [{ sha, subject: '' }])
   await mergePhaseLocally(phase)
-  expect(shop.remote.git('ls-tree', '--name-only', 'main').split('\n')).toEqual(['README.md', 'new.ts'])
+  // The earlier phase was approved before it was reverted, so that counts once it is pushed.
+  expect(shop.remote.git('ls-tree', '--name-only', 'main').split('\n')).toEqual(
+    isPushed ? ['README.md', 'new.ts'] : ['README.md', 'new.ts', 'old.ts'],
+  )
+  expect(shop.git('ls-tree', '--name-only', 'main').split('\n')).toEqual(['README.md', 'new.ts'])
 })
 
 test('the newest commit of a phase is none that somebody has merged from the base branch', async () => {
@@ -269,7 +275,7 @@ test('a phase that somebody had merged to try it out is approved once the remote
   shop.git('merge', '--quiet', '--no-ff', '--no-edit', BRANCH)
 
   const next = { ...phase, phase: { number: 3, name: 'Orders' } }
-  expect((await enterPhase(next)).warning).toContain('somebody has merged “feat: a” there themselves')
+  expect((await enterPhase(next)).warning).toBeNull()
 
   const colleague = shop.colleague()
   colleague.git('merge', '--quiet', '--squash', `origin/${BRANCH}`)
@@ -442,8 +448,10 @@ test('a phase doesn’t begin without what earlier ones were merged with elsewhe
 
   const before = shop.git('rev-parse', 'HEAD')
   shop.commit('first.ts', 'mine\n')
-  await expect(enterPhase(phase)).rejects.toThrow('Bring it level with origin/main, then retry.')
-  shop.git('reset', '--hard', '--quiet', before)
+  // The phase begins with what was approved, and the user's own version stays on their branch.
+  expect((await enterPhase(phase)).warning).toContain('Merge origin/main into main in ~/Plovin/shop')
+  expect([shop.read('first.ts'), shop.at('main', 'first.ts')]).toEqual(['first\n', 'mine'])
+  shop.git('branch', '--force', 'main', before)
   expect(await enterPhase(phase)).toMatchObject({ branch: BRANCH, warning: null })
   expect(shop.read('first.ts')).toBe('first\n')
 })

@@ -1,16 +1,11 @@
 // Commits a stage's work on its branch and pushes it. A commit that can't be pushed goes along with the next push.
 
-import { rm } from 'node:fs/promises'
-import { replaceFile } from '../../../common/node/replace-file'
 import { pad2 } from '../../../common/texts'
 import type { Env } from '../../core/platform'
 import { mustBeIdle } from '../checkout/must-be-idle'
-import { placeInside } from '../checkout/place-inside'
 import { readInside } from '../checkout/read-inside'
-import { add } from '../commands/add'
 import { aheadBehind } from '../commands/ahead-behind'
 import { changedFiles } from '../commands/changed-files'
-import { commit } from '../commands/commit'
 import { currentBranch } from '../commands/current-branch'
 import type { CheckoutHandle } from '../commands/git'
 import { GitError } from '../commands/git-error'
@@ -26,6 +21,7 @@ import { scopeOf } from './paths'
 import { pushBranch } from './push-branch'
 import type { CommitMessage, StageTarget } from './records'
 import { stageJob } from './stage-job'
+import { type StageFile, writeAndCommit } from './write-and-commit'
 
 export interface CommitOptions extends TreeOptions {
   env?: Env
@@ -57,13 +53,6 @@ export async function commitStage(
     else note(target, { busy: null })
   }
   await stageJob(target, work, { env }).catch(() => {})
-}
-
-/** A file of a stage with its new content. */
-export interface StageFile {
-  path: string
-  /** Null deletes the file. */
-  content: string | Uint8Array | null
 }
 
 /**
@@ -120,22 +109,6 @@ async function commitManualEdits(
   const names = someOf(edited.map(({ path }) => path))
   const subject = `docs(stage-${pad2(target.stage.number)}): ${names} as it was in the checkout`
   await writeAndCommit(handle, commitText(target, { subject, run }), edited)
-}
-
-/** Writes these files and commits them alone on the current branch. Gives the commit, or null when nothing has changed. */
-export async function writeAndCommit(
-  handle: CheckoutHandle,
-  text: string,
-  files: readonly StageFile[],
-): Promise<string | null> {
-  const paths = files.map(({ path }) => path)
-  for (const { path, content } of files) {
-    const place = await placeInside(handle, path)
-    if (content === null) await rm(place, { force: true })
-    else replaceFile(place, content)
-  }
-  const changed = (await add(handle, paths)).filter(path => paths.includes(path))
-  return changed.length ? commit(handle, text, changed) : null
 }
 
 /** Writes one file of the stage and commits it, as `commitFiles` does. */

@@ -1,10 +1,11 @@
 // Checks out a stage's branch, which is built on all that earlier stages were approved with.
 
 import type { Env } from '../../core/platform'
+import { approvedTip } from '../checkout/approved-base'
 import { ensureNoConflicts, ensureNothingUnfinished } from '../checkout/must-be-idle'
 import { moveOutOfTheWay } from '../checkout/out-of-the-way'
 import { switchTo } from '../checkout/switch-to'
-import { type BranchTips, branchTips } from '../commands/branch-tips'
+import { type BranchTips, tipsOf } from '../commands/branch-tips'
 import { type ChangedFile, changedFiles } from '../commands/changed-files'
 import { currentBranch } from '../commands/current-branch'
 import { fetch } from '../commands/fetch'
@@ -17,13 +18,13 @@ import { record } from '../run-log'
 import { approved } from './approved'
 import { withNewestProject } from './as-it-is-now'
 import { mergeRemoteBranch } from './join-remote'
-import { hasOnlyLateWork, landed, remoteLandingOf, revertsOf } from './landed'
+import { hasOnlyLateWork, landed, remoteLandingOf } from './landed'
 import { keepDocuments } from './leave'
 import { afterBaseWork } from './listeners'
 import { branchOf, isStageBranch } from './names'
 import { note } from './notes'
 import { pathsOf } from './paths'
-import { mergeBase, prepareBase, undoReverts } from './prepare-base'
+import { mergeBase, prepareBase } from './prepare-base'
 import type { StageTarget } from './records'
 import { stageJob } from './stage-job'
 
@@ -94,16 +95,16 @@ export async function enterLocked(
   // Conflicts in other files are found when the branch is switched.
   if (unfinished.length) await ensureNoConflicts(handle)
 
-  const [tips, baseTips] = await branchTips(handle, [branch, project.facts.branch])
+  const tips = await tipsOf(handle, branch)
   const putBack = await setAside(handle, target, unfinished)
   let warning: string | null
   try {
-    const prepared = await prepareBase(handle, target, baseTips)
-    warning = prepared.warning
-    const { base } = prepared
-    const hasBranch = tips && (tips.local || tips.remote)
-    const isMergedAlready = hasBranch && (await hasOnlyLateWork(handle, target, tips, base))
-    await switchToStage(handle, target, { branch, tips, base, onLine })
+    const { base, start, warning: baseWarning } = await prepareBase(handle, target)
+    warning = baseWarning
+    const approvedBase = (await approvedTip(handle, base)) ?? start
+    const hasBranch = tips.local || tips.remote
+    const isMergedAlready = hasBranch && (await hasOnlyLateWork(handle, target, tips, approvedBase))
+    await switchToStage(handle, target, { branch, tips, base, start, approvedBase, onLine })
     // A branch that was merged before lacks all that was approved since.
     if (isMergedAlready) warning ??= await mergeBase(handle, base, branch).then(() => null, messageOf)
   } finally {
@@ -139,8 +140,12 @@ async function setAside(
 
 interface StageSwitch {
   branch: string
-  tips: BranchTips | undefined
+  tips: BranchTips
   base: string
+  /** The commit with which new work begins. */
+  start: string
+  /** The last commit of the approved base branch. */
+  approvedBase: string
   onLine: (text: string) => void
 }
 
@@ -151,17 +156,20 @@ interface StageSwitch {
 async function switchToStage(
   handle: CheckoutHandle,
   target: StageTarget,
-  { branch, tips, base, onLine }: StageSwitch,
+  { branch, tips, base, start, approvedBase, onLine }: StageSwitch,
 ): Promise<void> {
   /**
-   * How the work stands that ends with this commit. "open": it is still to be merged. "merged", "replaced": it has
-   * reached the base branch, or later work has in its place.
+   * How the work stands that ends with this commit. "open": it is still to be merged, though somebody may have tried it out.
+   * "merged", "replaced": it has reached the base branch, or later work has in its place.
    */
-  const stateOfWork = async (tip?: string | null, findLanding = landed) =>
-    tip ? ((await findLanding(handle, target, tip, base)) ?? 'open') : 'absent'
-  const isSame = tips?.local === tips?.remote
-  const local = await stateOfWork(tips?.local)
-  const remote = isSame ? local : await stateOfWork(tips?.remote, remoteLandingOf)
+  const stateOfWork = async (tip: string | null, findLanding = landed) => {
+    if (!tip) return 'absent'
+    const landing = await findLanding(handle, target, tip, approvedBase)
+    return landing === 'tried' ? 'open' : (landing ?? 'open')
+  }
+  const isSame = tips.local === tips.remote
+  const local = await stateOfWork(tips.local)
+  const remote = isSame ? local : await stateOfWork(tips.remote, remoteLandingOf)
 
   if (local === 'open') {
     onLine(`git switch ${branch}`)
@@ -176,12 +184,6 @@ async function switchToStage(
   if (keptBranch) onLine(`git branch ${keptBranch}`)
   const startName = startsAnew ? base : `origin/${branch}`
   onLine(`git switch -C ${branch} ${startName}`)
-  const start = startsAnew ? ['--no-track', localRef(base)] : ['--track', remoteRef(branch)]
-
-  // Somebody may have merged the earlier work to try it out, and reverted that. Then the base branch lacks it, and the
-  // new branch brings it back.
-  const mergedTip = startsAnew && (tips?.local ?? tips?.remote)
-  const reverts = mergedTip ? await revertsOf(handle, target, mergedTip, base) : []
-  await switchTo(handle, ['--force-create', branch, ...start], branch)
-  await undoReverts(handle, base, branch, reverts)
+  const from = startsAnew ? ['--no-track', start] : ['--track', remoteRef(branch)]
+  await switchTo(handle, ['--force-create', branch, ...from], branch)
 }

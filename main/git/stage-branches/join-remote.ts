@@ -1,5 +1,6 @@
 // Brings what others have pushed to a branch into the local one, so that nothing ever has to be pushed by force.
 
+import { approvedTip } from '../checkout/approved-base'
 import { fastForward, resolveBase } from '../checkout/base-branch'
 import { mergeHere } from '../checkout/merge-here'
 import { goTo } from '../checkout/switch-to'
@@ -40,7 +41,7 @@ export async function mergeRemoteBranch(
   if (!('phase' in target)) {
     // The local branch was made anew since, or rebased to resolve a conflict. Either way it has their work in another form.
     const hasTheirWork =
-      (await remoteLandingOf(handle, target, theirs, branch)) ||
+      (await remoteLandingOf(handle, target, theirs, ours)) ||
       (await isAncestor(handle, theirs, conflictRef(target, branch)))
     if (hasTheirWork) {
       await absorbRemoteHistory(handle, branch)
@@ -48,7 +49,8 @@ export async function mergeRemoteBranch(
     }
     const base = await resolveBase(handle, target.project.facts.branch)
     // Both were merged into the base branch already, so the local one needs nothing of the remote's.
-    if (await isSettled(handle, target, { local: ours, remote: theirs }, base)) return false
+    const approved = await approvedTip(handle, base)
+    if (approved && (await isSettled(handle, target, { local: ours, remote: theirs }, approved))) return false
   }
 
   await goTo(handle, branch)

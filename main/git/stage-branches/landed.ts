@@ -1,87 +1,103 @@
-// Finds out whether a branch's work has reached the base branch. Git alone can't tell: pull requests may squash or
-// rebase commits, branches may be made anew, and merges may be reverted.
+// Finds out whether a commit's work has reached another branch, mostly the approved base branch. Git alone can't tell: pull
+// requests may squash or rebase commits, branches may be made anew, and somebody may have tried the work out there and taken
+// it off again.
 
 import { mergedTips } from '../checkout/merged-tips'
-import { isOnlyOwnWork } from '../checkout/not-approved'
 import type { BranchTips } from '../commands/branch-tips'
-import { askGit, type CheckoutHandle, git, must } from '../commands/git'
+import { type CheckoutHandle, git, must } from '../commands/git'
 import { isAncestor } from '../commands/is-ancestor'
-import { localRef } from '../commands/refs'
 import { sha } from '../commands/sha'
-import { MARKS_AGENT } from '../commands/whose-commits'
+import { MARKS_AGENT, ownCommits } from '../commands/whose-commits'
 import type { PhaseTarget } from '../phase-branches/records'
-import { approved } from './approved'
 import { stageMarks } from './names'
 import type { StageTarget } from './records'
 
-type Landing = 'merged' | 'replaced'
+/** Whose commits are looked for: those of a stage, or of one of its phases. */
+export type MarkOwner = Pick<StageTarget, 'project' | 'stage'> & Partial<Pick<PhaseTarget, 'phase'>>
 
 /**
- * Whether the work of a stage's branch has reached the base branch. "merged": with all its commits, maybe as copies of
- * them. "replaced": a later merge of the same stage took its place. Null: neither. `side` chooses the local or the
- * remote base branch.
+ * "merged": it is there with all its commits, maybe as copies of them. "replaced": a later merge of the same stage took its
+ * place. "tried": it was there before any approval, and may have been taken off again.
  */
+type Landing = 'merged' | 'replaced' | 'tried'
+
+/** How the work that ends with `commit` stands on the branch that ends with `tip`. Null: it isn't there. */
 export async function landed(
   handle: CheckoutHandle,
-  { project, stage }: Pick<StageTarget, 'project' | 'stage'>,
-  ref: string,
-  base: string,
-  side = localRef,
-): Promise<Landing | null> {
-  const target = side(base)
-  if (await isAncestor(handle, ref, target)) return 'merged'
-
-  // The stage's commits on the base branch that the branch lacks. Squashed ones name the tips that were merged.
-  const stageCommits = await markedCommits(handle, { project, stage }, `${ref}..${target}`)
-  if (!stageCommits.length) return null
-  for (const tip of stageCommits.flatMap(({ tips }) => tips)) {
-    if (tip === ref || (await isAncestor(handle, ref, tip))) return 'merged'
-  }
-  // A commit that is neither a merge nor a squash may be a copy of one of the branch's, as after a rebase.
-  const hasPlainCommit = stageCommits.some(({ parents, tips }) => parents.length < 2 && !tips.length)
-  if (hasPlainCommit && (await isRebased(handle, ref, target))) return 'merged'
-
-  const merges = stageCommits.filter(({ parents }) => parents.length > 1)
-  const [newest] = merges
-  if (!newest) return null
-  // Only a merge that came after the branch's last commit can have taken its place.
-  const tipTime = await git(handle, ['log', '-1', '--format=%ct', ref])
-  if (tipTime.code !== 0 || merges.every(({ time }) => time < Number(tipTime.stdout))) return null
-  for (const commit of stage.gate.commits ?? []) {
-    const isOnBranch = await isAncestor(handle, commit, ref)
-    if (isOnBranch && (await isContinuation(handle, commit, newest, target))) return null
-  }
-  return 'replaced'
-}
-
-/**
- * Whether an approved commit goes on from what the merge has brought, and is still to be merged. A colleague's computer
- * merges only what was pushed by then.
- */
-async function isContinuation(
-  handle: CheckoutHandle,
+  owner: MarkOwner,
   commit: string,
-  { parents: [baseBefore = '', merged = ''] }: MarkedCommit,
-  target: string,
-): Promise<boolean> {
-  if (await isAncestor(handle, commit, target)) return false
-  const common = await askGit(handle, ['merge-base', commit, merged])
-  return common !== null && !(await isAncestor(handle, common.trim(), baseBefore))
+  tip: string,
+): Promise<Landing | null> {
+  // An approval's merge names what it has brought, also when a pull request has squashed it.
+  const commitsSince = await markedCommits(handle, owner, `${commit}..${tip}`)
+  const ref = await sha(handle, commit)
+  if (!ref) return null
+  for (const merged of commitsSince.flatMap(broughtBy)) {
+    if (merged === ref || (await isAncestor(handle, ref, merged))) return 'merged'
+  }
+  if (await isAncestor(handle, ref, tip)) {
+    return (await firstOwnCommit(handle, owner, ref)) ? 'tried' : 'merged'
+  }
+  if (!commitsSince.length) return null
+
+  // A commit that is neither a merge nor a squash may be a copy of one of the branch's, as after a rebase.
+  if (!commitsSince.every(isApproval) && (await isRebased(handle, ref, tip))) return 'merged'
+  // Only a merge that came after the branch's last commit can have taken its place.
+  const { stdout } = await git(handle, ['log', '-1', '--format=%ct', ref])
+  const merges = commitsSince.filter(({ parents }) => parents.length > 1)
+  return merges.some(({ time }) => time >= Number(stdout)) ? 'replaced' : null
+}
+
+/** The last commits of all that approvals have brought in this range. */
+export const approvedIn = async (
+  handle: CheckoutHandle,
+  owner: MarkOwner,
+  range: string,
+): Promise<string[]> => (await markedCommits(handle, owner, range)).flatMap(broughtBy)
+
+/**
+ * The first commit that the stage or phase has made for the work that ends with `commit`. What these `approvedTips` have doesn't
+ * count. Null: since its last approval, it has made none.
+ */
+export async function firstOwnCommit(
+  handle: CheckoutHandle,
+  owner: MarkOwner,
+  commit: string,
+  approvedTips: readonly string[] = [],
+): Promise<string | null> {
+  // What had a conflict, and was merged by somebody themselves then, counts as approved as they have merged it.
+  const merged = ['--ignore-missing', '--not', ...approvedTips, '--glob=refs/plovin/conflict/*']
+  const commits = await markedCommits(handle, owner, commit, ...merged)
+  const lastApproval = commits.findIndex(isApproval)
+  const own = lastApproval < 0 ? commits : commits.slice(0, lastApproval)
+  // A fix that was copied to the base branch comes to the stage's branch from there. Copies are made in the agents' name.
+  return own.findLast(({ committer }) => committer !== MARKS_AGENT.GIT_COMMITTER_EMAIL)?.sha ?? null
 }
 
 /**
- * Like `landed`, for the branch on the remote. When it has nothing but people's own commits, they are never
- * "replaced": somebody may have pushed them long after they had made them.
+ * Like `landed`, for a branch on the remote. When it has nothing but people's own commits, they are never "replaced":
+ * somebody may have pushed them long after they had made them.
  */
 export async function remoteLandingOf(
   handle: CheckoutHandle,
   target: Pick<StageTarget, 'project' | 'stage'>,
   ref: string,
-  base: string,
+  tip: string,
 ): Promise<Landing | null> {
-  const landing = await landed(handle, target, ref, base)
-  if (landing === 'replaced' && (await isOnlyOwnWork(handle, target, [ref], base))) return null
-  return landing
+  const landing = await landed(handle, target, ref, tip)
+  return landing === 'replaced' && (await isOnlyOwnWork(handle, [ref], tip)) ? null : landing
+}
+
+/** Whether people have made all commits themselves that these have ahead of `tip`. Merges bring no work of their own. */
+async function isOnlyOwnWork(
+  handle: CheckoutHandle,
+  commits: readonly string[],
+  tip: string,
+): Promise<boolean> {
+  const range = [...commits, '--not', tip]
+  const own = (await ownCommits(handle, range)).map(({ sha }) => sha)
+  const all = (await must(handle, ['rev-list', '--no-merges', ...range, '--'])).split('\n').filter(Boolean)
+  return own.length > 0 && all.every(commit => own.includes(commit))
 }
 
 /**
@@ -109,86 +125,19 @@ export async function isSettled(
   handle: CheckoutHandle,
   target: Pick<StageTarget, 'project' | 'stage'>,
   { local, remote }: Pick<BranchTips, 'local' | 'remote'>,
-  base: string,
+  tip: string,
 ): Promise<boolean> {
-  if (local && !(await landed(handle, target, local, base))) return false
-  return !remote || remote === local || !!(await remoteLandingOf(handle, target, remote, base))
+  const isDone = (landing: Landing | null) => landing === 'merged' || landing === 'replaced'
+  if (local && !isDone(await landed(handle, target, local, tip))) return false
+  return !remote || remote === local || isDone(await remoteLandingOf(handle, target, remote, tip))
 }
 
-/** Whether the stage was merged into the base branch at some time, also when its branch is gone. */
+/** Whether an approval of the stage has ever been merged into the branch that ends with `tip`. */
 export const wasMerged = async (
   handle: CheckoutHandle,
   target: Pick<StageTarget, 'project' | 'stage'>,
-  base: string,
-): Promise<boolean> => (await markedCommits(handle, target, localRef(base))).some(isApproval)
-
-/** Whether the commit is the merge of an approval, or a squash that has one in it. */
-const isApproval = ({ parents, tips }: MarkedCommit) => parents.length > 1 || tips.length > 0
-
-/**
- * Finds reverts of the stage's work on the base branch, the newest first. Somebody may merge a stage's branch to try it
- * out and then revert that, and for git the work then counts as merged. Reverts that were made after the approval stay,
- * and so do those of a fix that was copied there.
- */
-export async function revertsOf(
-  handle: CheckoutHandle,
-  owner: MarkOwner,
   tip: string,
-  base: string,
-): Promise<string[]> {
-  const target = localRef(base)
-  const approvedAt = approved(owner.stage) && owner.stage.gate.approvedAt
-  const search = [
-    'log',
-    '-z',
-    '--grep=^This reverts commit ',
-    ...(approvedAt ? [`--before=${approvedAt}`] : []),
-  ]
-  const log = await must(handle, [...search, '--format=%H%n%b', `${tip}..${target}`, '--'])
-  const matches = log.matchAll(/(?:^|\0)(\w+)\n[^\0]*?^This reverts commit (\w+)/gm)
-  /** The reverted commit of each revert. */
-  const revertedBy = new Map([...matches].map(([, revert = '', reverted = '']) => [revert, reverted]))
-  const revertedCommits = new Set(revertedBy.values())
-
-  const effectiveReverts: string[] = []
-  for (const [revert, reverted] of revertedBy) {
-    // This revert was reverted itself.
-    if (revertedCommits.has(revert)) continue
-    const original = originalOf(reverted, revertedBy)
-    if (await isWorkOfStage(handle, owner, { commit: original, tip, target })) effectiveReverts.push(revert)
-  }
-  return effectiveReverts
-}
-
-/** A second trial may have begun by reverting the first one's revert. Goes back to the commit that was reverted first. */
-function originalOf(reverted: string, revertedBy: ReadonlyMap<string, string>): string {
-  const twoBefore = (commit: string) => revertedBy.get(revertedBy.get(commit) ?? '')
-  let original = reverted
-  for (let earlier = twoBefore(reverted); earlier; earlier = twoBefore(earlier)) original = earlier
-  return original
-}
-
-/**
- * Whether a reverted commit had brought work of the stage's branch `tip` to the base branch `target` before it was
- * approved.
- */
-async function isWorkOfStage(
-  handle: CheckoutHandle,
-  owner: MarkOwner,
-  { commit, tip, target }: { commit: string; tip: string; target: string },
-): Promise<boolean> {
-  // After a rebase or a squash, the commit that the revert names may not exist.
-  if (!(await sha(handle, commit))) return false
-  // The branch must have some of what the commit brought, be it by way of a branch of the user's own.
-  const common = await askGit(handle, ['merge-base', commit, tip])
-  if (!common || (await isAncestor(handle, common.trim(), `${commit}^`))) return false
-  // A fix that was copied to the base branch comes to the stage's branch from there. Copies are made in the agents' name.
-  const search = ['rev-list', '--no-walk', '--no-merges', `--committer=${MARKS_AGENT.GIT_COMMITTER_EMAIL}`]
-  if (await must(handle, [...search, commit, '--'])) return false
-  if (!(await markedCommits(handle, owner, `${commit}^..${commit}`)).length) return false
-  const commitsSince = await markedCommits(handle, owner, `${commit}^..${target}`)
-  return !commitsSince.some(isApproval)
-}
+): Promise<boolean> => (await markedCommits(handle, target, tip)).some(isApproval)
 
 /**
  * Whether the stage was merged, and its branch now has nothing but commits that somebody has added since. They weren't
@@ -198,14 +147,13 @@ export const hasOnlyLateWork = async (
   handle: CheckoutHandle,
   target: Pick<StageTarget, 'project' | 'stage'>,
   { local, remote }: Pick<BranchTips, 'local' | 'remote'>,
-  base: string,
+  tip: string,
 ): Promise<boolean> =>
-  (await wasMerged(handle, target, base)) &&
+  (await wasMerged(handle, target, tip)) &&
   isOnlyOwnWork(
     handle,
-    target,
-    [local, remote].filter(tip => tip !== null),
-    base,
+    [local, remote].filter(commit => commit !== null),
+    tip,
   )
 
 /** Whether the range has commits that name this stage in their message. */
@@ -216,8 +164,11 @@ export const hasMarkedCommits = async (
 ): Promise<boolean> => (await markedCommits(handle, target, range)).length > 0
 
 interface MarkedCommit {
+  sha: string
   /** In seconds, as git counts. */
   time: number
+  /** The committer's address. */
+  committer: string
   parents: string[]
   /**
    * The last commits of the branches that it has merged, as its message names them. A squash names those of all its
@@ -226,22 +177,29 @@ interface MarkedCommit {
   tips: string[]
 }
 
-/** Whose commits are looked for: those of a stage, or of one of its phases. */
-type MarkOwner = Pick<StageTarget, 'project' | 'stage'> & Partial<Pick<PhaseTarget, 'phase'>>
+/** The last commits of what an approval's merge has brought. */
+const broughtBy = ({ parents, tips }: MarkedCommit) => [...parents.slice(1), ...tips]
+
+/** Whether the commit is the merge of an approval, or a squash that has one in it. */
+const isApproval = ({ parents, tips }: MarkedCommit) => parents.length > 1 || tips.length > 0
 
 /** The commits of the range that name this stage, or this phase, in their message. The newest first. */
 async function markedCommits(
   handle: CheckoutHandle,
   { project, stage, phase }: MarkOwner,
-  range: string,
+  ...range: string[]
 ): Promise<MarkedCommit[]> {
   const marks = [...stageMarks(project, stage), ...(phase ? [`Plovin-Phase: ${phase.number} · `] : [])]
   const greps = marks.map(mark => `--grep=${mark}`)
-  const search = ['log', '-z', '--format=%ct %P%n%B', '--fixed-strings', '--all-match', ...greps, range]
+  const format = '--format=%H %ct %ce %P%n%B'
+  const search = ['log', '-z', format, '--fixed-strings', '--all-match', ...greps, ...range, '--']
   const commits = (await git(handle, search)).stdout.split('\0').filter(Boolean)
-  return commits.map(commit => {
+  return commits.flatMap(commit => {
     const [head = ''] = commit.split('\n', 1)
-    const [time, ...parents] = head.split(' ')
-    return { time: Number(time), parents, tips: mergedTips(commit) }
+    const [sha = '', time, committer = '', ...parents] = head.split(' ')
+    const tips = mergedTips(commit)
+    // What the stage's phases have made has its own approvals. Only a squash may have both in one.
+    if (!phase && !tips.length && /^Plovin-Phase: /m.test(commit)) return []
+    return { sha, time: Number(time), committer, parents: parents.filter(Boolean), tips }
   })
 }

@@ -352,7 +352,7 @@ test('a merge leaves no conflicts in the user’s files, also when git is told t
   shop.approve(7)
 
   await mergeStage(shop.stage(7))
-  expect(noteOf('p1', 7).error).toMatch(/^Merged .*README\.md has changed there, too/)
+  expect(noteOf('p1', 7).error).toContain('README.md has changed there, too')
   expect([shop.status(), shop.read('README.md'), shop.read('README.md.recovered')]).toEqual([
     '?? README.md.recovered',
     'Ours\n',
@@ -385,7 +385,7 @@ test('an approval leaves the user on their own branch, and keeps what they have 
   const approved = 'as approved\n'
   await commitStageFile(shop.stage(1), wording, { path, content: approved })
   shop.write(path, 'an hour of my own words\n')
-  shop.approve(1)
+  shop.approve(1, await noteApproved(shop.stage(1), []))
 
   await mergeStage(shop.stage(1), { files: [{ path, content: approved }] })
   expect([noteOf('p1', 1).error, shop.remote.at('main', path)]).toEqual([null, 'as approved'])
@@ -468,8 +468,7 @@ test('a file that git ignores is overwritten neither by a switch nor by a merge'
   await expect(enterStage(shop.stage(1))).rejects.toThrow(
     `Couldn’t switch to ${BRANCH}: The following untracked working tree files would be overwritten by checkout: .env`,
   )
-  await noteApproved(shop.stage(1), await ownWork(shop.stage(1)))
-  shop.approve(1)
+  shop.approve(1, await noteApproved(shop.stage(1), await ownWork(shop.stage(1))))
   await mergeStage(shop.stage(1))
   expect(noteOf('p1', 1).error).toBe(
     'The merge would overwrite .env, which git ignores in ~/Plovin/shop. Move it away, then retry.',

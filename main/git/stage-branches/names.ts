@@ -10,7 +10,7 @@ import { commitInFile } from '../commands/commit-in-file'
 import { type CheckoutHandle, must } from '../commands/git'
 import { CONTACT_EMAIL } from '../commands/identity'
 import { validBranch } from '../commands/valid-branch'
-import type { GitProject, StageTarget } from './records'
+import type { GitProject, GitStage, StageTarget } from './records'
 
 /** Used when the user's pattern gives names that git doesn't allow. */
 export const FALLBACK_PATTERN = 'plovin/stage-{stage}-{slug}'
@@ -85,7 +85,11 @@ export const stageMarks = (project: Pick<Project, 'id'>, { number }: NamedStage)
  * resolve the conflict, and count as approved. The time of the approval is in its name, so that a later one gets another.
  */
 export const conflictRef = ({ stage }: Pick<StageTarget, 'stage'>, branch: string): string =>
-  `refs/plovin/conflict/${Date.parse(stage.gate.approvedAt ?? '') || 0}/${branch}`
+  `refs/plovin/conflict/${approvalTime(stage)}/${branch}`
+
+/** When the stage was approved, in milliseconds. 0: it never was. */
+export const approvalTime = ({ gate }: Pick<GitStage, 'gate'>): number =>
+  Date.parse(gate.approvedAt ?? '') || 0
 
 /** Replaces line breaks and the like by single blanks. */
 export const oneLine = (text: string): string => text.replace(/[\s\p{Cc}]+/gu, ' ').trim()

@@ -32,9 +32,12 @@ export async function describeMissingWork(target: StageTarget, phases: readonly 
   // An approval names the last commit that the stage's branch had on the approving computer. When the remote's branch
   // ended with another one, that is named as well, and the first still had to be pushed.
   const [commit, commitOnRemote] = (approved(stage) && stage.gate.commits) || []
-  const searchArgs = ['--no-merges', `--since=${stage.gate.approvedAt}`]
   if (commit && commitOnRemote) {
-    works.push({ label: `The last of stage ${stageLabel(stage)}`, commit, searchArgs })
+    works.push({
+      label: `The last of stage ${stageLabel(stage)}`,
+      commit,
+      searchArgs: sinceApproval(target),
+    })
   }
   if (!works.length) return null
 
@@ -51,18 +54,41 @@ export function unpublishedWorkOf(phase: MergedPhase): Work[] {
   return phase.isPublished ? [] : [{ label: `Phase ${label}`, commit: phase.commit, searchArgs }]
 }
 
+/** Finds work that has arrived since the approval as another commit: squashed, or copied. */
+const sinceApproval = ({ stage }: Pick<StageTarget, 'stage'>) => [
+  '--no-merges',
+  `--since=${stage.gate.approvedAt}`,
+]
+
+/** Whether the base branch has the approved work though its commits are missing here. */
+export const hasArrivedOtherwise = (
+  handle: CheckoutHandle,
+  target: Pick<StageTarget, 'project' | 'stage'>,
+  base: string,
+): Promise<boolean> => isOnBase(handle, target, base, sinceApproval(target))
+
+/** Whether the base branch has commits of the stage that these arguments for `git log` find. */
+async function isOnBase(
+  handle: CheckoutHandle,
+  { project, stage }: Pick<StageTarget, 'project' | 'stage'>,
+  base: string,
+  searchArgs: readonly string[],
+): Promise<boolean> {
+  const marks = stageMarks(project, stage).map(mark => `--grep=${mark}`)
+  const search = ['log', '-1', '--format=%H', '--fixed-strings', '--all-match', ...marks, ...searchArgs]
+  return (await must(handle, [...search, await newestRef(handle, base), '--'])) !== ''
+}
+
 /** The sentence about the first of these works that is missing. Null: all are here. */
 export async function findMissingWork(
   handle: CheckoutHandle,
-  { project, stage }: StageTarget,
+  target: StageTarget,
   base: string,
   works: readonly Work[],
 ): Promise<string | null> {
-  const marks = stageMarks(project, stage).map(mark => `--grep=${mark}`)
   for (const { label, commit, searchArgs } of works) {
     if (await sha(handle, commit)) continue
-    const search = ['log', '-1', '--format=%H', '--fixed-strings', '--all-match', ...marks, ...searchArgs]
-    if (!(await must(handle, [...search, await newestRef(handle, base), '--']))) {
+    if (!(await isOnBase(handle, target, base, searchArgs))) {
       return `${label} isn’t on ${base} yet: it was approved on another computer, which hasn’t pushed it. What is done now goes on without it.`
     }
   }

@@ -7,6 +7,8 @@ import { newestOfBase } from '../checkout/newest-base'
 import { lockedGit } from '../checkout/queue'
 import { MARKS_AGENT } from '../commands/whose-commits'
 import { type GitProject, gitProject, startAnew } from '../for-tests'
+import { commitPhase } from '../phase-branches/commit'
+import { enterPhase } from '../phase-branches/enter'
 import { noteApproved, ownWork } from '../phase-branches/own-work'
 import { commitFiles, commitStage } from './commit'
 import { enterStage } from './enter'
@@ -82,8 +84,10 @@ test('a stage begins with and ends on the base branch as others have moved it', 
     'README.md',
     'before.txt',
     'meanwhile.txt',
-    'own.txt',
   ])
+  // What the user has committed there meanwhile goes along with the next stage, which begins on it.
+  await enterStage(shop.stage(2))
+  expect(await ownWork(shop.stage(2))).toMatchObject([{ subject: 'Change own.txt' }])
 })
 
 test.each<[string, (shop: GitProject, files: string[]) => void]>([
@@ -168,25 +172,39 @@ test('whoever has merged a conflict themselves approves nothing of the stage’s
   ])
 })
 
-test.each([PREMISE_BRANCH, 'main'])(
-  'a work tree that the user has made for %s is named, with the way on',
-  async branch => {
-    const shop = gitProject()
-    await workOn(shop, 'a spec\n')
-    shop.commit('wip.txt', 'not for anybody yet\n')
-    shop.git('switch', '--quiet', '--create', 'mine')
-    const place = join(shop.folder, 'theirs')
-    shop.git('worktree', 'add', '--quiet', place, branch)
-    shop.approve(1)
+test('a work tree that the user has made for the base branch keeps no approval from arriving, and is named', async () => {
+  const shop = gitProject()
+  await workOn(shop, 'a spec\n')
+  const place = join(shop.folder, 'theirs')
+  shop.git('worktree', 'add', '--quiet', place, 'main')
+  shop.approve(1)
 
-    const inTheWay = `${branch} is checked out in ${place}. Switch to another branch there, then retry.`
-    expect(await mergeStage(shop.stage(1))).toContain(inTheWay)
+  expect(await mergeStage(shop.stage(1))).toBeNull()
+  expect(noteOf('p1', 1).error).toContain(
+    `main is checked out in ${place}. Switch to another branch there, then retry.`,
+  )
+  expect(shop.remote.at('main', SPEC)).toBe('a spec')
 
-    shop.git('-C', place, 'switch', '--quiet', '--detach')
-    expect(await mergeStage(shop.stage(1))).toBeNull()
-    expect(shop.remote.at('main', SPEC)).toBe('a spec')
-  },
-)
+  shop.git('-C', place, 'switch', '--quiet', '--detach')
+  await mergeStage(shop.stage(1))
+  expect([noteOf('p1', 1).error, shop.at('main', SPEC)]).toEqual([null, 'a spec'])
+})
+
+test('a stage’s next round moves no branch that the user has in a work tree of their own', async () => {
+  const shop = gitProject()
+  await workOn(shop, 'a spec\n')
+  await approveAll(shop, 1)
+  const place = join(shop.folder, 'theirs')
+  shop.git('worktree', 'add', '--quiet', place, PREMISE_BRANCH)
+  const before = shop.git('rev-parse', PREMISE_BRANCH)
+  Object.assign(shop.stage(1).stage, { status: 'running' })
+
+  await expect(enterStage(shop.stage(1))).rejects.toThrow(`${PREMISE_BRANCH} is checked out in ${place}.`)
+  expect([shop.git('rev-parse', PREMISE_BRANCH), shop.git('-C', place, 'status', '--porcelain')]).toEqual([
+    before,
+    '',
+  ])
+})
 
 test('a conflict that was resolved on the base branch lets nothing else through', async () => {
   const shop = gitProject()
@@ -219,8 +237,6 @@ test('what somebody has committed on the base branch themselves waits for an app
   const shop = gitProject()
   shop.commit('wip.txt', 'not for anybody yet\n')
   await enterStage(shop.stage(1))
-  expect(noteOf('p1', 1).error).toMatch(/^Couldn’t push main: somebody has committed “Change wip.txt” there/)
-
   shop.write(SPEC, 'a spec\n')
   await commitStage(shop.stage(1), wording)
   expect(shop.remote.subjects('main')).toEqual(['Change README.md'])
@@ -239,10 +255,8 @@ test.each([['--no-ff'], ['--ff-only']])(
     await workOn(shop, 'a draft\n')
     shop.git('switch', '--quiet', 'main')
     shop.git('merge', '--quiet', '--no-edit', how, PREMISE_BRANCH)
-    const draft = shop.git('rev-parse', 'main')
 
     await enterStage(shop.stage(2))
-    expect(noteOf('p1', 2).error).toMatch(/^Couldn’t push main: somebody has merged “docs: the spec” there/)
     expect(shop.remote.subjects('main')).toEqual(['Change README.md'])
     expect(await newestOfBase(shop.checkout, shop.project)).toBe(shop.remote.git('rev-parse', 'main'))
 
@@ -255,7 +269,7 @@ test.each([['--no-ff'], ['--ff-only']])(
     expect(await ownWork(shop.stage(1))).toEqual([])
 
     await approveAll(shop, 1)
-    expect([noteOf('p1', 1).error, shop.remote.git('rev-parse', 'main')]).toEqual([null, draft])
+    expect([noteOf('p1', 1).error, shop.remote.at('main', SPEC)]).toEqual([null, 'a draft'])
 
     // What was approved is published also once its stage is open again.
     renameSync(shop.remote.path, `${shop.remote.path}-away`)
@@ -278,7 +292,6 @@ test('what a colleague has approved is published from here, too, where somebody 
   shop.git('switch', '--quiet', 'main')
   shop.git('pull', '--quiet', '--no-rebase', '--no-ff', '--no-edit', 'origin', PREMISE_BRANCH)
 
-  expect(await mergeStage(shop.stage(1))).toContain('nobody has approved that yet')
   // The first of these commits was never pushed, and so is unknown here.
   shop.approve(1, ['1'.repeat(40), colleague.git('rev-parse', 'HEAD')])
   expect(await mergeStage(shop.stage(1))).toBeNull()
@@ -411,7 +424,9 @@ test.each<[string, (shop: GitProject) => Promise<unknown>]>([
   await bring(shop)
 
   const colleague = shop.colleague()
-  withClockAhead(60_000, () => colleague.git('revert', '--no-edit', 'HEAD'))
+  const isMerge = colleague.git('log', '-1', '--format=%P').includes(' ')
+  const ofMerge = isMerge ? ['--mainline', '1'] : []
+  withClockAhead(60_000, () => colleague.git('revert', '--no-edit', ...ofMerge, 'HEAD'))
   colleague.git('push', '--quiet')
 
   await enterStage(shop.stage(8))
@@ -445,7 +460,7 @@ test('what an agent has committed itself is a draft, too', async () => {
   shop.git('merge', '--quiet', 'plovin/stage-07-testing')
 
   await enterStage(shop.stage(9))
-  expect(noteOf('p1', 9).error).toMatch(/^Couldn’t push main: somebody has merged “Change a.ts” there/)
+  expect(await ownWork(shop.stage(9))).toMatchObject([{ subject: 'Change a.ts', isDraft: true }])
   expect(shop.remote.subjects('main')).toEqual(['Change README.md'])
 
   await approveAll(shop, 7)
@@ -461,7 +476,7 @@ test('what somebody has added to the merge of an approval waits for the next one
   withClockAhead(60_000, () => shop.git('commit', '--quiet', '--amend', '--no-edit'))
 
   await enterStage(shop.stage(2))
-  expect(noteOf('p1', 2).error).toContain('“Merge stage 01 · premise into main” there themselves')
+  expect(await ownWork(shop.stage(2))).toMatchObject([{ subject: 'Merge stage 01 · premise into main' }])
   expect(shop.remote.git('ls-tree', '-r', '--name-only', 'main').split('\n')).toEqual([SPEC, 'README.md'])
 
   await approveAll(shop, 2)
@@ -495,8 +510,12 @@ test.each([
   shop.approve(1)
 
   await bring(shop)
-  expect(shop.at('main', SPEC)).toBe('a spec')
-  expect(shop.remote.subjects('main')).toEqual(['Change README.md'])
+  expect([shop.at('main', SPEC), shop.at('main', 'wip.txt')]).toEqual(['a spec', 'not for anybody yet'])
+  expect([shop.remote.at('main', SPEC), shop.remote.subjects('main')]).toEqual([
+    'a spec',
+    expect.not.arrayContaining(['Change wip.txt']),
+  ])
+  await enterStage(shop.stage(2))
   expect(await ownWork(shop.stage(2))).toMatchObject([{ subject: 'Change wip.txt' }])
 })
 
@@ -511,16 +530,12 @@ test.each([
   shop.write('notes.txt', 'half written\n')
   shop.approve(1)
   await bring(shop)
-  const own = `plovin-kept-${wip.slice(0, 10)}`
 
   expect([shop.remote.at('main', SPEC), shop.remote.subjects('main')]).toEqual([
     'a spec',
     expect.not.arrayContaining(['Change wip.txt']),
   ])
-  expect([shop.git('rev-parse', own), shop.read('notes.txt')]).toEqual([wip, 'half written\n'])
-  expect([noteOf('p1', 1).error, noteOf('p1', 2).error].join()).toContain(
-    `“Change wip.txt” on ${PREMISE_BRANCH} wasn’t approved. It’s on ${own} in ~/Plovin/shop now.`,
-  )
+  expect([shop.git('rev-parse', PREMISE_BRANCH), shop.read('notes.txt')]).toEqual([wip, 'half written\n'])
   expect((await describe(shop.project, shop.stage(1).stage)).merged).toBe(true)
 })
 
@@ -598,8 +613,10 @@ test.each<[string, (shop: GitProject) => Promise<unknown>]>([
   [
     'with an older server, which doesn’t keep what was seen',
     shop => {
-      delete shop.stage(1).stage.gate.commits
-      return mergeStage(shop.stage(1))
+      const { gate } = shop.stage(1).stage
+      const commit = gate.commits?.[0]
+      delete gate.commits
+      return mergeStage(shop.stage(1), { commit })
     },
   ],
   [
@@ -628,9 +645,6 @@ test.each<[string, (shop: GitProject) => Promise<unknown>]>([
       'shown with the approval',
     ])
     expect(shop.remote.subjects('main')).not.toContain('Change late.txt')
-    expect([noteOf('p1', 1).error, noteOf('p1', 2).error].join()).toContain(
-      `“Change late.txt” on ${PREMISE_BRANCH} wasn’t approved.`,
-    )
 
     // The late commit isn't lost: the stage's next round goes on with it.
     await mergeStage(shop.stage(1))
@@ -711,9 +725,6 @@ test.each([
     ])
     expect(shop.remote.subjects('main')).not.toContain('Change late.txt')
     expect(shop.remote.subjects(PREMISE_BRANCH)).toContain('Change late.txt')
-    expect([noteOf('p1', 1).error, noteOf('p1', 2).error].join()).toContain(
-      `“Change late.txt” on ${PREMISE_BRANCH} wasn’t approved. It stays out of main.`,
-    )
   },
 )
 
@@ -791,17 +802,17 @@ test('what a colleague pushes before a failed merge is tried again waits, too', 
   const shop = gitProject()
   await workOn(shop, 'a spec\n')
   await approvePushedWork(shop)
-  const place = join(shop.folder, 'in the way')
-  shop.git('worktree', 'add', '--quiet', place, 'main')
+  const away = `${shop.remote.path}-away`
+  renameSync(shop.remote.path, away)
 
   const files = [{ path: SPEC, content: 'as approved\n' }]
-  expect(await mergeStage(shop.stage(1), { files })).toContain('main is checked out in')
+  expect(await mergeStage(shop.stage(1), { files })).toContain('Couldn’t push main')
+  renameSync(away, shop.remote.path)
 
   const colleague = shop.colleague()
   colleague.git('switch', '--quiet', PREMISE_BRANCH)
   colleague.commit('late.txt', 'not for anybody yet\n')
   colleague.git('push', '--quiet')
-  shop.git('-C', place, 'switch', '--quiet', '--detach')
 
   expect(await mergeStage(shop.stage(1), { files })).toBeNull()
   expect(shop.remote.at('main', SPEC)).toBe('as approved')
@@ -840,6 +851,14 @@ test.each(['--no-edit', '--reset-author'])(
     withClockAhead(60_000, () => shop.git('commit', '--quiet', '--amend', '--no-edit', how))
 
     expect(await ownWork(shop.stage(1))).toMatchObject([{ subject: wording.subject }])
+
+    // A colleague is shown it as well, once the stage has gone on.
+    shop.git('push', '--quiet', '--force', 'origin', `HEAD~1:${PREMISE_BRANCH}`)
+    shop.write(SPEC, 'a better spec\n')
+    await commitStage(shop.stage(1), { subject: 'docs: better' })
+    const { path } = shop.colleague()
+    const theirs = { ...shop.stage(1), checkout: { path, display: path } }
+    expect(await ownWork(theirs)).toMatchObject([{ subject: wording.subject }])
   },
 )
 
@@ -853,6 +872,49 @@ test('a commit that the repository’s own check refuses says so, and where to m
   expect(noteOf('p1', 1).error).toBe(
     'The repository’s own check (pre-commit) has refused the commit: ✖ 3 problems (eslint). Mend that in ~/Plovin/shop, then retry.',
   )
+})
+
+test.each([false, true])(
+  'what an earlier version had merged here and couldn’t push arrives (with commits of the user’s own: %s)',
+  async hasOwn => {
+    const shop = gitProject()
+    const phase = { ...shop.stage(6), phase: { number: 1, name: 'Basics' } }
+    await enterPhase(phase)
+    shop.make('a.ts', '')
+    const { commit } = await commitPhase(phase, { subject: 'feat: a' })
+    shop.git('switch', '--quiet', 'main')
+    if (hasOwn) shop.commit('wip.txt', 'not for anybody yet\n')
+    const marks = 'Plovin-Phase: 1 · Basics\nPlovin-Project: p1\nPlovin-Stage: 06 · implementation'
+    const { sha } = commit!
+    shop.git('merge', '--quiet', '--no-ff', '--message', 'Merge phase 1', '--message', marks, sha)
+    shop.git('update-ref', `refs/plovin/approved/${sha}`, sha)
+
+    await enterStage(shop.stage(7))
+    expect(shop.remote.git('ls-tree', '--name-only', 'main').split('\n')).toEqual(['README.md', 'a.ts'])
+    expect(shop.git('for-each-ref', 'refs/plovin')).toBe('')
+  },
+)
+
+test('what waits for its push and conflicts with what others have pushed arrives once the user has merged the two', async () => {
+  const shop = gitProject()
+  await workOn(shop, 'ours\n')
+  const away = `${shop.remote.path}-away`
+  renameSync(shop.remote.path, away)
+  await approveAll(shop, 1)
+  renameSync(away, shop.remote.path)
+  const colleague = shop.colleague()
+  colleague.commit(SPEC, 'theirs\n')
+  colleague.git('push', '--quiet')
+
+  const sentence = `both have changed ${SPEC}. Merge origin/main into main in ~/Plovin/shop, then retry.`
+  expect(await mergeStage(shop.stage(1))).toContain(sentence)
+  shop.git('switch', '--quiet', 'main')
+  shop.commit('wip.txt', 'not for anybody yet\n')
+  shop.git('merge', '--quiet', '--strategy-option=ours', '--no-edit', 'origin/main')
+
+  expect(await mergeStage(shop.stage(1))).toBeNull()
+  expect([noteOf('p1', 1).error, shop.remote.at('main', SPEC)]).toEqual([null, 'ours'])
+  expect(shop.remote.subjects('main')).not.toContain('Change wip.txt')
 })
 
 test('a stage’s files stay in the folder while they are merged', async () => {
@@ -915,10 +977,6 @@ test('what a colleague has pushed to the stage’s branch is approved with the r
   expect(noteOf('p1', 1).error).toBe(`Couldn’t push ${PREMISE_BRANCH}: ${message}`)
 
   await expect(noteApproved(shop.stage(1), await ownWork(shop.stage(1)))).rejects.toThrow(message)
-
-  shop.approve(1)
-  await mergeStage(shop.stage(1))
-  expect(noteOf('p1', 1).error).toBe(message)
   expect([shop.status(), shop.read(SPEC), shop.remote.subjects('main')]).toEqual([
     '',
     'our spec\n',
@@ -979,9 +1037,7 @@ test('what is approved arrives though the clock of whoever approved the last rou
   })
   colleague.git('push', '--quiet')
   await workOn(shop, 'the second round\n')
-  shop.approve(1)
-
-  await mergeStage(shop.stage(1))
+  await approveAll(shop, 1)
   expect([noteOf('p1', 1).error, shop.remote.at('main', SPEC)]).toEqual([null, 'the second round'])
 })
 
@@ -1054,7 +1110,6 @@ test('nor does it publish that draft where somebody has merged it to try it out,
   shop.git('merge', '--quiet', '--no-ff', '--no-edit', PREMISE_BRANCH)
 
   await enterStage(next)
-  expect(noteOf(next.project.id, 2).error).toContain('somebody has merged “docs: the spec” there themselves')
   expect(shop.remote.subjects('main')).toEqual(['Change README.md'])
 
   shop.git('switch', '--quiet', 'main')
@@ -1212,9 +1267,12 @@ test('a stage that is approved elsewhere doesn’t publish what its branch had b
   await workOn(shop, 'a spec\n')
   shop.approve(1)
 
-  await mergeStage(shop.stage(1))
-  expect(noteOf('p1', 1).error).toMatch(/^Couldn’t push main: somebody has committed “Change wip.txt” there/)
-  expect(shop.remote.subjects('main')).toEqual(['Change README.md'])
+  await mergeStage(shop.stage(1), { files: [{ path: SPEC, content: 'a spec\n' }] })
+  expect([noteOf('p1', 1).error, shop.remote.at('main', SPEC), shop.remote.subjects('main')]).toEqual([
+    null,
+    'a spec',
+    expect.not.arrayContaining(['Change wip.txt']),
+  ])
 })
 
 test('an approval without a network stays one when the user rebases it', async () => {
@@ -1225,9 +1283,6 @@ test('an approval without a network stays one when the user rebases it', async (
   renameSync(shop.remote.path, away)
 
   await approveAll(shop, 1)
-  // An approval is noted once for all of its commits: thousands of notes would hold it up.
-  expect(shop.git('for-each-ref', 'refs/plovin/approved').split('\n')).toHaveLength(1)
-
   shop.commit('wip.txt', 'not for anybody yet\n')
   renameSync(away, shop.remote.path)
   const colleague = shop.colleague()
@@ -1236,14 +1291,15 @@ test('an approval without a network stays one when the user rebases it', async (
   vi.stubEnv('GIT_COMMITTER_DATE', new Date(Date.now() + 60_000).toISOString())
   shop.git('pull', '--quiet', '--rebase')
 
+  await enterStage(shop.stage(2))
   expect(await ownWork(shop.stage(2))).toMatchObject([{ subject: 'Change wip.txt' }])
 
   // A draft that they copy isn't approved by that.
   vi.stubEnv('GIT_COMMITTER_DATE', undefined)
-  await enterStage(shop.stage(2))
   await commitFiles(shop.stage(2), { subject: 'docs: a draft' }, [{ path: 'draft.md', content: 'half\n' }])
   shop.git('switch', '--quiet', 'main')
   withClockAhead(120_000, () => shop.git('cherry-pick', 'plovin/stage-02-features'))
+  await enterStage(shop.stage(3))
 
   expect((await ownWork(shop.stage(3))).map(({ subject }) => subject)).toContain('docs: a draft')
 })
@@ -1254,7 +1310,9 @@ test('a remote that is empty gets nothing that somebody has committed themselves
   shop.git('fetch', '--quiet', '--prune')
 
   await workOn(shop, 'a spec\n')
-  expect(noteOf('p1', 1).error).toMatch(/somebody has committed “Change README.md” there themselves/)
+  expect(noteOf('p1', 1).error).toContain(
+    'main isn’t on the remote yet. It gets there with the first approval',
+  )
   expect(shop.remote.git('branch', '--all')).toBe('')
   expect(await ownWork(shop.stage(1))).toMatchObject([{ subject: 'Change README.md' }])
 
@@ -1391,7 +1449,7 @@ test('what was approved without a network reaches the remote after the next star
   shop.make('b.ts', '')
   await enterStage(shop.stage(7))
   await commitStage(shop.stage(7), { subject: 'feat: b' })
-  shop.approve(7)
+  shop.approve(7, [shop.git('rev-parse', 'HEAD')])
   await mergeStage(shop.stage(7))
   shop.commit('later.txt', '')
   renameSync(away, shop.remote.path)

@@ -2,76 +2,86 @@
 // approved them and on whichever computer.
 
 import { updateProject } from '../../session'
-import { resolveBase, syncBase } from '../checkout/base-branch'
-import { mergeHere, revertHere } from '../checkout/merge-here'
+import { adoptEarlier } from '../checkout/adopt-earlier'
+import { approvedTip, setWaiting, startOfWork, syncBase } from '../checkout/approved-base'
+import { resolveBase } from '../checkout/base-branch'
+import { mergeHere } from '../checkout/merge-here'
 import { pushBase } from '../checkout/publish-base'
 import { goTo, switchTo } from '../checkout/switch-to'
 import { type BranchTips, branchTips } from '../commands/branch-tips'
 import { changedFiles } from '../commands/changed-files'
-import { currentBranch } from '../commands/current-branch'
 import { type CheckoutHandle, must } from '../commands/git'
 import { GitError, messageOf } from '../commands/git-error'
 import { hasRef } from '../commands/has-ref'
 import { identity } from '../commands/identity'
 import { isAncestor } from '../commands/is-ancestor'
 import { push } from '../commands/push'
-import { localRef, remoteRef } from '../commands/refs'
+import { localRef } from '../commands/refs'
 import { sha } from '../commands/sha'
 import { someOf } from '../commands/some-of'
-import { validBranch } from '../commands/valid-branch'
 import { why } from '../commands/why'
 import { approved, isReadOnly } from './approved'
+import { approvedCommit, isToBeMerged } from './approved-commit'
 import { withNewestProject } from './as-it-is-now'
+import { bringStage } from './bring-stage'
 import { commitTree, isBelow } from './commit-tree'
-import { mergeRemoteBranch } from './join-remote'
-import { hasOnlyLateWork, isSettled, revertsOf, wasMerged } from './landed'
-import { leaveOwnWork, mergeInto } from './merge-into'
+import { wasMerged } from './landed'
 import { branchOf, joinParagraphs, stageSubject, trailers } from './names'
 import { note } from './notes'
 import { pathsOf } from './paths'
 import type { StageTarget } from './records'
 import { announce } from './state'
 
-/** `workIs` tells where the stage's work is: on its local branch, only on the remote's, or uncommitted in the folder. */
-type UnmergedStage = { target: StageTarget; branch: string; workIs: 'local' | 'remote' | 'uncommitted' }
+interface UnmergedStage {
+  target: StageTarget
+  branch: string
+  /** The stage ran with an early version of the application: its documents wait in the folder, and it has no branch. */
+  isUncommitted: boolean
+}
+
+interface PreparedBase {
+  base: string
+  /** The commit with which new work begins. */
+  start: string
+  /** What couldn't be done, or that the branch has another name now. Null: nothing of that. */
+  warning: string | null
+}
 
 /**
- * Updates the base branch from the remote, merges approved stages that it lacks, and pushes it. `warning` tells
- * the user what was left out or couldn't be pushed, or that the branch has another name now. Null: nothing of that. Throws when an earlier stage can't be merged.
+ * Brings the approved base branch level with the remote, merges approved stages that it lacks, and pushes it. Throws when an
+ * earlier stage can't be merged.
  */
 export async function prepareBase(
   handle: CheckoutHandle,
   { project, stage, checkout }: StageTarget,
-  /** Where the branch ends that the project names as its base. */
-  tips?: BranchTips,
-): Promise<{ base: string; warning: string | null }> {
+): Promise<PreparedBase> {
   const wantedBase = project.facts.branch
-  // The branch ends with the same commit here and on the remote, so nothing has to be brought from there.
-  const isLevel = !!tips?.local && tips.local === tips.remote && (await validBranch(handle, wantedBase))
-  const base = isLevel ? wantedBase : await resolveBase(handle, wantedBase)
-  if (!isLevel) {
-    await syncBase(handle, base).catch(() => {})
-    if (!(await hasRef(handle, localRef(base)))) await beginBase(handle, base, project.id)
-  }
+  const base = await resolveBase(handle, wantedBase)
+  const isNew = !(await approvedTip(handle, base)) && !(await hasRef(handle, localRef(base)))
+  if (isNew) await beginBase(handle, base, project.id)
+  await adoptEarlier(handle, base)
+  let warning = base === wantedBase ? null : await adoptBaseName(handle, project.id, wantedBase, base)
 
   const earlier = project.stages
     .filter(other => other.number < stage.number && approved(other))
     .map(other => ({ project, stage: other, checkout }))
-  const unmerged = await findUnmerged(handle, earlier, base)
-  let warning = base === wantedBase ? null : await adoptBaseName(handle, project.id, wantedBase, base)
-  for (const work of unmerged) {
-    const problem = await mergeEarlierStage(handle, work, base)
-    warning ??= problem
+  for (const { target, branch, isUncommitted } of await findUnmerged(handle, earlier, base)) {
+    const pushError = isUncommitted ? await commitOldDocuments(handle, target, branch, base) : null
+    if (pushError) warning ??= `Couldn’t push ${branch}: ${pushError}`
+    note(target, { busy: `Merging into ${base}…` })
+    await bringStage(handle, target, { branch, base }).finally(() => note(target, { busy: null }))
   }
 
   try {
-    if (!isReadOnly(project) && (!isLevel || unmerged.length)) await pushBase(handle, base, project)
+    if (!isReadOnly(project)) await pushBase(handle, base)
     for (const target of earlier) note(target, { error: null })
   } catch (error) {
     warning ??= messageOf(error)
   }
+  const notFollowing = await syncBase(handle, base).then(() => null, messageOf)
+  warning ??= notFollowing
   await Promise.all(earlier.map(target => announce(handle, target)))
-  return { base, warning }
+  return { base, start: await startOfWork(handle, base), warning }
 }
 
 /**
@@ -104,6 +114,8 @@ async function beginBase(handle: CheckoutHandle, base: string, projectId: string
   const args = [...(await identity(handle)), 'commit-tree', tree, '-m', text]
   const commit = (await must(handle, args)).trim()
   await must(handle, ['update-ref', localRef(base), commit, ''])
+  // An empty remote takes the first branch that it gets for its default, so this one has to be pushed before any other.
+  await setWaiting(handle, base, commit)
 }
 
 /** Of these approved stages, those whose work isn't on the base branch yet. */
@@ -122,48 +134,23 @@ export async function findUnmerged(
   const paths = documents.flat()
   const changed = paths.length ? (await changedFiles(handle, paths)).map(({ path }) => path) : []
 
+  const tip = await approvedTip(handle, base)
   const results = targets.map(async (target, index): Promise<UnmergedStage[]> => {
     const branch = branches[index] ?? ''
-    const tips = allTips[index]
-    if (tips && hasBranch(tips)) {
-      const isMerged =
-        (await isSettled(handle, target, tips, base)) || (await hasOnlyLateWork(handle, target, tips, base))
-      return isMerged ? [] : [{ target, branch, workIs: tips.local ? 'local' : 'remote' }]
+    const commit = await approvedCommit(handle, target, branch, base)
+    if (commit || hasBranch(allTips[index])) {
+      return commit && (await isToBeMerged(handle, target, commit, tip))
+        ? [{ target, branch, isUncommitted: false }]
+        : []
     }
     const hasChanges = changed.some(isBelow(documents[index] ?? []))
-    const isUncommitted = hasChanges && !(await wasMerged(handle, target, base))
-    return isUncommitted ? [{ target, branch, workIs: 'uncommitted' }] : []
+    const isUncommitted = hasChanges && !(await wasMerged(handle, target, tip ?? localRef(base)))
+    return isUncommitted ? [{ target, branch, isUncommitted }] : []
   })
   return (await Promise.all(results)).flat()
 }
 
 const hasBranch = (tips?: BranchTips): boolean => Boolean(tips?.local || tips?.remote)
-
-/**
- * Merges the stage into the base branch. Gives the sentence for the user when something was left out or couldn't be
- * pushed, else null.
- */
-async function mergeEarlierStage(
-  handle: CheckoutHandle,
-  { target, branch, workIs }: UnmergedStage,
-  base: string,
-): Promise<string | null> {
-  const pushError = workIs === 'uncommitted' ? await commitOldDocuments(handle, target, branch, base) : null
-  // Commits that people have made themselves, and that the approval hasn't seen, aren't merged.
-  const ownWorkNotice = await leaveOwnWork(handle, target, branch, base)
-  if (workIs === 'remote') {
-    await must(handle, ['branch', '--quiet', '--track', branch, remoteRef(branch)])
-  }
-  note(target, { busy: `Merging into ${base}…` })
-  try {
-    await mergeRemoteBranch(handle, target, branch)
-    await mergeInto(handle, target, branch, base, { local: true })
-  } finally {
-    note(target, { busy: null })
-  }
-  if ((await currentBranch(handle)) === branch) await goTo(handle, base)
-  return ownWorkNotice ?? (pushError && `Couldn’t push ${branch}: ${pushError}`)
-}
 
 /**
  * Commits the documents of a stage without a branch on a new one, and pushes that. Gives why the push was refused, or
@@ -175,7 +162,7 @@ async function commitOldDocuments(
   branch: string,
   base: string,
 ): Promise<string | null> {
-  await switchTo(handle, ['--no-track', '--create', branch, localRef(base)], branch)
+  await switchTo(handle, ['--no-track', '--create', branch, await startOfWork(handle, base)], branch)
   const text = joinParagraphs(
     `${stageSubject(stage)} as approved`,
     'Recorded by Plovin Arbenza: this stage ran before stage branches.',
@@ -186,28 +173,24 @@ async function commitOldDocuments(
 }
 
 /**
- * Merges what is new on the base branch into the stage's branch, so that the product is tested with everybody's work.
- * Throws at a conflict. The branch is then as before, unless the conflict was met at undoing a revert.
+ * Merges what is new on the approved base branch into the stage's branch, so that the product is tested with everybody's work.
+ * Throws at a conflict, and the branch is then as before.
  */
 export async function followBase(
   handle: CheckoutHandle,
   requested: StageTarget,
   branch: string,
 ): Promise<void> {
-  const target = await withNewestProject(requested)
-  const [tips] = await branchTips(handle, [target.project.facts.branch])
-  const { base } = await prepareBase(handle, target, tips)
+  const { base } = await prepareBase(handle, await withNewestProject(requested))
   await goTo(handle, branch)
-  // Somebody may have merged the stage to try it out, and reverted that. Merging the revert would remove the stage's
-  // work here.
-  await undoReverts(handle, base, branch, await revertsOf(handle, target, localRef(branch), base))
   await mergeBase(handle, base, branch)
 }
 
-/** Merges the base branch into `branch`, which is checked out. Throws at a conflict, and the branch is then as before. */
+/** Merges the approved base branch into `branch`, which is checked out. Throws at a conflict, and the branch is then as before. */
 export async function mergeBase(handle: CheckoutHandle, base: string, branch: string): Promise<void> {
-  if (await isAncestor(handle, localRef(base), 'HEAD')) return
-  const merged = await mergeHere(handle, localRef(base), base, [`Merge ${base} into ${branch}`])
+  const tip = await approvedTip(handle, base)
+  if (!tip || (await isAncestor(handle, tip, 'HEAD'))) return
+  const merged = await mergeHere(handle, tip, base, [`Merge ${base} into ${branch}`])
   if (merged.code === 0) return
   const { conflicts } = merged
   throw new GitError(
@@ -216,25 +199,4 @@ export async function mergeBase(handle: CheckoutHandle, base: string, branch: st
       : `Couldn’t merge ${base} into ${branch}: ${why(merged)}`,
     conflicts.length > 0,
   )
-}
-
-/** Merges the base branch into `branch`, then undoes these reverts that came with it. Does nothing when there are none. */
-export async function undoReverts(
-  handle: CheckoutHandle,
-  base: string,
-  branch: string,
-  reverts: readonly string[],
-): Promise<void> {
-  if (reverts.length) await mergeBase(handle, base, branch)
-  for (const revert of reverts) {
-    const wording = { doing: 'undoing a revert', done: `Brought back what ${base} had reverted` }
-    const { code, conflicts } = await revertHere(handle, revert, wording)
-    if (code !== 0 && conflicts.length) {
-      const isConflict = true
-      throw new GitError(
-        `Somebody has reverted work of ${branch} on ${base}, and it doesn’t go together with newer work in ${someOf(conflicts)}. Revert ${revert.slice(0, 7)} on ${branch} in ${handle.display}, then retry.`,
-        isConflict,
-      )
-    }
-  }
 }

@@ -45,8 +45,11 @@ export async function pushWithoutMerging(
   // An empty remote takes the first branch that is pushed for its default. So that has to be the base branch.
   const base = await resolveBase(handle, target.project.facts.branch)
   if (!(await hasRef(handle, remoteRef(base)))) {
-    const refused = await pushBase(handle, base, target.project).then(() => null, messageOf)
+    const refused = await pushBase(handle, base).then(() => null, messageOf)
     if (refused !== null) return refused
+    if (!(await hasRef(handle, remoteRef(base)))) {
+      return `${base} isn’t on the remote yet. It gets there with the first approval, and this branch with it.`
+    }
   }
   return push(handle, branch)
 }

@@ -47,7 +47,7 @@ test('the run’s log, the screens and the work guard follow what git does, what
     for (const { activity } of running()) activities.add(activity)
   }, 1)
   await commitStage(target, { subject: 'docs: the spec', run })
-  await mergeStage(target, { run })
+  await mergeStage(target, { run, commit: shop.git('rev-parse', 'HEAD') })
   clearInterval(watch)
 
   const lines = must(await getRunLogsWhere(run.id, { stream: 'system' }))

@@ -81,6 +81,7 @@ test('what others have committed to the product since a stage was merged can be 
   await enterStage(testing)
   shop.make('.vask/testing/Build-result.md', 'Passed again\n')
   await commitStage(testing, { subject: 'docs: tested' })
+  shop.approve(7, [shop.git('rev-parse', 'HEAD')])
   await mergeStage(testing)
   expect(await othersWorkSince(deployed)).toEqual([])
 })

@@ -4,6 +4,7 @@ import { redact } from '../../core/process'
 import { fail, ok, type Result } from '../../core/result'
 import { getProject } from '../../session'
 import type { Project, Stage } from '../../session/records'
+import { approvedTip } from '../checkout/approved-base'
 import { resolveBase } from '../checkout/base-branch'
 import { open } from '../checkout/open'
 import { publicationOf } from '../checkout/publish-base'
@@ -13,12 +14,14 @@ import { tipsOf } from '../commands/branch-tips'
 import { type CheckoutHandle, git } from '../commands/git'
 import { messageOf } from '../commands/git-error'
 import { literalPaths } from '../commands/pathspec'
-import { localRef, remoteRef } from '../commands/refs'
+import { localRef, remoteRef, waitingRef } from '../commands/refs'
+import { sha } from '../commands/sha'
 import { isAboutAddress } from '../commands/why'
 import { approved, isReadOnly } from './approved'
-import { hasOnlyLateWork, landed } from './landed'
+import { approvedCommit, isToBeMerged } from './approved-commit'
 import { isListening, pushState } from './listeners'
 import { branchName, branchOf, patternOf } from './names'
+import { hasArrivedOtherwise } from './not-here'
 import { noteOf } from './notes'
 import { pathsOf } from './paths'
 import type { GitProject, GitStage, StageGitState, StageTarget } from './records'
@@ -58,27 +61,28 @@ async function readState(
     resolveBase(handle, project.facts.branch),
   ])
   const tips = await tipsOf(handle, branch)
-  // Only the remote has the branch when the stage was approved on another computer.
-  const tip = tips.local ?? tips.remote
+  const approvedBase = await approvedTip(handle, base)
 
   const target = { project, stage }
-  const isMerged = async () =>
-    !tip ||
-    (await landed(handle, target, tip, base)) !== null ||
-    (await hasOnlyLateWork(handle, target, tips, base))
-  const merged = approved(stage) && (await isMerged())
-  const lacks = merged && !tip && (await lacksDocuments(handle, stage, base))
+  const commit = approved(stage) ? await approvedCommit(handle, target, branch, base) : null
+  const isWaiting = commit && (await isToBeMerged(handle, target, commit, approvedBase))
+  const merged = approved(stage) && !isWaiting
+  const lacks = merged && !commit && (await lacksWork(handle, target, base))
 
   // The work of a merged stage is on the base branch.
   const shownBranch = merged ? base : branch
-  const [head, work, remote] = await Promise.all([
-    lastCommit(handle, localRef(shownBranch)),
-    merged ? null : aheadBehind(handle, localRef(branch), localRef(base)),
-    aheadBehind(handle, localRef(shownBranch), remoteRef(shownBranch)),
+  const [head, work, unpushed] = await Promise.all([
+    lastCommit(handle, merged && approvedBase ? approvedBase : localRef(branch)),
+    merged ? null : aheadBehind(handle, localRef(branch), approvedBase ?? localRef(base)),
+    merged
+      ? aheadBehind(handle, waitingRef(base), remoteRef(base))
+      : aheadBehind(handle, localRef(branch), remoteRef(branch)),
   ])
+  // Null: nothing waits, or the remote doesn't have the branch.
+  const isAllPushed = merged && !(await sha(handle, waitingRef(base)))
 
   // The remote may have the same content by other commits, or in a pull request that waits. Then nothing is left to push.
-  const publication = merged && remote?.ahead ? await publicationOf(handle, base) : null
+  const publication = merged && !isAllPushed ? await publicationOf(handle, base) : null
   const repositoryUrl = handle.github && `https://${GITHUB_HOST}/${handle.github}`
   const branchPath = shownBranch.split('/').map(encodeURIComponent).join('/')
   const search = new URLSearchParams({ q: `is:pr head:${publication?.waitsOn}` })
@@ -91,7 +95,7 @@ async function readState(
     current: tips.current,
     head,
     commits: work?.ahead ?? 0,
-    unpushed: publication?.isThere || publication?.waitsOn ? 0 : (remote?.ahead ?? null),
+    unpushed: isAllPushed || publication?.isThere || publication?.waitsOn ? 0 : (unpushed?.ahead ?? null),
     merged,
     lacks,
     waitsAt: publication?.waitsOn && repositoryUrl ? `${repositoryUrl}/pulls?${search}` : null,
@@ -101,8 +105,13 @@ async function readState(
   }
 }
 
-/** Whether the stage was approved on a computer that hasn't pushed its documents yet. */
-async function lacksDocuments(handle: CheckoutHandle, stage: GitStage, base: string): Promise<boolean> {
+/** Whether the stage was approved on a computer that hasn't pushed its work yet. */
+async function lacksWork(
+  handle: CheckoutHandle,
+  { project, stage }: Pick<StageTarget, 'project' | 'stage'>,
+  base: string,
+): Promise<boolean> {
+  if (stage.gate.commits?.length) return !(await hasArrivedOtherwise(handle, { project, stage }, base))
   const paths = await pathsOf(handle, stage)
   if (!paths.length) return false
   const refs = [localRef(base), remoteRef(base)]

@@ -1,3 +1,4 @@
+import { approvedTip } from '../checkout/approved-base'
 import { resolveBase } from '../checkout/base-branch'
 import { lockedGit } from '../checkout/queue'
 import { tipsOf } from '../commands/branch-tips'
@@ -13,13 +14,14 @@ export const stageTip = (target: StageTarget): Promise<string> =>
     async handle => {
       const base = await resolveBase(handle, target.project.facts.branch)
       const stageTips = await tipsOf(handle, await branchOf(handle, target))
-      const baseTips = await tipsOf(handle, base)
+      const approvedBase = await approvedTip(handle, base)
       const tip = stageTips.local ?? stageTips.remote
       if (tip) {
-        const isMerged = approved(target.stage) && (await landed(handle, target, tip, base)) !== null
+        const isMerged =
+          approvedBase && approved(target.stage) && (await landed(handle, target, tip, approvedBase)) !== null
         if (!isMerged) return tip
       }
-      return baseTips.local ?? baseTips.remote ?? 'HEAD'
+      return approvedBase ?? 'HEAD'
     },
     { by: target },
   )

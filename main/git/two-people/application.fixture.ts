@@ -15,7 +15,7 @@ import { messageOf } from '../commands/git-error'
 import { commitPhase, phaseUnpushed, pushPhase } from '../phase-branches/commit'
 import { enterPhase } from '../phase-branches/enter'
 import { mergePhaseLocally, settleMergedPhase } from '../phase-branches/merge'
-import { noteApproved, notePhaseApproved, ownWork } from '../phase-branches/own-work'
+import { noteApproved, ownWork } from '../phase-branches/own-work'
 import type { PhaseTarget } from '../phase-branches/records'
 import { approved } from '../stage-branches/approved'
 import { commitStage } from '../stage-branches/commit'
@@ -89,9 +89,7 @@ const orders = {
   async name(place: Place): Promise<Named> {
     const target = targetOf(place)
     const shown = await ownWork(target, { shouldFetch: true })
-    if (!('phase' in target)) return { shown, commits: await noteApproved(target, shown) }
-    await notePhaseApproved(target, shown)
-    return { shown, commits: null }
+    return { shown, commits: 'phase' in target ? null : await noteApproved(target, shown) }
   },
 
   /** Answers why it has failed, or null. */

@@ -465,7 +465,11 @@ export class Round {
     }
     if (how === 'rebase') {
       await git('switch', '--quiet', '--detach', `origin/${branch}`)
+      const before = await this.world.filesAt(this.world.website, await git('rev-parse', 'HEAD'))
       await git('rebase', '--quiet', 'main')
+      const after = await this.world.filesAt(this.world.website, await git('rev-parse', 'HEAD'))
+      // Git leaves out what somebody has added to a merge. Nobody leaves it at that.
+      if ([...before].some(file => !after.has(file))) return this.mergeOnRemote(branch, 'merge')
     }
     await git('push', '--quiet', 'origin', 'HEAD:main')
     return git('rev-parse', 'HEAD')

@@ -14,8 +14,8 @@ import { World } from './world'
 
 const program = builtProgram(join(import.meta.dirname, 'application.fixture.ts'))
 
-/** Rounds that are played each time. Others still find faults: what is approved is worked out from branches and trailers. */
-const USUAL = [1, 3, 4, 5, 6, 7, 8, 9]
+/** Rounds that are played each time. */
+const USUAL = [1, 4, 6, 9, 23, 44, 61, 68]
 
 const { PLOVIN_ROUND: only, PLOVIN_ROUNDS: count } = process.env
 const numbered = Array.from({ length: Number(count ?? 0) }, (_, index) => index + 1)

@@ -1,4 +1,4 @@
-import { chmodSync, existsSync, mkdirSync, readdirSync, symlinkSync, writeFileSync } from 'node:fs'
+import { chmodSync, existsSync, mkdirSync, symlinkSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { gitProject } from '../../git/for-tests'
@@ -86,25 +86,22 @@ test.each([
   expect(repository.remote.git('rev-parse', 'main')).toBe(before)
 })
 
-test('a base branch that went on in two places is merged where it is checked out, and else left alone', async () => {
+test('the file is written with what was approved here and what others have pushed, whatever is checked out', async () => {
   const repository = repositoryWithFile()
-  const approval = ['--quiet', '--message', 'Merge', '--message', 'Plovin-Project: p1']
-  repository.git('switch', '--quiet', '--create', 'stage')
-  repository.commit('own.ts', '')
-  repository.git('switch', '--quiet', 'main')
-  repository.git('merge', '--no-ff', ...approval, 'stage')
-  repository.meanwhile('theirs.ts', '')
   repository.git('switch', '--quiet', '--create', 'mine')
+  repository.commit('own.ts', '')
+  // An approval that couldn't be pushed.
+  repository.git('update-ref', 'refs/plovin/base/main', 'HEAD')
+  repository.meanwhile('theirs.ts', '')
   must(await repository.readFile())
-  await expect(repository.writeFile()).rejects.toThrow(
-    'main has commits on ~/Plovin/shop that the remote doesn’t, and the other way around.',
-  )
-  expect(repository.remote.subjects('main')[0]).toBe('Change theirs.ts')
-
-  repository.git('switch', '--quiet', 'main')
   expect(await repository.writeFile()).toMatchObject({ status: 'written' })
-  expect(readdirSync(repository.path)).toEqual(expect.arrayContaining(['own.ts', 'theirs.ts', '.vask']))
-  expect(repository.git('rev-parse', 'main')).toBe(repository.remote.git('rev-parse', 'main'))
+  expect(repository.remote.git('ls-tree', '--name-only', 'main').split('\n')).toEqual(
+    expect.arrayContaining(['own.ts', 'theirs.ts', '.vask']),
+  )
+  expect([repository.branch(), repository.git('rev-parse', 'main')]).toEqual([
+    'mine',
+    repository.remote.git('rev-parse', 'main'),
+  ])
 })
 
 test('what somebody has committed on the base branch themselves isn’t published along with the file', async () => {
@@ -119,7 +116,7 @@ test('what somebody has committed on the base branch themselves isn’t publishe
     FILE,
     'README.md',
   ])
-  expect([repository.branch(), repository.subjects('main')[0]]).toEqual(['main', 'Change wip.ts'])
+  expect([repository.branch(), repository.read('wip.ts')]).toEqual(['main', 'not for anybody yet'])
 })
 
 test('the file is found wherever the base branch is, and its absence is told from trouble', async () => {

@@ -20,7 +20,7 @@ import type { Project } from '../../session/records'
 import { blobAt } from './blob-at'
 import { findProposal, type Proposal, propose } from './proposal'
 
-const { aheadBehind, git, localRef, must, remoteRef, tipsOf } = plumbing
+const { git, localRef, must, remoteRef, tipsOf } = plumbing
 
 const LARGEST_BYTES = 2 ** 20
 const MAX_PUSHES = 2
@@ -67,8 +67,8 @@ async function readFile(handle: CheckoutHandle, baseBranch: string): Promise<Res
   const offline = await plumbing.fetch(handle)
   if (offline) return fail('git_failed', `Couldn’t reach the remote: ${offline}`)
   const base = await plumbing.resolveBase(handle, baseBranch)
-  await plumbing.catchUp(handle, base)
-  const { tip } = await newestTip(handle, base)
+  await plumbing.syncBase(handle, base).catch(() => {})
+  const tip = await plumbing.approvedTip(handle, base)
   if (!tip) return fail('no_base', `${base} isn’t on the remote yet.`)
   const blob = await blobAt(handle, tip)
   return ok({
@@ -94,7 +94,7 @@ export const writeBaseFile = (
     if (waiting) return { status: 'proposed', proposal: waiting }
 
     for (let pushes = 0; ; pushes++) {
-      const parent = await commitToBuildOn(handle, base, project)
+      const parent = await commitToBuildOn(handle, base)
       const currentBlob = await blobAt(handle, parent)
       if (currentBlob === blob) return { status: 'same' }
       if (currentBlob !== expected) return { status: 'changed' }
@@ -135,58 +135,28 @@ export const findWaitingProposal = (
     return findProposal(handle, base, await storeBlob(handle, content))
   })
 
-interface NewestTip {
-  /**
-   * The branch's newest commit: the one here, or the remote's when that has commits that are missing here. Null: there
-   * is no such branch.
-   */
-  tip: string | null
-  /** Both sides have commits that the other one lacks. */
-  hasDiverged: boolean
-  /** The branch is checked out. */
-  isCheckedOut: boolean
-}
-
-async function newestTip(handle: CheckoutHandle, base: string): Promise<NewestTip> {
-  const { local, remote, current } = await tipsOf(handle, base)
-  const distance = local && remote ? await aheadBehind(handle, local, remote) : null
-  return {
-    tip: distance?.behind ? remote : (local ?? remote),
-    hasDiverged: Boolean(distance?.ahead && distance.behind),
-    isCheckedOut: current,
-  }
-}
-
 /** The commit on top of which the new version is made. Throws when there is none that could be pushed. */
-async function commitToBuildOn(handle: CheckoutHandle, base: string, project: GitProject): Promise<string> {
-  const { tip, hasDiverged, isCheckedOut } = await newestTip(handle, base)
+async function commitToBuildOn(handle: CheckoutHandle, base: string): Promise<string> {
+  await plumbing.levelBase(handle, base)
+  const tip = await plumbing.approvedTip(handle, base)
   if (!tip) throw new GitError(`${base} isn’t on the remote yet.`)
-  if (isCheckedOut && (await isEdited(handle))) {
+  const { local, current } = await tipsOf(handle, base)
+  if (current && (await isEdited(handle))) {
     throw new GitError(
       `${PIPELINE_FILE_PATH} has changes in ${handle.display} that aren’t committed. Commit or discard them, then retry.`,
     )
   }
 
-  // People may have commits on the branch that nobody has approved. Those mustn't be pushed along, so the remote's tip
-  // is built on.
-  const { remote } = await tipsOf(handle, base)
-  if (remote && (await plumbing.unapprovedCommits(handle, base, project)).length) {
-    const mayUseRemote = hasDiverged || (await blobAt(handle, remote)) === (await blobAt(handle, tip))
-    if (mayUseRemote) return remote
-    throw new GitError(
-      `${PIPELINE_FILE_PATH} was changed on ${base} in ${handle.display}, and nobody has pushed that. Push it, then retry.`,
-    )
-  }
-
-  if (!hasDiverged) return tip
-  if (!isCheckedOut) {
-    throw new GitError(
-      `${base} has commits on ${handle.display} that the remote doesn’t, and the other way around. Plovin writes ${PIPELINE_FILE_PATH} once they’re merged (the next stage approval merges them).`,
-    )
-  }
-  await plumbing.mustBeIdle(handle)
-  await plumbing.syncBase(handle, base)
-  return (await tipsOf(handle, base)).local ?? tip
+  // The user's own commits on the branch stay here. With another version of the file among them, that one would be lost.
+  const isChangedHere =
+    local &&
+    (await must(handle, ['rev-list', '--max-count=1', local, '--not', tip, '--', PIPELINE_FILE_PATH])) !==
+      '' &&
+    (await blobAt(handle, local)) !== (await blobAt(handle, tip))
+  if (!isChangedHere) return tip
+  throw new GitError(
+    `${PIPELINE_FILE_PATH} was changed on ${base} in ${handle.display}, and nobody has pushed that. Push it, then retry.`,
+  )
 }
 
 /**
@@ -238,7 +208,7 @@ async function pushCommit(
     const elsewhere = plumbing.takenElsewhere(pushed.stderr, base)
     if (elsewhere) throw new GitError(`Couldn’t push ${base}: ${elsewhere}`)
     await git(handle, ['update-ref', remoteRef(base), commit])
-    await plumbing.catchUp(handle, base)
+    await plumbing.syncBase(handle, base).catch(() => {})
     return 'done'
   }
   if (handle.github && plumbing.isProtected(pushed.stderr)) return 'protected'

@@ -9,7 +9,6 @@ import { within } from '../../core/time-limit'
 import {
   state as branchState,
   findCheckout,
-  forgetApproved,
   mergeStage,
   noteApproved,
   publishApproved,
@@ -106,7 +105,16 @@ export async function approve<K extends StageKind, R extends StageRecord>(
 
     const log = await readOnInLog(store, record)
     if (!log.ok) return log
-    const approved = await sendApproval(store, record, { ...approval.data, seenLines: log.data }, seen)
+    // This comes before the request: when that arrives and its answer is lost, the commit that it names is merged later.
+    const named = await nameApproved(store, record, seen.ownCommits)
+    if (!named.ok) return named
+    const commits = named.data ?? undefined
+    const approved = await sendApproval(
+      store,
+      record,
+      { ...approval.data, commits, seenLines: log.data },
+      seen,
+    )
     if (!approved.ok) return approved
     record.stage = approved.data
     // What had failed before isn't wanted any more: doing it now would open the stage again.
@@ -114,7 +122,7 @@ export async function approve<K extends StageKind, R extends StageRecord>(
     dropStep(record)
     await afterApproval?.()
     await store.refresh(record)
-    if (merging !== null) void merge(store, record).then(afterMerge)
+    if (merging !== null) void merge(store, record, commits?.[0]).then(afterMerge)
     else afterMerge?.()
     return approved
   }
@@ -157,21 +165,14 @@ interface SeenApproval {
   ownCommits: OwnCommit[]
 }
 
-/**
- * Names the commit that is approved, and tells the service. The repository's note of it is taken back when the service
- * refuses.
- */
+/** Tells the service. When that refuses, the user is shown what is newer. */
 async function sendApproval<K extends StageKind, R extends StageRecord>(
   store: StageStore<K, R>,
   record: R,
   approval: Approval,
-  { what, wasDone, ownCommits }: SeenApproval,
+  { what, wasDone }: SeenApproval,
 ): Promise<Result<Stage>> {
-  // This comes first: when the approval arrives and its answer is lost, the commit that it names is merged later.
-  const named = await nameApproved(store, record, ownCommits)
-  if (!named.ok) return named
-  const commits = named.data ?? undefined
-  const approved = await approveSurely(record, { ...approval, commits })
+  const approved = await approveSurely(record, approval)
   if (approved.ok || mayHaveArrived(approved.error)) return approved
 
   // Somebody has made a newer version, or another edit: the user must see it before they approve.
@@ -179,7 +180,6 @@ async function sendApproval<K extends StageKind, R extends StageRecord>(
   await Promise.all(record.runs.map(run => store.readOn(record, run)))
   // Or the stage is approved by now, perhaps by this very approval, when something on the way has sent it twice.
   if (isStageDone(record.stage) && !wasDone) return notUpForApproval(record, what)
-  if (commits) await forgetApproved(targetOf(record), ownCommits, commits).catch(() => {})
   return approved
 }
 
@@ -214,14 +214,19 @@ async function approveSurely({ project, stage }: StageRecord, approval: Approval
   return stageNow && isStageDone(stageNow) ? ok(stageNow) : approved
 }
 
-/** Merges the stage's work into the base branch. It never fails: the state of the stage's branch tells how it went. */
+/**
+ * Merges the stage's work into the base branch. It never fails: the state of the stage's branch tells how it went. `commit` is
+ * the one that was just approved: older services don't keep it.
+ */
 export async function merge<K extends StageKind, R extends StageRecord>(
   store: StageStore<K, R>,
   record: R,
+  commit?: string,
 ): Promise<void> {
   if (!record.checkout) return
   const files = await filesToWrite(store, record).catch(() => [])
-  await mergeStage(targetOf(record), { run: newestRun(record), files, code: store.checkedCode(record) })
+  const code = store.checkedCode(record)
+  await mergeStage(targetOf(record), { run: newestRun(record), commit, files, code })
 }
 
 /** The approved files whose text in the repository is another one, or missing. */

@@ -4,13 +4,12 @@ import { isClosedRun } from '../../../common/runs'
 import { haltOf } from '../../../common/whose-turn'
 import { type Failure, newFailure, ok } from '../../core/result'
 import { within } from '../../core/time-limit'
-import { forgetApproved } from '../../git'
 import { closedRun, failureOfRun, isStageDone } from '../../pipeline'
 import { patchRun, path } from '../../session'
 import type { ArtifactVersionRef, FeatureChoice, Run, StageKind } from '../../session/records'
 import { startNextStage, startReturnedStages } from '../starters'
 import { merge, nameApproved } from './approval'
-import { newestRun, type StageRecord, targetOf } from './record'
+import { newestRun, type StageRecord } from './record'
 import type { StageStore } from './store-types'
 import { ownWorkIn } from './text'
 import { SOON_MS } from './work'
@@ -131,11 +130,10 @@ export async function completeRun<K extends StageKind, R extends StageRecord>(
 
   const project = await store.refresh(record)
   if (!isStageDone(record.stage)) {
-    if (commits) await forgetApproved(targetOf(record), [], commits).catch(() => {})
     if (project.ok) startReturnedStages(project.data).catch(() => {})
     return
   }
-  void merge(store, record).then(merged)
+  void merge(store, record, commits?.[0]).then(merged)
   startNextStage(record.project, record.stage.number).catch(() => {})
 }
 

@@ -200,6 +200,7 @@ test.each<[StageKind, string[]]>([
     await untilLoading(1)
     finishLoading()
     const record = must(await recordLoad)
+    seed.git('switch', '--quiet', '--create', 'plovin/stage-03-visual-identity')
     seed.commit('wip.txt', '')
     record.checkout = { path: seed.path, display: seed.path }
 

@@ -139,7 +139,8 @@ const mergeFixes = (
     }
     if (joinsOthers) await joinOthers(record, drive, tree)
 
-    const mergeToBase = () => mergeStage(targetOf(record), { run, env })
+    // The round is a part of an approved stage, so nobody approves its fixes once more.
+    const mergeToBase = async () => mergeStage(targetOf(record), { run, env, commit: await tree.head() })
     const problem = await tryMerge(tree, mergeToBase).catch((error: Error) => error)
     if (!problem) return
     record.isInConflict = problem instanceof GitError && problem.isConflict

@@ -10,7 +10,6 @@ import {
   github,
   lockedGit,
   mergePhaseLocally,
-  notePhaseApproved,
   phaseUnpushed,
   plumbing,
   settleMergedPhase,
@@ -47,17 +46,8 @@ export async function mergePhase(
   record: Stage06Memory,
   run: Run,
   row: PhaseRow,
-  options: Merging,
+  merging: Merging,
 ): Promise<Result<Merged>> {
-  const announce = async (sha: string | null) => {
-    const allowed = await options.announce(sha)
-    // GitHub may squash the user's own commits into another one: without a note, the next approval would name them again.
-    if (allowed.ok && record.checkout) {
-      await notePhaseApproved(phaseTarget(record, row), record.ownCommits).catch(() => {})
-    }
-    return allowed
-  }
-  const merging = { ...options, announce }
   try {
     await store.seeOwnCommits(record, { fetches: false })
     const shown = merging.checkShown()

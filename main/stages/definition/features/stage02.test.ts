@@ -277,33 +277,18 @@ test('what somebody has committed on the stage’s branch themselves holds an au
   ).toBeTruthy()
 
   execSync(commit('Another one'))
-  const ana = ['-c', 'user.name=Ana', '-c', 'user.email=ana@example.com']
-  const onBase = t.checkout.git(
-    ...ana,
-    'commit-tree',
-    'main^{tree}',
-    '-p',
-    'main',
-    '-m',
-    'On the base branch',
-  )
-  t.checkout.git('update-ref', 'refs/heads/main', onBase)
   expect(await stage02.approve(t.id, approves!.mark)).toMatchObject({ error: { code: 'conflict' } })
   const named = stage02.peek(t.id)?.approves?.ownCommits?.map(({ subject }) => subject)
-  expect(named).toEqual(['Another one', own.subject, 'On the base branch'])
-  const noted = () => t.checkout.git('for-each-ref', 'refs/plovin/approved').split('\n').filter(Boolean)
+  expect(named).toEqual(['Another one', own.subject])
   await t.db.updateTable('stages').set({ status: 'running' }).where('kind', '=', 'features').execute()
   expect(await approve(t)).toMatchObject({ ok: false })
-  expect(noted()).toEqual([])
   await t.db.updateTable('stages').set({ status: 'needs_review' }).where('kind', '=', 'features').execute()
 
   // The approval arrives, and nobody here learns of it before the line is back.
   const { fetch } = globalThis
   let isCut = false
-  let asked: string[] = []
   const line = vi.spyOn(globalThis, 'fetch').mockImplementation(async (...request) => {
     const isApproval = String(request[0]).endsWith('/approve')
-    if (isApproval) asked = noted()
     const answer = isCut ? null : await fetch(...request)
     isCut ||= isApproval
     if (isCut || !answer) throw new TypeError('terminated')
@@ -312,7 +297,6 @@ test('what somebody has committed on the stage’s branch themselves holds an au
   expect(await approve(t)).toMatchObject({ error: { code: 'network_error' } })
   line.mockRestore()
   // The application may as well have been killed then.
-  expect(asked).toHaveLength(2)
   restart(t)
   must(await stage02.state(t.id))
   await vi.waitFor(() => expect(t.remote.subjects('main')).toEqual(expect.arrayContaining(named!)))

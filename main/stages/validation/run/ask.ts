@@ -34,6 +34,8 @@ interface Question {
   protocol: string
   /** What the answer depends on besides the prompt. If it is the same, an answer that was paid for before is used again. */
   about?: unknown
+  /** The code that the answer is about. Without it, that is what the folder has, with all that this stage commits there. */
+  version?: string | null
 }
 
 const LONGEST_ACTIVITY = 240
@@ -49,7 +51,7 @@ export async function ask(
   again: SecondAttempt | null = null,
 ): Promise<Answer> {
   const { run } = drive
-  const { prompt, protocol } = question
+  const { prompt, protocol, version } = question
   const since = Date.now()
   let steps = 0
   const askOf = (agent: ChosenAgent): Ask => ({
@@ -60,6 +62,7 @@ export async function ask(
     integrations: null,
     writes: [],
     question,
+    ...(version && { head: version }),
     appendSystemPrompt: protocol,
     timeoutMs: record.policy.timeoutMinutes * MINUTE_MS,
     activity: ({ name }) => `${name} ${does}…`,

@@ -163,7 +163,9 @@ const judgeRequirements = (record: Stage09Memory, drive: Drive, plan: Validation
     const answer = await ask(record, drive, tree, VERIFIER, {
       prompt: verifyPrompt(plan, record.scenarios),
       protocol: verifyProtocol(mode),
-      about: [record.target.version, record.target.deploymentId],
+      about: record.target.deploymentId,
+      // The report is committed after this, and changes nothing in the answer.
+      version: record.target.version,
     })
     const verdict = verify(answer.text, plan, record.scenarios, mode)
     log(record, drive.run, { type: 'verify', ...verdict, agent: answer.engine, model: answer.model })
