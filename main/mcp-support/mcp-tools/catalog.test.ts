@@ -133,14 +133,14 @@ test('a project is created, read, changed, and archived once the person has agre
   ])
 
   shell.answers.push(0, 1)
-  const [kept, deleted] = await Promise.all([
+  const answers = await Promise.all([
     call('delete_project', { projectId: id }),
     call('delete_project', { projectId: id }),
   ])
-  expect([kept, deleted]).toEqual([
-    'denied_by_user: The person kept the project.',
-    { ok: true, projectId: id },
-  ])
+  // Either call may be the one that the first question is about.
+  expect(answers).toHaveLength(2)
+  expect(answers).toContainEqual('denied_by_user: The person kept the project.')
+  expect(answers).toContainEqual({ ok: true, projectId: id })
   const asking = `${`Plovin asks ${'Very '.repeat(20)}`.slice(0, 59).trimEnd()}…`
   expect(shell.warnings).toEqual([
     expect.objectContaining({

@@ -75,7 +75,12 @@ test('of two people who begin at once, one builds, until the other takes the wor
   const person = await t.colleague()
   const both = [await startApplication(t), await startApplication(t, { person })]
   for (const app of both) await app.view('implementation')
-  await Promise.all(both.map(app => app.ask('implementation.start', t.id)))
+  // Whoever is a little later may hear at once that the other has begun. Otherwise their start gives way by itself.
+  const starts = await Promise.allSettled(both.map(app => app.ask('implementation.start', t.id)))
+  const refusals = starts.flatMap(start => (start.status === 'rejected' ? [start.reason.message] : []))
+  expect([[], ['driven_elsewhere: Another computer is working on this stage right now.']]).toContainEqual(
+    refusals,
+  )
   const views = () => Promise.all(both.map(app => app.view('implementation', true)))
   const tasks = async () => (await views()).map(({ phases }) => phases[0]!.tasks[0]?.status)
   await expect.poll(tasks).toEqual(['in_progress', 'in_progress'])

@@ -199,9 +199,9 @@ function noteScript() {
   }
 }
 
-/** Writes a file into the folder of the reports, and answers its path. */
+/** Writes a file into the folder of the reports, and answers its path. The names are in the order in which the programs ran. */
 function note(content) {
-  const file = `${folder}/${process.pid}-${Date.now()}.json`
+  const file = `${folder}/${Date.now()}-${process.pid}.json`
   require('node:fs').writeFileSync(file, JSON.stringify({ cwd: process.cwd(), ...content }))
   return file
 }

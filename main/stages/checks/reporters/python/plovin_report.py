@@ -7,7 +7,8 @@ import time
 
 class Report:
     def __init__(self, tool, version):
-        name = '%s-%d-%d.json' % (tool, os.getpid(), time.time() * 1000)
+        # The names are in the order in which the programs ran.
+        name = '%d-%d-%s.json' % (time.time() * 1000, os.getpid(), tool)
         # Tests may start runners of their own: what they find is no result of the product's.
         self.folder = os.environ.pop('PLOVIN_REPORTS')
         self.path = os.path.join(self.folder, name)
