@@ -1,13 +1,10 @@
 // One person's application, as far as it works on a repository, in a process of its own, so that a test can end it the hard
 // way. It does what the test orders, with the calls that the stages make, and keeps nothing else.
 
-import { writeFileSync } from 'node:fs'
-import { mkdir } from 'node:fs/promises'
-import { dirname, join } from 'node:path'
 import type { OwnCommit } from '../../../common/repositories'
 import { loadConfig, setConfig } from '../../core/config'
 import type { Env } from '../../core/platform'
-import { hold, type Tree } from '../checkout/hold'
+import { hold } from '../checkout/hold'
 import { lockedGit } from '../checkout/queue'
 import { type Checkout, type Repositories, setRepositories } from '../checkout-types'
 import { fetch } from '../commands/fetch'
@@ -24,6 +21,7 @@ import { note, noteOf } from '../stage-branches/notes'
 import { publishApproved } from '../stage-branches/publish'
 import type { GitProject, StageTarget } from '../stage-branches/records'
 import { describe } from '../stage-branches/state'
+import { type Change, writeChange } from './change'
 
 /** What the services know of the project, and whose clone it is about. */
 export interface Place {
@@ -61,28 +59,20 @@ const phaseOf = (place: Place) => targetOf(place) as PhaseTarget
 
 /** The orders that a test can give. Each answers what the screens would show. */
 const orders = {
-  /** An agent writes these files, and they are committed. Answers the commit that a phase got, and what the user is told. */
-  async work(place: Place, files: string[]) {
+  /** An agent writes a change, and it is committed. Answers what the user is told. */
+  work(place: Place, change: Change) {
     const target = targetOf(place)
-    const write = async (tree: Tree) => {
-      const folders = [...new Set(files.map(file => dirname(file)))]
-      await tree.guard(
-        'beside the work',
-        async () => {
-          for (const folder of folders) await mkdir(join(tree.path, folder), { recursive: true })
-          for (const file of files) writeFileSync(join(tree.path, file), `${file}\n`)
-        },
-        files,
-      )
-      const subject = `feat: ${files.join(', ')}`
+    const paths = [change.file]
+    return hold(target, {}, async tree => {
+      await tree.guard('beside the work', async () => writeChange(tree.path, change), paths)
       if ('phase' in target) {
-        const { commit, pushError } = await commitPhase(target, { subject })
-        return { commit: commit?.sha ?? null, told: pushError ?? tree.warning }
+        const { pushError } = await commitPhase(target, { subject: change.line })
+        return { told: pushError ?? tree.warning }
       }
-      await commitStage(target, { subject }, target.stage.kind === 'testing' ? { paths: files } : {})
-      return { commit: await tree.head(), told: noteOf(place.project.id, place.stage).error }
-    }
-    return hold(target, {}, write)
+      const isTesting = target.stage.kind === 'testing'
+      await commitStage(target, { subject: change.line }, isTesting ? { paths } : {})
+      return { told: noteOf(place.project.id, place.stage).error }
+    })
   },
 
   /** The user looks at what waits for approval, and approves it. The test keeps that as the services do. */

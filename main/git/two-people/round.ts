@@ -1,67 +1,34 @@
 // One round of the random test: what two people and their applications do with one project, step by step.
 
-import { writeFile } from 'node:fs/promises'
-import { join } from 'node:path'
-import type { GitProject } from '../index'
-import { killedAt } from '../killed-for-tests'
-import type { PhaseTarget } from '../phase-branches/records'
+import { killedAt, type Moment } from '../killed-for-tests'
 import type { Answer } from './application'
 import type { Orders, Place } from './application.fixture'
+import { doByHand, ON_BRANCH, ON_MAIN, resolveConflict } from './by-hand'
+import { nameOf } from './change'
+import { Dice } from './dice'
+import { type Phase, Pipeline, type Unit } from './pipeline'
+import { type Merging, mergePullRequest } from './website'
 import { Fault, type Person, type World } from './world'
 
 const STEPS = 16
+const KILLS = 0.05
 
-/** Each stage's documents have a folder of their own. The implementation is built in phases. */
-const STAGES = [
-  { kind: 'visual_identity', name: 'Identity', folder: '.vask/identity/' },
-  { kind: 'screen_flow', name: 'Screens', folder: '.vask/design/' },
-  { kind: 'implementation', name: 'Build', folder: 'src/' },
-  { kind: 'testing', name: 'Tests', folder: 'src/' },
-] as const
+/** The last git command at which the application may be killed. Most orders need fewer. */
+const LAST_COMMAND = 12
 
-const PHASES = ['Basics', 'Orders']
-
-interface Phase {
-  number: number
-  name: string
-  /** Its last commit, once it has begun. */
-  tip: string | null
-  merged: { commit: string; isPublished: boolean } | null
-}
-
-/** What is worked on now: a stage, or a phase of one. */
-interface Unit {
-  stage: number
-  branch: string
-  folder: string
-  phase: Phase | null
-}
-
-/** Numbers from 0 to 1 that are the same for the same seed. */
-function randomOf(seed: number): () => number {
-  let state = seed
-  return () => {
-    state = (state + 0x6d2b79f5) | 0
-    let mixed = Math.imul(state ^ (state >>> 15), 1 | state)
-    mixed = (mixed + Math.imul(mixed ^ (mixed >>> 7), 61 | mixed)) ^ mixed
-    return ((mixed ^ (mixed >>> 14)) >>> 0) / 2 ** 32
-  }
-}
+type Step = (person: Person) => Promise<void>
 
 export class Round {
   approvals = 0
-  private files = 0
-  private readonly random: () => number
-  private readonly project: GitProject
-  private phases: Phase[] = []
+  private readonly dice: Dice
+  private readonly pipeline: Pipeline
 
   constructor(
     seed: number,
     private readonly world: World,
   ) {
-    this.random = randomOf(seed)
-    this.project = { id: `p${seed}`, facts: { branch: 'main' }, stages: [] }
-    this.beginIteration()
+    this.dice = new Dice(seed)
+    this.pipeline = new Pipeline(`p${seed}`)
   }
 
   /** Gives what the application has done wrong, or null. */
@@ -69,7 +36,8 @@ export class Round {
     try {
       for (let step = 0; step < STEPS; step++) {
         this.world.later(10)
-        await this.step(this.pick(this.world.people))
+        const person = this.dice.pick(this.world.people)
+        await this.dice.pickWeighted(this.steps).call(this, person)
         await this.world.check()
       }
       await this.end()
@@ -80,83 +48,27 @@ export class Round {
     }
   }
 
-  // ── What the services know ─────────────────────────────────────────────────────────────────────────────────────
-
-  private beginIteration(): void {
-    this.project.stages = STAGES.map(({ kind, name }, index) => ({
-      number: index + 1,
-      name,
-      kind,
-      status: 'not_started',
-      artifactName: '',
-      gate: { approvedAt: null },
-    }))
-    this.phases = PHASES.map((name, index) => ({ number: index + 1, name, tip: null, merged: null }))
-  }
-
-  private unit(): Unit {
-    if (this.project.stages.every(({ status }) => status === 'done')) {
-      this.world.tell('The next iteration begins.')
-      this.beginIteration()
-    }
-    const stage = this.project.stages.find(({ status }) => status !== 'done')!
-    const { folder, kind, name } = STAGES[stage.number - 1]!
-    const phase = kind === 'implementation' ? this.phases.find(({ merged }) => !merged)! : null
-    const slug = (phase ? `phase ${phase.number} ${phase.name}` : name).toLowerCase().replaceAll(' ', '-')
-    return { stage: stage.number, branch: `plovin/stage-0${stage.number}-${slug}`, folder, phase }
-  }
-
-  /** From now on these files have to arrive. */
-  private approve({ stage: number, phase }: Unit, files: Iterable<string>, commits: string[] | null): void {
-    this.approvals++
-    this.world.expect(files)
-    if (phase && this.phases.some(({ merged }) => !merged)) return
-    const stage = this.project.stages[number - 1]!
-    stage.status = 'done'
-    stage.gate = { approvedAt: this.world.clock(), commits }
-  }
-
-  // ── The steps ──────────────────────────────────────────────────────────────────────────────────────────────────
-
-  private async step(person: Person): Promise<void> {
-    const steps: [number, (person: Person) => Promise<void>][] = [
-      [6, this.work],
-      [8, this.approveUnit],
-      [1, this.takeUp],
-      [2, this.commitOnMain],
-      [2, this.commitOnBranch],
-      [1, this.pushMain],
-      [1, this.pullMain],
-      [1, this.rebaseBranch],
-      [1, this.amend],
-      [2, this.tryOut],
-      [1, this.layFile],
-      [1, this.changeNetwork],
-    ]
-    let choice = this.random() * steps.reduce((sum, [weight]) => sum + weight, 0)
-    for (const [weight, step] of steps) {
-      choice -= weight
-      if (choice < 0) return step.call(this, person)
-    }
-  }
+  private readonly steps: readonly (readonly [number, Step])[] = [
+    [6, this.work],
+    [8, this.approve],
+    [8, this.doByHand],
+    [1, this.startAnew],
+    [1, this.sendBack],
+    [2, this.changeNetwork],
+  ]
 
   private async work(person: Person): Promise<void> {
-    const unit = this.unit()
-    const file = this.newFile(unit.folder)
-    const answer = await this.order(
-      person,
-      `${person.name}’s agent writes ${file} on ${unit.branch}`,
-      'work',
-      unit,
-      [file],
-    )
-    if (!answer.value) return
-    if (unit.phase && answer.value.commit) unit.phase.tip = answer.value.commit
-    person.committed.add(file)
+    const unit = this.pipeline.unit()
+    const change = this.world.newChange(unit.folder, this.dice)
+    const story = `${person.name}’s agent writes ${nameOf(change)} on ${unit.branch}`
+    const { value } = await this.order(person, story, 'work', unit, change)
+    if (!value) return
+    if (unit.phase) unit.phase.hasBegun = true
+    person.committed.add(change.line)
   }
 
-  private async approveUnit(person: Person): Promise<void> {
-    const unit = this.unit()
+  private async approve(person: Person): Promise<void> {
+    const unit = this.pipeline.unit()
     const { local, remote } = await this.tipsOf(person, unit)
     // There is nothing to approve yet.
     if (!local && !remote) return this.work(person)
@@ -164,120 +76,56 @@ export class Round {
 
     const named = await this.order(person, `${person.name} approves ${unit.branch}`, 'name', unit)
     if (!named.value) return
-    const files = await this.noteApproved(person, unit, named.value.shown)
-    this.approve(unit, files, named.value.commits)
-    await this.order(person, 'and it is merged', 'merge', unit)
+    const lines = await this.noteApproved(person, unit, named.value.shown)
+    this.noteArriving(unit, lines, named.value.commits)
+    await this.order(person, 'It is merged', 'merge', unit)
   }
 
   private async approvePhase(person: Person, unit: Unit, phase: Phase): Promise<void> {
-    const how = this.pick(['here', 'merge', 'squash', 'rebase'] as const)
+    const how = this.dice.pick<'here' | Merging>(['here', 'merge', 'squash', 'rebase'])
     const head = await this.order(person, `${person.name} looks at ${unit.branch}`, 'seePhase', unit)
     if (!head.value) return
     if (how !== 'here') {
-      const pushed = await this.order(person, 'has it pushed', 'pushPhase', unit)
+      const pushed = await this.order(person, 'It is pushed', 'pushPhase', unit)
       if (pushed.value !== null) return
     }
 
-    const named = await this.order(person, 'approves it', 'name', unit)
+    const named = await this.order(person, `${person.name} approves it`, 'name', unit)
     if (!named.value) return
-    const files = await this.noteApproved(person, unit, named.value.shown)
+    const lines = await this.noteApproved(person, unit, named.value.shown)
     if (how === 'here') {
-      const merged = await this.order(person, 'and it is merged here', 'mergePhase', unit, head.value)
+      const merged = await this.order(person, 'It is merged here', 'mergePhase', unit, head.value)
       if (!merged.value) return
       phase.merged = { commit: merged.value, isPublished: false }
     } else {
-      const commit = await this.mergeOnRemote(unit.branch, how)
+      const commit = await mergePullRequest(this.world, unit.branch, how)
+      if (!commit) {
+        const sentence = `${unit.branch} conflicts with main. Merge origin/main into it, then approve again.`
+        this.world.tell(`${person.name} reads at the pull request: ${sentence}`)
+        await this.resolve(sentence, person, unit)
+        return
+      }
       phase.merged = { commit, isPublished: true }
-      await this.order(person, `and its pull request is merged (${how})`, 'settlePhase', unit)
     }
-    this.approve(unit, files, [])
+    this.noteArriving(unit, lines, null)
+    if (how !== 'here') await this.order(person, `Its pull request was merged (${how})`, 'settlePhase', unit)
   }
 
-  private async takeUp(person: Person): Promise<void> {
+  private async doByHand(person: Person): Promise<void> {
+    const unit = this.pipeline.unit()
+    const { local, remote } = await this.tipsOf(person, unit)
+    const deeds = local || remote ? [...ON_MAIN, ...ON_BRANCH] : ON_MAIN
+    await doByHand(this.dice.pickWeighted(deeds), person, { world: this.world, dice: this.dice, unit })
+  }
+
+  private async startAnew(person: Person): Promise<void> {
     person.application.end()
     await this.order(person, `${person.name} starts the application anew`, 'takeUp', null)
   }
 
-  private async commitOnMain(person: Person): Promise<void> {
-    await this.byHand(person, 'commits on main', async git => {
-      await git('switch', '--quiet', 'main')
-      return this.commitFile(person, git)
-    })
-  }
-
-  private async commitOnBranch(person: Person): Promise<void> {
-    const { branch } = this.unit()
-    const pushes = this.chance(0.5)
-    await this.byHand(person, `commits on ${branch}${pushes ? ' and pushes it' : ''}`, async git => {
-      await git('switch', '--quiet', branch)
-      const file = await this.commitFile(person, git)
-      if (pushes) await this.pullAndPush(branch, git)
-      return file
-    })
-  }
-
-  private async pushMain(person: Person): Promise<void> {
-    const { world } = this
-    await this.byHand(person, 'pushes main', async git => {
-      const before = await world.publishedNow()
-      await git('switch', '--quiet', 'main')
-      await this.pullAndPush('main', git)
-      const after = await world.publishedNow()
-      for (const file of after) world.published.add(file)
-      world.takeOff([...before].filter(file => !after.has(file)))
-    })
-  }
-
-  private async pullMain(person: Person): Promise<void> {
-    await this.byHand(person, 'pulls main with a rebase', async git => {
-      await git('switch', '--quiet', 'main')
-      await git('pull', '--quiet', '--rebase', 'origin', 'main')
-    })
-  }
-
-  private async rebaseBranch(person: Person): Promise<void> {
-    const { branch } = this.unit()
-    await this.byHand(person, `rebases ${branch} on main`, async git => {
-      await git('switch', '--quiet', branch)
-      const before = await this.world.filesAt(person.path, await git('rev-parse', 'HEAD'))
-      await git('rebase', '--quiet', 'main')
-      const after = await this.world.filesAt(person.path, await git('rev-parse', 'HEAD'))
-      // Git leaves out what main has had for a trial. Nobody leaves it at that.
-      if ([...before].some(file => !after.has(file))) await git('reset', '--quiet', '--keep', 'ORIG_HEAD')
-    })
-  }
-
-  private async amend(person: Person): Promise<void> {
-    const author = this.chance(0.5) ? ['--reset-author'] : []
-    await this.byHand(person, ['amends the last commit', ...author].join(' '), git =>
-      this.commitFile(person, git, ['--amend', '--no-edit', ...author]),
-    )
-  }
-
-  /** Somebody merges the work into their base branch before it is approved, and may take it off again. */
-  private async tryOut(person: Person): Promise<void> {
-    const { branch } = this.unit()
-    const merge = this.pick(['--no-ff', '--ff'])
-    const takesOff = this.pick(['and leaves it', 'and resets main', 'and reverts that'] as const)
-    await this.byHand(person, `tries ${branch} out on main (${merge}) ${takesOff}`, async git => {
-      await git('switch', '--quiet', 'main')
-      const before = await git('rev-parse', 'HEAD')
-      await git('merge', '--quiet', '--no-edit', merge, branch)
-      if (takesOff === 'and resets main') await git('reset', '--quiet', '--keep', before)
-      if (takesOff !== 'and reverts that') return
-      const tried = await git('diff', '--name-only', before, 'HEAD')
-      if (!tried) return
-      await git('restore', '--source', before, '--staged', '--worktree', ':/')
-      await git('commit', '--quiet', '--message', 'Not yet')
-      this.world.takeOff(tried.split('\n'))
-    })
-  }
-
-  private async layFile(person: Person): Promise<void> {
-    const file = this.newFile('notes-')
-    this.world.tell(`${person.name} writes ${file} and doesn’t commit it.`)
-    await writeFile(join(person.path, file), `${file}\n`)
-    person.loose.add(file)
+  private async sendBack(): Promise<void> {
+    const stage = this.pipeline.sendBack()
+    if (stage) this.world.tell(`The work is sent back to ${stage}.`)
   }
 
   private async changeNetwork(person: Person): Promise<void> {
@@ -287,42 +135,40 @@ export class Round {
 
   // ── The end ────────────────────────────────────────────────────────────────────────────────────────────────────
 
-  /** Everybody has a network again. Then nothing may wait any longer, and the next stage can begin and end. */
+  /** Everybody has a network, and nobody is disturbed. Then nothing waits any longer, and the next stages begin and end. */
   private async end(): Promise<void> {
     const { people } = this.world
     for (const person of people) await this.world.connect(person, true)
-    this.world.tell('Everybody has a network, and nobody is disturbed any more.')
-    await this.arrive()
-    const person = this.pick(people)
-    const before = this.approvals
-    await this.work(person)
-    await this.approveUnit(person)
-    if (this.approvals === before) throw new Fault(`${person.name} can’t approve ${this.unit().branch}.`)
-    await this.arrive()
-  }
-
-  private async arrive(): Promise<void> {
-    const told = new Map<Person, string[]>()
-    for (const person of [...this.world.people, ...this.world.people]) {
-      const answer = await this.order(person, `${person.name} tries all again`, 'takeUp', null)
-      told.set(person, answer.value ?? [answer.error ?? 'The application has ended.'])
+    this.world.tell('Everybody has a network now, and nobody is disturbed any more.')
+    this.isQuiet = true
+    // The first one ends what has begun. Each one's own commits on main go along with the next one that they begin.
+    for (const person of [this.dice.pick(people), ...people]) {
+      const before = this.approvals
+      const { branch } = this.pipeline.unit()
+      await this.work(person)
+      await this.approve(person)
+      // There may have been a conflict.
+      if (this.approvals === before) await this.approve(person)
+      if (this.approvals === before) throw new Fault(`${person.name} can’t approve ${branch}.`)
     }
-    await this.world.check()
-    const published = await this.world.publishedNow()
-    const missing = [...this.world.due].filter(file => !published.has(file))
-    if (missing.length) throw new Fault(`${missing.join(', ')} was approved, and isn’t on the remote’s main.`)
-    for (const [{ name }, sentences] of told) {
-      if (sentences.length) throw new Fault(`${name} still reads: ${sentences[0]}`)
+
+    const told = new Map<Person, string[]>()
+    for (const person of [...people, ...people]) {
+      const { value, error = '' } = await this.order(person, `${person.name} tries all again`, 'takeUp', null)
+      told.set(person, value ?? [error])
+    }
+    await this.world.checkArrival()
+    for (const [{ name }, [sentence]] of told) {
+      if (sentence) throw new Fault(`${name} still reads: ${sentence}`)
     }
   }
 
   // ── How the steps are done ─────────────────────────────────────────────────────────────────────────────────────
 
-  private readonly chance = (probability: number) => this.random() < probability
-  private readonly pick = <T>(choices: readonly T[]): T =>
-    choices[Math.floor(this.random() * choices.length)]!
-  private readonly newFile = (folder: string) => `${folder}${++this.files}.txt`
+  /** The application isn't killed any more. */
+  private isQuiet = false
 
+  /** Has a person's application do something, which may kill it. When a branch is in the way, they do what they are told. */
   private async order<N extends keyof Orders>(
     person: Person,
     story: string,
@@ -330,94 +176,67 @@ export class Round {
     unit: Unit | null,
     ...more: Parameters<Orders[N]> extends [unknown, ...infer M] ? M : never
   ): Promise<Answer<Awaited<ReturnType<Orders[N]>>>> {
-    const phase: PhaseTarget['phase'] | undefined = unit?.phase
-      ? {
-          number: unit.phase.number,
-          name: unit.phase.name,
-          isNew: !unit.phase.tip,
-          earlierPhases: this.phases.flatMap(({ merged, ...earlier }) =>
-            merged ? { ...earlier, ...merged } : [],
-          ),
-        }
-      : undefined
+    const { world, dice, pipeline } = this
     const place: Omit<Place, 'stage'> & Partial<Place> = {
-      project: this.project,
+      project: pipeline.project,
       checkout: { path: person.path, display: '~/shop' },
       ...(unit && { stage: unit.stage }),
-      ...(phase && { phase }),
+      ...(unit?.phase && { phase: pipeline.targetOf(unit.phase) }),
     }
-    const { world } = this
-    const kill = this.chance(0.05)
-      ? killedAt(1 + Math.floor(this.random() * 12), this.pick(['before', 'after'] as const), {
-          folder: `${person.path} is killed`,
-          checkout: person.path,
-        })
-      : {}
-    const answer = await person.application.order(
-      name,
-      place,
-      { ...world.later(), ...kill },
-      ...(more as never),
-    )
-    world.tell(story + this.outcome(answer))
-    if (answer.killed) await this.takeUp(person)
-    return answer
+    // The services hear that a phase has begun. The round would have to guess whether they have.
+    const isKilled = dice.chance(KILLS) && !this.isQuiet && unit?.phase?.hasBegun !== false
+    const places = { folder: `${person.path} is killed`, checkout: person.path }
+    const moment = dice.pick<Moment>(['before', 'after'])
+    const kill = isKilled ? killedAt(dice.number(LAST_COMMAND), moment, places) : {}
+    const env = { ...world.later(), ...kill }
+    const answer = await person.application.order(name, place, env, ...(more as never))
+
+    const told = toldBy(answer)
+    world.tell(story + told)
+    if (answer.killed) await this.startAnew(person)
+    const isDealtWith = await this.doAsTold(told, person, unit ?? pipeline.unit())
+    // An agent that has done its work doesn't do it twice.
+    if (!isDealtWith || (name === 'work' && answer.value)) return answer
+    return this.order(person, `${person.name} tries again`, name, unit, ...more)
   }
 
-  private outcome({ killed, error, value }: Answer<unknown>): string {
-    if (killed) return ', and the application is killed.'
-    if (error) return `, and reads: ${error}`
-    const told = JSON.stringify(value, (key, entry) =>
-      key === 'commits' || key === 'sha' ? undefined : entry,
-    )
-    return !told || /^(null|\[\]|"[0-9a-f]{40}")$/.test(told) ? '.' : `: ${told}`
-  }
-
-  /** Runs a person's own git commands. When git refuses one, they leave it at that. */
-  private async byHand(
-    { name, path }: Person,
-    story: string,
-    work: (git: (...args: string[]) => Promise<string>) => Promise<unknown>,
-  ): Promise<void> {
-    const git = (...args: string[]) => this.world.git(path, ...args)
-    try {
-      const file = await work(git)
-      this.world.tell(`${name} ${story}${file ? `: ${file}` : ''}.`)
-    } catch (error) {
-      const reason = (error as { stderr?: string }).stderr?.trim().split('\n')[0]
-      if (reason === undefined) throw error
-      this.world.tell(`${name} ${story}, but git refuses: ${reason}`)
-      for (const begun of ['merge', 'rebase']) await git(begun, '--abort').catch(() => {})
+  /** Does what the application asks for in its sentence. False: it asks for nothing. */
+  private async doAsTold(sentence: string, person: Person, unit: Unit): Promise<boolean> {
+    if (person.workTree && sentence.includes('Switch to another branch there')) {
+      await this.world.git(person.workTree, 'switch', '--quiet', '--detach')
+      this.world.tell(`${person.name} switches to another branch there.`)
+      return true
     }
+    return (
+      /conflicts with|merge cleanly|Bring it level/.test(sentence) && this.resolve(sentence, person, unit)
+    )
   }
 
-  private async pullAndPush(branch: string, git: (...args: string[]) => Promise<string>): Promise<void> {
-    const isThere = await git('ls-remote', 'origin', `refs/heads/${branch}`)
-    if (isThere) await git('pull', '--quiet', '--no-rebase', '--no-edit', 'origin', branch)
-    await git('push', '--quiet', 'origin', branch)
-  }
-
-  private async commitFile(
-    person: Person,
-    git: (...args: string[]) => Promise<string>,
-    how = ['--message', 'By hand'],
-  ): Promise<string> {
-    const file = this.newFile('by-hand-')
-    await writeFile(join(person.path, file), `${file}\n`)
-    await git('add', file)
-    await git('commit', '--quiet', ...how)
-    person.committed.add(file)
-    this.world.byHand.add(file)
-    return file
+  /** False: git refuses, or the person had resolved the same before, and that has led nowhere. */
+  private async resolve(sentence: string, person: Person, unit: Unit): Promise<boolean> {
+    const { world, dice } = this
+    const before = await world.tips(person.path)
+    const merged = await resolveConflict(sentence, person, { world, dice, unit }).catch(error => {
+      world.tell(`${person.name} wants to do that, and git refuses: ${error.stderr}`)
+      return null
+    })
+    if (!merged) return false
+    world.tell(`${person.name} merges ${merged}, and keeps both sides.`)
+    const after = await world.tips(person.path)
+    return [...after].some(([ref, commit]) => before.get(ref) !== commit)
   }
 
   private async tipsOf({ path }: Person, { branch }: Unit) {
     const tips = await this.world.tips(path)
-    return { local: tips.get(`refs/heads/${branch}`), remote: tips.get(`refs/remotes/origin/${branch}`) }
+    return {
+      local: tips.get(`refs/heads/${branch}`),
+      remote: tips.get(`refs/remotes/origin/${branch}`),
+      main: tips.get('refs/heads/main') ?? '',
+    }
   }
 
   /**
-   * All that the unit's branch has is approved now, here and on the remote, and so is what was shown. Answers these files. People's
+   * All that the unit's branch has is approved now, here and on the remote, and so is what was shown. Answers these lines. People's
    * own work must have been shown.
    */
   private async noteApproved(
@@ -427,51 +246,48 @@ export class Round {
   ): Promise<Set<string>> {
     const { world } = this
     const shas = shown.map(({ sha }) => sha)
-    const show = ['show', '--diff-merges=first-parent', '--no-renames', '--name-status', '--format=']
-    const list = shas.length ? await world.git(person.path, ...show, ...shas) : ''
-    const shownFiles = new Set<string>()
-    for (const line of list.split('\n').filter(Boolean)) {
-      const [how, file = ''] = line.split('\t')
-      if (how === 'D') world.takeOff([file])
-      else shownFiles.add(file)
-    }
+    const show = ['show', '--diff-merges=first-parent', '--format=', '--unified=0']
+    const diff = shas.length ? await world.git(person.path, ...show, ...shas) : ''
+    const changesOf = (sign: string) =>
+      diff.split('\n').flatMap(line => (line.startsWith(`${sign}change `) ? line.slice(1) : []))
+    const added = new Set(changesOf('+'))
+    world.takeOff(changesOf('-').filter(line => !added.has(line)))
 
-    const files = new Set(shownFiles)
     const published = await world.publishedNow()
-    const { local, remote } = await this.tipsOf(person, unit)
+    const { local, remote, main } = await this.tipsOf(person, unit)
+    const onMain = await world.linesAt(person.path, main)
+    // What was shown may be taken off again by another commit that was shown as well.
+    const lines = new Set([...added].filter(line => onMain.has(line)))
     for (const tip of [local, remote]) {
-      for (const file of tip ? await world.filesAt(person.path, tip) : []) {
-        const isNews = !world.approved.has(file) && !published.has(file)
-        if (isNews && world.byHand.has(file) && !shownFiles.has(file)) {
-          throw new Fault(`${person.name} has approved ${file} with ${unit.branch}, and wasn’t shown it.`)
+      for (const line of tip ? await world.linesAt(person.path, tip) : []) {
+        const isNews = world.byHand.has(line) && !world.approved.has(line) && !published.has(line)
+        if (isNews && !added.has(line)) {
+          throw new Fault(`${person.name} has approved ${line} with ${unit.branch}, and wasn’t shown it.`)
         }
-        files.add(file)
+        lines.add(line)
       }
     }
-    for (const file of files) world.approved.add(file)
-    return files
+    for (const line of [...added, ...lines]) world.approved.add(line)
+    return lines
   }
 
-  /** Merges the branch as the remote's web site does. Gives the commit that the base branch ends with then. */
-  private async mergeOnRemote(branch: string, how: 'merge' | 'squash' | 'rebase'): Promise<string> {
-    const git = (...args: string[]) => this.world.git(this.world.website, ...args)
-    await git('fetch', '--quiet')
-    await git('switch', '--quiet', '--force-create', 'main', 'origin/main')
-    const message = ['--message', `Merge the pull request of ${branch}`]
-    if (how === 'merge') await git('merge', '--quiet', '--no-ff', ...message, `origin/${branch}`)
-    if (how === 'squash') {
-      await git('merge', '--quiet', '--squash', `origin/${branch}`)
-      await git('commit', '--quiet', '--allow-empty', ...message)
-    }
-    if (how === 'rebase') {
-      await git('switch', '--quiet', '--detach', `origin/${branch}`)
-      const before = await this.world.filesAt(this.world.website, await git('rev-parse', 'HEAD'))
-      await git('rebase', '--quiet', 'main')
-      const after = await this.world.filesAt(this.world.website, await git('rev-parse', 'HEAD'))
-      // Git leaves out what somebody has added to a merge. Nobody leaves it at that.
-      if ([...before].some(file => !after.has(file))) return this.mergeOnRemote(branch, 'merge')
-    }
-    await git('push', '--quiet', 'origin', 'HEAD:main')
-    return git('rev-parse', 'HEAD')
+  /** The approval has come through. From now on these lines have to arrive. */
+  private noteArriving(unit: Unit, lines: Iterable<string>, commits: string[] | null): void {
+    this.approvals++
+    this.world.expect(lines)
+    this.pipeline.approve(unit, this.world.clock(), commits)
   }
+}
+
+/** How a story goes on with what the application has answered: what the user reads. */
+function toldBy({ killed, error, value }: Answer<unknown>): string {
+  if (killed) return ', and the application is killed.'
+  const { told, shown } = Object(value) as { told?: string; shown?: { subject: string }[] }
+  const sentences = [error, told, ...(Array.isArray(value) ? value : [])].filter(Boolean)
+  // A commit is no sentence.
+  if (typeof value === 'string' && value.includes(' ')) sentences.push(value)
+  const subjects = shown?.length
+    ? ` and is shown ${shown.map(({ subject }) => `“${subject}”`).join(', ')}`
+    : ''
+  return sentences.length ? `${subjects}, and reads: ${sentences.join(' ')}` : `${subjects}.`
 }

@@ -1,11 +1,12 @@
-// Two people's clones and their remote, and what a test has to know of them: which files are approved, and whose they are.
-// Every change is a new file, so that it is found again whatever rebases, squashes and amended commits have made of it.
+// Two people's clones and their remote, and what a test has to know of them: which changes are approved, and whose they are.
 
 import { execFile } from 'node:child_process'
 import { cp, readFile, rename, rm, symlink } from 'node:fs/promises'
 import { join } from 'node:path'
 import { promisify } from 'node:util'
 import { Application } from './application'
+import type { Change } from './change'
+import type { Dice } from './dice'
 
 const execute = promisify(execFile)
 
@@ -18,8 +19,10 @@ export interface Person {
   path: string
   application: Application
   isOnline: boolean
-  /** Files that lie in the folder uncommitted, and are theirs alone. */
-  loose: Set<string>
+  /** Changes that lie in the folder uncommitted, and are theirs alone. */
+  loose: Change[]
+  /** The folder of a work tree that they have made themselves. */
+  workTree: string | null
   /** All that they or their agents have committed in this clone. */
   committed: Set<string>
 }
@@ -33,19 +36,21 @@ export class World {
   readonly remote: string
   /** The clone in which pull requests are merged. */
   readonly website: string
-  /** Files that somebody has approved: they may be on the remote's base branch. */
+  /** Lines that somebody has approved: they may be on the remote's base branch. */
   readonly approved = new Set<string>()
-  /** Files that have to be there in the end: their approval has come through, and nobody has taken them off since. */
+  /** Lines that have to be there in the end: their approval has come through, and nobody has taken them off since. */
   readonly due = new Set<string>()
+  /** Lines that were approved, and that somebody has taken off again: nobody waits for them. */
   private readonly takenOff = new Set<string>()
-  /** Files that somebody has put on the remote's base branch themselves. */
-  readonly published = new Set(['README.md', 'src/index.txt'])
-  /** Files that a person has committed themselves, and no agent. */
+  /** Lines that somebody has put on the remote's base branch themselves. */
+  readonly published = new Set<string>()
+  /** Lines that a person has committed themselves, and no agent. */
   readonly byHand = new Set<string>()
 
   private now = BEGINNING
-  /** The files of commits, which never change. */
-  private readonly trees = new Map<string, Promise<Set<string>>>()
+  private changeCount = 0
+  /** The lines of all files in a commit, which never change. */
+  private readonly lines = new Map<string, Promise<Set<string>>>()
 
   constructor(
     readonly folder: string,
@@ -64,14 +69,15 @@ export class World {
       const path = join(this.folder, name)
       await cp(this.website, path, { recursive: true })
       const application = new Application(this.program)
-      const person = { name, path, application, isOnline: false, loose: new Set<string>() }
-      this.people.push({ ...person, committed: new Set() })
+      const person = { name, path, application, isOnline: false, workTree: null }
+      this.people.push({ ...person, loose: [], committed: new Set() })
       await this.git(path, 'config', 'user.name', name)
       await this.git(path, 'config', 'user.email', `${name.toLowerCase()}@example.com`)
       // By way of a link of their own, which stands for their network.
       await this.git(path, 'remote', 'set-url', 'origin', `../network of ${name}`)
     }
     for (const person of this.people) await this.connect(person, true)
+    for (const line of await this.publishedNow()) this.published.add(line)
   }
 
   async connect(person: Person, isOnline: boolean): Promise<void> {
@@ -82,17 +88,31 @@ export class World {
   }
 
   /** An approval has come through. What somebody had taken off again after an earlier one stays away. */
-  expect(files: Iterable<string>): void {
-    for (const file of files) {
-      if (!this.takenOff.has(file)) this.due.add(file)
+  expect(lines: Iterable<string>): void {
+    for (const line of lines) {
+      if (!this.takenOff.has(line)) this.due.add(line)
     }
   }
 
-  /** Somebody takes files off the base branch. Before their approval that is a trial's end, and they arrive all the same. */
-  takeOff(files: Iterable<string>): void {
-    for (const file of files) {
-      if (this.due.delete(file)) this.takenOff.add(file)
+  /** Somebody takes lines off the base branch. Before their approval that is a trial's end, and they arrive all the same. */
+  takeOff(lines: Iterable<string>): void {
+    for (const line of lines) {
+      if (this.due.delete(line)) this.takenOff.add(line)
     }
+  }
+
+  /** Somebody publishes what is on their base branch: they want it there, and nothing that is gone. */
+  async publishByHand(push: () => Promise<void>): Promise<void> {
+    const before = await this.publishedNow()
+    await push()
+    const after = await this.publishedNow()
+    for (const line of after) this.published.add(line)
+    this.takeOff([...before].filter(line => !after.has(line)))
+  }
+
+  newChange(folder: string, dice: Dice): Change {
+    const number = ++this.changeCount
+    return { line: `change ${number}`, file: `${folder}${dice.chance(0.4) ? 'list' : number}.txt` }
   }
 
   tell(line: string): void {
@@ -110,65 +130,83 @@ export class World {
 
   /** Throws when git refuses. */
   async git(path: string, ...args: string[]): Promise<string> {
-    return this.gitWith({}, path, ...args)
+    const env = { ...process.env, ...this.later() }
+    return (await execute('git', ['-C', path, ...args], { env })).stdout.trimEnd()
   }
 
-  async gitWith(env: Record<string, string>, path: string, ...args: string[]): Promise<string> {
-    const { stdout } = await execute('git', ['-C', path, ...args], {
-      env: { ...process.env, ...this.later(), ...env },
-    })
-    return stdout.trimEnd()
-  }
-
-  /** The commits that branches and the stash end with, by their whole names. */
+  /** The commits that branches end with, by their whole names. */
   async tips(path: string): Promise<Map<string, string>> {
     const list = await this.git(path, 'for-each-ref', '--format=%(refname) %(objectname)')
     return new Map(list.split('\n').map(line => line.split(' ') as [string, string]))
   }
 
-  filesAt(path: string, commit: string): Promise<Set<string>> {
-    const known = this.trees.get(commit)
+  /** All lines that the commit has, in whichever file. */
+  linesAt(path: string, commit: string): Promise<Set<string>> {
+    const known = this.lines.get(commit)
     if (known) return known
-    const files = this.git(path, '-c', 'core.quotePath=false', 'ls-tree', '-r', '--name-only', commit).then(
-      list => new Set(list.split('\n').filter(Boolean)),
-    )
-    this.trees.set(commit, files)
-    return files
+    const lines = this.git(path, 'grep', '-h', '-e', '', commit).then(text => new Set(text.split('\n')))
+    this.lines.set(commit, lines)
+    return lines
   }
 
-  /** The files on the remote's base branch. */
+  /** What the remote's base branch has. */
   async publishedNow(): Promise<Set<string>> {
-    return this.filesAt(this.remote, await this.git(this.remote, 'rev-parse', 'main'))
+    return this.linesAt(this.remote, await this.git(this.remote, 'rev-parse', 'main'))
   }
 
   /** Throws a `Fault` when somebody's work is gone, or something is published that nobody has approved. */
   async check(): Promise<void> {
-    for (const file of await this.publishedNow()) {
-      if (!this.approved.has(file) && !this.published.has(file)) {
-        throw new Fault(`${file} is on the remote’s main, and nobody has approved it.`)
+    for (const line of await this.publishedNow()) {
+      if (!this.approved.has(line) && !this.published.has(line)) {
+        throw new Fault(`${line} is on the remote’s main, and nobody has approved it.`)
       }
     }
     await Promise.all(this.people.map(person => this.checkOwnWork(person)))
   }
 
-  private async checkOwnWork({ name, path, loose, committed }: Person): Promise<void> {
-    const tips = [...(await this.tips(path))]
-    const findable = tips
-      .filter(([ref]) => /^refs\/(heads|remotes|stash)/.test(ref))
-      .map(([, commit]) => commit)
-    const files = await Promise.all([...new Set(findable)].map(commit => this.filesAt(path, commit)))
-    const isFindable = (file: string) => files.some(tree => tree.has(file))
+  /** Throws a `Fault` when something still waits, though nothing is in its way. */
+  async checkArrival(): Promise<void> {
+    await this.check()
+    const published = await this.publishedNow()
+    const missing = [...this.due].filter(line => !published.has(line))
+    if (missing.length) throw new Fault(`${missing.join(', ')} was approved, and isn’t on the remote’s main.`)
+    for (const { name, path } of this.people) {
+      const lines = await this.linesAt(path, await this.git(path, 'rev-parse', 'main'))
+      const waits = (line: string) => !published.has(line) && !this.takenOff.has(line)
+      const waiting = [...lines].filter(waits).join(', ')
+      if (waiting) throw new Fault(`${waiting} waits on ${name}’s main, and no approval takes it along.`)
+    }
+  }
 
-    for (const file of loose) {
-      const content = await readFile(join(path, file), 'utf8').catch(() => null)
-      if (content === `${file}\n`) continue
-      // Phases commit all that lies in the folder.
-      if (!isFindable(file)) throw new Fault(`${name}’s ${file} lay in the folder, and is gone.`)
-      loose.delete(file)
-      committed.add(file)
+  private async checkOwnWork({ name, path, loose, committed, workTree }: Person): Promise<void> {
+    if (workTree && (await this.git(workTree, 'status', '--porcelain'))) {
+      throw new Fault(`The branch in ${name}’s own work tree was moved, and the files there weren’t.`)
     }
-    for (const file of committed) {
-      if (!isFindable(file)) throw new Fault(`${name}’s ${file} was committed, and is on no branch anymore.`)
+    for (const { line, file } of loose) {
+      const text = await readFile(join(path, file), 'utf8').catch(() => null)
+      if (text !== `${line}\n`) throw new Fault(`${name}’s ${file} lay in the folder, and isn’t as it was.`)
     }
+
+    const isFindable = await this.findableIn(path)
+    for (const line of committed) {
+      if (!isFindable(line)) throw new Fault(`${name}’s ${line} was committed, and is on no branch anymore.`)
+    }
+  }
+
+  /** What people lose by their own git commands, as by a rebase, is no fault of the application. */
+  async forgetLost({ path, committed }: Person): Promise<void> {
+    const isFindable = await this.findableIn(path)
+    for (const line of committed) {
+      if (!isFindable(line)) committed.delete(line)
+    }
+  }
+
+  /** Tells whether a person finds a line when they look at the branches in their clone. */
+  private async findableIn(path: string): Promise<(line: string) => boolean> {
+    const tips = [...(await this.tips(path))].flatMap(([ref, commit]) =>
+      /^refs\/(heads|remotes)/.test(ref) ? commit : [],
+    )
+    const found = await Promise.all([...new Set(tips)].map(commit => this.linesAt(path, commit)))
+    return line => found.some(lines => lines.has(line))
   }
 }
