@@ -25,7 +25,7 @@ export class Application {
     env: Record<string, string>,
     ...more: More<Orders[N]>
   ): Promise<Answer<Awaited<ReturnType<Orders[N]>>>> {
-    this.child ??= fork(this.program, { stdio: ['ignore', 'ignore', 'inherit', 'ipc'] })
+    this.child ??= fork(this.program, { execArgv: [], stdio: ['ignore', 'ignore', 'inherit', 'ipc'] })
     const { child } = this
     return new Promise(resolve => {
       const end = (answer: Answer<never>) => {

@@ -15,7 +15,7 @@ import { World } from './world'
 const program = builtProgram(join(import.meta.dirname, 'application.fixture.ts'))
 
 /** Rounds that are played each time. */
-const USUAL = [1, 2, 3, 4, 5, 6]
+const USUAL = [1, 2, 3, 5, 6, 8, 9, 10]
 
 const { PLOVIN_ROUND: only, PLOVIN_ROUNDS: count } = process.env
 const numbered = Array.from({ length: Number(count ?? 0) }, (_, index) => index + 1)
